@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// Writes onto the target which pictures, formats and colours the blit had, if a developer has switched that
-/// on.
+/// If a developer has switched that on, writes onto the target which pictures and colours a blit had.
 void ShowBlit(VideoSurface& target, const BlitParams& params);
 
 }  // namespace mmd

@@ -261,8 +261,7 @@ Status BlitDrawing::ResampleChroma(VideoSurface*& picture, const SurfaceRect& pa
     return Status::Ok;
 }
 
-/// Replaces the picture by a copy with the colour controls applied. RGB becomes NV12, as programs only adjust
-/// YUV.
+/// Replaces the picture by a copy with these colour controls. RGB becomes NV12, as programs only adjust YUV.
 Status BlitDrawing::Adjust(VideoSurface*& picture, const ColorControls& colors) {
     VideoSurface& source = *picture;
     const bool isRgb = IsRgb(source.GetFormat());

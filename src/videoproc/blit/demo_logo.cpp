@@ -122,8 +122,7 @@ VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
 
 /// Draws the line between both halves, and the logo.
 Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
-    // The line's width in pixels. In areas narrower than `kLeastWidth`, the logo takes a quarter of the
-    // width.
+    // In pixels. In areas narrower than `kLeastWidth`, the logo takes a quarter of the width.
     constexpr float kLine = 2, kLeastWidth = 640, kShare = 0.25f;
     constexpr uint32_t kLineColor = 0xFF000FF0;  // alpha, Y, U, V
     const float width = area.right - area.left, middle = std::floor(width / 2 + area.left);

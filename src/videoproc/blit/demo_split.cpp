@@ -38,8 +38,7 @@ DemoSplit::Mode DemoSplit::FindMode() const {
     return isWhole ? Mode::Plain : Mode::Off;
 }
 
-/// Blits the right half with features or, if `isPlain` is set, the left one without. In mode `Plain`, that is
-/// the whole picture.
+/// Blits the right half with features or, with `isPlain`, the left one (in mode `Plain`, all) without.
 Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode mode, bool isPlain) {
     BlitParams half = params;
     if (mode == Mode::Split) {

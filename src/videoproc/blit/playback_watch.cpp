@@ -39,8 +39,7 @@ PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
                   waited = came - came_;
     const bool standsStill = params.lastNewPictureTime ? came == came_ : isSame,
                stays = standsStill && now - came_ >= kShortestPause, stayed = std::exchange(stays_, stays);
-    // An application that shows the same picture for long isn't recording, so further waits of that length
-    // are pauses.
+    // An application that shows the same picture for long isn't recording: further long waits are pauses.
     if (stays) waits_.fill(1);
     if (playback.isRepeated) {
         playback.isImmediate = stays && !stayed;
@@ -54,8 +53,7 @@ PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
         playback.isDiscontinuous = playback.time < 0 || playback.time > kLongestGap || isOther;
         if (playback.time != 0) {
             const int64_t before = std::exchange(step_, playback.time);
-            // Steps may differ by half, as film on television shows pictures for two and three fields in
-            // turn.
+            // Steps may differ by half: film on television has two and three fields a picture in turn.
             playback.keepsPace =
                 !isOther && std::abs(step_ - before) <= std::max(std::abs(step_), std::abs(before)) / 2;
         }
@@ -81,8 +79,7 @@ PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
     return playback;
 }
 
-/// Whether the blit shows the last picture again. `isSame`: it has the same surface, which hasn't been
-/// written anew.
+/// Whether the blit shows the last picture again. `isSame`: the surface is the same, with the same version.
 bool PlaybackWatch::IsRepeated(const BlitParams& params, const Picture& last, bool isSame) {
     // If an application gives no times, it may also have all pictures in the same surface without a sign. So
     // after that many repetitions they count as new ones.
@@ -107,8 +104,7 @@ bool PlaybackWatch::IsRepeated(const BlitParams& params, const Picture& last, bo
 /// shortest of the pictures before. Call it once for each new picture.
 bool PlaybackWatch::WasPaused(int64_t waited) {
     const int64_t shortest = std::ranges::min(waits_);
-    // When an application records, each picture may take long. But beyond `kShortestSlide`, it's a slide
-    // show.
+    // In recordings, each picture may take long. But beyond `kShortestSlide`, it's a slide show.
     const bool wasPaused = waited >= std::clamp(4 * shortest, kShortestPause, kShortestSlide);
     if (shortest == 0) waits_.fill(waited);
     std::shift_right(waits_.begin(), waits_.end(), 1);

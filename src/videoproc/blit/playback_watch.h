@@ -26,9 +26,8 @@ private:
         bool operator==(const Picture&) const = default;
 
         Ref<VideoSurface> surface;
-        uint32_t version =
-            0;  ///< changes when the decoder writes the surface again, as after a seek while paused
-        uint32_t stream = 0;  ///< each player has its own
+        uint32_t version = 0;  ///< changes when a decoder writes the surface again
+        uint32_t stream = 0;   ///< each player has its own
         int64_t start = 0;
         bool isOddField = false;
     };

@@ -137,8 +137,7 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
             copies_.back().hasFields = hasFields;
             const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
             if (status != Status::Ok) {
-                // Keep the surface, as commands that haven't been submitted may refer to it, but not as a
-                // copy.
+                // Keep the surface, to which unsubmitted commands may refer, but not as a copy.
                 copies_.back().source = {};
                 return status;
             }

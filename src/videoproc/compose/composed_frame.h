@@ -26,8 +26,7 @@ struct FrameStream {
         int64_t start = 0;  ///< when it is due, in units of 100 ns; `end`: when the next one is
         int64_t end = 0;
     };
-    /// How to compose `View::surface` once `StreamProcess` has prepared it: what it did already isn't done
-    /// again.
+    /// How to compose `View::surface` if `StreamProcess` has prepared it: what it did isn't done again.
     struct Processed {
         SurfaceRect destination{};
         PictureColors colors{};

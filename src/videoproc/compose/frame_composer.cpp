@@ -33,8 +33,7 @@ bool HasPlanes(VideoSurface& surface) {
 bool HasEightBitAlpha(SurfaceFormat format) {
     return IsRgbOfEightBits(format) && format != SurfaceFormat::XRGB8888;
 }
-/// Whether a pass that changes nothing has to follow the kernels, as on GPUs with these ids. What for isn't
-/// known.
+/// Whether a pass that changes nothing has to follow the kernels, as on these GPUs. Why isn't known.
 bool EndsWithIdlePass(const AdapterCore& adapter) {
     // The first and the last PCI device id of each range.
     constexpr std::array<std::array<uint32_t, 2>, 3> kDeviceIds{
@@ -117,8 +116,7 @@ void ReadFromCopy(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& p
     layer.wholeSource = part;
 }
 
-/// Runs steps that copy a picture without changing its colours. Pictures that lie on the target already, in
-/// the same place, stay there.
+/// Runs steps that copy a picture without changing its colours, unless it lies there already.
 Status CopyPictures(std::span<const ComposeStep> steps) {
     for (const ComposeStep& step : steps)
         for (const ComposeRegion& region : step.regions) {
@@ -431,8 +429,7 @@ Status FrameComposer::CopyToNv12(FrameLayer& layer, OwnedSurface& copy, bool isP
                : BlitSurface(*copy, video);
 }
 
-/// Makes a translucent colour a small picture of that colour: programs only draw plain colours below all
-/// else.
+/// Makes a translucent colour a small picture, as programs only draw plain colours below all else.
 Status FrameComposer::MakePicture(FrameLayer& color, OwnedSurface& picture, bool isProtected) const {
     constexpr uint32_t kSide = 2;
     const Status status = EnsureSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, isProtected);
@@ -510,8 +507,7 @@ void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoS
         &resamplers_[index].Centered(video, {video.GetWidth(), video.GetHeight()}, siting, target);
 }
 
-/// Makes the layer read a smaller copy of its picture if the compositor, which only has two taps, would skip
-/// pixels.
+/// Makes the layer read a smaller copy of its picture if the compositor's two taps would skip pixels.
 void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!layer.surface || layer.view != PlaneRole::Frame) return;
     const bool hasAlpha = layer.surface->GetFormat() != SurfaceFormat::XRGB8888;

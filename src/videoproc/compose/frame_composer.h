@@ -57,8 +57,7 @@ private:
     GpuDevice& device_;
     const bool usesKernels_;
     const std::unique_ptr<Compositor> compositor_;
-    std::unique_ptr<Compositor>
-        hdrCompositor_;  ///< kernels for HDR where shaders do the rest; made on demand
+    std::unique_ptr<Compositor> hdrCompositor_;  ///< kernels for HDR beside shaders; made on demand
     SubsampledComposer subsampled_;
     ComposePlan plan_;
     // The current frame's lists; members, so that their memory is reused.

@@ -81,8 +81,7 @@ bool CanBeDrawnDirectly(const FrameStream& stream, const VideoSurface& picture, 
     const VideoSurface& output = *frame.outputs[0];
     const bool hasSameSiting =
         !IsYuv(output.GetFormat()) || picture.GetChromaSiting() == output.GetChromaSiting();
-    // On 4:2:0 frames, these layers are blended with what the target holds: drawn later, they would cover
-    // videos that lie above them.
+    // On 4:2:0 frames, these are blended with what the target holds: they would cover videos drawn before.
     const auto isBlended = [&](const FrameStream& other) {
         return !other.IsVideo() || other.alpha || other.key ||
                !IsAlignedToChroma(output, ToPixels(other.destination));
@@ -167,8 +166,7 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
                       .isAdjusted = stream.controls != ColorControls{}};
     if (facts.format != SurfaceFormat::Invalid && facts.hdrSupport != HdrSupport::None) {
         known.needsHdrConversion = !known.colors.ToColorimetry().IsLike(facts.colors.ToColorimetry());
-        // Conversion before compositing also maps tones to the display's range, which videos may need even if
-        // both are encoded alike.
+        // Conversion before compositing also maps tones to the display, even if both are encoded alike.
         if (known.isVideo && facts.hdrSupport == HdrSupport::BeforeCompositing)
             known.needsHdrConversion = HdrOf(stream, *shown.surface, frame, facts).NeedsHdrConversion();
     }

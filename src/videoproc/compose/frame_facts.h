@@ -27,8 +27,7 @@ HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, co
 /// nothing is, if there is no output yet, and if the source rectangle reaches beyond the picture.
 PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame);
 
-/// Collects what `PlanStream` has to know of a stream. `isProcessed`: features or deinterlacing will work on
-/// it.
+/// Collects what `PlanStream` has to know of a stream. `isProcessed`: by features or deinterlacing.
 StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame,
                     const FrameFacts& facts, bool isProcessed = false);
 

@@ -35,8 +35,7 @@ SurfaceFormat ToneMappedFormat(const StreamFacts& stream, const FrameFacts& fram
     return isDeep || stream.canBeDrawnDirectly ? frame.format : XRGB8888;
 }
 
-/// Returns the format of graphics whose transfer function was converted. They stay RGB wherever the programs
-/// for that can write it.
+/// Returns the format of graphics with a converted transfer function: RGB if programs can write it.
 SurfaceFormat ConvertedRgbFormat(const FrameFacts& frame) {
     if (IsRgbFrame(frame) && IsHdr(frame)) return HdrRgbFormat(frame);
     if (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010 || frame.format == R16G16B16A16F)
@@ -64,8 +63,7 @@ SurfaceFormat ProcessedFormat(const StreamFacts& stream, const FrameFacts& frame
     const bool onlyMoves =
         frame.format == SurfaceFormat::Invalid && stream.hasOtherSiting && !stream.isScaled;
     if (onlyMoves && stream.format == NV12 && !stream.hasKey) return P010;
-    // On NV12 frames, ten bits are only worth their memory traffic for luma keys and HDR conversion, which
-    // need the finer steps.
+    // On NV12 frames, only luma keys and HDR conversion need the finer steps of ten bits.
     const bool staysDeep =
         stream.format == P010 && (frame.format != NV12 || stream.needsHdrConversion || stream.hasKey);
     return staysDeep || staysPacked ? stream.format : NV12;
@@ -136,8 +134,7 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
         if (CanBecomeRgb(stream) && !isScaledAsYuv && CanDrawDirectly(atOnce, stream, frame))
             plan.format = RGB2101010;
     } else {
-        // Blits downscale RGB with better filters than the compositor, and cost no more if they end on the
-        // frame.
+        // Blits downscale RGB better than the compositor, and cost no more if they end on the frame.
         const bool isDownscaledFirst = stream.isDownscaled && !stream.needsHdrConversion &&
                                        IsPlainRgb(frame.format) && CanDrawDirectly(plan, stream, frame);
         plan.usesSource =

@@ -22,8 +22,7 @@ struct FrameFacts {
     /// could do so, too, but by way of YUV, with four times the memory traffic.
     bool composesRgbAsHdr = false;
     float gamma = 1;  ///< the user's exponent for video on SDR frames
-    /// Whether `StreamProcess` may draw videos straight onto the frame, before the compositor adds the rest
-    /// around and over them.
+    /// Whether `StreamProcess` may draw videos straight onto the frame, before the compositor adds the rest.
     bool drawsVideosFirst = false;
     std::optional<RgbRange> userRange{};  ///< for videos on RGB displays; empty: the user has chosen none
     /// Where the compositor expects the chroma samples of unrotated video. Empty if it handles any siting.
@@ -44,8 +43,7 @@ struct StreamFacts {
     bool isAdjusted = false;           ///< the application changes brightness, contrast, hue or saturation
     bool hasOtherSiting = false;       ///< its chroma samples lie elsewhere than the compositor expects them
     bool composerMovesChroma = false;  ///< `FrameComposer` could move them there, by a copy of the chroma
-    /// Whether nothing that lies below or beside it has to be blended with it, so that it could be drawn
-    /// before the other layers.
+    /// Whether it could be drawn before the other layers, as nothing below or beside it is blended with it.
     bool canBeDrawnDirectly = false;
 };
 
@@ -68,8 +66,7 @@ struct StreamPlan {
     HdrState hdrState{};
     Range range{};
     bool usesSource = false;  ///< nothing is prepared: the compositor reads the application's own picture
-    /// Of the picture that the compositor gets. Video that is RGB by then has its colours adjusted and the
-    /// user's gamma applied.
+    /// Of the picture that the compositor gets. RGB made of video has colour controls and gamma already.
     SurfaceFormat format = SurfaceFormat::Invalid;
     bool isDrawnDirectly = false;  ///< straight onto the frame, where the compositor leaves it
 
@@ -77,8 +74,7 @@ struct StreamPlan {
 };
 
 StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame);
-/// Decides how a stream is prepared: with as few passes as possible, and without losing bits or colours that
-/// the frame could show.
+/// Decides how a stream is prepared: with few passes, but without losing colours that the frame can show.
 StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame);
 
 }  // namespace mmd

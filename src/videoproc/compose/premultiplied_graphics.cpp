@@ -27,8 +27,7 @@ SurfaceRect RectAt(const std::array<int32_t, 2>& position, const std::array<uint
     return {left, top, left + static_cast<float>(size[0]), top + static_cast<float>(size[1])};
 }
 
-/// Whether the region nearly keeps its size. The program that brightens would then take some colours from the
-/// next pixel.
+/// Whether the region nearly keeps its size. `Brighten` would then take some colours from the next pixel.
 bool NearlyKeepsSize(const ComposeRegion& part) {
     const auto isNear = [](float ratio) { return std::fabs(ratio - 1) < 0.02f; };
     return std::ranges::all_of(RatiosOf(ToSurfaceRect(part.area), part.sources[0]), isNear);
@@ -82,8 +81,7 @@ PixelRect PremultipliedGraphics::WholeOf(const Graphic& graphic) {
     return IsEmpty(whole) ? all : Intersect(all, Widened(FootprintOf(whole), -1));
 }
 
-/// Finds out in which steps the graphic is downscaled. They end at about twice its final size, as the
-/// compositor does the rest.
+/// Plans the steps of downscaling. They end at about twice the final size, as the compositor does the rest.
 void PremultipliedGraphics::PlanSteps(Graphic& graphic) {
     const SurfaceRect& part = graphic.layer.source;
     const PictureSize had = SizeOf(part), scale = graphic.layer.Scale();

@@ -17,8 +17,7 @@ namespace mmd {
 /// Whether the format has alpha with enough steps for soft edges; that of 10-bit RGB only has four.
 bool HasAlpha(SurfaceFormat format);
 
-/// Finds places for pictures in an atlas, a surface that they share: below each other, and then in further
-/// columns.
+/// Finds places for pictures in an atlas, which they share: below each other, and then in further columns.
 class AtlasPacker {
 public:
     static constexpr uint32_t kMostSide = 4096;  ///< of an atlas with several pictures
@@ -68,8 +67,7 @@ public:
     /// Starts a new frame.
     void Begin() { graphics_.clear(); }
     void Add(const FrameLayer& graphic);
-    /// Prepares the layers that were added. Alike ones share an atlas: that takes hardly more passes than one
-    /// of them alone.
+    /// Prepares the added layers. Alike ones share an atlas, which hardly takes more passes than one alone.
     Status Make(const FindCompositor& findCompositor, const TargetColors& colors, bool isProtected);
     /// Returns both layers for number `index` of those that were added: the black one, and the one that is
     /// added to the picture. Valid until the next frame.

@@ -239,8 +239,8 @@ Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, c
     return Status::Ok;
 }
 
-/// Draws all regions on the canvas: first the target's picture, then the layers above it. The second draw
-/// lies beside the first one.
+/// Draws all regions on the canvas: the target's picture, then the layers. A second draw lies beside the
+/// first.
 Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLayers& draw, bool isSingle) {
     const bool isDrawnTwice = !isSingle && chromaShift_ != Offset{};
     AtlasPacker all(SurfaceLayoutPolicy::kLargestSide);
@@ -287,8 +287,7 @@ Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLay
     return draw(blended_, {*canvas_, output.colors});
 }
 
-/// Runs a step that writes the regions from the canvas, where they lie at `offset`, to the target. Only
-/// within `limits`.
+/// Runs a step that writes the regions from the canvas, at `offset`, to the target, within `limits`.
 Status SubsampledComposer::WriteBack(ComposeStep& step, const Offset& offset, const PixelRect& limits,
                                      const ComposeOutput& output) {
     step.target = &output.target;

@@ -64,13 +64,11 @@ struct FrameLayer {
     uint32_t color = 0;                           ///< ARGB, with alpha in the highest byte
     CscMatrix matrix{};                           ///< converts a video to RGB
     Colorimetry colorimetry{};
-    uint32_t rotation = 0;  ///< clockwise, in degrees
-    bool replaces = false;  ///< overwrites the layers below, even where its pixels are transparent
-    bool hasTargetSiting =
-        false;  ///< RGB whose pixels are sited like the target's chroma, from which they come
-    bool isFromTarget =
-        false;  ///< what the target held before, to which the display's gamma is applied already
-    bool isAdditive = false;  ///< added to the layers below instead of blended
+    uint32_t rotation = 0;         ///< clockwise, in degrees
+    bool replaces = false;         ///< overwrites the layers below, even where its pixels are transparent
+    bool hasTargetSiting = false;  ///< RGB whose pixels are sited like the target's chroma
+    bool isFromTarget = false;     ///< what the target held before, with the display's gamma
+    bool isAdditive = false;       ///< added to the layers below instead of blended
 
     /// Programs can't add layers, only blend them. An additive layer is brighter by this factor, and its
     /// alpha is lower by the same: what it adds is the same, and the layers below hardly get darker. Half

@@ -248,8 +248,7 @@ void CompositionSession::ReleaseSurfaces() {
     if (state_ != State::Created) state_ = State::Opened;
 }
 
-/// Tells the capability engine which videos and how many pixels are about to be shown, so that it chooses
-/// features and clocks.
+/// Tells the capability engine which videos and how many pixels are shown, by which it chooses features.
 void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& target) {
     QualityManager& manager = QualityOf(device_);
     const StreamDescriptor videos = DescribeVideos(layers, target);
@@ -275,8 +274,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         layers.isReady = true;
     }
     if (layers.all.empty()) layers.Add({.destination = target_});
-    // The user may have chosen a range for video, which is known since `Announce`. The layers' matrices don't
-    // have it.
+    // The user may have chosen a range for video, known since `Announce`, which the matrices don't have yet.
     const FrameFacts frame{.format = target.GetFormat(),
                            .gamma = GetOutputCurve(device_).exponent,
                            .userRange = UsersRange(device_)};

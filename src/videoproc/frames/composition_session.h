@@ -14,8 +14,7 @@
 
 namespace mmd {
 
-/// Whether the output of this stereo mode (`CompositionOpening::stereoMode`) has a picture for each eye.
-/// Others combine both into one.
+/// Whether this mode (`CompositionOpening::stereoMode`) has a picture for each eye; others combine both.
 bool NeedsTwoPictures(uint32_t stereoMode);
 
 /// How the display shows a frame that is composed for its overlay. The defaults are for ordinary surfaces.
@@ -32,8 +31,7 @@ struct CompositionDisplay {
 /// the features (`VideoFrames`) before `FrameComposer` draws all layers.
 class CompositionSession {
 public:
-    /// Tells the capability engine about it, which then sets the GPU's clocks for compositing, until the
-    /// session ends.
+    /// Until the session ends, the capability engine sets the GPU's clocks for compositing.
     explicit CompositionSession(GpuDevice& device);
     CompositionSession(const CompositionSession&) = delete;
     CompositionSession& operator=(const CompositionSession&) = delete;

@@ -7,8 +7,7 @@ namespace mmd {
 /// The edges of all layers divide the frame into cells, each of which shows the same layers everywhere. For
 /// each cell, this goes through the layers from the highest down.
 ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
-    // In `open_`: whether the cell still counts for a group, and whether the layers below are still visible
-    // there.
+    // In `open_`: whether the cell still counts for a group, and whether layers below are visible there.
     constexpr uint8_t kMain = 1, kOther = 2, kVisible = 4;
     const VideoSurface* const main =
         layers.lastVideos[0] ? layers.all[*layers.lastVideos[0]].surface : nullptr;

@@ -86,8 +86,7 @@ VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
 
 constexpr uint32_t kPixelsInMemory = Fourcc("ARGB");
 
-/// Returns where `part` of the picture is in its reduced copy: only pixels whose luma and chroma show nothing
-/// else.
+/// Returns where `part` is in the reduced picture: only pixels whose luma and chroma show nothing else.
 SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, const VideoSurface& reduced) {
     const float across = static_cast<float>(reduced.GetWidth()) / static_cast<float>(whole.GetWidth()),
                 down = static_cast<float>(reduced.GetHeight()) / static_cast<float>(whole.GetHeight());
@@ -253,8 +252,7 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
     const MemoryPicture picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
     const bool isKnown = plane.Holds(stream), isChanged = (stream.flags & Stream::kIsChanged) != 0;
     plane.id = stream.memoryId;
-    // Other formats can't be copied. If nothing has changed, that alone is no error: then `Add` finds no
-    // surface.
+    // Other formats can't be copied. If nothing has changed, that's no error yet: `Add` finds no surface.
     if (picture.fourcc != kPixelsInMemory) {
         plane.surface.reset();
         return isChanged ? Refused : Ok;

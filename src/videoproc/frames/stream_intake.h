@@ -15,8 +15,7 @@ namespace mmd {
 
 PixelRect ToPixelRect(const CompositionRect& rect);
 
-/// Returns the layer that shows a stream, as the application describes it. `surface`: its picture; null for
-/// colours.
+/// Returns the layer for a stream, as the application describes it. `surface`: null for colours.
 FrameLayer MakeStreamLayer(const CompositionStream& stream, VideoSurface* surface);
 
 /// The colours of a video, and its colour controls. What the application doesn't tell is as usual.

@@ -51,8 +51,7 @@ PhaseWatch::Picture IdentityOf(const BlitSample& picture) {
     return {picture.surface->GetTicket(), picture.surface->Version()};
 }
 
-/// Returns which part of a picture to draw, and where on the frame: the visible one, with a margin for
-/// filters.
+/// Returns which part of a picture to draw, and where: the visible one, with a margin for filters.
 PicturePlace FindDrawn(const FrameStream& stream, const FrameStream::View& shown,
                        const ComposedFrame& frame) {
     const PicturePlace place = FindPlace(stream, shown, frame);
@@ -92,8 +91,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     if (!ComesFromBlit(*shown.surface) && std::exchange(look_, look) != look) DropHistory();
     const StreamFacts known = FactsOf(stream, shown, frame, facts, isImproved || hasFields);
     const StreamPlan plan = PlanStream(known, facts);
-    // The user's colour controls are for displays. YUV isn't displayed yet, so it only gets the
-    // application's.
+    // The user's colour controls are for displays, so YUV frames only get the application's.
     const bool isForDisplay = facts.format != SurfaceFormat::Invalid && !IsYuv(facts.format);
     const ColorControls controls =
         isForDisplay ? ColorsOf(device_, {.application = &stream.controls, .usesUserColors = true})
@@ -274,8 +272,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     picture_->SetChromaSiting(siting);
     if (!hdrBlit_) hdrBlit_.emplace(device_);
     PictureColors colors = ColorsOf(stream, picture);
-    // At twice the size, 4:2:0 has a chroma sample for each pixel, so nothing is lost on the way from RGB to
-    // RGB.
+    // At twice the size, 4:2:0 has a chroma sample for each pixel, so nothing is lost on the way.
     const bool isTooLarge =
         2 * std::max(picture.GetWidth(), picture.GetHeight()) > SurfaceLayoutPolicy::kLargestSide;
     const uint32_t scale = hasPlanes || isTooLarge ? 1 : 2;
@@ -315,8 +312,7 @@ Status StreamProcess::ConvertToP010(VideoSurface& picture, PictureColors& colors
     return hdrBlit_->Recode(*planes_, picture, had, wanted, 1 / static_cast<float>(scale));
 }
 
-/// Collects the parameters of the blit: the picture with its neighbours, and which frame is due if the rate
-/// is converted.
+/// Collects the blit's parameters: the picture with its neighbours and, to convert the rate, the due frame.
 Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                           const SurfaceRect& from, const SurfaceRect& to) {
     const FrameStream::View& shown = stream.views[view];
@@ -345,8 +341,7 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     auto step = PhaseWatch::Step::Jumps;
     const bool mayConvert =
         stream.rates.IsWanted() && FrameRateConverter::MayConvert(device_, *shown.surface);
-    // When a video begins, players may still be fetching the next pictures. Once there are enough for
-    // `RunAhead`, begin anew.
+    // Players may still fetch the next pictures when a video begins. Once `RunAhead` has enough, begin anew.
     const size_t wanted = stream.rates.ratio == RateRatio::FiveForTwo ? 3 : 2;
     if (mayConvert && lastAhead_ == CountedFrame() && shown.future.size() >= wanted) phase_ = {};
     if (stream.rates.IsWanted()) {
@@ -396,8 +391,7 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     const auto frameAt = [&](int frame) {
         return CountedFrame{IdentityOf(params.pictures[pictureAt(frame)]), phaseOf(frame)};
     };
-    // Go back to the last frame that the converter had. If it isn't found, playback has jumped, and begins
-    // anew.
+    // Go back to the last frame that the converter had. Without it, playback has jumped, and begins anew.
     int frame = framesLate;
     while (frame > framesLate - framesBefore && frameAt(frame) != lastAhead_) --frame;
     bool begins = frameAt(frame) != lastAhead_;

@@ -101,8 +101,8 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     if (isSecondField) return Status::Ok;
     std::ranges::rotate(kept_, kept_.end() - 1);
     pace_.NoteNewPicture();
-    // Packed pictures become NV12 later, field by field. Other formats do so now, except for progressive
-    // 10-bit ones.
+    // Packed pictures become NV12 later, field by field. Others do so now, except for progressive 10-bit
+    // ones.
     const bool keepsFormat = picture.GetFormat() == SurfaceFormat::YUY2 ||
                              (shown.part == Part::Frame && picture.GetFormat() == SurfaceFormat::P010);
     const SurfaceFormat format = keepsFormat ? picture.GetFormat() : SurfaceFormat::NV12;

@@ -10,8 +10,7 @@
 
 namespace mmd {
 
-/// Which part of a video's picture is due: all of it or one field, and when. Times count 100 ns; 0: not
-/// known.
+/// Which part of a video's picture is due, and when. Times count 100 ns; 0: not known.
 struct VideoTime {
     enum class Part : uint8_t { Frame, EvenField, OddField };
 

@@ -53,14 +53,12 @@ struct JobNeeds {
     };
 
     MoreSurfaces moreSurfaces{};
-    uint8_t wordBytes = 0;     ///< of its only word that the job uses; 0: it uses whole words
-    uint16_t kernelWords = 0;  ///< replaces `JobRow::words` on GPUs that use kernels; 0: the same
-    uint16_t pictureWords =
-        0;                ///< additional words for each surface but the first; the second word counts these
-    uint16_t chroma = 0;  ///< surfaces that must have a chroma plane, a bit for each
+    uint8_t wordBytes = 0;      ///< of its only word that the job uses; 0: it uses whole words
+    uint16_t kernelWords = 0;   ///< replaces `JobRow::words` on GPUs that use kernels; 0: the same
+    uint16_t pictureWords = 0;  ///< words for each of the further surfaces, whose number is word 2
+    uint16_t chroma = 0;        ///< surfaces that must have a chroma plane, a bit for each
     JobRects rects{};
-    std::array<Memory, 4>
-        memory{};  ///< surfaces that are plain memory, with the size that the program accesses
+    std::array<Memory, 4> memory{};  ///< surfaces of plain memory, with the bytes needed
 };
 /// Bytes of tables that several programs have: 256 values of 32 bits; two bytes for each U and V; six
 /// `programs::ColorSector`s; and 128 spectra with 256 complex numbers.
@@ -76,8 +74,7 @@ struct JobRow {
     uint16_t words = 0;    ///< how many it reads or writes
     Status (*run)(const Job&) = nullptr;  ///< called once the surfaces and words have been checked
     JobNeeds needs{};
-    void (*answer)(const Job&) =
-        nullptr;  ///< writes answers into the words, even if the job fails; null: none
+    void (*answer)(const Job&) = nullptr;  ///< writes answers to the words, even after a failure
 };
 
 /// Returns how many words a tool that doesn't say their number has to provide; 0 if there is no such job.

@@ -62,9 +62,8 @@ private:
     std::unique_lock<platform::Mutex> turn_;  ///< the graphics lock, which guards the device's `Memory`
     const SequenceWatch watch_;               ///< tells whether commands were lost since the object was made
     std::list<Copy> copies_;
-    std::list<std::optional<HwSurface>>
-        parts_;              ///< planes of copies, with the smaller size of their original
-    AlignedPlanes pitched_;  ///< copies for `TakeMemory` with the pitch of the original
+    std::list<std::optional<HwSurface>> parts_;  ///< planes of copies, in their original's size
+    AlignedPlanes pitched_;                      ///< copies for `TakeMemory` with the pitch of the original
 };
 
 }  // namespace mmd

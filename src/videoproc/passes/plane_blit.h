@@ -32,8 +32,7 @@ struct BlitOptions {
     const VideoSurface* weights = nullptr;
     const CscMatrix* matrix = nullptr;  ///< converts colours; null: the matrix that suits both surfaces
     float gamma = 0;                    ///< of an RGB target; 0: the display's
-    float chromaShift =
-        0;  ///< where AYUV takes its chroma from, in its pixels to the right; not all GPUs can
+    float chromaShift = 0;              ///< pixels to the right from where AYUV takes chroma; not on all GPUs
     ChromaOverride chromaOverride{};
     const VideoScaler* videoScaler = nullptr;  ///< scales a video with its own filter; null: by default
 };

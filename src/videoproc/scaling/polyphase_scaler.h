@@ -76,10 +76,9 @@ private:
     GpuDevice& device_;
     /// Weights for scaling luma horizontally and vertically, by filter and `GainBetween`.
     std::array<Table<std::pair<FilterShape, float>>, 2> luma_;
-    Table<float> chroma_;                          ///< weights for chroma, by `GainBetween`
-    Table<std::array<CscMatrix::Row, 3>> colors_;  ///< the matrix to RGB
-    std::array<std::array<LastTaps, 2>, 2>
-        kernelTaps_;  ///< for kernels: by plane, horizontally and vertically
+    Table<float> chroma_;                                ///< weights for chroma, by `GainBetween`
+    Table<std::array<CscMatrix::Row, 3>> colors_;        ///< the matrix to RGB
+    std::array<std::array<LastTaps, 2>, 2> kernelTaps_;  ///< by plane and direction
 };
 
 }  // namespace mmd

@@ -54,8 +54,7 @@ private:
 /// Which filter a video gets.
 struct FilterChoice {
     ScalerFilter filter{};
-    bool shrinks =
-        false;  ///< uses the weights for steps of downscaling; not if a developer has chosen the filter
+    bool shrinks = false;   ///< downscales with weights for steps, unless a developer has chosen
     bool isForced = false;  ///< converts to RGB with this filter even if the picture keeps its size
 };
 /// The scaler and the filter of one video.
