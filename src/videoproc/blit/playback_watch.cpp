@@ -26,8 +26,8 @@ PlaybackWatch::Picture::Picture(const BlitParams& params)
       start(params.Current().start),
       isOddField(params.ShowsField() && params.showsOddField) {}
 
-/// First finds out whether the blit shows the last picture again, then how long that one has stayed, and for
-/// a new one, whether the time from the last one says that the player paused or sought.
+/// Finds out how playback came to this picture: whether it is the last one again, how long that one stayed,
+/// and for a new one, whether the player paused or sought.
 PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
     const Picture last = std::exchange(shown_, Picture(params));
     const bool isFirst = came_ == 0;

@@ -87,7 +87,8 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
 
 }  // namespace
 
-/// `last_` holds the copies of the last blit, of which `ReplaceAll` takes back what it can use again.
+/// Replaces pictures that programs can't read. `last_` has the last blit's copies, which `ReplaceAll` uses
+/// again.
 Status SampleCopies::Replace(BlitParams& params, bool wantsPlanes) {
     std::swap(copies_, last_);
     copies_.clear();

@@ -154,7 +154,8 @@ std::optional<ColorControls> UserColorsOfFrame::Find(const GpuDevice& device) {
     return isInFrame ? colorsOfFrame->colors_ : panel.GetUserColors();
 }
 
-/// If the user has colour controls, those of the application don't apply, even if the user's aren't used.
+/// Returns the controls that apply. If the user has some, those of the application don't, even if the user's
+/// aren't used.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
     // Demo modes, which show the original beside the improved picture, override the user's choices for it.
     if (QualityOf(device).IsOverridden()) return {};
@@ -314,9 +315,9 @@ CscMatrix CscMatrix::FromFullYuv() const {
     return full;
 }
 
-/// Shaders get samples from 0 to 1, where 1 is the largest number that the sample has bits for: 255 in 8
-/// bits, and 65535 in the 16 bits of P010, whose ten-bit values lie in the upper bits. The matrix takes 1 to
-/// be 255 or 1023.
+/// Adapts the matrix to how shaders read this surface: they get samples from 0 to 1, where 1 is the largest
+/// number that the sample has bits for: 255 in 8 bits, and 65535 in the 16 bits of P010, whose ten-bit values
+/// lie in the upper bits. The matrix takes 1 to be 255 or 1023.
 CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
     // AYUV and packed formats get what the conversion makes: 1 is their largest value in any depth.

@@ -196,7 +196,7 @@ Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::arr
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
-/// Each weight is the product of two sincs, see `FilterWindow`.
+/// Returns the weights for each phase: products of two sincs, see `FilterWindow`.
 std::vector<float> ScalerTaps(const FilterShape& shape) {
     const auto taps = static_cast<float>(shape.taps);
     float window = taps * shape.response * 0.5f;

@@ -65,7 +65,8 @@ Gamut GamutOf(ColorConversion conversion) {
     }
 }
 
-/// The columns are the primaries in XYZ, scaled such that their sum is white.
+/// Returns the matrix from RGB to XYZ: its columns are the primaries in XYZ, scaled such that their sum is
+/// white.
 std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries) {
     const auto& [red, green, blue, white] = primaries;
     const auto zOf = [](const ColorPrimaries::Place& place) { return 1 - place[0] - place[1]; };
@@ -83,7 +84,8 @@ std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries) {
     return matrix;
 }
 
-/// Each primary of the gamut has to be a mixture of the display's primaries without negative shares.
+/// Whether a display can show the whole gamut: if each of its primaries is a mixture of the display's without
+/// negative shares.
 bool HasColorsOf(Gamut gamut, const ColorPrimaries& display) {
     constexpr float kRounded = 0.001f;  // hosts round the display's primaries
     const auto displayToXyz = RgbToXyz(display);

@@ -87,8 +87,8 @@ bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const Fr
 
 }  // namespace
 
-/// Graphics get the frame's range by a matrix. Video gets limited RGB if the stream or the frame asks for it,
-/// unless the user has chosen a range.
+/// Decides how a stream gets the frame's range of RGB. Graphics get it by a matrix. Video gets limited RGB if
+/// the stream or the frame asks for it, unless the user has chosen a range.
 StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::Range;
     if (!stream.isVideo) {
@@ -110,8 +110,9 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
     return IsWide(stream.colors) || stream.needsHdrConversion || frame.gamma != 1 ? ByGreyLayer : ByMatrix;
 }
 
-/// There are three ways: a pass for HDR conversion, which also scales; a blit that scales, processes or moves
-/// chroma; or none, so that the compositor reads the application's picture. Each may end on the frame itself.
+/// Decides how a stream is prepared. There are three ways: a pass for HDR conversion, which also scales; a
+/// blit that scales, processes or moves chroma; or none, so that the compositor reads the application's
+/// picture. Each may end on the frame itself.
 StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::HdrState;
     StreamPlan plan{.range = PlanRange(stream, frame), .format = stream.format};

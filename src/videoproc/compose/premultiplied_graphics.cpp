@@ -254,7 +254,7 @@ Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
     return Status::Ok;
 }
 
-/// The first layer shows the alpha plane, which is black and as opaque as the graphic.
+/// Returns the black layer, which is the alpha plane, and the one with the colours.
 PremultipliedGraphics::Layers PremultipliedGraphics::LayersOf(size_t index) const {
     const Graphic& graphic = graphics_[index];
     Layers layers{graphic.layer, graphic.layer};

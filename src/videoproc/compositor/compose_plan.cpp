@@ -31,7 +31,8 @@ void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> laye
 
 }  // namespace
 
-/// A developer's setting can force a step for each layer.
+/// Plans the steps: few that draw several layers each or, for rotated layers and by a developer's setting,
+/// one for each layer.
 std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layers,
                                                const ComposeOutput& output, const Compositor& compositor) {
     const bool isAnyRotated =

@@ -157,7 +157,7 @@ bool HasDeepPictures(const ComposeStep& step) {
            });
 }
 
-/// The luminance of a value of 1, in nits.
+/// Returns the luminance of a value of 1, in nits.
 float PeakOf(programs::TransferFunction curve) {
     switch (curve) {
         case programs::TransferFunction::Pq:
@@ -229,7 +229,7 @@ void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t pla
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(int32_t{IsDeep(*input.surface)}); });
 }
 
-/// The same for kernels that draw a single picture to NV12 or P010.
+/// Adds the arguments for HDR of kernels that draw a single picture to NV12 or P010.
 void AddSingleHdrArguments(KernelLaunch& launch, const ComposeStep& step) {
     const ComposeInput& input = step.inputs[0];
     const float factor = PeakFactorOf(step, input);
@@ -281,7 +281,7 @@ bool KernelCompositor::ComposesKeyedHdr(GpuDevice& device) {
     return device.Get<KernelLibrary>()->Has(KernelName::ComposeRgb1Nv12Light);
 }
 
-/// There are kernels for some combinations of layers. NV12 targets only take one picture.
+/// Whether there is a kernel for this combination of layers. NV12 targets only take one picture.
 bool KernelCompositor::Supports(const ComposeStep& step) const {
     // On the newest GPUs, kernels can't read the lines of a single field.
     const auto isField = [](const ComposeInput& input) { return input.view != PlaneRole::Frame; };

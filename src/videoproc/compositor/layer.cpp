@@ -49,7 +49,7 @@ PixelRect AlignToChroma(const PixelRect& area) {
 
 int64_t PixelsOf(const PixelRect& area) { return int64_t{area.right - area.left} * (area.bottom - area.top); }
 
-/// What is left of a part are up to four rectangles around the hole.
+/// Removes `hole` from each part, of which up to four rectangles around it are left.
 void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t minSaving) {
     for (size_t i = 0, count = parts.size(); i < count; ++i) {
         const PixelRect part = parts[i], common = Intersect(part, hole);

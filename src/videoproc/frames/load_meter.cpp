@@ -4,8 +4,8 @@
 
 namespace mmd {
 
-/// The edges of all layers divide the frame into cells, each of which shows the same layers everywhere. For
-/// each cell, this goes through the layers from the highest down.
+/// Counts pixels that are read and shown. The layers' edges divide the frame into cells that show the same
+/// layers everywhere; in each, this goes through the layers from the highest down.
 ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
     // In `open_`: whether the cell still counts for a group, and whether layers below are visible there.
     constexpr uint8_t kMain = 1, kOther = 2, kVisible = 4;

@@ -137,7 +137,7 @@ FrameLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
     return layer;
 }
 
-/// Without a description, the colours are those usual for the picture's size.
+/// Takes the application's description, or else the colours that are usual for the picture's size.
 StreamColors::StreamColors(const Stream& stream, const VideoSurface& picture) {
     colors = PictureColors::UsualFor(picture);
     if ((stream.flags & Stream::kHasColors) != 0) {

@@ -69,7 +69,8 @@ bool StreamProcess::WorksOnProtected(const VideoSurface& picture, const Composed
     return picture.IsProtected() || (!isVideo && frame.IsProtected());
 }
 
-/// Graphics are converted by `ConvertRgb` and `Recode`, videos drawn by a blit that does all at once.
+/// Prepares a picture as `PlanStream` says: converts graphics by `ConvertRgb` and `Recode`, and draws videos
+/// by a blit that does all at once.
 Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame,
                               const FrameFacts& facts) {
     using enum StreamPlan::HdrState;
@@ -148,7 +149,7 @@ bool StreamProcess::WantsFeatures(const FrameStream& stream, const VideoSurface&
                             IsAnyStageWanted(settings) || SuperResolution::IsWanted(settings));
 }
 
-/// The same, straight onto the frame.
+/// Draws a video straight onto the frame, with features, where the stream shows it.
 Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame,
                                   BlitParams params) {
     FrameStream::View& shown = stream.views[view];
@@ -366,8 +367,9 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     return status;
 }
 
-/// The application says which frame is due now. From that, this finds the one that is due when the
-/// converter's output appears, and passes on all frames up to it that the converter hasn't had.
+/// Passes frames to the frame rate converter before they are due, as its output is late. The application says
+/// which one is due now; this finds the one that is due when the converter's output appears, and passes on
+/// all frames up to it that the converter hasn't had.
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params,
                                bool stays) {
     // The numbers depend on the converter: the phases of the ratio, by how many frames its output is late,

@@ -139,7 +139,7 @@ KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     return !isDrawn && KernelsOf(device).Find(kernel) ? kernel : KernelName::None;
 }
 
-/// Like the shader of newer GPUs, the kernel only takes the first frame.
+/// Runs the kernel for this fusion. Like the shader of newer GPUs, it only takes the first frame.
 Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fusion) {
     constexpr uint32_t kGroup = 8;
     const HwSurface& frame = *fusion.frames[0];

@@ -102,8 +102,9 @@ Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
     return Status::Ok;
 }
 
-/// The copy has all pixels that share a chroma sample with the part. Those outside the part are there for
-/// their chroma only: their luma is replaced by that of the nearest pixel of the part.
+/// Replaces the picture by a copy of the part, with all pixels that share a chroma sample with it. Those
+/// outside the part are there for their chroma only: their luma is replaced by that of the nearest pixel of
+/// the part.
 Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected) {
     VideoSurface& whole = *picture;
     const SurfaceRect from = AlignToChroma(whole, part);

@@ -298,9 +298,9 @@ Status ScaleWithAlpha(const HwSurface& target, const HwSurface& source, const Su
                         {target, source, to, from, {}, SizeUpTo(source, IsEmpty(whole) ? from : whole)});
 }
 
-/// No kernel takes the mean of several samples, but one composes three layers: a video and two graphics
-/// layers over it. Here all three are the source, each a little shifted. RGB is read as the video's luma and
-/// chroma, and a matrix puts its components back in order.
+/// Downscales with the mean of three samples for each new pixel. No kernel does that, but one composes three
+/// layers: a video and two graphics layers over it. Here all three are the source, each a little shifted. RGB
+/// is read as the video's luma and chroma, and a matrix puts its components back in order.
 Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from) {
     using compute::ChannelOrder;

@@ -30,7 +30,8 @@ bool IsDownscaled(const SurfaceRect& to, const SurfaceRect& from, uint32_t rotat
 
 }  // namespace
 
-/// The first rule that holds decides, so special cases come first, and the host is the last resort.
+/// Chooses how to blit. The first rule that holds decides, so special cases come first, and the host is the
+/// last resort.
 Way FindWay(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
             const SurfaceRect& from, const BlitOptions& options) {
     using enum CopyPlan::Way;

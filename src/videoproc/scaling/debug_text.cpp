@@ -113,8 +113,8 @@ bool ShowsDebugText(const GpuDevice& device) {
     return TweaksOf(device).GetBool("DebugText", isWanted) || settings.IsOn(Setting::VP9HybridInfo);
 }
 
-/// The CPU paints the text into a surface of its own, which the GPU then copies onto the picture: that
-/// doesn't have to wait for the GPU.
+/// Writes a text onto the picture. The CPU paints it into a surface of its own, which the GPU then copies, so
+/// that the CPU needn't wait.
 Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTextStyle& style) {
     using enum SurfaceFormat;
     GpuDevice& device = surface.Device();

@@ -68,7 +68,8 @@ struct FormatConverter::Conversion {
     }
 };
 
-/// GPUs without shaders for AYUV get it by the conversion to RGB, with a matrix that changes nothing.
+/// Converts to the destination's layout. GPUs without shaders for AYUV use the conversion to RGB, with a
+/// matrix that changes nothing.
 Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from, uint32_t rotation, float chromaShift) {
     const PerfScope section(device_, perf_section::kConvertFormat);

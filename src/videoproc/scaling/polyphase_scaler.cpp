@@ -212,7 +212,8 @@ private:
     }
 };
 
-/// Shaders divide the work by their taps: two by chroma samples, four in columns, and eight in rows.
+/// Returns how the shader divides the work: by chroma samples with two taps, in columns with four, and in
+/// rows with eight.
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     const auto [width, height] = size;
     const float largest = std::max({1.0f, ratio[0], ratio[1]});
@@ -288,7 +289,7 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
     return constants;
 }
 
-/// Between 8 and 10 bits, the weights convert the samples, so the filter needs weights for both planes.
+/// Scales luma and chroma. Between 8 and 10 bits, the weights also convert the samples.
 Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                               const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
     // `Adaptive` has none for chroma, which the sampler scales.
@@ -519,7 +520,8 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     return launch.Run({AlignUp(columns, across), AlignUp(items, down)}, {across, down});
 }
 
-/// The four taps of the GPU's sampler move chroma as well as the kernel does, but scale it worse.
+/// Scales chroma and moves it to the centre of 2x2 pixels, by a kernel. If it is only moved, the four taps of
+/// the GPU's sampler do as well.
 Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                                     const SurfaceRect& from, const ChromaSiting& siting) {
     const ShaderPass pass = passes::ScaleByTaps(false);

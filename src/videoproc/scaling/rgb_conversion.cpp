@@ -80,7 +80,7 @@ const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
     return MovePixels(moved, pairs, all, part, SizeUpTo(pairs, all)) == Status::Ok ? moved : pairs;
 }
 
-/// Kernels can't rotate.
+/// Converts with a kernel, which can't rotate.
 Status RgbConversion::RunKernel() const {
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;

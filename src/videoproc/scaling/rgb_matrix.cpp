@@ -9,9 +9,9 @@
 
 namespace mmd {
 
-/// No program is made for that, but those that convert YUV to RGB also apply a matrix to three components.
-/// They get one colour of the picture as luma and the other two as chroma, and the columns and rows of the
-/// matrix in the same order.
+/// Multiplies the colours of RGB by a matrix. Programs that convert YUV to RGB can do that: they get one
+/// colour of the picture as luma and the other two as chroma, and the columns and rows of the matrix in the
+/// same order.
 Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to,
                       const SurfaceRect& from, const std::array<CscMatrix::Row, 3>& rows) {
     using Row = CscMatrix::Row;

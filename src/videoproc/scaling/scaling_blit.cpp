@@ -105,8 +105,8 @@ Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& sour
     return MovePixels(target, chroma, place, Moved(place, x, y), ChromaSize(chroma, ShownSize(*shown, from)));
 }
 
-/// `Failed`: only the usual conversion to RGB is left, and the setting `VForceFilter4` doesn't want four
-/// taps.
+/// Scales and converts to RGB by the best filter there is. `Failed` if that's the usual conversion, unless
+/// the setting `VForceFilter4` asks for four taps.
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from, const RgbColors& colors, ScalerFilter filter) {
     if (!IsTwoPlane420(source.GetFormat()) || IsEmpty(to) || IsEmpty(from)) return Status::Failed;
