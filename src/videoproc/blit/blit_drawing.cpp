@@ -73,68 +73,85 @@ Status BlitDrawing::BlendGraphics() {
     std::vector<FrameLayer>& layers = stages_.layers;
     layers.assign(1, {});  // the first one becomes the target's picture
     PixelRect area;
-    for (const BlitSample& overlay : params_.overlays) {
-        FrameLayer text{.kind = FrameLayer::Kind::Graphics,
-                        .surface = overlay.surface,
-                        .source = overlay.source,
-                        .destination = ToPixels(overlay.destination),
-                        .wholeSource = overlay.source,
-                        .colorimetry = kAsItIs};
-        if (!text.ClipTo(ToPixels(params_.target))) continue;
-        area = area.IsEmpty() ? text.destination : Join(area, text.destination);
-        layers.push_back(text);
+    for (const BlitSample& sample : params_.overlays) {
+        FrameLayer overlay{.kind = FrameLayer::Kind::Graphics,
+                           .surface = sample.surface,
+                           .source = sample.source,
+                           .destination = ToPixels(sample.destination),
+                           .wholeSource = sample.source,
+                           .colorimetry = kAsItIs};
+        if (!overlay.ClipTo(ToPixels(params_.target))) continue;
+        area = area.IsEmpty() ? overlay.destination : Join(area, overlay.destination);
+        layers.push_back(overlay);
     }
-    const std::span texts = std::span(layers).subspan(1);
-    if (texts.empty()) return Status::Ok;
+    const std::span overlays = std::span(layers).subspan(1);
+    if (overlays.empty()) return Status::Ok;
     layers[0] = HeldBy(target_, ToPixels(params_.target));
     if (IsTwoPlane420(target_.GetFormat())) return Compose(target_);
+    if (!IsPacked(target_.GetFormat())) return BlendByMatrix(area);
 
-    const bool isPacked = IsPacked(target_.GetFormat());
     // Two pixels of a packed target share their chroma. Shaders give it that of the overlay, even if only one
     // pixel is covered, and overlays that intersect would mix there. Kernels can't scale.
-    const auto fits = [&](const FrameLayer& text) {
-        const bool isOnPairs = (text.destination.left | text.destination.right) % 2 == 0;
+    const auto fits = [&](const FrameLayer& overlay) {
+        const bool isOnPairs = (overlay.destination.left | overlay.destination.right) % 2 == 0;
         const auto meets = [&](const FrameLayer& other) {
-            return !Intersect(text.destination, other.destination).IsEmpty();
+            return !Intersect(overlay.destination, other.destination).IsEmpty();
         };
-        return !text.IsScaled() && (isOnPairs || !CanScaleOverlays(target_)) &&
-               std::ranges::count_if(texts, meets) == 1;
+        return !overlay.IsScaled() && (isOnPairs || !CanScaleOverlays(target_)) &&
+               std::ranges::count_if(overlays, meets) == 1;
     };
-    if (isPacked && std::ranges::all_of(texts, fits)) {  // pixels without overlays keep their exact values
-        Status status = Status::Ok;
-        for (const FrameLayer& text : texts)
-            if (status == Status::Ok)
-                status = BlendSubstream(target_, *text.surface, text.source, ToSurfaceRect(text.destination));
-        return status;
-    }
-    // The canvas is as large as all overlays together. `rows` convert it back to the target's colours.
-    if (isPacked) area = Intersect(AlignToChroma(area), WholeOf(target_));
-    const SurfaceRect place = ToSurfaceRect(area),
-                      all{0, 0, place.right - place.left, place.bottom - place.top};
+    if (!std::ranges::all_of(overlays, fits)) return BlendOnPacked(area);
+    Status status = Status::Ok;
+    for (const FrameLayer& overlay : overlays)
+        if (status == Status::Ok)
+            status =
+                BlendSubstream(target_, *overlay.surface, overlay.source, ToSurfaceRect(overlay.destination));
+    return status;
+}
+
+/// Makes a canvas for this area of the target, and moves all layers there.
+Status BlitDrawing::MakeCanvas(const PixelRect& area, SurfaceFormat format) {
+    const Status status =
+        EnsureScratch(device_, stages_.canvas, static_cast<uint32_t>(area.right - area.left),
+                      static_cast<uint32_t>(area.bottom - area.top), format, target_.IsProtected());
+    for (FrameLayer& layer : stages_.layers)
+        layer.destination = Moved(layer.destination, {-area.left, -area.top});
+    return status;
+}
+
+/// Blends overlays in this area of a packed target. Y, U and V are copied to the canvas as if they were red,
+/// green and blue, and the result is drawn onto the target like an opaque overlay.
+Status BlitDrawing::BlendOnPacked(const PixelRect& covered) {
+    const PixelRect area = Intersect(AlignToChroma(covered), WholeOf(target_));
+    Status status = MakeCanvas(area, ARGB8888);
+    if (status != Status::Ok) return status;
+    VideoSurface& canvas = *stages_.canvas;
+    const SurfaceRect place = ToSurfaceRect(area), all = Moved(place, -place.left, -place.top);
+    stages_.layers[0] = HeldBy(canvas, WholeOf(canvas));
+    const CscMatrix keepsYuv(ColorConversion::YuvAsRgb);
+    status = ConvertToRgb(canvas, target_, all, place, {.matrix = &keepsYuv, .gamma = 1});
+    if (status == Status::Ok) status = Compose(canvas);
+    return status == Status::Ok ? BlendSubstream(target_, canvas, all, place) : status;
+}
+
+/// Blends overlays in this area of an RGB or AYUV target. The target's picture is drawn on the canvas as a
+/// video, as only these have a matrix, which converts it to YUV. `rows` convert the result back.
+Status BlitDrawing::BlendByMatrix(const PixelRect& area) {
     const auto rows =
         (IsRgb(target_.GetFormat()) ? plan_.PlainMatrix().InOrderOf(target_) : CscMatrix::KeepingYuv())
             .Rows();
-    Status status = EnsureScratch(device_, stages_.canvas, static_cast<uint32_t>(all.right),
-                                  static_cast<uint32_t>(all.bottom), isPacked ? ARGB8888 : RGB2101010,
-                                  target_.IsProtected());
+    Status status = MakeCanvas(area, RGB2101010);
     if (status != Status::Ok) return status;
     VideoSurface& canvas = *stages_.canvas;
-    for (FrameLayer& layer : layers) layer.destination = Moved(layer.destination, {-area.left, -area.top});
-    if (isPacked) {  // Y, U and V are copied to the canvas as if they were red, green and blue
-        layers[0] = HeldBy(canvas, WholeOf(canvas));
-        const CscMatrix keepsYuv(ColorConversion::YuvAsRgb);
-        status = ConvertToRgb(canvas, target_, all, place, {.matrix = &keepsYuv, .gamma = 1});
-    } else {  // RGB is read as a video, as only these have a matrix
-        layers[0].kind = FrameLayer::Kind::Video;
-        layers[0].chromaOverride = target_.MainPlane();
-        layers[0].source = place;
-        layers[0].destination = WholeOf(canvas);
-        layers[0].matrix = BackBefore(rows);
-    }
-    if (status == Status::Ok) status = Compose(canvas);
-    if (status != Status::Ok) return status;
-    return isPacked ? BlendSubstream(target_, canvas, all, place)
-                    : ApplyRgbMatrix(target_, canvas, place, all, rows);
+    const SurfaceRect place = ToSurfaceRect(area), all = Moved(place, -place.left, -place.top);
+    FrameLayer& held = stages_.layers[0];
+    held.kind = FrameLayer::Kind::Video;
+    held.chromaOverride = target_.MainPlane();
+    held.source = place;
+    held.destination = WholeOf(canvas);
+    held.matrix = BackBefore(rows);
+    status = Compose(canvas);
+    return status == Status::Ok ? ApplyRgbMatrix(target_, canvas, place, all, rows) : status;
 }
 
 /// Draws `stages_.layers` with the values that their pixels have.

@@ -48,6 +48,9 @@ public:
 
 private:
     Status BlendGraphics();
+    Status MakeCanvas(const PixelRect& area, SurfaceFormat format);
+    Status BlendOnPacked(const PixelRect& covered);
+    Status BlendByMatrix(const PixelRect& area);
     Status Compose(VideoSurface& surface);
     Status LimitRange();
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner);
