@@ -30,6 +30,7 @@ PictureColors UsualColors(const BlitParams& params) {
     return colors;
 }
 
+/// Returns matrix, transfer function and range as text. Both lists are in the order of their enumerations.
 std::string NamesOf(const PictureColors& colors) {
     constexpr std::array kSpaces{"BT601", "BT709", "JFIF", "BT2020", "BT709"};
     constexpr std::array kCurves{"Gamma_22", "PQ_2084", "Gamma_10", "Gamma_HLG"};

@@ -21,7 +21,7 @@ ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
         columns_.insert(columns_.end(), {left, right});
         lines_.insert(lines_.end(), {top, bottom});
     }
-    for (std::vector<int32_t>* const edges : {&columns_, &lines_}) {
+    for (std::vector<int32_t>* const edges : {&columns_, &lines_}) {  // each edge once
         std::ranges::sort(*edges);
         edges->erase(std::ranges::unique(*edges).begin(), edges->end());
     }
@@ -32,6 +32,7 @@ ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
         for (auto part = parts_.rbegin(); part != parts_.rend(); ++part) {
             const auto& [left, top, right, bottom] = part->layer->destination;
             if (top > lines_[line] || bottom <= lines_[line]) continue;
+            // An opaque layer hides all below; each group counts once in a cell.
             const auto closed = static_cast<uint8_t>(part->layer->IsOpaque() ? ~0 : part->group);
             const auto first = std::ranges::lower_bound(columns_, left);
             for (auto column = first; *column < right; ++column) {

@@ -339,6 +339,8 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
+    // If the application wants another frame rate, find out which of its frames is due, and how playback came
+    // there.
     auto step = PhaseWatch::Step::Jumps;
     const bool mayConvert =
         stream.rates.IsWanted() && FrameRateConverter::MayConvert(device_, *shown.surface);
