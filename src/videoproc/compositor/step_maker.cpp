@@ -80,6 +80,8 @@ ComposeInput DescribeTarget(const ComposeOutput& output) {
             .colorimetry = output.colors.colorimetry};
 }
 
+/// Lets programs for videos read an RGB picture: its components become Y, V and U, and a matrix turns these
+/// back.
 void ReadRgbAsVideo(ComposeInput& rgb, bool isRedFirst, float gain) {
     // Rows with the factors of Y, U and V.
     const CscMatrix::Row first{gain}, second{0, 0, gain}, third{0, gain};

@@ -58,8 +58,8 @@ ViewLayout LayoutOf(uint32_t mode) {
     return mode == kRows ? ViewLayout::Rows : ViewLayout::Columns;
 }
 
-/// Returns the indices of the views for the left and the right eye, by `CompositionOutput::Flags`. If there
-/// is only one view, both eyes see it.
+/// Returns the indices of the views for the left and the right eye, by `CompositionOutput::Flags`. The first
+/// view is for the right eye unless a flag says otherwise. If there is only one, both eyes see it.
 std::array<size_t, 2> ViewsFor(uint32_t flags) {
     const size_t usual = (flags & CompositionOutput::kFirstView) == 0 ? 1 : 0;
     const size_t other = (flags & CompositionOutput::kSecondView) != 0 ? 1 : usual;

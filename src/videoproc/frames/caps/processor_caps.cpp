@@ -86,6 +86,7 @@ std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const Proces
     return takesOverlays ? std::vector{AYUV8888} : std::vector<SurfaceFormat>{};
 }
 
+/// Lists what the processor can do with this input.
 std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, const ProcessorQuery& query) {
     constexpr uint32_t kAllControls = 15;  // the bits for `FindControlRange`
     using Caps = HostProcessorCaps;
@@ -114,6 +115,7 @@ DeintMode BestForFields(const AdapterCore& adapter) {
     return std::max(DearestDeintMode(features), DeintMode::Bob);
 }
 
+/// The cases are brightness, contrast, hue (in degrees) and saturation.
 std::optional<ControlRange> FindControlRange(uint32_t control) {
     switch (control) {
         case 1:
