@@ -11,8 +11,7 @@
 #include "videoproc/passes/plane_part.h"
 
 // Jobs that run the passes against compression artefacts (`adaptation_passes.h`): banding, blocking and
-// mosquito noise. Comments list the surfaces of a job in their order. Maps have a value for each pixel or
-// block.
+// mosquito noise. Maps have a value for each pixel or block.
 
 namespace mmd {
 namespace {
@@ -43,14 +42,14 @@ bool HoldsBlocksOf(const HwSurface& map, const PlanePart& part) {
     return HoldsMap(map, across, across, part.Height() / 8);
 }
 
-/// Luma, map, strength.
+/// Surfaces: luma, map, strength.
 Status FlatBlocksJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &map = job.Plane(1);
     if (!HoldsMapOf(map, luma, FlatMapPitch(luma.width * luma.bytesPerElement))) return Status::Failed;
     return FindFlatBlocks(map, luma, job.Plane(2));
 }
 
-/// Luma, map, dither, target, strength. The third word is the map's pitch.
+/// Surfaces: luma, map, dither, target, strength. The third word is the map's pitch.
 Status SmoothAreasJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &target = job.Plane(3);
     if (!HoldsMapOf(job.Plane(1), luma, job.words[2])) return Status::Failed;
@@ -58,7 +57,7 @@ Status SmoothAreasJob(const Job& job) {
                            FindPlanePart(luma, target, WholeRect(job[0])), job.words[2]);
 }
 
-/// Map, smoothed map. Words 2 to 4: the blocks in a row and in a column, and the pitch of both.
+/// Surfaces: map, smoothed map. Words 2 to 4: the blocks in a row and in a column, and the pitch of both.
 Status SmoothBlocksJob(const Job& job) {
     const uint32_t across = job.words[1], down = job.words[2], pitch = job.words[3];
     if (!HoldsMap(job.Plane(0), pitch, across, down) || !HoldsMap(job.Plane(1), pitch, across, down))
@@ -66,7 +65,7 @@ Status SmoothBlocksJob(const Job& job) {
     return SmoothFlatBlocks(job.Plane(1), job.Plane(0), {across, down, pitch});
 }
 
-/// Picture, map.
+/// Surfaces: picture, map.
 Status FlatChromaJob(const Job& job) {
     const HwSurface& chroma = job.Plane(0, 1);
     if (!HoldsMapOf(job.Plane(1), chroma, FlatMapPitch(chroma.width * chroma.bytesPerElement), 2))
@@ -74,17 +73,18 @@ Status FlatChromaJob(const Job& job) {
     return FindFlatChroma(job.Plane(1), chroma);
 }
 
-/// Picture, map, dither, target. The third word is the map's pitch, the last one the strength.
+/// Surfaces: picture, map, dither, target. The third word is the map's pitch, the last one the strength.
 Status SmoothChromaJob(const Job& job) {
     const HwSurface& chroma = job.Plane(0, 1);
     if (!HoldsMapOf(job.Plane(1), chroma, job.words[2], 2)) return Status::Failed;
     return DrawSmoothChroma(job.Plane(3, 1), chroma, job.Plane(1), job.Plane(2), job.words[2], job.words[6]);
 }
 
-/// Target, source.
+/// Surfaces: target, source.
 Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
 
-/// Luma, then two strengths and two maps of artefacts: at the left and upper edges of blocks. Word: strength.
+/// Surfaces: luma, then two strengths and two maps of artefacts: at the left and upper edges of blocks. Word:
+/// the strength.
 Status BlockEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart part = WholePlanePart(luma);
@@ -103,14 +103,14 @@ Status BlockEdgesJob(const Job& job) {
                           part, job.words[0]);
 }
 
-/// Luma, new luma, chroma, new chroma.
+/// Surfaces: luma, new luma, chroma, new chroma.
 Status CopyPartJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &target = job.Plane(1);
     return CopyPicturePart({target, job.Plane(3)}, {luma, job.Plane(2)},
                            FindPlanePart(luma, target, WholeRect(job[0])));
 }
 
-/// Luma, chroma, strengths, artefacts, for the left or the upper edges of blocks.
+/// Surfaces: luma, chroma, strengths, artefacts, for the left or the upper edges of blocks.
 Status SmoothEdgesJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &chroma = job.Plane(1);
     const PlanePart part = WholePlanePart(luma);
@@ -136,7 +136,7 @@ Status SpectraJob(const Job& job) {
 }
 Status PowerJob(const Job& job) { return FindMeanPower(job.Plane(0), job.Plane(1)); }
 
-/// Luma, edges, edges of half the size. The word is the strength.
+/// Surfaces: luma, edges, edges of half the size. The word is the strength.
 Status EdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const EdgeMapSize size = MapsOf(luma);
@@ -158,20 +158,20 @@ bool HoldsMaps(const Job& job, std::initializer_list<size_t> surfaces) {
     });
 }
 
-/// Edges of half the size, widened edges.
+/// Surfaces: edges of half the size, widened edges.
 Status SpreadJob(const Job& job) {
     if (!HoldsMaps(job, {0, 1})) return Status::Failed;
     return SpreadEdges(job.Plane(1), job.Plane(0), MapsOf(job));
 }
 
-/// Edges, widened edges, noisy pixels, texture, statistics. The first word is the strength.
+/// Surfaces: edges, widened edges, noisy pixels, texture, statistics. The first word is the strength.
 Status NoisyPixelsJob(const Job& job) {
     if (!HoldsMaps(job, {0, 2, 3})) return Status::Failed;
     return FindNoisyPixels(job.Plane(2), job.Plane(4), job.Plane(0), job.Plane(1), job.Plane(3), MapsOf(job),
                            ParamsOf(job).edgeThresholds[0]);
 }
 
-/// Source, noisy pixels, result of the first pass, target. The word is the strength.
+/// Surfaces: source, noisy pixels, result of the first pass, target. The word is the strength.
 Status AverageJob(const Job& job) {
     const EdgeMapSize size = MapsOf(job.Plane(0));
     if (!HoldsBytes(job.Plane(1), size.pitch, size.width, size.height)) return Status::Failed;
@@ -193,8 +193,8 @@ Status AverageJob(const Job& job) {
     return run(3, 2);
 }
 
-/// Target, first picture, second picture. Subtracts one picture from the other or adds them, scaled by the
-/// word. The area is that of the first picture when it subtracts, and else that of the target.
+/// Surfaces: target, first picture, second picture. Subtracts one picture from the other or adds them, scaled
+/// by the word. The area is that of the first picture when it subtracts, and else that of the target.
 Status CombineJob(const Job& job) {
     const bool subtracts = job.id == Shader::FindFiltered;
     const HwSurface &target = job.Plane(0), &first = job.Plane(1), &whole = subtracts ? first : target;
@@ -210,7 +210,7 @@ Status CombineJob(const Job& job) {
                     .constants = constants});
 }
 
-/// Luma, counts.
+/// Surfaces: luma, counts.
 Status CountEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart all = WholePlanePart(luma);

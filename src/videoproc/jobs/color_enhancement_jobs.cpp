@@ -5,28 +5,28 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_part.h"
 
-// Jobs that run the passes of `ColorEnhancer`. Comments list the surfaces of each job in their order.
+// Jobs that run the passes of `ColorEnhancer`.
 
 namespace mmd {
 namespace {
 
-/// Counts, picture.
+/// Surfaces: counts, picture.
 Status CountColorJob(const Job& job) {
     const HwSurface& chroma = job.Plane(1, 1);
     return CountColors(job.Plane(0), job.Plane(1), chroma, WholePlanePart(chroma));
 }
 
-/// Histograms, counts. The word divides the counts.
+/// Surfaces: histograms, counts. The word divides the counts.
 Status PackCountsJob(const Job& job) { return PackColorCounts(job.Plane(0), job.Plane(1), job.words[0]); }
 
-/// Histograms, then the members of `SkinMemory`.
+/// Surfaces: histograms, then the members of `SkinMemory`.
 Status LearnSkinJob(const Job& job) {
     return LearnSkin(job.Plane(0),
                      {job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5), job.Plane(6)},
                      job.words[0]);
 }
 
-/// Skin table, histograms, scale of luma, best hue, best saturation.
+/// Surfaces: skin table, histograms, scale of luma, best hue, best saturation.
 Status FindSkinJob(const Job& job) {
     constexpr uint32_t kShades = 256;  // of U and of V
     const HwSurface& table = job.Plane(0);
@@ -35,7 +35,8 @@ Status FindSkinJob(const Job& job) {
     return FindSkinColors(table, job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2), 1, job.Number(0));
 }
 
-/// Target, source, skin table, new colours, weights, sectors, and a `programs::ColorSector` for whites.
+/// Surfaces: target, source, skin table, new colours, weights, sectors, and a `programs::ColorSector` for
+/// whites.
 Status ChangeColorJob(const Job& job) {
     const HwSurface &to = job.Plane(0, 1), &from = job.Plane(1, 1);
     ColorChange change{.knowsSkin = true, .usesTables = true, .stretchesWhite = true};
@@ -47,16 +48,16 @@ Status ChangeColorJob(const Job& job) {
                         change);
 }
 
-/// New colours, weights, sectors.
+/// Surfaces: new colours, weights, sectors.
 Status SectorTablesJob(const Job& job) { return MakeSectorTables(job.Plane(0), job.Plane(1), job.Plane(2)); }
 
-/// Source, target.
+/// Surfaces: source, target.
 Status CorrectChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     return CorrectChroma(to, job.Plane(0), from, WholePlanePart(from, to), job.words[0]);
 }
 
-/// Luma, chroma, the matrix to RGB and back, new luma, new chroma.
+/// Surfaces: luma, chroma, the matrix to RGB and back, new luma, new chroma.
 Status GammaJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const auto holdsChroma = [&](size_t i) {

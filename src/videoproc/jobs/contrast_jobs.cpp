@@ -15,7 +15,7 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/passes/plane_part.h"
 
-// Jobs that run the passes for contrast. Comments list the surfaces of a job in their order.
+// Jobs that run the passes for contrast.
 
 namespace mmd {
 namespace {
@@ -54,14 +54,14 @@ Status Reduce(const Job& job) {
     return ReduceBy(job, Pass, Targets);
 }
 
-/// Two parts of the histograms of blocks, luma.
+/// Surfaces: two parts of the histograms of blocks, luma.
 Status CountBlocksJob(const Job& job) {
     const HwSurface& luma = job.Plane(2);
     SurfaceRect area = WholeRect(job[2]);
     area.right = std::min(area.right, WholeRect(luma).right);  // an element may hold several pixels
     return CountBlockLumas(job.device, {&job.Plane(0), &job.Plane(1)}, luma, area);
 }
-/// Eight parts of the summed histograms, then those that are summed.
+/// Surfaces: eight parts of the summed histograms, then those that are summed.
 Status SumCountsJob(const Job& job) {
     const HwSurface& source = job.Plane(8);
     return SumBlockCounts(job.device,
@@ -70,21 +70,21 @@ Status SumCountsJob(const Job& job) {
                           source.GetWidthInFormat(HwFormat::R32G32B32A32), source.height);
 }
 
-/// Means, luma. An NV12 target gets a byte for each 4x4 lumas, an RGB one a float.
+/// Surfaces: means, luma. An NV12 target gets a byte for each 4x4 lumas, an RGB one a float.
 Status BlockMeansJob(const Job& job) {
     const SurfaceFormat format = job[0].GetFormat();
     if (format == SurfaceFormat::NV12) return ReduceBy(job, passes::kBlockMeans, 1);
     if (format != SurfaceFormat::XRGB8888) return Status::Failed;
     return ReduceBy(job, passes::kBlockMeanFloats, 1);
 }
-/// Steps, luma. Differences of neighbours count from `kLeast` on.
+/// Surfaces: steps, luma. Differences of neighbours count from `kLeast` on.
 Status BlockStepsJob(const Job& job) {
     constexpr float kLeast = 20.0f / 255;
     return ReduceBy(job, passes::kBlockSteps, 1, {kLeast, kLeast, kLeast, kLeast});
 }
 
-/// Scratches, motion, last frame, present frame, next frame. The word has two flags, a byte each: whether
-/// single dots don't count as scratches, and whether the targets are half as wide.
+/// Surfaces: scratches, motion, last frame, present frame, next frame. The word has two flags, a byte each:
+/// whether single dots don't count as scratches, and whether the targets are half as wide.
 Status CompareFramesJob(const Job& job) {
     constexpr float kScratch = 60, kMotion = 20.0f / 255;
     const bool leavesOutDots = (job.words[0] & 0xFF) != 0, isHalf = (job.words[0] >> 8 & 0xFF) != 0;
@@ -116,8 +116,9 @@ Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
     return HoldsRect(*work.targets[0], work.to) ? RunPass(job.device, pass, work) : Status::Failed;
 }
 
-/// Target, source, curve and, if there are four, noise that hides the steps of the curve. The word turns the
-/// noise on. Without the fourth surface it stays off, as the shader would read an image that isn't bound.
+/// Surfaces: target, source, curve and, if there are four, noise that hides the steps of the curve. The word
+/// turns the noise on. Without the fourth surface it stays off, as the shader would read an image that isn't
+/// bound.
 Status ApplyCurve(const Job& job) {
     const size_t count = job.surfaces.size();
     if (count == 3)
@@ -136,7 +137,7 @@ Status ApplyCurve(const Job& job) {
                          .constants = constants});
 }
 
-/// Target, source. The word is the gain; 2048 keeps colours as they are.
+/// Surfaces: target, source. The word is the gain; 2048 keeps colours as they are.
 Status ApplyChromaGain(const Job& job) {
     const HwSurface& chroma = job.Plane(1, 1);
     return DrawWithChromaGain(job.Plane(0, 1), chroma, WholeRect(chroma), job.Number(0));
@@ -152,7 +153,7 @@ void AnswerCurveMatrix(const Job& job) {
     std::memcpy(job.words.data(), matrix.Rows().data(), sizeof(matrix.Rows()));
 }
 
-/// Target, source, curve. From the first word, the shader makes dither for luma; 0: no dither.
+/// Surfaces: target, source, curve. From the first word, the shader makes dither for luma; 0: no dither.
 Status ApplyRgbCurve(const Job& job) {
     constexpr float kMostNoise = 255;
     const bool isLuma = job.id == Shader::ApplyRgbCurveToLuma;
@@ -170,19 +171,19 @@ Status ApplyRgbCurve(const Job& job) {
                          .constants = constants});
 }
 
-/// Histogram, luma.
+/// Surfaces: histogram, luma.
 Status CountJob(const Job& job) {
     const HwSurface& luma = job.Plane(1);
     return CountLumas(job.Plane(0), luma, WholePlanePart(luma));
 }
 
-/// Target, table, source, spent histogram.
+/// Surfaces: target, table, source, spent histogram.
 Status MapJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(2);
     return MapLumas(target, source, job.Plane(1), job.Plane(3), WholePlanePart(source, target));
 }
 
-/// Histogram, table, gain for chroma, history.
+/// Surfaces: histogram, table, gain for chroma, history.
 Status TableJob(const Job& job) {
     return MakeLumaTable(job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3),
                          {.pixels = job.words[0],
@@ -191,7 +192,8 @@ Status TableJob(const Job& job) {
                           .fadesHighlights = job.words[3] != 0});
 }
 
-/// Source, target. The first word is the gain; the others are limits of luma for `ScaleChromaByLuma`.
+/// Surfaces: source, target. The first word is the gain; the others are limits of luma for
+/// `ScaleChromaByLuma`.
 Status ChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     OwnedSurface stored;
@@ -206,7 +208,8 @@ Status ChromaJob(const Job& job) {
                               job.Number(6), job.Number(7), job.Number(8)});
 }
 
-/// Target, source. Copies all planes, or luma for `CopyLuma`, with the job's own shader if that suits any.
+/// Surfaces: target, source. Copies all planes, or luma for `CopyLuma`, with the job's own shader if that
+/// suits any.
 Status CopyJob(const Job& job) {
     const auto copy = [&](size_t plane) {
         const HwSurface *const to = FindPlane(job[0], plane), *const from = FindPlane(job[1], plane);
@@ -219,8 +222,8 @@ Status CopyJob(const Job& job) {
     return status != Status::Ok || job.id == Shader::CopyLuma ? status : copy(1);
 }
 
-/// Target, source, last picture, table, histogram, spent histogram, next picture. The words are the modes
-/// (`DelayedNumbers`), and the strengths of the sharpener and against noise.
+/// Surfaces: target, source, last picture, table, histogram, spent histogram, next picture. The words are the
+/// modes (`DelayedNumbers`), and the strengths of the sharpener and against noise.
 Status DelayedJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;

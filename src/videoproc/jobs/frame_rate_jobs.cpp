@@ -40,7 +40,7 @@ bool IsHistogramLargeEnough(const VectorCounts& counts) {
            HasWords(counts.histogram, counts.pitch * height);
 }
 
-/// Luma, downscaled luma.
+/// Surfaces: luma, downscaled luma.
 Status HalveFilm(const Job& job) {
     const HwSurface &luma = job.Plane(0), &half = job.Plane(1);
     const bool isLargeEnough =
@@ -48,7 +48,7 @@ Status HalveFilm(const Job& job) {
         2 * half.height >= luma.height;
     return isLargeEnough ? HalvePicture(job.device, half, luma) : Status::Failed;
 }
-/// Luma, last luma, motion field.
+/// Surfaces: luma, last luma, motion field.
 Status SearchFilm(const Job& job) {
     if (!AreAlike(job, {2, 3})) return Status::Failed;
     return SearchBlocks(job.device, job.Plane(0), job.Plane(1), FieldAt(job, 2));
@@ -77,14 +77,14 @@ Status SearchFilmWithModel(const Job& job) {
                                         .findsHalves = job.words[2] != 0,
                                         .hasVectors = job.words[3] != 0});
 }
-/// Motion field, filtered motion field.
+/// Surfaces: motion field, filtered motion field.
 template <KernelName Kernel>
 Status FilterField(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
     return FilterVectors(job.device, Kernel, FieldAt(job, 2), FieldAt(job, 0));
 }
-/// Luma, last luma, motion field of blocks, motion field of blocks of half the size. The newer kernel also
-/// has the word.
+/// Surfaces: luma, last luma, motion field of blocks, motion field of blocks of half the size. The newer
+/// kernel also has the word.
 template <KernelName Kernel>
 Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
@@ -137,7 +137,7 @@ Status BlurFilmByNewer(const Job& job) {
 
 constexpr uint32_t kMostZones = 16;  // horizontally and vertically
 
-/// Luma, histograms. The word is the number of zones horizontally and vertically.
+/// Surfaces: luma, histograms. The word is the number of zones horizontally and vertically.
 Status CountZones(const Job& job) {
     const uint32_t zones = job.words[0];
     if (zones == 0 || zones > kMostZones ||
@@ -146,7 +146,7 @@ Status CountZones(const Job& job) {
     return CountFilmZones(job.device, job.Plane(1), job.Plane(0), zones);
 }
 
-/// Last histograms, histograms, then the other members of `BrightnessHistory`.
+/// Surfaces: last histograms, histograms, then the other members of `BrightnessHistory`.
 Status CompareZones(const Job& job) {
     const uint32_t levels = job.words[0], down = job.words[1], across = job.words[2];
     const uint64_t words = uint64_t{across} * across * levels;

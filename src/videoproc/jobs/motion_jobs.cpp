@@ -14,7 +14,7 @@
 #include "videoproc/passes/plane_blit.h"
 
 // Jobs that run the passes of stabilisation: block search, black bars, half pixels, and the drawing of steady
-// pictures. Comments list the surfaces of a job in their order.
+// pictures.
 
 namespace mmd {
 namespace {
@@ -78,8 +78,8 @@ Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLe
 
 // Search the blocks of a picture in the one before.
 
-/// Vectors, last picture, picture. The words are how often the pictures are downscaled 2:1 before the search,
-/// and whether blocks begin inside the picture's edges.
+/// Surfaces: vectors, last picture, picture. The words are how often the pictures are downscaled 2:1 before
+/// the search, and whether blocks begin inside the picture's edges.
 Status FindBlocks(const Job& job) {
     return ComparePictures(job.device, {.vectors = job[0],
                                         .now = job[2],
@@ -88,14 +88,14 @@ Status FindBlocks(const Job& job) {
                                         .findsParts = job.id == Shader::SearchSmallBlocks,
                                         .leavesEdges = job.words[1] != 0});
 }
-/// Picture, vectors.
+/// Surfaces: picture, vectors.
 Status ShowBlocks(const Job& job) {
     const programs::SearchLevel level = DescribeLevel(job[0].GetWidth(), job[0].GetHeight());
     const HwSurface& vectors = job.Plane(1);
     if (!HasBytes(vectors, uint64_t{level.blocks} * sizeof(programs::BlockVector))) return Status::Failed;
     return BlockView(job.device).Draw(job[0], job.Plane(0), vectors, level, {.isOn = true});
 }
-/// Predictors. The words are the size of the picture.
+/// Surfaces: predictors. The words are the size of the picture.
 Status PlaceBlocks(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1])) return Status::Failed;
     const programs::SearchLevel level = DescribeGrid(job.words[0], job.words[1]);
@@ -105,7 +105,7 @@ Status PlaceBlocks(const Job& job) {
     if (status != Status::Ok) return status;
     return StartPredictors(job.device, job.Plane(0), *parameters->MainPlane(), GridOf(level));
 }
-/// Predictors, vectors of the next smaller picture. The words are the sizes of both pictures.
+/// Surfaces: predictors, vectors of the next smaller picture. The words are the sizes of both pictures.
 Status PassBlocksOn(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1]) || !IsPictureSize(job.words[2], job.words[3]))
         return Status::Failed;
@@ -124,13 +124,13 @@ Status PassBlocksOn(const Job& job) {
 
 // Find black bars, and interpolate half pixels.
 
-/// Results, luma.
+/// Surfaces: results, luma.
 Status MeasurePictureRows(const Job& job) {
     constexpr uint64_t kRow = 16;  // bytes of the result for each row
     const HwSurface &lines = job.Plane(0), &luma = job.Plane(1);
     return HasBytes(lines, kRow * luma.height) ? MeasureRows(job.device, lines, luma) : Status::Failed;
 }
-/// Results, luma.
+/// Surfaces: results, luma.
 Status MeasurePictureColumns(const Job& job) {
     constexpr uint64_t kColumn = 8;  // bytes of the result for each column
     const HwSurface &lines = job.Plane(0), &luma = job.Plane(1);
@@ -138,7 +138,8 @@ Status MeasurePictureColumns(const Job& job) {
                ? MeasureColumns(job.device, lines, luma, luma.GetWidthInFormat(HwFormat::R8))
                : Status::Failed;
 }
-/// Marks, results of `MeasurePictureColumns`. The words are the number of limits, always 4, and the limits.
+/// Surfaces: marks, results of `MeasurePictureColumns`. The words are the number of limits, always 4, and the
+/// limits.
 Status MarkPictureLines(const Job& job) {
     constexpr uint32_t kLimits = 4;
     if (job.words[0] != kLimits) return Status::Failed;
@@ -160,7 +161,7 @@ Status MakeDiagonal(const Job& job) {
                ? MakeDiagonalPixels(job.device, diagonal, halves)
                : Status::Failed;
 }
-/// Vectors, then the other members of `HalfPixelPlanes`.
+/// Surfaces: vectors, then the other members of `HalfPixelPlanes`.
 Status MoveVectors(const Job& job) {
     constexpr uint32_t kBlock = 16;
     const HwSurface &vectors = job.Plane(0), &now = job.Plane(1);
@@ -176,7 +177,7 @@ Status MoveVectors(const Job& job) {
 bool IsDrawnFrom(const HwSurface& to, const HwSurface& from) {
     return from.bytesPerElement <= 2 && to.bytesPerElement == from.bytesPerElement;
 }
-/// Target, source.
+/// Surfaces: target, source.
 Status WarpPicture(const Job& job) {
     const bool isLuma = job.id == Shader::WarpLuma;
     const HwSurface &to = MotionPlane(job, 0, isLuma ? 0 : 1), &from = MotionPlane(job, 1, isLuma ? 0 : 1);
@@ -188,7 +189,7 @@ Status WarpPicture(const Job& job) {
                                   .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f},
                                   .comparison = {.zoom = 0}});
 }
-/// Target, seven frames, weights of the filter.
+/// Surfaces: target, seven frames, weights of the filter.
 Status FusePicture(const Job& job) {
     constexpr size_t kWeights = 8;
     const Shader shader = job.id.AsShader();

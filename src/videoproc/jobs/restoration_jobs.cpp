@@ -32,8 +32,8 @@ Status ReadNumbers(VideoSurface& surface, std::span<float> numbers) {
     return ReadBytes(surface, std::as_writable_bytes(numbers));
 }
 
-/// Target, picture, last result. `DenoiseWithHistory` also replaces the last result by the new one. A target
-/// without chroma is filled with luma only.
+/// Surfaces: target, picture, last result. `DenoiseWithHistory` also replaces the last result by the new one.
+/// A target without chroma is filled with luma only.
 Status DenoisePicture(const Job& job) {
     Status status = Status::Ok;
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i) {
@@ -85,14 +85,14 @@ bool HoldsFrame(const HwSurface& memory, const HwSurface& frame, const HwSurface
                       fields * field.height);
 }
 
-/// Frame, copy of the frame, field.
+/// Surfaces: frame, copy of the frame, field.
 Status Spread(const Job& job) {
     for (const size_t surface : {0u, 1u})
         if (!HoldsFrame(job.Plane(surface), job.Plane(0), job.Plane(2), 2)) return Status::Failed;
     return SpreadField(job.device, job.Plane(2), job.Plane(0), job.Plane(1), IsOdd(job),
                        job.id == Shader::SpreadLargeField);
 }
-/// Five fields, then the other members of `LumaJoin`.
+/// Surfaces: five fields, then the other members of `LumaJoin`.
 Status JoinFiveFields(const Job& job) {
     std::array<const HwSurface*, 5> fields;
     for (size_t i = 0; i < fields.size(); ++i) fields[i] = &job.Plane(i);
@@ -109,7 +109,7 @@ Status JoinFiveFields(const Job& job) {
         {fields, job.Plane(5), job.Plane(6), job.Plane(7), job.Plane(8), job.Plane(9), job.Plane(10)},
         job.words[0], job.id == Shader::JoinLargeFieldLuma);
 }
-/// Frame, motion, field, last field, next field.
+/// Surfaces: frame, motion, field, last field, next field.
 Status JoinFieldChroma(const Job& job) {
     const auto chroma = [&](size_t surface) -> const HwSurface& { return job.Plane(surface, 1); };
     const HwSurface& motion = job.Plane(1);
@@ -144,7 +144,8 @@ Status FilterBlocks(const Job& job) {
                          job.Plane(0).width / 8,
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
-/// Changes, vectors, mean, last mean. The shader's other surfaces aren't accessed here, so any will do.
+/// Surfaces: changes, vectors, mean, last mean. The shader's other surfaces aren't accessed here, so any will
+/// do.
 Status SumBlocks(const Job& job) {
     const HwSurface &blocks = job.Plane(0), &vectors = job.Plane(1), &means = job.Plane(2),
                     &sums = job.Plane(3);
@@ -223,7 +224,7 @@ Status TakeRingingAway(const Job& job) {
                          static_cast<float>(static_cast<int32_t>(job.words[1])));
 }
 
-/// Last frame, frame, next frame, counts. One field of each frame is compared.
+/// Surfaces: last frame, frame, next frame, counts. One field of each frame is compared.
 Status CompareFields(const Job& job) {
     if (!HoldLuma(job, {1, 2}, job.Plane(0))) return Status::Failed;
     return MeasureFields(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), IsOdd(job));

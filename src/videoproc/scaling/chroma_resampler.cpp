@@ -21,7 +21,7 @@ const HwSurface& ChromaResampler::Centered(VideoSurface& picture, const TextureS
     return Move(moved, picture, shown, siting) == Status::Ok ? moved : own;
 }
 
-/// Copies the chroma plane first, as programs can't read and write the same plane.
+/// Resamples chroma in place: from a copy, as programs can't read and write the same plane.
 Status ChromaResampler::Place(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting) {
     if (siting == ChromaSiting::Middle) return Status::Ok;
     const HwSurface& own = *FindPlane(picture, 1);
