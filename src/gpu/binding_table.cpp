@@ -71,10 +71,10 @@ void BindingTable::SetVertexBuffer(HostHandle allocation, const BufferDescriptor
     vertexBuffers_.Set(allocation, words, index);
 }
 
-/// Makes a sampler's descriptor: its modes, its filters, and where to find the border colour, which goes into
-/// the device's table of these. A developer's setting turns filters off.
+/// Makes a sampler's descriptor: its modes, its filters, and where to find the border colour, which goes to
+/// entry `index` of the device's table. A developer's setting turns filters off.
 void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
-    constexpr uint32_t kNewerSampler = 1 << 29, kOwnBorder = 3u << 30;  // the latter: from the table
+    constexpr uint32_t kNewerSampler = 1 << 29, kOwnBorder = 3u << 30;  // use the table's border colour
     const auto [x, y, z] = sampler.addressModes;
     const bool samplesPoints =
         writer_.Device().GetBlitTestSettings().profiling & BlitTestSettings::kPointSampling;

@@ -29,7 +29,7 @@ struct SamplerBinding {
 /// Descriptors of images have eight dwords, those of buffers four. Both begin with the GPU address.
 class BindingTable {
 public:
-    static constexpr uint32_t kEntries = 32;
+    static constexpr uint32_t kEntries = 32;  ///< descriptors of each kind
 
     explicit BindingTable(PacketWriter& writer);
 
@@ -89,8 +89,8 @@ private:
             return std::span(words).subspan(index * kWidth).template first<kWidth>();
         }
     };
-    using Resources = Group<8>;
-    using Buffers = Group<4>;
+    using Resources = Group<8>;  ///< images, or buffers in the first half of an entry
+    using Buffers = Group<4>;    ///< buffers, or samplers, which have four dwords, too
 
     /// What programs do with the memory that a kind of descriptor addresses, as the host has to know it.
     /// Samplers have no address.

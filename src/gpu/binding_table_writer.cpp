@@ -73,6 +73,7 @@ void BindingTable::WriteTable(const Group<kWidth>& group, Use use, uint32_t firs
     if (!writer_.EnsureRoom(kHeader + padding + words.size() + kAddressPacket)) return;
     for (uint32_t i = 0; use != Use::NoAddress && i < group.count; ++i) {
         const HostHandle allocation = group.allocations[i];
+        // On older GPUs, the host isn't told about entries of this table that weren't set. It is for others.
         if (allocation == 0 && use == Use::Written && !isNewer_) continue;
         writer_.WriteRelocation(
             AddressOf(group.Entry(i), allocation, use, true, kHeader + padding + i * uint32_t{kWidth}));

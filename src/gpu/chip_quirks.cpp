@@ -15,7 +15,8 @@ struct ChipQuirks::Defaults {
     bool limitsSwizzleModes = false;
 };
 
-/// Returns what a variant begins with. Rates are 0 if it has no such encoder.
+/// Returns what a variant begins with. Rates are 0 if it has no such encoder; 143c has none either, but the
+/// rates of 143b, whose rules it shares.
 const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
     using enum GpuVariant;
     using enum ChipTrait;
@@ -84,7 +85,8 @@ ChipQuirks::ChipQuirks(GpuVariant variant)
       check_(DefaultsOf(variant).check),
       limitsSwizzleModes_(DefaultsOf(variant).limitsSwizzleModes) {}
 
-/// The device ids and revisions are those of PCI.
+/// Single chips differ from their variant: the one with device id 0x686C, which needs a trait of its own, and
+/// some whose second engine can't pre-encode UHD pictures or keeps coded ones. Ids and revisions are PCI's.
 void ChipQuirks::Init(const AdapterInfo& info) {
     const uint32_t device = info.GetDeviceIdLow();
     const uint32_t revision = info.Hardware().pciRevision;
@@ -118,7 +120,8 @@ uint32_t ChipQuirks::EncodedSwizzleMode(SurfaceFormat format, uint32_t mode) con
     return limitsSwizzleModes_ && isRgb && mode != kLinear ? kStandard4K : mode;
 }
 
-/// Looks for a pipe of type 3, whose second word must be 1, with an encoder.
+/// Looks for a pipe with an encoder. Only those of type 3 whose second word is 1 will do; what the host says
+/// with these numbers isn't known.
 void ChipQuirks::SelectDisplayPipe(std::span<const DisplayPipe> pipes) {
     if (!Has(ChipTrait::CapturesFromPipe)) return;
     for (size_t i = 0; i < pipes.size(); ++i) {

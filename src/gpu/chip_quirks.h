@@ -31,8 +31,8 @@ enum class ChipTrait : uint8_t {
     Encodes8K,
     PrefersLocalMemory,  ///< its buffers should be in video memory
     CapturesFromPipe,    ///< can encode a display pipe's pictures
-    ReadsOtherFormats,   ///< input in other formats than the stream has, such as RGB
-    RateMethod4,         ///< offers rate control method 4
+    ReadsOtherFormats,   ///< the engine converts input that isn't in the stream's format, such as RGB
+    RateMethod4,         ///< the property `kRateControlMethod` may be 4
     AdaptiveQpMode2,     ///< offers mode 2 of adaptive quantisers
     KeepsStreams,        ///< the second engine needs a buffer for coded pictures
 };

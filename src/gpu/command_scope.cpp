@@ -12,7 +12,7 @@
 namespace mmd {
 namespace {
 
-/// Whether the thread has a `MakesSurfacesOnly`.
+/// Set while the thread has a `MakesSurfacesOnly`, and must not submit anything.
 thread_local bool makesSurfacesOnly = false;
 
 }  // namespace
@@ -54,7 +54,8 @@ CommandScope::~CommandScope() {
     }
 }
 
-/// Graphics, kind 0, goes first; of the other engines, only those with deferred commands.
+/// Submits the commands that may still reference surfaces: those of graphics, which collects them, and those
+/// that the host has refused to run for another engine. (Kind 0 is graphics.)
 void SubmitPendingWork(GpuDevice& device) {
     if (makesSurfacesOnly) return;
     const auto writer = device.MainWriter();

@@ -35,8 +35,8 @@ private:
     const int exceptions_;  ///< that were being thrown when the scope began
 };
 
-/// Submits all graphics commands, and those of other engines that the host has deferred. Called before a
-/// surface is released, as these commands may still reference it.
+/// Submits all graphics commands, and those of other engines that the host has refused to run so far. Called
+/// before a surface is released, as these commands may still reference it.
 void SubmitPendingWork(GpuDevice& device);
 
 /// While it lives, `SubmitPendingWork` does nothing on this thread. For a thread that makes and releases

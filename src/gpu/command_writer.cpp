@@ -161,9 +161,9 @@ Status CommandWriter::ReserveConstants() {
     return constantBlocks_ ? constantBlocks_->Reserve() : Status::Failed;
 }
 
-Status CommandWriter::WriteConstantData(std::span<const ConstantRegister> first,
-                                        std::span<const ConstantRegister> second) {
-    return constantBlocks_ ? constantBlocks_->Write(first, second) : Status::Failed;
+Status CommandWriter::WriteConstantData(std::span<const ConstantRegister> pixels,
+                                        std::span<const ConstantRegister> corners) {
+    return constantBlocks_ ? constantBlocks_->Write(pixels, corners) : Status::Failed;
 }
 
 }  // namespace mmd

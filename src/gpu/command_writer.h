@@ -33,8 +33,8 @@ public:
 
     /// Whether this thread works on protected surfaces at the moment. Only `ProtectedWork` changes it.
     static bool& ThreadWorksOnProtected();
-    /// Lets graphics work on protected surfaces exactly if this thread does. Sequences begin with it. A
-    /// caller that lets the host write into the same stream calls it first; false means that the host
+    /// Has the graphics stream work on protected surfaces exactly if this thread does. Sequences begin with
+    /// it. Before the host writes into the same stream, the caller has to call it; false means that the host
     /// refuses, and that its work would be lost.
     bool MatchProtection();
 
@@ -105,10 +105,10 @@ public:
     GpuBlockList* ConstantBlocks() const { return constantBlocks_.get(); }
     /// Makes sure that there is space for the constants of the next draw.
     Status ReserveConstants();
-    /// Stores constants and binds them: `first` for pixel or compute programs, `second` for vertex programs,
-    /// which make quads of them.
-    Status WriteConstantData(std::span<const ConstantRegister> first,
-                             std::span<const ConstantRegister> second = {});
+    /// Stores constants and binds them: `pixels` for the pixel or compute program, `corners` for the vertex
+    /// program, which makes the corners of the drawn rectangles from them.
+    Status WriteConstantData(std::span<const ConstantRegister> pixels,
+                             std::span<const ConstantRegister> corners = {});
 
 protected:
     /// Writes what a graphics stream begins with.

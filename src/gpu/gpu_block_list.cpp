@@ -107,17 +107,17 @@ Status GpuBlockList::EnsureRoomFor(size_t bytes) {
     return HasRoomFor(bytes) ? Status::Ok : Status::Failed;
 }
 
-Status GpuBlockList::Write(std::span<const ConstantRegister> first,
-                           std::span<const ConstantRegister> second) {
-    const Status status = EnsureRoomFor(AlignedBytes(first) + AlignedBytes(second));
+Status GpuBlockList::Write(std::span<const ConstantRegister> pixels,
+                           std::span<const ConstantRegister> corners) {
+    const Status status = EnsureRoomFor(AlignedBytes(pixels) + AlignedBytes(corners));
     if (status != Status::Ok) return status;
     const auto store = [this](std::span<const ConstantRegister> constants) {
         const std::span<std::byte> place = Take(SizeOf(constants));
         WriteConstantRegisters(place, constants);
         return OffsetOf(place);
     };
-    if (!first.empty()) Plane().BindConstants(writer_.Bindings(), SizeOf(first), store(first), 0);
-    if (!second.empty()) Plane().BindVertexConstants(writer_.Bindings(), SizeOf(second), store(second));
+    if (!pixels.empty()) Plane().BindConstants(writer_.Bindings(), SizeOf(pixels), store(pixels), 0);
+    if (!corners.empty()) Plane().BindVertexConstants(writer_.Bindings(), SizeOf(corners), store(corners));
     return Status::Ok;
 }
 

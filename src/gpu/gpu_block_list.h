@@ -43,9 +43,9 @@ public:
 
     /// Makes sure that there is a block with some space. May submit what was committed before.
     Status Reserve();
-    /// Stores both sets of constants and binds them: `first` for pixel programs, `second` for vertex
-    /// programs.
-    Status Write(std::span<const ConstantRegister> first, std::span<const ConstantRegister> second);
+    /// Stores both sets of constants, and binds them: `pixels` for the pixel or compute program, `corners`
+    /// for the vertex program.
+    Status Write(std::span<const ConstantRegister> pixels, std::span<const ConstantRegister> corners);
     /// Stores constants that are laid out already, and binds them to a slot of the compute program.
     Status Write(uint32_t slot, std::span<const std::byte> constants);
 

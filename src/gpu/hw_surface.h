@@ -103,7 +103,10 @@ public:
     uint32_t hostSwizzleMode = kNoSwizzleMode;  ///< the same on later GPUs
     uint32_t tileMode = 0;     ///< the host's mode as descriptors have it, on GPUs up to family 135
     uint32_t swizzleMode = 0;  ///< the same on later GPUs
-    uint32_t layoutWordA = 0;  ///< the host's data about the layout, for the display
+    /// Up to family 135, codes for the shape of tiles. From bit 0 on: number of banks, their width and
+    /// height, and aspect ratio, three bits each; size at which tiles are split, 4 bits; from bit 20 on:
+    /// pipes, 5 bits, and the tiles' type.
+    uint32_t layoutWordA = 0;
     uint32_t layoutWordB = 0;  ///< further data, which the library doesn't read
     HwFormat format = HwFormat::None;
     HostHandle allocation = 0;        ///< the host's allocation that the plane lies in

@@ -38,28 +38,29 @@ public:
     }
 
     /// Tells the host about an address that the next packet begins with.
-    void Name(Relocation relocation) const {
+    void Announce(Relocation relocation) const {
         relocation.lowDword = 2;
         relocation.lastValue = target_;
         writer_.WriteRelocation(relocation);
     }
-    /// Writes the plane's address, divided by 256, to two registers: `kBase` and `highNumber`.
+    /// Writes the plane's address, divided by 256, to two registers: `kBase` and `highNumber`. Each has a
+    /// packet of three dwords, so the halves are dwords 2 and 5.
     void SetBase(const HwSurface& plane, uint32_t highNumber) const {
         const uint64_t address = plane.GetGpuAddress() >> 8;
         const auto low = static_cast<uint32_t>(address), high = static_cast<uint32_t>(address >> 32);
-        Name({.allocation = plane.allocation,
-              .lowValue = low,
-              .lowKind = field::kWrittenImage.low,
-              .highValue = high,
-              .highKind = field::kWrittenImage.high,
-              .highDword = 5});
+        Announce({.allocation = plane.allocation,
+                  .lowValue = low,
+                  .lowKind = field::kWrittenImage.low,
+                  .highValue = high,
+                  .highKind = field::kWrittenImage.high,
+                  .highDword = 5});
         Set(kBase, low);
         Set(highNumber, high);
     }
     /// Clears a register that could hold the address of further data of the target, such as compression
     /// masks. `kind` is the field's code for the host.
     void ClearAddress(uint32_t number, uint32_t kind) const {
-        Name({.lowKind = kind});
+        Announce({.lowKind = kind});
         Set(number, 0);
     }
 
@@ -82,9 +83,9 @@ void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t
     // In units of 64 elements, rounded up.
     const auto tiles = static_cast<uint32_t>(DivideUp(pitch * RowsOf(plane), 64));
     constexpr uint32_t kWholeView = 0;
-    target.Name({.allocation = plane.allocation, .lowValue = base, .lowKind = field::kWrittenImage.low});
+    target.Announce({.allocation = plane.allocation, .lowValue = base, .lowKind = field::kWrittenImage.low});
     target.SetRange(kBase, {base, pitch / 8 - 1, tiles - 1, kWholeView, info, plane.tileMode & 31});
-    target.Name({.lowKind = kMaskAddress});
+    target.Announce({.lowKind = kMaskAddress});
     target.SetRange(kColorMask, {0, 0, 0, 0, 0, 0});  // no masks, and black where it is cleared
 }
 
@@ -104,10 +105,10 @@ void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t
 }
 
 /// Makes a plane a colour target of a later GPU. Clears all of the target's own registers first; those of
-/// other targets may already be set for the same draw.
+/// other targets may already be set for the same draw. What the registers without a name do isn't known.
 void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane, uint32_t pitch,
                     uint32_t info) {
-    constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;
+    constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;  // the host's codes, as above
     const TargetWriter target(writer, index);
     target.Clear({kSlice110, kColorMaskSlice, kFragmentMaskSlice, kBase, kBaseHigh143, kSize143, kView, kInfo,
                   kAttributes, kAttributes + 1, kColorMask, kColorMaskHigh, kFragmentMask, kFragmentMaskHigh,

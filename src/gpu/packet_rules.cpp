@@ -26,6 +26,7 @@ constexpr StateWrite Context(uint16_t number, Value value) {
     return {.value = value, .count = 1, .first = number};
 }
 constexpr StateWrite Shader(uint16_t number, uint32_t value) { return Write<Kind::Shader>(number, value); }
+/// As `Shader`, but with the packet in which the register also has an index. Family 143 needs it for some.
 constexpr StateWrite Indexed(uint16_t number, uint32_t value) {
     return Write<Kind::ShaderIndexed>(number, value);
 }
@@ -186,6 +187,7 @@ constexpr StateWrite kGraphics143[] = {
     Context(0xA292, 32u, 0x60201B8u),
     Context(0xA2B0, 0u, 0u),
     Context(0xA2F8, 0u),
+    // No colour target yet. Registers are cleared even if only older families use them for targets.
     Context(reg::target::kSlice110, 0u),
     Context(reg::target::kColorMaskSlice, 0u),
     Context(reg::target::kFragmentMaskSlice, 0u),

@@ -146,6 +146,7 @@ void PacketWriter::SetConfigRegRange(uint32_t first, std::span<const uint32_t> v
 }
 
 void PacketWriter::SetShRegRange(uint32_t first, std::span<const uint32_t> values) {
+    // Up to family 142, the last number isn't a register.
     TraceUnless(first != kShaderSpace.last || rules_.packets >= PacketSet::From143);
     WriteRegisters(*this, kShaderSpace, first, values);
 }
@@ -354,7 +355,8 @@ void PacketWriter::WriteIdleSync() {
     WriteFullCacheSync();
 }
 
-/// Makes caches coherent for a range of memory. Newer GPUs have another packet for it.
+/// Makes caches coherent for a range of memory. Newer GPUs have another packet for it; compute streams of
+/// families 120 to 135 need an event before the old one.
 void PacketWriter::WriteSurfaceSync(uint32_t size, uint32_t base, uint32_t control) {
     constexpr uint32_t kEngine = 0x80000000;
     if (rules_.packets == PacketSet::From120 && IsComputeStream()) WriteEventWrite(kCacheFlushEvent);
@@ -482,7 +484,8 @@ void PacketWriter::WriteDmaPacket(const DmaCopy& copy) {
     }
 }
 
-/// Copies one dword, or two if `twoWords` is set, between memory and registers.
+/// Copies one dword, or two if `twoWords` is set, between memory and registers. The codes of `CopyEnd` mean
+/// memory if they are 1 or, in destinations, 5.
 void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoWords,
                                  bool confirm) {
     const bool fromMemory = source.select == 1, toMemory = destination.select == 1 || destination.select == 5;
@@ -533,6 +536,7 @@ void PacketWriter::WriteEngineData1(uint32_t addressHigh) {
     WriteEngineRegister(rules_.engine.data1, addressHigh);
 }
 
+/// Bit 0 of the register isn't part of the command.
 void PacketWriter::WriteEngineCommand(uint32_t command) {
     WriteEngineRegister(rules_.engine.command, (command & 0x3FFFFFFF) * 2);
 }
@@ -555,7 +559,8 @@ void PacketWriter::WriteComputeRegister(uint32_t number, uint32_t value) {
         WritePacket(*this, Opcode::WriteData, {kOneAddress, number & 0x3FFFF, value}, true);
 }
 
-/// Sets a register to half of an address, which the host can find and change in this packet.
+/// Sets a register to half of an address, which the host can find and change in this packet. Its first dword
+/// says: copy the value in the packet (5) to a register (4, or 0 in the newer form), and wait for that.
 void PacketWriter::CopyImmediateToRegister(uint32_t number, uint32_t value) {
     if (rules_.queue == QueueForm::InAddress)
         WritePacket(*this, Opcode::CopyData, {0x100405, value, 0, number, 0}, true);

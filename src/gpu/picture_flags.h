@@ -8,8 +8,8 @@
 
 namespace mmd {
 
-/// Index of the record about a surface's current picture (`SurfaceBlobSet`). Its first bytes are flags, set
-/// by whoever writes the picture; video processors keep data of their own in the rest.
+/// Index of the record about a surface's current picture (`SurfaceBlobSet`). Its first bytes are flags, which
+/// are set when the picture is written; video processors keep data of their own in the rest.
 inline constexpr size_t kPictureBlob = 0;
 enum PictureByte : size_t { kDecodedByte = 0, kBypassedByte = 1 };
 /// Returns the record. It is all zeros until something sets a flag.

@@ -94,7 +94,8 @@ bool IsNormalized(NumberKind number) {
 }  // namespace
 
 /// Makes the descriptor of an image. Up to family 142, it has one code for the format, one for the kind of
-/// number, and a pitch. Later ones have a single code for both, and more bits for the size.
+/// number, and a pitch. Later ones have a single code for both, and more bits for the size: the width begins
+/// in the last two bits of dword 1.
 std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape& shape) {
     constexpr uint32_t kTwoDimensional = 9u << 28;
     const uint32_t right = shape.width - 1, bottom = shape.height - 1, rowEnd = shape.pitch - 1;

@@ -30,9 +30,12 @@ struct PlaneRegisters {
     uint32_t overlayKey = 0;
 
     uint32_t startMask = 0;  ///< the bits of a coordinate
-    /// The part of `HwSurface::layoutWordA` that the control register has, five bits further up.
+    /// The fields of `HwSurface::layoutWordA` that are five bits further up in the control register: the
+    /// height of banks, the pipes and, from family 120 on, the type of tiles.
     uint32_t layoutMask = 0;
-    std::array<uint8_t, 18> tilings{};  ///< the display's codes for tile modes; further modes have code 1
+    /// The display's code for each of the host's tile modes, by the mode's number. 1: linear; also for
+    /// others.
+    std::array<uint8_t, 18> tilings{};
 
     /// For early displays. No GPU of the supported families has one.
     static const PlaneRegisters kEarly;

@@ -332,8 +332,8 @@ void PlaneRing::ShowSurface(const HwSurface& plane) {
     });
 }
 
-/// Returns the value of the control register: a code for the format, one for the tiling and, except on early
-/// displays, the layout of tiles. The bits are the display's.
+/// Returns the value of the control register: a code for the format, one for the tile mode and, except on
+/// early displays, the fields of `layoutWordA`, each at the display's own place for it.
 uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
     const uint32_t mode = plane.GetHostTileMode();
     const uint32_t tiling = (mode < registers_.tilings.size() ? registers_.tilings[mode] : 1u) << 20;

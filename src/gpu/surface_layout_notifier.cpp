@@ -12,7 +12,8 @@
 namespace mmd {
 namespace {
 
-/// Returns the driver's code for the tiling of a plane.
+/// Returns the driver's code for the tiling of a plane: the host's swizzle mode, where an unknown one counts
+/// as 0, linear, or one of two codes on GPUs with tile modes.
 uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
     enum : uint32_t { kLinear = 9, kTiled = 11 };
     if (!info.Hardware().hasSwizzleModes) return plane.hostTileMode != 0 ? kTiled : kLinear;

@@ -16,14 +16,15 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kTileMode = 7;  // in which decode targets are laid out
+constexpr uint32_t kTileMode = 7;  // the host's number of the mode in which decode targets are laid out
 
 // Alignments without the addressing library, in bytes.
 constexpr uint32_t kUnit = 256;
 constexpr uint32_t kLumaPitchUnit = 4 * kUnit;
 constexpr uint32_t kChromaPitchUnit = 2 * kUnit;
 
-/// Returns the bytes that a target of either layout takes, including the alignment of its first plane.
+/// Returns the bytes that a target takes at most, whether it is stacked (two fields, each with its own luma
+/// and chroma) or tiled, with space for aligning its planes.
 uint32_t TwoPlaneSize(uint32_t width, uint32_t height) {
     const uint32_t pitch = AlignUp(width, kLumaPitchUnit);
     const uint32_t rows = AlignUp(height, kUnit);
@@ -74,14 +75,15 @@ SurfaceAddressingCreateInput DescribeMemory(GpuDevice& device) {
         .macroModeRegs = macroModes.data(),
         .macroModeRegCount = static_cast<uint32_t>(macroModes.size()),
     };
+    // The host may leave it to the family: 10 for GPUs with tile modes, 13 for those with swizzle modes.
     if (input.engine == 0) input.engine = hasSwizzleModes ? 13 : 10;
     return input;
 }
 
 }  // namespace
 
-/// Whether decode targets have layouts of their own. Settings choose them by tiling 1 or 2, on GPUs without
-/// swizzle modes.
+/// Whether decode targets have layouts of their own: on GPUs without swizzle modes, if a setting asks for
+/// tiled (1) or stacked (2) ones.
 bool SurfaceLayoutPolicy::LaysOutTargets() const {
     const AdapterCore& adapter = device_.Adapter();
     const uint32_t tiling = adapter.GetDecodeCaps().GetTilingOverride().value_or(0);
@@ -151,8 +153,8 @@ bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayo
 
 /// Computes alignments, pitches and rows of both planes without the addressing library.
 void SurfaceLayoutPolicy::UseFixedAlignments(uint32_t width, uint32_t height, TargetLayout& layout) const {
-    constexpr uint32_t kTilingWord = 8192;
-    constexpr uint32_t kSwizzleMode = 10;
+    constexpr uint32_t kTilingWord = 8192;  // tiles are split at 256 bytes
+    constexpr uint32_t kSwizzleMode = 10;   // blocks of 64 KiB, in the order for displays
     layout.luma.pitch = AlignUp(width, kLumaPitchUnit);
     layout.luma.height = AlignUp(height, kUnit);
     layout.luma.tilingWord = kTilingWord;

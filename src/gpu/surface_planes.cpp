@@ -82,7 +82,8 @@ constexpr FormatRule RuleOf(SurfaceFormat format) {
     return {};
 }
 
-/// Describes the lines of one field as a plane: every second line of the frame's plane.
+/// Describes the lines of one field as a plane: every second line of the frame's plane. As only linear planes
+/// can be read like that, it gets no tile or swizzle mode, just the host's codes, for `IsLinear`.
 void MakeField(HwSurface& field, const HwSurface& frame, PlaneRole role, SurfaceView& owner) {
     field.width = frame.width;
     field.height = frame.height / 2;
@@ -125,7 +126,8 @@ Status VideoSurface::BuildPlanes(const AllocationLayout& layout) try {
     return Status::OutOfMemory;
 }
 
-/// Creates the planes of a tiled or stacked decode target, whose layout the library computes.
+/// Creates the planes of a tiled or stacked decode target, whose layout the library computes. Fails if the
+/// host hasn't provided memory for that.
 Status VideoSurface::BuildTargetPlanes() {
     using enum PlaneRole;
     TargetLayout layout;
@@ -154,7 +156,7 @@ Status VideoSurface::BuildTargetPlanes() {
         plane.layoutWordA = shape.tilingWord;
         plane.tileMode = GetTileMode(layout.tileMode);
         plane.swizzleMode = GetSwizzleMode(layout.swizzleMode);
-        if (view != Frame) {
+        if (view != Frame) {  // a stacked target; tiled ones leave the host's codes at "none"
             plane.hostTileMode = layout.tileMode;
             plane.hostSwizzleMode = layout.swizzleMode;
         }
@@ -199,7 +201,8 @@ bool VideoSurface::FitPicture(uint32_t width, uint32_t height) {
     return true;
 }
 
-/// Creates the planes of all other formats, and those of their fields.
+/// Creates the planes of a surface that the host has laid out, and those of its fields. Of the formats with
+/// fields, only NV12 and P010 take over the host's tiling.
 void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     const FormatRule rule = RuleOf(format_);
     if (IsTwoPlane420(format_) && (width_ | height_) & 1) TracePoint(TraceCategory::Surfaces);
@@ -248,7 +251,7 @@ void VideoSurface::ApplyAllocationToPlanes(const AllocationLayout& layout) {
             plane->gpuBase = layout.gpuAddress;
             plane->layoutWordB = layout.layoutWordB;
             plane->allocation = layout.allocation;
-            // Decode targets keep the tiling that their planes were created with.
+            // The planes of these formats got their tiling when they were created.
             if (!isDecodeTarget) {
                 plane->hostTileMode = layout.tileMode;
                 plane->hostSwizzleMode = layout.swizzleMode;

@@ -20,8 +20,8 @@ class UnderlayEventView : public TrackedObject {
 public:
     enum class State : uint32_t { Unregistered = 0, Allowed = 1, NotAllowed = 2 };
 
-    /// Asks the capability engine for the first state, and returns whether the underlay is allowed. Later
-    /// notices for the device change the state.
+    /// Asks the device's `QualityManager` whether an underlay is possible at the moment, and returns that.
+    /// Later notices for the device change the state.
     bool Register(GpuDevice& device);
     void Unregister(GpuDevice& device);
     void OnRegistryNotification(RegistryNotice& notice) override;

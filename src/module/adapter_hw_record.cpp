@@ -32,7 +32,8 @@ struct EngineType {
     std::optional<EngineKind> kind{};  ///< the kind that the engine serves, if any
 };
 
-/// The engines in the host's list that mean something to the library.
+/// The engines in the host's list that mean something to the library. Columns as in `EngineType`: number,
+/// pipe, engines, encoders, kind.
 constexpr EngineType kEngineTypes[] = {
     {kDecoder, 0, DisplayPipe::kDecoder, 0, EngineKind::Decode},
     {kSecondDecoder, 1, DisplayPipe::kDecoder, 0, EngineKind::Decode},
@@ -112,7 +113,7 @@ void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     }
 }
 
-/// Reads the first record: identifiers and memory.
+/// Reads the first record: identifiers and memory. Numbers in hexadecimal are offsets in it.
 void ReadRecordA(const HostAdapterRecordA& a, AdapterHwRecord& record) {
     using namespace adapter_a;
     const auto word = [&a](size_t offset) { return a.At<uint32_t>(offset); };

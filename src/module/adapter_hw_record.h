@@ -19,7 +19,7 @@ inline constexpr size_t kDisplayPipeCount = 4;
 struct DisplayPipe {
     enum Engine : uint32_t { kDecoder = 1, kEncoder = 2, kJpegDecoder = 4 };
 
-    uint32_t type = 0;
+    uint32_t type = 0;                ///< the host's code; `ChipQuirks` looks for one kind
     std::array<uint32_t, 3> words{};  ///< only for the host and encoder libraries
     uint32_t missing = 0;             ///< bits of `Engine`: those that the pipe doesn't have
     uint32_t encoders = 0;            ///< a bit for each encoder core
@@ -76,8 +76,8 @@ struct AdapterHwRecord {
     uint32_t tileModeCount = 0;
     std::array<uint32_t, 16> macroTileModes{};
     uint32_t macroTileModeCount = 0;
-    uint32_t powerLimit = 0;
-    uint32_t memoryFigure = 0;
+    uint32_t powerLimit = 0;         ///< the host's code for the configured limit, from 0 to 3
+    uint32_t memoryFigure = 0;       ///< a figure for the memory's speed, for the classes of GPUs
     bool hasNoTraceControl = false;  ///< one of the trace's registers doesn't exist
     bool hwFlag357 = false;
     uint32_t shaderEngines = 0;
@@ -85,7 +85,7 @@ struct AdapterHwRecord {
     bool hasOverlays = false;
     bool underlaySupported = false;  ///< a setting can switch it on, too
     uint32_t streamLimit = 0;        ///< how many videos the host shows at the same time
-    uint32_t streamLimitToo = 0;
+    uint32_t streamLimitToo = 0;     ///< the same, for another query of the host's
     bool hasJpegEngine = false;
     bool marksJobs = false;     ///< Direct3D 11: the host marks the end of each job
     uint32_t platformYear = 0;  ///< year of the driver's generation, such as 2019
@@ -105,7 +105,7 @@ struct AdapterHwRecord {
     bool hasSharedCores = false;        ///< the GPU has engines that both decode and encode
     bool hasVisibleBitstreams = false;  ///< decoders' input goes into memory that the CPU can access
     uint32_t encodeEngines = 0;
-    uint32_t encodeEngineWord = 0;
+    uint32_t encodeEngineWord = 0;  ///< passed on to encoding applications
     bool hwFlag461 = false;
     bool stagesDecoding = false;  ///< decoders' memory is for the host to move
     bool hasThirdHeap = false;
@@ -133,6 +133,7 @@ public:
     void TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record);
 
 private:
+    /// The engines as long as the host's list doesn't say otherwise, in the order of `EngineKind`.
     static constexpr HostEngines kUsual{0,  kNoEngine, 4,  8,  9,  9,  9,  19, kNoEngine, 9,  9,  9,
                                         22, 22,        30, 30, 30, 33, 28, 29, 45,        45, 45, 0};
     using Pipes = std::array<DisplayPipe, kDisplayPipeCount>;

@@ -167,6 +167,7 @@ public:
     /// Asks the driver for the nominal clocks; without a device, through the system's display library.
     /// Returns false if neither answers: `clocks` then are those that the host gave, in MHz.
     bool QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) const;
+    /// A word that came with the displays' scaling mode. Its meaning isn't known.
     uint32_t GetDisplayCheckWord() const;
     /// 1 or 2, or 0 if the driver hasn't reported one.
     uint32_t GetDisplayScalingMode() const;

@@ -23,13 +23,15 @@
 namespace mmd {
 namespace {
 
+// `DriverRequest<N>` is a request of N bytes; those without parameters have 20.
+
 /// The text in a field, which may fill it without a terminator.
 template <size_t kCapacity>
 std::string TextOf(const std::array<char, kCapacity>& field) {
     return {field.begin(), std::find(field.begin(), field.end() - 1, '\0')};
 }
 
-/// Returns a bit for each type of memory.
+/// Returns the bit that stands for a type of memory, by its name; 0 for an unknown one.
 uint32_t MemoryTypeCode(std::string_view name) {
     struct Type {
         std::string_view name;
@@ -174,7 +176,7 @@ EngineClocks AdapterInfo::GetCachedClocks(const GpuDevice& device) const {
     const AdapterCore& adapter = device.Adapter();
     const auto [engine, memory] =
         adapter.CachedClocks(adapter.Computer().IsOnBattery() ? kOnBattery : kOnMains);
-    // The table is in MHz, except that of the family's first revisions, which is in the driver's units.
+    // The table is in MHz, except that of family 141's first revisions, which is in the driver's units.
     const uint32_t units = record_.familyId == 141 && record_.revisionId < 20 ? 1 : kClockUnitsPerMHz;
     return {engine * units, memory * units};
 }
@@ -240,7 +242,8 @@ std::optional<LevelClocks> AdapterInfo::GetLevelClocks(GpuDevice& device, uint32
 }
 
 /// Returns the clocks of the highest level. Where the driver supports power requests, they are limited to the
-/// current ones.
+/// current ones in the host's table. Without the table, the driver's own answer is the limit, so the level is
+/// asked for once more.
 std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const {
     constexpr uint32_t kHighestLevel = 0x18004;
     auto limits = GetLevelClocks(device, kHighestLevel);

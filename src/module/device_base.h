@@ -141,8 +141,8 @@ protected:
     void SetDecodeConfig(const DecodeConfig& config);
 
 private:
-    static constexpr size_t kEvents = 4;
-    static constexpr size_t kLocks = 5;
+    static constexpr size_t kEvents = 4;  ///< for the kinds of notices up to `NoticeKind::DecodeDevice`
+    static constexpr size_t kLocks = 5;   ///< for those up to `NoticeKind::Device`
 
     void RegisterInRegistry();
     void UnregisterFromRegistry();
@@ -162,7 +162,7 @@ private:
     DeviceParts parts_{*this, sharedLock_};
     std::unique_ptr<BorderColorTable> borderColors_;
     const std::unique_ptr<PerfMonitor> perfMonitor_;
-    std::array<platform::ManualResetEvent, kEvents> events_;
+    std::array<platform::ManualResetEvent, kEvents> events_;  ///< set while no announced work runs
     std::array<platform::Mutex, kLocks> locks_;
 };
 

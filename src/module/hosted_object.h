@@ -20,7 +20,8 @@ public:
     virtual ~HostedObject();
 
     Ticket GetTicket() const { return ticket_; }
-    /// Whether the object may have a thread that uses further objects of the device.
+    /// Whether the object may have a thread that uses further objects of the device. A device that ends
+    /// destroys such objects before the others.
     virtual bool HasWorker() const { return false; }
 
 private:

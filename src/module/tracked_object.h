@@ -18,12 +18,12 @@ enum class NoticeKind : uint32_t {
     BltTossPoints = 18,          ///< the same for video processing
     DecodeTossPointsQuery = 19,  ///< asks for `DecodeTossPoints`, as the next
     DecodeTossPointsQuery2 = 20,
-    Dx11Query = 21,
+    Dx11Query = 21,             ///< devices get it from tools, and ignore it
     FirmwareLogMode = 22,       ///< sets what the decode engine's firmware logs
     FirmwareLogModeQuery = 23,  ///< asks for that
-    DeviceSpare = 28,
-    UnderlayChange = 30,  ///< a surface's state on the underlay has changed
-    UnderlayState = 31,   ///< as `UnderlayChange`, but the driver already knows the new state
+    DeviceSpare = 28,           ///< the same
+    UnderlayChange = 30,        ///< a surface's state on the underlay has changed
+    UnderlayState = 31,         ///< as `UnderlayChange`, but the driver already knows the new state
     PowerSetting = 32,
 };
 inline constexpr uint32_t kNoticeKindCount = 33;

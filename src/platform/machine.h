@@ -49,7 +49,7 @@ struct Machine {
                                    .modes = {{1920, 1080, 32, 60, false}}}};
     /// Window and name of its display; all others are on the first display.
     std::map<uint64_t, std::string> windows{};
-    PowerStatus power{1, 255};
+    PowerStatus power{1, 255};  ///< on mains; the battery is unknown
     Guid scheme = kBalancedScheme;
     /// Setting, and its index on mains and on battery.
     std::map<Guid, std::pair<uint32_t, uint32_t>> schemeValues{};

@@ -27,7 +27,7 @@ std::optional<NoticeData> PresentValue(const Guid& setting) {
     const auto [acLine, batteryPercent] = machine->power;
     if (setting == kPowerSource) {
         if (acLine > 1) return {};
-        return DataOf<uint32_t>(acLine == 1 ? 0 : 1);
+        return DataOf<uint32_t>(acLine == 1 ? 0 : 1);  // notices have 0 for mains
     }
     if (setting == kBatteryPercent) {
         if (batteryPercent > 100) return {};

@@ -25,6 +25,7 @@ char32_t TakeCharacter(std::string_view& text) {
         valid = (next & 0xC0) == 0x80;
         character = character << 6 | (next & 0x3F);
     }
+    // The smallest character of each length: a smaller one has a shorter sequence, and this one is invalid.
     constexpr char32_t kSmallest[] = {0, 0, 0x80, 0x800, 0x10000};
     valid = valid && character >= kSmallest[length] && character <= 0x10FFFF &&
             !(character >= 0xD800 && character < 0xE000);
@@ -38,6 +39,7 @@ void Append(std::string& text, char32_t character) {
         text += static_cast<char>(character);
         return;
     }
+    // The first byte begins with a one for each byte of the sequence, and then a zero.
     const int trailing = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
     text += static_cast<char>((0xF00u >> (trailing + 1) & 0xFF) | character >> 6 * trailing);
     for (int i = trailing - 1; i >= 0; --i) text += static_cast<char>(0x80 | (character >> 6 * i & 0x3F));
@@ -45,7 +47,7 @@ void Append(std::string& text, char32_t character) {
 
 }  // namespace
 
-/// Characters from U+10000 on become two units.
+/// Characters from U+10000 on become two units, a surrogate pair. (0xD7C0 is 0xD800 - 0x10000 / 0x400.)
 std::u16string ToUtf16(std::string_view text) {
     std::u16string result;
     result.reserve(text.size());

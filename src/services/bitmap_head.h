@@ -14,8 +14,8 @@ struct BitmapHead {
     int32_t width = 0;
     int32_t height = 0;
     uint16_t planes = 0;
-    uint16_t bits = 0;  ///< of a pixel
-    uint32_t compression = 0;
+    uint16_t bits = 0;         ///< of a pixel
+    uint32_t compression = 0;  ///< 0: none
     uint32_t reserved20[5]{};
 };
 static_assert(BitmapHead::kOffset + sizeof(BitmapHead) == BitmapHead::kHeaders &&

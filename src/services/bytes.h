@@ -7,6 +7,7 @@
 
 namespace mmd {
 
+/// Divides, and rounds the result up.
 constexpr uint64_t DivideUp(uint64_t value, uint64_t by) { return (value + by - 1) / by; }
 /// Rounds `value` up to a multiple of `step`.
 constexpr uint64_t AlignUp(uint64_t value, uint64_t step) { return DivideUp(value, step) * step; }
@@ -19,6 +20,7 @@ T At(std::span<const std::byte> bytes, size_t offset) {
     std::memcpy(&value, bytes.subspan(offset, sizeof value).data(), sizeof value);
     return value;
 }
+/// Writes a value at `offset`, with the same conditions.
 template <typename T>
 void Put(std::span<std::byte> bytes, size_t offset, const T& value) {
     std::memcpy(bytes.subspan(offset, sizeof value).data(), &value, sizeof value);

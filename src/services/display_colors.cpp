@@ -9,7 +9,7 @@
 namespace mmd {
 
 std::optional<DisplayColors> ReadDisplayColors(DriverEscapes& driver) {
-    const DriverRequest<52> request(driver_request::kReadColors);
+    const DriverRequest<52> request(driver_request::kReadColors);  // with 32 bytes of parameters, all 0
     DisplayColors colors;
     if (driver.EscapeCommand(request.Bytes(), std::as_writable_bytes(std::span(&colors, 1))) != 0) return {};
     return colors;

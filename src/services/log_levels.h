@@ -17,7 +17,7 @@ struct LogLevelTable {
     std::array<uint8_t, 4> encoder{};          ///< for dumps of encoders
     std::array<uint8_t, 5> videoProcessing{};  ///< for dumps and traces of video processing
 
-    /// Sets the levels that each group has if no setting says otherwise.
+    /// Sets the levels that each group has if no setting says otherwise: errors, and the levels 5 and 6.
     void SetDefaults() { general.fill(0x61); }
     /// The levels of a trace category: those of its groups, and its own. 0 if it's in no group.
     uint8_t GetLevelBits(uint32_t category) const;

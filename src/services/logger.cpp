@@ -97,7 +97,8 @@ void Logger::Report(std::vector<std::byte> batch) {
     if (!batch.empty()) ReportLogEvent(*eventLog_, LogEventLevel::Information, std::move(batch));
 }
 
-/// Writes an event to the system's log, with the severity and the text of its level.
+/// Writes an event to the system's log, with the severity and the text of its level. Category and id are the
+/// same for all of the library's events.
 void ReportLogEvent(platform::EventLog& log, LogEventLevel level, std::vector<std::byte> data) {
     platform::LogEvent event{.category = 1, .id = 1440, .data = std::move(data)};
     switch (level) {

@@ -10,8 +10,8 @@ namespace {
 
 constexpr size_t kWord = sizeof(uint32_t);
 
-/// Encodes the data of a datagram. The key changes with each dword, and continues in the message's next
-/// datagram.
+/// Combines each dword of a datagram's data with a key, as the tool expects it. The key changes with each
+/// dword, also from one datagram of a message to the next.
 void Scramble(std::span<std::byte> payload, size_t bytes, MonitorScramble& scramble) {
     for (size_t at = 0; at < bytes; at += kWord) {
         uint32_t word;

@@ -90,7 +90,7 @@ std::optional<std::string> TextOf(const platform::StoredValue& value) {
             if (SizeOf(value) >= kBufferSize) return std::nullopt;
             text.assign(reinterpret_cast<const char*>(value.data.data()), value.data.size());
             break;
-        case platform::ValueType::Binary: {
+        case platform::ValueType::Binary: {  // a text in UTF-16
             if (value.data.size() > kLongestBinary) return std::nullopt;
             std::u16string wide((value.data.size() + 1) / 2, u'\0');
             std::memcpy(wide.data(), value.data.data(), value.data.size());

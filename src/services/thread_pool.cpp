@@ -20,10 +20,11 @@ struct WorkerTraits {
 
 /// How each kind of worker runs its tasks, in the order of `WorkerKind`.
 constexpr std::array<WorkerTraits, kWorkerKindCount> kWorkerTraits{{
-    {.wakeRule = BlockingQueue::WakeRule::AfterEachBatch},
-    {.threadPerTask = true},
-    {.threadPerTask = true},
-    {},
+    /* Events */ {.wakeRule = BlockingQueue::WakeRule::AfterEachBatch},
+    /* Power */ {.threadPerTask = true},
+    /* Dx11 */ {.threadPerTask = true},
+    /* TraceDumps */ {},
+    /* CapabilityRequests */
     {.wakeRule = BlockingQueue::WakeRule::Once, .priority = platform::Priority::BelowNormal},
 }};
 

@@ -11,7 +11,7 @@ namespace mmd {
 /// Kinds of background work. The pool has a queue and a worker thread for each.
 enum class WorkerKind : uint32_t {
     Events,              ///< events of the host; has to be woken
-    Power,               ///< requests for power and of the capability engine; each task has its own thread
+    Power,               ///< requests for power and of `QualityManager`; each task has its own thread
     Dx11,                ///< work of the Direct3D 11 front end; each task has its own thread
     TraceDumps,          ///< thread traces that are saved in the background
     CapabilityRequests,  ///< runs with low priority, after it was woken for the first time

@@ -173,7 +173,8 @@ uint32_t ThreadTrace::TraceMode() const {
     return (parameters_.words[ThreadTraceParameters::kSelection] & 3) << 23 | 0x2049249;
 }
 
-/// Gives each engine its buffer, and tells all of them what to record.
+/// Gives each engine its buffer, and tells all of them what to record. Parameters without a name, and the
+/// bits that are always set, go to the GPU as it expects them; what they say isn't known.
 void ThreadTrace::ProgramBuffers(std::span<const HwSurface* const> buffers, uint32_t bytes) {
     // `kBaseReference` is the host's code for a trace buffer.
     constexpr uint32_t kPageBits = 12, kBaseReference = 140, kReset = 0x80000000;

@@ -96,7 +96,7 @@ bool TraceRecorder::ReadSelection(ThreadTraceParameters& parameters) {
     if (!sections && !events) return true;
     selection_ = sections ? TraceSelection::Parse(*sections, TraceSelection::Of::Sections)
                           : TraceSelection::Parse(*events, TraceSelection::Of::Events);
-    parameters.words[ThreadTraceParameters::kSelection] = 1;
+    parameters.words[ThreadTraceParameters::kSelection] = 1;  // the trace can be paused in between
     return selection_.has_value();
 }
 

@@ -56,6 +56,7 @@ std::unique_ptr<SharedBlock> SharedBlock::Open(std::string_view name, std::strin
         std::unique_ptr<SharedBlock> block(new SharedBlock);
         block->name_ = OwnName(name);
         block->lockName_ = OwnName(lockName);
+        // Lock the named lock. If its last user has removed the name meanwhile, open it again.
         do {
             if (block->lock_ >= 0) close(block->lock_);
             block->lock_ = OpenShared(block->lockName_);
@@ -64,6 +65,7 @@ std::unique_ptr<SharedBlock> SharedBlock::Open(std::string_view name, std::strin
         block->block_ = OpenShared(block->name_);
         if (block->block_ < 0) return {};
 
+        // Nobody else has the block: it's new, or processes that crashed have left it. Fill it with zeros.
         if (Lock(block->block_, LOCK_EX | LOCK_NB)) {
             block->created_ = true;
             if (ftruncate(block->block_, 0) != 0) return {};

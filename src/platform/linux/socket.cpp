@@ -14,7 +14,7 @@ namespace mmd::platform {
 namespace {
 
 /// Limit for a peer that doesn't answer or read.
-constexpr timeval kPatience{.tv_sec = 2, .tv_usec = 0};
+constexpr timeval kPeerTimeout{.tv_sec = 2, .tv_usec = 0};
 
 }  // namespace
 
@@ -34,7 +34,7 @@ std::unique_ptr<Connection> Connection::Open(Kind kind, uint32_t address, uint16
         if (handle < 0) return {};
         std::unique_ptr<Connection> connection(new Connection(kind, handle));
         // Also the limit for `connect`.
-        setsockopt(handle, SOL_SOCKET, SO_SNDTIMEO, &kPatience, sizeof(kPatience));
+        setsockopt(handle, SOL_SOCKET, SO_SNDTIMEO, &kPeerTimeout, sizeof(kPeerTimeout));
 
         sockaddr_in peer{};
         peer.sin_family = AF_INET;
