@@ -76,6 +76,17 @@ uint32_t BitstreamDwords(const JpegPicture& picture) { return picture.bitstreamB
 
 constexpr uint32_t kAllBits = 0xFFFFFFFF;
 
+/// The types of `PacketWriter::WriteRawRegister`: what an engine does with a register. What it does for type
+/// 1 isn't known.
+enum AccessType : uint32_t { kWrite = 0, kType1 = 1, kWait = 3, kWriteFlag = 4 };
+
+/// Has an engine write its flag to the address that it was given before. `number` is the register that tells
+/// whether it is done.
+void WriteFlag(PacketWriter& writer, uint32_t number) {
+    constexpr uint32_t kCondition = 6;  // the engines' code for this use
+    writer.WriteRawRegister(number, kCondition, kWriteFlag, kAllBits);
+}
+
 /// The JPEG engine of families 130 and 135, which takes packets like the graphics engine.
 class PacketJpegEngine {
 public:
@@ -176,7 +187,7 @@ public:
         // Stop the engine and reset it.
         Set(kControl, 4);
         SetIndirect(5, 0x800001);
-        writer_.WriteRawRegister(writer_.EngineBase() + kIndirectValue, 0, 1, 0);
+        writer_.WriteRawRegister(writer_.EngineBase() + kIndirectValue, 0, kType1, 0);
         Set(kControl, 1);
         FinishReset();
         SetIndirect(5, 0);
@@ -187,18 +198,18 @@ public:
         SetIndirect(452, memory.low);
         SetIndirect(453, memory.high);
         SetIndirect(451, 0);
-        writer_.WriteRawRegister(writer_.EngineBase() + 0x22A, 6, 4, kAllBits);
+        WriteFlag(writer_, writer_.EngineBase() + 0x22A);
     }
 
 private:
     static constexpr uint32_t kControl = 0x200, kIndirectNumber = 0x528, kIndirectValue = 0x529;
 
     void Set(uint32_t number, uint32_t value) const {
-        writer_.WriteRawRegister(writer_.EngineBase() + number, 0, 0, value);
+        writer_.WriteRawRegister(writer_.EngineBase() + number, 0, kWrite, value);
     }
     /// Waits until the register, under a mask, has the value that is in indirect register 451.
     void Wait(uint32_t number, uint32_t mask) const {
-        writer_.WriteRawRegister(writer_.EngineBase() + number, 0, 3, mask);
+        writer_.WriteRawRegister(writer_.EngineBase() + number, 0, kWait, mask);
     }
     void SetIndirect(uint32_t number, uint32_t value) const {
         Set(kIndirectNumber, number);
@@ -272,13 +283,16 @@ public:
         Set(0x40EE, memory.low);
         Set(0x40EF, memory.high);
         Set(0x408F, 0);
-        writer_.WriteRawRegister(0x400B, 6, 4, kAllBits);
+        WriteFlag(writer_, 0x400B);
     }
 
 private:
-    void Set(uint32_t number, uint32_t value) const { writer_.WriteRawRegister(number, 0, 0, value); }
+    void Set(uint32_t number, uint32_t value) const { writer_.WriteRawRegister(number, 0, kWrite, value); }
     /// Waits until the register, under a mask, has the value that is in register 0x408F.
-    void Wait(uint32_t number, uint32_t mask) const { writer_.WriteRawRegister(number, 3, 3, mask); }
+    void Wait(uint32_t number, uint32_t mask) const {
+        constexpr uint32_t kCondition = 3;  // older engines want 0
+        writer_.WriteRawRegister(number, kCondition, kWait, mask);
+    }
     void SetAddress(uint32_t highNumber, const EngineMemory& memory) const {
         memory.Announce(writer_, 3, 1);
         Set(highNumber, memory.high);

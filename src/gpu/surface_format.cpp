@@ -13,43 +13,19 @@ namespace {
 
 /// Names of the formats, each at the index that is the format's number.
 constexpr std::array<std::string_view, 36> kFormatNames{
-    "Invalid",
-    "XRGB8888",
-    "ARGB8888",
-    "RGB565",
-    "ARGB1555",
-    "RGB2101010",
-    "X8",
-    "XX88",
-    "X32B32G32R32F",
-    "MacroBlockData",
-    "ResidualDifferenceData",
-    "DeblockingData",
-    "PictureParamsData",
-    "InverseQuantizationData",
-    "SliceControlData",
-    "BitStreamData",
-    "MotionVectorBuffer",
+    // 0 to 5
+    "Invalid", "XRGB8888", "ARGB8888", "RGB565", "ARGB1555", "RGB2101010",
+    // 6 to 11
+    "X8", "XX88", "X32B32G32R32F", "MacroBlockData", "ResidualDifferenceData", "DeblockingData",
+    // 12 to 17
+    "PictureParamsData", "InverseQuantizationData", "SliceControlData", "BitStreamData", "MotionVectorBuffer",
     "FilmGrainBuffer",
-    "NV12Tiled",
-    "NV12Stacked",
-    "NV12",
-    "YV12",
-    "YUY2",
-    "UYVY",
-    "AYUV8888",
-    "EAPI",
-    "Invalid",
-    "AYUV2101010",
-    "P010",
-    "ARGB8888_SRGB",
-    "ABGR8888",
-    "ABGR8888_SRGB",
-    "RGB2101010_XR_BIAS",
-    "R16G16B16A16F",
-    "R32G32",
-    "R32",
-};
+    // 18 to 23
+    "NV12Tiled", "NV12Stacked", "NV12", "YV12", "YUY2", "UYVY",
+    // 24 to 29
+    "AYUV8888", "EAPI", "Invalid", "AYUV2101010", "P010", "ARGB8888_SRGB",
+    // 30 to 35
+    "ABGR8888", "ABGR8888_SRGB", "RGB2101010_XR_BIAS", "R16G16B16A16F", "R32G32", "R32"};
 
 /// Names of the swizzle modes, each at the index that is the mode's number.
 constexpr std::array<std::string_view, 32> kSwizzleModeNames{
@@ -114,43 +90,36 @@ constexpr ElementSize SizeOf(HwFormat format) {
         case HwFormat::None:
             break;
         case HwFormat::R8:
+        case HwFormat::TiledLuma:
             return {1, 8};
         case HwFormat::R16:
+        case HwFormat::R16F:
             return {2, 16};
         case HwFormat::R8G8:
+        case HwFormat::TiledChroma:
             return {2, 8};
         case HwFormat::R5G6B5:
             return {2, 6};
         case HwFormat::A1R5G5B5:
             return {2, 5};
         case HwFormat::R32:
-            return {4, 32};
         case HwFormat::R32F:
             return {4, 32};
         case HwFormat::R10G10B10A2:
             return {4, 10};
         case HwFormat::R8G8B8A8:
             return {4, 8};
-        case HwFormat::R16G16B16A16:
-            return {8, 16};
-        case HwFormat::R16G16B16A16F:
-            return {8, 16};
-        case HwFormat::R32G32B32A32:
-            return {16, 32};
-        case HwFormat::R32G32B32A32F:
-            return {16, 32};
-        case HwFormat::TiledLuma:
-            return {1, 8};
-        case HwFormat::TiledChroma:
-            return {2, 8};
         case HwFormat::R16G16:
+        case HwFormat::R16G16F:
             return {4, 16};
         case HwFormat::R32G32:
             return {8, 32};
-        case HwFormat::R16F:
-            return {2, 16};
-        case HwFormat::R16G16F:
-            return {4, 16};
+        case HwFormat::R16G16B16A16:
+        case HwFormat::R16G16B16A16F:
+            return {8, 16};
+        case HwFormat::R32G32B32A32:
+        case HwFormat::R32G32B32A32F:
+            return {16, 32};
     }
     return {};
 }

@@ -41,8 +41,18 @@ struct EngineResult {
 }  // namespace
 
 const ThreadTrace::Registers& ThreadTrace::RegistersOf(uint32_t family) {
-    static constexpr Registers kFamily110{0x200B, 0x21FF, 0x2306, 0x2340, 0x238B, 399};
-    static constexpr Registers kLaterFamilies{0xC200, 0xD808, 0xD9E0, 0xD9C0, 0xC343, 252};
+    static constexpr Registers kFamily110{.engineSelect = 0x200B,
+                                          .counterControl = 0x21FF,
+                                          .counterEnable = 0x2306,
+                                          .firstCounter = 0x2340,
+                                          .marker = 0x238B,
+                                          .counterIds = 399};
+    static constexpr Registers kLaterFamilies{.engineSelect = 0xC200,
+                                              .counterControl = 0xD808,
+                                              .counterEnable = 0xD9E0,
+                                              .firstCounter = 0xD9C0,
+                                              .marker = 0xC343,
+                                              .counterIds = 252};
     return family == 110 ? kFamily110 : kLaterFamilies;
 }
 
