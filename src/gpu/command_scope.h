@@ -13,7 +13,7 @@ class PacketWriter;
 class PerfMonitor;
 
 /// Writes one sequence of graphics commands: begins it with its construction, and ends it with its
-/// destruction. The commands run once somebody calls `CommandWriter::SubmitAndTime`, which submits those of
+/// destruction. The commands run after the next `CommandWriter::SubmitAndTime`, which submits those of
 /// several scopes at once. Scopes don't nest; a scope on another thread waits for this one's end. If an
 /// exception ends the scope, its commands are dropped. The device's `PerfMonitor` measures each scope.
 class CommandScope {

@@ -65,7 +65,8 @@ Status GpuBlockList::Reserve() {
     return isLocked_ ? Status::Ok : TakeBlock();
 }
 
-/// Submits the draws that read the current block, and goes to another one.
+/// Submits the draws that read the current block, and goes to another one. `BeforeSubmit` only releases the
+/// block in the middle of a sequence if it's marked as full.
 Status GpuBlockList::MoveOn() {
     isFull_ = true;
     writer_.SubmitAndTime();

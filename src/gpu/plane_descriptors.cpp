@@ -11,7 +11,7 @@ namespace {
 /// The GPU's codes for an element format.
 struct ElementCodes {
     HwFormat format = HwFormat::None;
-    /// Up to family 142, and in registers; another code beside it then says the kind of number.
+    /// Up to family 142, and in registers. The kind of number then has a code of its own (`NumberCode`).
     uint8_t code = 0;
     /// From family 143 on: a code for the format with each kind of number, in the order of `NumberKind`; 0 if
     /// there is none.

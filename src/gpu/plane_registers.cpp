@@ -3,7 +3,8 @@
 namespace mmd {
 namespace {
 
-/// All families have the same registers. Their control registers contain different parts of the layout.
+/// All families have the same registers, but only later ones have the tiles' type in the control register
+/// (`layoutMask`).
 constexpr PlaneRegisters MakeFamily(uint32_t layoutMask) {
     return {.secondPipe = 0x300,
             .enable = 0x1A1C,
@@ -23,7 +24,7 @@ constexpr PlaneRegisters MakeFamily(uint32_t layoutMask) {
             .overlayKey = 0x1A55,
             .startMask = 0x3FFF,
             .layoutMask = layoutMask,
-            .tilings = {1, 1, 2, 1, 1, 1, 3, 4, 1, 1, 7, 1, 1, 1, 12, 13, 1, 1}};
+            .tilings = {1, 1, 2, 1, 1, 1, 3, 4, 1, 1, 7, 1, 1, 1, 12, 13, 1, 1}};  // by the host's tile mode
 }
 constexpr PlaneRegisters kFamily110 = MakeFamily(0x01F000C0), kLaterFamilies = MakeFamily(0xFFF000C0);
 

@@ -33,8 +33,8 @@ struct PlaneRegisters {
     /// The fields of `HwSurface::layoutWordA` that are five bits further up in the control register: the
     /// height of banks, the pipes and, from family 120 on, the type of tiles.
     uint32_t layoutMask = 0;
-    /// The display's code for each of the host's tile modes, by the mode's number. 1: linear; also for
-    /// others.
+    /// The display's code for each of the host's tile modes. Modes without a code of their own have 1, as
+    /// linear ones do.
     std::array<uint8_t, 18> tilings{};
 
     /// For early displays. No GPU of the supported families has one.

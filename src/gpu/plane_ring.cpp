@@ -23,7 +23,7 @@ constexpr uint32_t kWholeRange = 1023 << 16;  // a colour key's range that holds
 /// A colour key's range with a single value: its upper and lower end.
 uint32_t Both(uint32_t value) { return value << 16 | value; }
 
-/// Splits a packed colour into red, green and blue, each of so many bits.
+/// Splits a packed colour into red, green and blue. The arguments say how many bits each has.
 std::array<uint32_t, 3> Split(uint32_t color, int red, int green, int blue) {
     const auto part = [&](int shift, int bits) { return color >> shift & ((1u << bits) - 1); };
     return {part(green + blue, red), part(blue, green), part(0, blue)};
@@ -285,7 +285,7 @@ void PlaneRing::WriteAddress(uint64_t address) {
 /// Has the GPU write the surface's address into the registers, in the order of its graphics commands.
 void PlaneRing::QueueFlip(uint64_t address) {
     constexpr uint32_t kBudget = 32, kFlip = 1;  // dwords; and the bit that starts a flip
-    const uint32_t flips = count_ > 3 ? 2 : 1;
+    const uint32_t flips = count_ > 3 ? 2 : 1;   // the register's flip count
     const auto writer = device_.MainWriter();
     const auto write = [&](uint32_t number, uint32_t value) {
         writer->WriteRegisterPair(static_cast<uint16_t>(number), value);
@@ -351,8 +351,9 @@ uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
 
 // Colour keys.
 
-/// Switches those of the two colour keys on or off that have changed. Which bits of the control register do
-/// that depends on the display's generation and on the mode.
+/// Switches those of the two colour keys on or off that have changed. Which bits of the control register have
+/// to be cleared and set for that depends on the display's generation and on the mode; what the single bits
+/// do isn't known.
 void PlaneRing::ApplyKeys(uint32_t changes) {
     const auto change = [&](uint32_t clear, uint32_t set) {
         ForEachPipe([&](uint32_t pipe) { Change(registers_.keyControl + pipe, clear, set); });

@@ -15,6 +15,7 @@ void SurfaceMemoryStats::Add(Counter counter, int64_t bytes) {
     if (counters_[counter].fetch_add(bytes) + bytes < 0) TracePoint(TraceCategory::Surfaces);
 }
 
+/// Decode targets for which the host hasn't provided memory for any layout become plain NV12.
 void ResourceModule::Adopt(VideoSurface& created, uint32_t width, SurfaceFormat format,
                            const SurfaceRequest& request, HeapType heapType) {
     const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;

@@ -70,7 +70,7 @@ Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes) {
     return Status::Ok;
 }
 
-/// Has the GPU write to `fence` after all graphics commands so far. Nobody reads the value: the surface only
+/// Has the GPU write to `fence` after all graphics commands so far. The value isn't read: the surface only
 /// has to be busy until then.
 void SignalFence(VideoSurface& fence) {
     constexpr std::array<uint32_t, 1> kMark{1};
@@ -83,7 +83,7 @@ void SignalFence(VideoSurface& fence) {
     device.MainWriter()->SubmitAndTime();
 }
 
-/// Waits for a new fence behind all graphics commands so far.
+/// Waits for a new fence, which the GPU writes after all graphics commands so far.
 Status AwaitGraphics(GpuDevice& device) {
     OwnedSurface fence;
     const Status status = CreateSurface(device, fence, 256, 1, SurfaceFormat::X8, kReadByCpu);

@@ -110,7 +110,7 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
         const Status status = CreateSurface(device_, backing_, width_, height_, format, request);
         if (status != Status::Ok) return status;
         backingUses_ = 0;
-        SetupAllocation();
+        SetupAllocation();  // this surface may not have its planes yet
     }
     // The first lock fills the copy, unless it still has the current picture.
     if (backingUses_ == 0) {

@@ -54,7 +54,7 @@ public:
     /// Reads the host's records and creates the services. On failure, the adapter can't be used.
     Status Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b);
 
-    /// Add and remove a holder. Whoever creates an adapter is the first one.
+    /// Add and remove a holder. The code that creates an adapter is the first one.
     AdapterCore* Hold();
     void LetGo();
 

@@ -36,7 +36,7 @@ struct LevelClocks {
 
 /// A display as the kernel-mode driver reports it.
 struct DisplayTarget {
-    uint32_t flags = 0;
+    uint32_t flags = 0;  ///< 31 once the driver was asked for the display; not read
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t bitsPerPixel = 0;

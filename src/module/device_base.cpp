@@ -68,10 +68,11 @@ Status GpuDevice::Initialize() {
         if (!answered) TracePoint(TraceCategory::AdapterQueries);
     };
     expect(info.QueryMemoryInfo(*this));
-    info.IsPowerManaged(*this);  // the driver is asked, whatever it answers
+    info.IsPowerManaged(*this);  // only asks the driver: the answer isn't used here
     expect(info.RefreshDisplayPowerFlag(*this));
     expect(info.RefreshDisplayScaling(*this));
     expect(info.RefreshDisplayTargets(*this));
+    // With this setting, there is no addressing library, and decode targets get fixed alignments.
     if (!adapter_->GetSettings().IsOn(Setting::Devazizev)) {
         if (const Status status = Get<SurfaceLayoutPolicy>().Initialize(); status != Status::Ok)
             return status;

@@ -66,8 +66,8 @@ public:
     /// Returns an engine's context, of which any thread may call the `const` functions. To change it, get the
     /// engine's writer.
     const GpuJobContext* GetContext(EngineKind kind) const;
-    /// The lock that comes with the writers, for work in several steps. Nobody may wait for the GPU while
-    /// holding it.
+    /// The lock that comes with the writers, for work in several steps. A thread that holds it mustn't wait
+    /// for the GPU.
     platform::Mutex& GraphicsLock() { return sharedLock_; }
 
     /// The objects that the host has created on the device.

@@ -43,7 +43,7 @@ public:
         return *static_cast<Part*>(entries_.back().object.get());
     }
 
-    /// Destroys a part that nobody uses. The next `Get` creates a new one.
+    /// Destroys a part that isn't in use. The next `Get` creates a new one.
     template <typename Part>
     void End() {
         const std::scoped_lock lock(sharedLock_);

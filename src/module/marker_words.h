@@ -15,7 +15,7 @@ public:
     using Word = std::atomic<uint32_t>;
     static constexpr uint32_t kReached = 1;
 
-    /// Returns a word that nobody else uses. It's 1 at first.
+    /// Returns a word for the caller alone. It's 1 at first.
     Word& Take();
     /// Releases a word. It's reused only once the host has set it.
     void GiveBack(Word& word);

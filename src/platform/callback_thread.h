@@ -47,7 +47,7 @@ private:
     /// Waits for `condition`. The worker isn't deleted meanwhile.
     template <class Condition>
     void WaitUntil(std::unique_lock<std::mutex>& lock, Condition condition);
-    /// Ends the thread if it has no entries and nobody waits.
+    /// Ends the thread if it has no entries and no other thread waits for it.
     void FinishIfUnused(std::unique_lock<std::mutex> lock);
     void Finish(std::unique_lock<std::mutex> lock);
 

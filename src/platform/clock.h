@@ -13,7 +13,7 @@ inline constexpr int64_t kTicksPerSecond = 10'000'000;
 int64_t Ticks();
 /// Steady time since the computer was started, in ms. It starts from 0 again after 49 days.
 uint32_t UptimeMs();
-/// Time of day since 1970. It jumps when somebody sets the clock, so don't measure with it.
+/// Time of day since 1970. It jumps when the clock is set, so don't measure with it.
 int64_t TimeOfDayMs();
 /// Sleeps. If `time` is 0, just lets other threads run.
 void Sleep(ms time);

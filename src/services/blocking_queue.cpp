@@ -1,5 +1,5 @@
-// `mutex_` only guards the members. Who works on tasks is decided by `inTurn_`: a thread that finds it set
-// waits for `changed_`.
+// `mutex_` only guards the members. `inTurn_` says that a thread works on tasks: another one that finds it
+// set waits for `changed_`.
 
 #include "services/blocking_queue.h"
 

@@ -10,8 +10,8 @@
 
 namespace mmd {
 
-/// What other threads tell a thread. It lives as long as the thread, even if nobody waits for its end any
-/// more.
+/// What other threads tell a thread: to wake up, or to stop. It lives as long as the thread, even if its
+/// owner no longer waits for its end.
 class ThreadControl {
 public:
     void Wake() { wake_.Set(); }

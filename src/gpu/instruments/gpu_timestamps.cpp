@@ -52,7 +52,7 @@ void GpuTimestamps::Begin(PacketWriter& writer) {
 /// Completes the batch, so that its times can be asked for. Returns false if the stream is full.
 bool GpuTimestamps::End(PacketWriter& writer) {
     if (!hasBegun_) Clear(EntryOf(newest_ + 1).begin);
-    // Without an end in the stream, nobody may wait for it.
+    // Without an end in the stream, no thread may wait for the batch.
     if (!WriteStamp(writer, &Entry::end)) return false;
     hasBegun_ = false;
     newest_.fetch_add(1, std::memory_order_release);

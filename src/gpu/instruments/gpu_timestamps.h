@@ -41,7 +41,7 @@ public:
     /// Has the GPU note the end of the batch. Returns false if the stream has no space for that; the batch
     /// then continues.
     bool End(PacketWriter& writer);
-    /// Withdraws the last batch, whose commands were lost, so that nobody waits for it.
+    /// Withdraws the last batch, whose commands were lost, so that no thread waits for it.
     void ForgetNewest() { newest_.fetch_sub(1, std::memory_order_release); }
 
     /// The number of the last batch that has an end, from 1 on; 0 before the first.

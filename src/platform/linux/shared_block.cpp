@@ -46,9 +46,9 @@ bool IsRemoved(int handle) {
 
 }  // namespace
 
-// Each process that has the block open has a shared lock on it. If an exclusive lock is possible, nobody else
-// has it. Blocks are opened and closed with the named lock, and the last one to close a block removes both
-// names.
+// Each process that has the block open has a shared lock on it. If an exclusive lock is possible, no other
+// one has it. Blocks are opened and closed with the named lock, and the last one to close a block removes
+// both names.
 
 std::unique_ptr<SharedBlock> SharedBlock::Open(std::string_view name, std::string_view lockName,
                                                size_t size) {
@@ -65,7 +65,7 @@ std::unique_ptr<SharedBlock> SharedBlock::Open(std::string_view name, std::strin
         block->block_ = OpenShared(block->name_);
         if (block->block_ < 0) return {};
 
-        // Nobody else has the block: it's new, or processes that crashed have left it. Fill it with zeros.
+        // No other process has the block: it's new, or was left after a crash. Fill it with zeros.
         if (Lock(block->block_, LOCK_EX | LOCK_NB)) {
             block->created_ = true;
             if (ftruncate(block->block_, 0) != 0) return {};

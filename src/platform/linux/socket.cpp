@@ -56,7 +56,7 @@ size_t Connection::Send(std::span<const std::byte> data) {
         // MSG_NOSIGNAL: if the peer has gone, that is an error and not a signal that ends the process.
         const ssize_t count = send(handle_, data.data() + sent, data.size() - sent, MSG_NOSIGNAL);
         if (count < 0 && errno == EINTR) continue;
-        // ECONNREFUSED is about an earlier datagram, which nobody received. This one wasn't sent yet, so try
+        // ECONNREFUSED is about an earlier datagram, which had no receiver. This one wasn't sent yet, so try
         // again.
         if (count < 0 && errno == ECONNREFUSED && kind_ == Kind::Datagram) continue;
         if (count <= 0) {
