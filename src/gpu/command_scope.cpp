@@ -12,7 +12,8 @@
 namespace mmd {
 namespace {
 
-/// Set while the thread has a `MakesSurfacesOnly`, and must not submit anything.
+/// Set while the thread has a `MakesSurfacesOnly`: no commands reference its surfaces, and it must not submit
+/// those of other threads.
 thread_local bool makesSurfacesOnly = false;
 
 }  // namespace

@@ -163,6 +163,7 @@ constexpr StateWrite kCompute143[] = {
 };
 constexpr StateWrite kPrimitive143[] = {User(0xC25B, 0x1FEFF)};
 
+// Columns as in `EngineRegisters`: data0, data1, command, control, start, clear.
 constexpr EngineRegisters kEngine110{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0};
 constexpr EngineRegisters kEngine130c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 5, 0x3BFF};
 constexpr EngineRegisters kEngine135c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0x3BFF};

@@ -7,6 +7,7 @@ namespace mmd {
 namespace {
 
 // The last dwords of buffers' descriptors contain the GPU's codes for the order of components and the format.
+// `true` after one means that the buffer's length counts strides, not bytes.
 constexpr PlaneRules kRules110{.writable = {0x27FAC, true},
                                .tellsElementSize = true,
                                .constants = {0x74FAC, true},

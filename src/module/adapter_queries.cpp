@@ -78,7 +78,7 @@ std::optional<EngineClocks> AskDisplayLibrary() {
     const auto escape = library ? reinterpret_cast<Escape>(library->Find("OxqDMM_ExtEscapeExA")) : nullptr;
     if (!escape) return {};
 
-    // The library adds the size itself, so leave out the first four bytes.
+    // The library adds the size itself, so leave out the first four bytes. The driver expects 1 as parameter.
     const DriverRequest<32> request(driver_request::kNominalClocks, {1});
     const auto body = request.Bytes().subspan(4);
     for (const platform::Display& display : platform::Displays()) {

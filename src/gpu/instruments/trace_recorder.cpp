@@ -133,6 +133,8 @@ bool TraceRecorder::CreateBuffers() {
 
 bool TraceRecorder::RecordsFrames() const { return mode_ == kRecordFrames && frames_.hasBegun; }
 
+/// Work before the first frame is recorded, too. The difference is unsigned, and large for frames before
+/// `firstFrame_`.
 bool TraceRecorder::IsInWindow() const {
     return !frames_.hasBegun || frames_.ended - firstFrame_ < frameCount_;
 }
