@@ -70,7 +70,7 @@ const HwSurface* AlignedPlanes::CopyOf(const HwSurface& plane, uint32_t pitch, I
         const bool isOfMemory = pitch == plane.pitch && VariantOf(device_) >= GpuVariant::Gpu143a;
         moved.pitch = isOfMemory ? place.pitch / plane.bytesPerElement : pitch;
         moved.paddedHeight = plane.height;
-        Move(plane, moved, false);
+        Move(plane, moved, false);  // also for writing, as programs may write only a part
     }
     copy->isWritten |= access == ImageAccess::Write;
     return &*copy->plane;

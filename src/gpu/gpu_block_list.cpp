@@ -59,7 +59,7 @@ Status GpuBlockList::Reserve() {
     if (!isLocked_) return TakeBlock();
     if (!HasRoomFor(kLeastRoom)) return MoveOn();
     const uint32_t room = writer_.Context().Room();
-    if (room == 0 || room >= budget_) return Status::Ok;
+    if (room == 0 || room >= budget_) return Status::Ok;  // 0: the host doesn't say
     isFull_ = true;
     writer_.SubmitAndTime();
     return isLocked_ ? Status::Ok : TakeBlock();

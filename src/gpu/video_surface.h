@@ -67,7 +67,7 @@ struct SurfaceRequest {
 
 /// For pictures that the CPU never accesses. Whatever is made of a protected picture has to be protected,
 /// too: commands that read protected surfaces can't write to others, and unprotected work couldn't read the
-/// result.
+/// result. Protected surfaces lie in the device's default heap, whatever `heapType` says.
 constexpr SurfaceRequest PictureRequest(bool isProtected, HeapType heapType = HeapType::GpuOnly) {
     return {.heapType = heapType,
             .flags = isProtected ? SurfaceRequest::kProtected : SurfaceRequest::kUseHeapType};

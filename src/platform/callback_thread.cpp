@@ -91,7 +91,7 @@ void CallbackThread::End() {
     std::unique_lock lock(mutex_);
     if (!worker_) return;
     worker_->entries.clear();
-    WaitUntil(lock, [&] { return !worker_->running && worker_->waiting == 1; });
+    WaitUntil(lock, [&] { return !worker_->running && worker_->waiting == 1; });  // only this call waits
     Finish(std::move(lock));
 }
 

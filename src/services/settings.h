@@ -49,7 +49,7 @@ enum class DriverValueType : uint32_t { Text = 1 };
 /// never change after `Load`, so any thread may read them.
 class Settings {
 public:
-    static constexpr uint32_t kIdCount = 465;
+    static constexpr uint32_t kIdCount = 465;  ///< all numbers of settings are lower
     static constexpr uint32_t kTextCount = 14;
     /// The value of an override that isn't set.
     static constexpr uint32_t kNotSet = 0xFFFFFFFF;

@@ -122,7 +122,8 @@ void TraceRecorder::ConnectToHost(std::string_view address) {
 }
 
 bool TraceRecorder::CreateBuffers() {
-    constexpr uint32_t kMostEngines = 4;  // of a trace file; GPUs with more aren't traced
+    // A trace file has space for so many. GPUs with more aren't traced, as each engine needs a buffer.
+    constexpr uint32_t kMostEngines = 4;
     buffers_.resize(std::min(trace_.GetEngineCount(), kMostEngines));
     return !buffers_.empty() && std::ranges::all_of(buffers_, [&](OwnedSurface& buffer) {
         return CreateSurface(device_, buffer, kBufferBytes, 1, SurfaceFormat::X8,
