@@ -337,7 +337,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
     KernelLaunch launch(device_, usesHdrKernel         ? kernel->withLight
                                  : curve.exponent == 1 ? kernel->plain
                                                        : kernel->withCurve);
-    launch.SeesFields();
+    launch.BindsFieldsOnly();
     for (const ComposeInput& input : step.inputs) AddPicture(launch, step, input, usesHdrKernel);
     launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target, usesHdrKernel));
     if (step.layers.hasColor) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.color));
@@ -425,7 +425,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
     const bool usesHdrKernel = (NeedsHdrConversion(step) || HasDeepPictures(step)) &&
                                device_.Get<KernelLibrary>()->Has(kernels.withLight);
     KernelLaunch launch(device_, usesHdrKernel ? kernels.withLight : kernels.plain);
-    launch.SeesFields();
+    launch.BindsFieldsOnly();
     AddPicture(launch, step, input, usesHdrKernel);
     launch.Image(*target.GetPlaneResource(0), compute::ChannelOrder::R)
         .Image(chroma, compute::ChannelOrder::RG);

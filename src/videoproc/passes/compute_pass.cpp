@@ -51,13 +51,13 @@ ComputePass& ComputePass::Target(const HwSurface& plane, ChannelOrder order, HwF
     return *this;
 }
 
-ComputePass& ComputePass::Tells(const std::array<uint32_t, 2>& size) {
-    toldSize_ = size;
+ComputePass& ComputePass::ReportsSize(const std::array<uint32_t, 2>& size) {
+    reportedSize_ = size;
     return *this;
 }
 
-ComputePass& ComputePass::TellsGroups(const std::array<uint32_t, 2>& threads) {
-    toldThreads_ = threads;
+ComputePass& ComputePass::ReportsGroupSize(const std::array<uint32_t, 2>& threads) {
+    reportedGroup_ = threads;
     return *this;
 }
 
@@ -66,7 +66,7 @@ ComputePass& ComputePass::InLine() {
     return *this;
 }
 
-ComputePass& ComputePass::TellsSizesOnly() {
+ComputePass& ComputePass::ReportsSizesOnly() {
     hasNumbers_ = false;
     return *this;
 }
@@ -105,7 +105,7 @@ bool ComputePass::FindAll(Pass& pass, Find find) {
 Status ComputePass::Dispatch(const std::array<uint32_t, 3>& groups,
                              const std::array<uint16_t, 2>& threads) const {
     const bool canUseAll = FindAll(*this, [](const HwSurface* plane, HwFormat format, ImageAccess) {
-        return LinearPlanes::IsSeen(*plane, format);
+        return LinearPlanes::CanAddress(*plane, format);
     });
     if (canUseAll) return Write(groups, threads);
     LinearPlanes linear(device_);
@@ -151,8 +151,8 @@ void ComputePass::SyncWritten(PacketWriter& writer) const {
 /// Returns what the shader is told about its dispatch: the first constants of every compute shader.
 programs::DispatchBlock ComputePass::Describe(const std::array<uint32_t, 3>& groups,
                                               const std::array<uint16_t, 2>& threads) const {
-    const auto [across, down] = toldThreads_.value_or(std::array<uint32_t, 2>{threads[0], threads[1]});
-    const auto [width, height] = toldSize_.value_or(std::array{groups[0] * across, groups[1] * down});
+    const auto [across, down] = reportedGroup_.value_or(std::array<uint32_t, 2>{threads[0], threads[1]});
+    const auto [width, height] = reportedSize_.value_or(std::array{groups[0] * across, groups[1] * down});
     programs::DispatchBlock block{.globalSize = {width, height, groups[2]},
                                   .dimensions = isInLine_        ? 1u
                                                 : groups[2] == 1 ? 2u

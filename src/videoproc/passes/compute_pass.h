@@ -64,13 +64,13 @@ public:
     // expect other numbers in place of their threads, such as the size of a picture.
 
     /// Sets the number of threads of the whole dispatch that the shader is told.
-    ComputePass& Tells(const std::array<uint32_t, 2>& size);
+    ComputePass& ReportsSize(const std::array<uint32_t, 2>& size);
     /// Sets the number of threads in a group that the shader is told.
-    ComputePass& TellsGroups(const std::array<uint32_t, 2>& threads);
+    ComputePass& ReportsGroupSize(const std::array<uint32_t, 2>& threads);
     /// The shader's dispatch has one dimension. Otherwise it has two, or three with several layers.
     ComputePass& InLine();
     /// Leaves `DispatchBlock::numbers` 0, as some shaders expect.
-    ComputePass& TellsSizesOnly();
+    ComputePass& ReportsSizesOnly();
     /// Sets the memory that the threads of a group share. Without it, the shader has its usual size.
     ComputePass& SharedBytes(uint32_t bytes);
 
@@ -128,9 +128,9 @@ private:
     FixedList<Picture, 8> images_;
     FixedList<Buffer, 16> buffers_;
     FixedList<TargetPlane, 4> targets_;
-    std::optional<std::array<uint32_t, 2>> toldSize_, toldThreads_;  ///< as `Tells`; empty: the real ones
+    std::optional<std::array<uint32_t, 2>> reportedSize_, reportedGroup_;  ///< empty: the real ones
     bool isInLine_ = false;
-    bool hasNumbers_ = true;    ///< see `TellsSizesOnly`
+    bool hasNumbers_ = true;    ///< see `ReportsSizesOnly`
     uint32_t sharedBytes_ = 0;  ///< 0: the shader's usual size
 };
 

@@ -48,7 +48,7 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
     isGood_ = isGood_ && plane.width != 0 && plane.height != 0;
     if (!isGood_) return *this;
     const std::optional<compute::ElementView> view = compute::FindElementView({order, type});
-    HwSurface* const bound = FindPlaneOf(seesFields_ ? plane.role : PlaneRole::Frame, plane);
+    HwSurface* const bound = FindPlaneOf(bindsFieldsOnly_ ? plane.role : PlaneRole::Frame, plane);
     if (!bound || !view || bound->GetPitchInFormat(view->format) == 0) {
         TracePoint(TraceCategory::Compute);
         isGood_ = false;
@@ -80,8 +80,8 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane) {
     return Image(plane, compute::FindUsualOrder(plane.format).value_or(compute::ChannelOrder::R));
 }
 
-KernelLaunch& KernelLaunch::Codes(const HwSurface& plane, compute::ChannelOrder order,
-                                  const TextureSize& size) {
+KernelLaunch& KernelLaunch::IntegerImage(const HwSurface& plane, compute::ChannelOrder order,
+                                         const TextureSize& size) {
     return Image(
         plane, order,
         HasSixteenBits(plane) ? compute::ChannelType::UnsignedInt16 : compute::ChannelType::UnsignedInt8,
@@ -116,7 +116,7 @@ std::string_view KernelLaunch::Next() const {
 /// may write is written back by `Enqueue`.
 const HwSurface* KernelLaunch::Find(const HwSurface& plane, HwFormat format) {
     constexpr uint32_t kReads = 2;  // an argument's `access` if the kernel only reads the image
-    if (!linear_ && LinearPlanes::IsSeen(plane, format)) return &plane;
+    if (!linear_ && LinearPlanes::CanAddress(plane, format)) return &plane;
     if (!linear_) linear_.emplace(device_);
     const auto& arguments = objects_.kernel->Info().arguments;
     const bool isRead = next_ < arguments.size() && arguments[next_].access == kReads;
@@ -166,8 +166,8 @@ Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* 
 
 /// Computes where a kernel reads and writes. Positions are those of pixel centres, from 0 to 1 across the
 /// source.
-ConverterPlace::ConverterPlace(const SurfaceRect& target, const SurfaceRect& source, uint32_t width,
-                               uint32_t height) {
+ConverterPosition::ConverterPosition(const SurfaceRect& target, const SurfaceRect& source, uint32_t width,
+                                     uint32_t height) {
     const std::array plane{static_cast<float>(width), static_cast<float>(height)};
     const std::array begin{target.left, target.top}, end{target.right, target.bottom};
     const std::array first{source.left, source.top}, last{source.right, source.bottom};

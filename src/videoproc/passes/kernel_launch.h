@@ -32,8 +32,8 @@ public:
 
     /// From now on, an image of a field's plane has the lines of that field only. Without this call it has
     /// all lines of the frame, for kernels that choose the field's lines by an argument of their own.
-    KernelLaunch& SeesFields() {
-        seesFields_ = true;
+    KernelLaunch& BindsFieldsOnly() {
+        bindsFieldsOnly_ = true;
         return *this;
     }
     /// Adds an image whose elements the kernel gets as these channels. `size`: where it ends, in elements.
@@ -44,7 +44,8 @@ public:
     /// The same with the plane's own channels.
     KernelLaunch& Image(const HwSurface& plane);
     /// Adds an image whose samples the kernel gets as integers, such as 0 to 255 instead of 0 to 1.
-    KernelLaunch& Codes(const HwSurface& plane, compute::ChannelOrder order, const TextureSize& size = {});
+    KernelLaunch& IntegerImage(const HwSurface& plane, compute::ChannelOrder order,
+                               const TextureSize& size = {});
     /// Adds a plane of the frame as a buffer that begins `start` bytes after the plane.
     KernelLaunch& Buffer(const HwSurface& plane, uint32_t start = 0);
     /// Adds a buffer with a copy of these values, which the kernel only reads.
@@ -84,21 +85,21 @@ private:
     ComputeObjects objects_;                ///< the kernel; null if it can't run
     std::optional<LinearPlanes> linear_{};  ///< copies of planes whose tiles the kernel can't address
     uint32_t next_ = 0;                     ///< number of the next argument
-    bool seesFields_ = false;
+    bool bindsFieldsOnly_ = false;
     bool isThere_;  ///< the GPU has the kernel, even if there was no memory for it
     bool isGood_;   ///< the kernel can run, and all arguments so far are set
 };
 
 /// Where kernels that convert between colour models read and write, as their arguments say it: horizontally
 /// and vertically, with positions in the source as a share of its `width` and `height`.
-struct ConverterPlace {
+struct ConverterPosition {
     std::array<int32_t, 2> to{};     ///< the first pixel of the target
     std::array<float, 2> start{};    ///< the centre of the first pixel of the source
     std::array<float, 2> chroma{};   ///< the centre of its first chroma sample, which covers 2x2 pixels
     std::array<float, 2> step{};     ///< in the source, from one pixel of the target to the next
     std::array<uint64_t, 2> size{};  ///< of the target rectangle, in pixels
 
-    ConverterPlace(const SurfaceRect& target, const SurfaceRect& source, uint32_t width, uint32_t height);
+    ConverterPosition(const SurfaceRect& target, const SurfaceRect& source, uint32_t width, uint32_t height);
 };
 
 }  // namespace mmd

@@ -49,7 +49,7 @@ Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
 
 }  // namespace
 
-bool LinearPlanes::IsSeen(const HwSurface& plane, HwFormat format) {
+bool LinearPlanes::CanAddress(const HwSurface& plane, HwFormat format) {
     // A layout that the library has computed itself is known exactly, and needs no copy.
     if (plane.IsLinear() || plane.owner->Surface().HasOwnLayout()) return true;
     return plane.role == PlaneRole::Frame && format != HwFormat::None &&
@@ -105,13 +105,13 @@ LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
 }
 
 const HwSurface* LinearPlanes::Take(const HwSurface& plane, HwFormat format, ImageAccess access) {
-    const bool isSeen = IsSeen(plane, format);
-    if (isSeen && copies_.empty()) return &plane;
+    const bool canAddress = CanAddress(plane, format);
+    if (canAddress && copies_.empty()) return &plane;
     VideoSurface& surface = plane.owner->Surface();
     const size_t index = IndexOf(plane);
     const auto known = std::ranges::find(copies_, &surface, &Copy::original);
     const bool hasCopy = known != copies_.end() && index < kPlanes && known->has[index];
-    if (isSeen && !hasCopy) return &plane;
+    if (canAddress && !hasCopy) return &plane;
     Copy* const copy = index < kPlanes ? CopyOf(surface) : nullptr;
     if (!copy) return nullptr;
     if (!copy->has[index] && CopyPlane(*copy->rows, surface, index) != Status::Ok) return nullptr;

@@ -32,10 +32,10 @@ public:
     ~LinearPlanes();
 
     /// Whether programs can use the plane itself in elements of `format`, or as a buffer if that is `None`.
-    static bool IsSeen(const HwSurface& plane, HwFormat format);
+    static bool CanAddress(const HwSurface& plane, HwFormat format);
 
-    /// Returns the plane itself if `IsSeen`, else a linear copy, or null if there is no memory for one. Once
-    /// there is a copy, all later calls for the plane return it. With `ImageAccess::Write`, `WriteBack`
+    /// Returns the plane itself if `CanAddress`, else a linear copy, or null if there is no memory for one.
+    /// Once there is a copy, all later calls for the plane return it. With `ImageAccess::Write`, `WriteBack`
     /// writes it back.
     const HwSurface* Take(const HwSurface& plane, HwFormat format, ImageAccess access);
     /// The same for programs that access the plane as a buffer and have its pitch among their arguments: the

@@ -29,8 +29,8 @@ Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSur
     const auto inFrame = [scale = static_cast<float>(step)](const SurfaceRect& rect) {
         return SurfaceRect{rect.left, rect.top * scale, rect.right, rect.bottom * scale};
     };
-    const ConverterPlace place(inFrame(to), inFrame(from), width,
-                               source.owner->Surface().MainPlane()->height);
+    const ConverterPosition place(inFrame(to), inFrame(from), width,
+                                  source.owner->Surface().MainPlane()->height);
     return KernelLaunch(device, kKernels[static_cast<size_t>(lines)])
         .Image(source, compute::ChannelOrder::RG)
         .Image(source, compute::ChannelOrder::RGBA)

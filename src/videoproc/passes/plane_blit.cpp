@@ -243,12 +243,12 @@ Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
         return Status::Failed;
     PassWork work{.to = to, .from = from};
     MoveToWholeElements(work);
-    const ConverterPlace place(work.to, work.from, source.width, source.height);
+    const ConverterPosition place(work.to, work.from, source.width, source.height);
     if (place.size[0] == 0 || place.size[1] == 0) return Status::Ok;  // chroma of a single column or row
     const auto order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
     KernelLaunch launch(device, isDeep ? KernelName::P010ToRgb : KernelName::Nv12ToRgb);
     if (isDeep)
-        launch.Codes(source, order).Codes(source, order);
+        launch.IntegerImage(source, order).IntegerImage(source, order);
     else
         launch.Image(source, order).Image(source, order);
     return launch

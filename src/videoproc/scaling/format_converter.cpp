@@ -107,7 +107,7 @@ Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
     if (device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToYuy2.shader))
         return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &work.SitedChroma()}});
     if (work.rotation != 0) return Status::Failed;
-    ConverterPlace place(work.to, work.from, luma.width, luma.height);
+    ConverterPosition place(work.to, work.from, luma.width, luma.height);
     // If the width is odd, the last pixel shares its element with a pixel of padding, which has to be
     // written, too: one of the two chroma samples is stored there.
     const uint32_t width = work.destination.GetWidth();

@@ -90,12 +90,12 @@ Status RgbConversion::RunKernel() const {
                                                            : FindPlane(source, 1);
     if (!chroma || (!isPacked && !IsTwoPlane420(source.GetFormat())) || options.rotation != 0)
         return Status::Failed;
-    const ConverterPlace place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,
-                               luma.height);
+    const ConverterPosition place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,
+                                  luma.height);
     KernelLaunch launch(source.Device(), ChooseKernel());
     if (source.GetFormat() == SurfaceFormat::P010)  // whose kernels read integers, not fractions of white
-        launch.Codes(luma, compute::ChannelOrder::R)
-            .Codes(*chroma, compute::ChannelOrder::RG, options.chromaOverride.size);
+        launch.IntegerImage(luma, compute::ChannelOrder::R)
+            .IntegerImage(*chroma, compute::ChannelOrder::RG, options.chromaOverride.size);
     else
         launch.Image(luma, isPacked ? compute::ChannelOrder::RG : compute::ChannelOrder::R)
             .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG,

@@ -236,7 +236,7 @@ Status RgbBlend::RunKernel() const {
     KernelLaunch launch(Device(), KernelName::SubstreamOnNv12ToRgb);
     launch.Image(luma, compute::ChannelOrder::R)
         .Image(chroma)
-        .Codes(target, compute::ChannelOrder::RGBA)
+        .IntegerImage(target, compute::ChannelOrder::RGBA)
         .Image(overlay, compute::ChannelOrder::RGBA)
         .Set(gamma);
     for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);

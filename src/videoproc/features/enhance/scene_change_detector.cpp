@@ -42,7 +42,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
                     {5, {kZonesAcross}}})
         .Image(luma, pixels)
         .Writes(counts)
-        .TellsSizesOnly()
+        .ReportsSizesOnly()
         .Run({(zoneWidth + kColumns - 1) / kColumns, kRows}, {kColumns, kLines}, kZonesAcross * kZonesAcross);
 }
 
@@ -56,7 +56,7 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
         .Writes(history.summary)
         .Writes(history.lastSummary)
         .Writes(history.result)
-        .TellsSizesOnly()
+        .ReportsSizesOnly()
         .Run({kZonesAcross * kZonesAcross, 3}, {SceneChangeDetector::kLevels, 1});
 }
 

@@ -122,7 +122,7 @@ private:
 
 /// What to set for each argument, by its name in the kernels.
 const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Launch::kArguments{{
-    {"srcImageY", [](auto& a, auto& launch) { launch.Codes(a.Source(0), compute::ChannelOrder::R); }},
+    {"srcImageY", [](auto& a, auto& launch) { launch.IntegerImage(a.Source(0), compute::ChannelOrder::R); }},
     {"srcImageUV", [](auto& a, auto& launch) { launch.Image(a.Source(1), compute::ChannelOrder::RG); }},
     {"inputRGB", [](auto& a, auto& launch) { launch.Image(a.Source(0), OrderOfRgb(a.picture.GetFormat())); }},
     {"dstImageY", [](auto& a, auto& launch) { launch.Image(a.Target(0), compute::ChannelOrder::R); }},

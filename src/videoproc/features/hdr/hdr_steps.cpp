@@ -77,7 +77,7 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
                             : GetOutputGamma(device_);
 
     KernelLaunch launch(device_, curve ? KernelName::ScaleHdrWithCurve : KernelName::ScaleHdr);
-    launch.Codes(*FindPlane(*picture, 0), compute::ChannelOrder::R)
+    launch.IntegerImage(*FindPlane(*picture, 0), compute::ChannelOrder::R)
         .Image(*FindPlane(*picture, 1), compute::ChannelOrder::RG)
         .Data(weights_)
         .Data(FlatRows(MakeDecodingRows(source, conversion.sourceColors, conversion.controls)))

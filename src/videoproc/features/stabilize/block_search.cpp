@@ -14,7 +14,7 @@ namespace {
 /// Runs a pass with a thread for each block of the grid.
 Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
-    return pass.Tells({grid.told[0] * kThreads[0], grid.told[1] * kThreads[1]})
+    return pass.ReportsSize({grid.told[0] * kThreads[0], grid.told[1] * kThreads[1]})
         .RunOver(grid.blocks, kThreads);
 }
 
@@ -57,7 +57,7 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
         .Reads(planes.predictors)
         .Writes(planes.vectors, 16)  // the shader has two outputs, both in this memory
         .Writes(planes.vectors, 16)
-        .TellsGroups(level.groupSize)
+        .ReportsGroupSize(level.groupSize)
         .Run({level.blocks, 1}, areLarge ? std::array<uint16_t, 2>{8, 32} : std::array<uint16_t, 2>{4, 16});
 }
 

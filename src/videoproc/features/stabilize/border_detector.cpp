@@ -160,7 +160,7 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
         .Writes(marks, 16)
         .Reads(lines)
         .InLine()
-        .TellsGroups({4, 1})
+        .ReportsGroupSize({4, 1})
         .Run({count / 16, 1}, {64, 1});
 }
 

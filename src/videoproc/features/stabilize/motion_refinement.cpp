@@ -44,7 +44,7 @@ Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
         .Image(planes.halves)
         .Image(planes.diagonal)
         .Writes(planes.vectors, 16)
-        .TellsGroups(groupSize)
+        .ReportsGroupSize(groupSize)
         .Run(blocks, {4, 16});
 }
 
@@ -95,7 +95,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
                  .Reads(vectors, 16)  // the shader has two lists of vectors, which are the same here
                  .Reads(vectors, 16)
                  .Writes(drawn, 16)
-                 .Tells({0, 0})
+                 .ReportsSize({0, 0})
                  .RunOver({width, picture.height}, {8, 32}, {4, 1});
     const bool hasColors = settings.mode != 2 && settings.mode != 4;
     if (status == Status::Ok && !hasColors) status = FillSurface(target, kGreyChroma);
