@@ -12,7 +12,7 @@ namespace {
 
 using sim::ByteList;
 
-/// What came soon after its start is gone.
+/// The stream without some data soon after its start.
 ByteList Cut(const std::string& name, const ByteList& stream) {
     size_t from = stream.size() / 10, size = from;
     if (name.ends_with(".vp9") || name.ends_with(".av1")) {
@@ -64,10 +64,10 @@ TEST(Damage, IsOverWhenAFilmBeginsAgain) {
     }
 }
 
-/// An application may want to keep its last whole picture.
+/// Applications need the report, as they may want to repeat the last intact picture instead.
 TEST(Damage, IsReported) {
     constexpr uint32_t kDamaged = 5;
-    // Of the codecs with reports, only AV1 has data that can't be wrong.
+    // Of the codecs with reports, AV1 is left out: its data can't be wrong, as any data decodes to a picture.
     constexpr FilmOfCodec kFilms[] = {
         {"h264_main.h264"}, {"hevc_main.hevc"}, {"vp9_main.vp9", sim::kChip143}};
     for (const auto& [name, chip] : kFilms) {
@@ -85,11 +85,11 @@ TEST(Damage, IsReported) {
     }
 }
 
-/// Nor is there a picture where the GPU can't do what the parameters ask for.
+/// Pictures are also reported as damaged where the GPU can't do what their parameters ask for.
 TEST(Damage, IsReportedOfPicturesBeyondTheGpu) {
     struct Case {
         FilmOfCodec film;
-        size_t place;  ///< in the parameters
+        size_t place;  ///< offset in the parameters
         uint8_t value;
     };
     for (const auto& [film, place, value] :
@@ -109,7 +109,7 @@ TEST(Damage, IsReportedOfPicturesBeyondTheGpu) {
     }
 }
 
-/// A camera sends its last second again, or a viewer jumps back by a moment.
+/// After a camera repeats its last second, or a viewer seeks back a little, all shown pictures are right.
 TEST(Damage, IsNoneWherePicturesComeAgain) {
     const std::string name = "hevc_main.hevc";
     const Film& film = Film::Get(name);
@@ -122,7 +122,7 @@ TEST(Damage, IsNoneWherePicturesComeAgain) {
     const auto startOf = [&](const sim::HevcClip::Picture& picture) {
         return stream.begin() + (picture.slices[0].data() - stream.data() - kStartCode);
     };
-    // The second time the film jumps back at once behind the first picture that others need.
+    // The second time the stream jumps back right after the first reference picture behind the key picture.
     const auto next = std::find_if(key + 1, pictures.Pictures().end(),
                                    [&](const auto& each) { return each.orderCount > key->orderCount; });
     for (const auto end : {stream.end(), startOf(next[1])}) {
@@ -135,20 +135,21 @@ TEST(Damage, IsNoneWherePicturesComeAgain) {
     }
 }
 
-/// A network may deliver pictures twice. In H.264 most of them push others out of a decoder's memory.
+/// A network may deliver pictures twice. In H.264 most of the repeated pictures push others out of the DPB;
+/// the library must ignore them.
 TEST(Damage, IsNoneWherePicturesComeTwice) {
     struct Case {
         const char* name;
-        size_t headers;      ///< units in front of the pictures
+        size_t headers;      ///< units before the first picture
         size_t mark;         ///< the byte whose highest bit is set where a picture starts
-        size_t first, last;  ///< that come twice
+        size_t first, last;  ///< range of pictures that come twice
     };
     for (const Case& test : {Case{"h264_entries.h264", 2, 1, 10, 10}, Case{"hevc_main.hevc", 3, 2, 0, 100}}) {
         SCOPED_TRACE(test.name);
         const Film& film = Film::Get(test.name);
         const ByteList stream = sim::LoadClip(test.name);
         const std::vector<sim::ByteView> units = sim::SplitUnits(stream);
-        std::vector<ByteList> pictures(1);  // behind the headers
+        std::vector<ByteList> pictures(1);  // the headers, then one element for each picture
         for (size_t i = 0; i < units.size(); ++i) {
             const bool begins = i >= test.headers && (units[i][test.mark] & std::byte{0x80}) != std::byte{};
             if (begins) pictures.emplace_back();
@@ -167,7 +168,7 @@ TEST(Damage, IsNoneWherePicturesComeTwice) {
     }
 }
 
-/// The second time each slice comes behind the next one.
+/// Each slice comes a second time after the next one.
 TEST(Damage, IsNoneWhereSlicesComeTwice) {
     for (const char* name : {"h264_main.h264", "hevc_main.hevc"}) {
         SCOPED_TRACE(name);
@@ -184,12 +185,12 @@ TEST(Damage, IsNoneWhereSlicesComeTwice) {
     }
 }
 
-/// An error may make another thing of a header, such as one that nobody plays.
+/// An error may turn a header into one of another kind, which may be unknown.
 TEST(Damage, OfOneHeaderLeavesOtherPicturesWhole) {
     struct Case {
         const char* name;
         size_t unit, byte;
-        uint8_t error;        ///< wrong bits
+        uint8_t error;        ///< flipped bits
         size_t first, count;  ///< pictures in output order that don't depend on it
     };
     for (const auto& [name, unit, byte, error, first, count] :
@@ -211,7 +212,8 @@ TEST(Damage, OfOneHeaderLeavesOtherPicturesWhole) {
     }
 }
 
-/// Where each unit or packet of a clip begins, start codes and lengths included, and its end.
+/// Offsets of all units or packets of a stream, including start codes and lengths, and the end of the last
+/// one.
 std::vector<size_t> FindParts(const std::string& name, const ByteList& stream) {
     const bool isMpeg = name.ends_with(".m2v"), hasPackets = name.ends_with(".vc1") || name.ends_with(".vp9");
     const std::vector<sim::ByteView> parts = hasPackets ? sim::SplitPackets(stream)
@@ -231,12 +233,12 @@ std::vector<sim::Frame> Play(const std::string& name, const sim::Chip& chip, con
     return sim::ClipPlayer(bed.OpenDx9(), clip).Play();
 }
 
-/// Without a key picture: later ones may show nothing of it.
+/// Damage ends also without a key picture, as soon as no picture refers to the damaged one.
 TEST(Damage, EndsWhereNothingRefersToIt) {
     struct Case {
         const char *what, *name;
-        size_t end, next;  ///< the part that comes behind those before `end`
-        size_t right;      ///< pictures at the film's end
+        size_t end, next;  ///< the stream continues at part `next` after the parts before `end`
+        size_t right;      ///< number of correct pictures at the end of the video
         sim::Chip chip = sim::kChip130;
     };
     for (const Case& test : {Case{"a first field is lost", "vc1_fields.vc1", 0, 1, 4},
@@ -263,7 +265,7 @@ TEST(Damage, EndsWhereNothingRefersToIt) {
     }
 }
 
-/// Its key picture is no repetition, however soon it comes again.
+/// The video's first key picture must not be taken for a repetition, however soon it comes again.
 TEST(Damage, IsOverWhenAShortFilmBeginsAgain) {
     for (const auto& [name, key] : {std::pair{"hevc_default_lists.hevc", 3}, {"h264_baseline.h264", 3}}) {
         SCOPED_TRACE(name);
@@ -294,14 +296,14 @@ ByteList Join(std::span<const sim::ByteView> packets) {
     return stream;
 }
 
-/// Networks may deliver packets twice, out of turn or with an error in a header. Whatever is made of no wrong
-/// picture is shown.
+/// Networks may deliver packets twice, in the wrong order, or with an error in a header. Pictures that don't
+/// depend on these packets are still shown.
 TEST(Damage, StaysWithThePicturesOfWrongPackets) {
     struct Case {
         const char* name;
         std::vector<size_t> packets, shown;
-        size_t packet = 0, byte = 0;  ///< where the error is
-        uint8_t error = 0;            ///< wrong bits
+        size_t packet = 0, byte = 0;  ///< position of the error
+        uint8_t error = 0;            ///< flipped bits
     };
     constexpr uint8_t kOtherUnit = 0x10, kOtherProfile = 0x20;
     const std::vector<size_t> ten{0, 1, 2, 3, 4, 5, 6, 7, 8, 9};

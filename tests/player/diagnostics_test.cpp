@@ -42,10 +42,11 @@ protected:
         testing::TempDir() + "diagnostics_test_" + std::to_string(platform::CurrentProcess().id) + "/";
 };
 
-/// The engine reports in another layout on each.
+/// The layout of the engine's reports differs between these GPUs.
 constexpr sim::Chip kReports[] = {sim::kChip110, sim::kChip130, sim::kChip143};
 
-/// As the file has them, but readable: words 24 and 25 are zero, so they show the key and its steps.
+/// Descrambles the records of a statistics file. Words 24 and 25 are zero in plain records, so the file shows
+/// the key and its step there.
 std::vector<std::array<uint32_t, 38>> Decipher(const ByteList& file) {
     constexpr size_t kHeader = 32, kZeros = 24;
     std::vector<std::array<uint32_t, 38>> records((file.size() - kHeader) / sizeof(records[0]));
@@ -84,7 +85,7 @@ TEST_F(LogFiles, HoldStatisticsOfEachPicture) {
     }
 }
 
-/// A decoder that keeps no reports on the way still has those on its last pictures.
+/// A decoder that ends before it has collected its reports still logs those of the last pictures.
 TEST_F(LogFiles, HoldStatisticsOfTheLastPicturesAlone) {
     {
         sim::Testbed bed(With(sim::kChip130, {{"GetVS", "0x5A3C9603"}}));
@@ -106,7 +107,7 @@ TEST_F(LogFiles, HoldWhatWentThroughTheEngine) {
         for (int i = 0; i < 2; ++i) ASSERT_TRUE(screening.Next());
     }
     using testing::MatchesRegex;
-    // The pictures named X8 are the engine's memory for references.
+    // The pictures named X8 are the decode engine's reference memory.
     EXPECT_THAT(
         Names(),
         testing::UnorderedElementsAre(
@@ -150,8 +151,7 @@ TEST_F(LogFiles, HoldPicturesThatTheCpuCantRead) {
         const ByteList picture = Read(Names()[0]);
         ASSERT_GE(picture.size(), 3 * luma.size());
         size_t differences = 0;
-        for (size_t i = 0; i < luma.size(); ++i)
-            differences += sim::ReadU16(picture, 2 * i) >> 6 != luma[i];
+        for (size_t i = 0; i < luma.size(); ++i) differences += sim::ReadU16(picture, 2 * i) >> 6 != luma[i];
         EXPECT_EQ(differences, 0u) << isOn11;
     }
 }

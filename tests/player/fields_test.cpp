@@ -16,8 +16,8 @@ using sim::Frame;
 
 constexpr uint32_t kWidth = 64, kHeight = 64, kBlocks = kWidth / 16 * (kHeight / 2 / 16);
 
-/// Codes the fields of H.264 frames one by one, with references that encoders don't choose. Either their
-/// samples follow each other as they are, or each block repeats a field before it.
+/// Encodes the fields of H.264 frames one by one, with references that usual encoders don't choose. A field
+/// is either coded as plain samples, or each block copies an earlier field.
 class FieldCoder {
 public:
     FieldCoder() {
@@ -32,7 +32,7 @@ public:
         sim::h264::WritePictureSet(stream, set);
     }
 
-    /// Every other line of the frame.
+    /// Codes one field of the frame as plain samples.
     void CodeSamples(const Frame& frame, bool isBottom) {
         sim::BitWriter out = Begin(7, isBottom, false);
         for (uint32_t block = 0; block < kBlocks; ++block) {
@@ -50,7 +50,7 @@ public:
         }
         Finish(out);
     }
-    /// The last field of the same kind, or the first one of its own frame.
+    /// Copies the last field of the same parity, or the first field of the same frame if `ownFrame`.
     void Repeat(bool isBottom, bool ownFrame) {
         sim::BitWriter out = Begin(5, isBottom, ownFrame);
         out.Unsigned(kBlocks);
@@ -72,7 +72,7 @@ private:
         out.Flag(true);
         out.Flag(isBottom);
         if (IsFirst()) out.Unsigned(0);
-        out.Bits(fields_, 4);  // in output order
+        out.Bits(fields_, 4);  // pic_order_cnt_lsb
         if (type == 5) {
             out.Flag(false);
             out.Flag(changesList);
@@ -83,7 +83,7 @@ private:
         }
         out.Bits(0, IsFirst() ? 2 : 1);
         out.Signed(0);
-        out.Unsigned(1);  // no deblocking
+        out.Unsigned(1);  // disable_deblocking_filter_idc
         return out;
     }
     void Finish(sim::BitWriter& out) {
@@ -95,7 +95,8 @@ private:
     uint32_t fields_ = 0;
 };
 
-/// Colours are the same in all lines: those of the two fields lie at other heights, and a copy moves them.
+/// Chroma is the same in all lines: the two fields have different chroma siting, so copying one field to the
+/// other would shift the chroma.
 Frame Draw(uint32_t seed) {
     Frame frame{kWidth, kHeight, {}};
     for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
@@ -108,7 +109,7 @@ Frame Draw(uint32_t seed) {
     return frame;
 }
 
-/// Takes every other line from another frame, or from the lines above.
+/// Copies one field of `from` into one field of `to`.
 void CopyField(Frame& to, const Frame& from, bool toBottom, bool fromBottom) {
     for (size_t plane = 0; plane < 3; ++plane) {
         const uint32_t half = plane > 0, columns = to.width >> half, rows = to.height >> half;
@@ -138,7 +139,7 @@ TEST(Fields, OfH264ReferToEachOther) {
     CopyField(film.frames.back(), film.frames[1], true, true);
 
     film.clip = sim::OpenClip("fields.h264", coder.stream);
-    film.clip.stream.report = {};  // marks bottom fields
+    film.clip.stream.report = {};  // its reports distinguish bottom fields, which this test doesn't expect
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         sim::Testbed bed({.chip = chip});
         ExpectFilm(bed.OpenDx9(), film);
@@ -146,12 +147,12 @@ TEST(Fields, OfH264ReferToEachOther) {
     }
 }
 
-/// The luma of a field's left and right half; colours are grey.
+/// Luma of a field's left and right half; chroma is grey.
 struct Halves {
     uint32_t left, right;
 };
 
-/// Codes MPEG-2 fields whose blocks have one luma each, or that of earlier fields.
+/// Encodes MPEG-2 fields whose blocks each have a single luma value, or copy earlier fields.
 class Mpeg2FieldCoder {
 public:
     using Structure = sim::mpeg2::Structure;
@@ -162,7 +163,8 @@ public:
         sim::mpeg2::WriteClosedGroup(stream);
     }
 
-    /// From one half to the other, and from 128 to the first, it changes by 64 to 127.
+    /// Codes an intra field. Luma must change by 64 to 127, or not at all, from 128 to the left half, and
+    /// from there to the right one, as the coder has only one code length for differences.
     void CodeLuma(Structure structure, uint32_t frame, Halves luma) {
         Code(structure, PictureType::Intra, frame, [&](sim::BitWriter& out, uint32_t column) {
             const std::array<uint32_t, 5> values{128, luma.left, luma.left, luma.right, luma.right};
@@ -179,15 +181,15 @@ public:
             for (int block = 4; block < 6; ++block) out.Bits(0b00'10, 4);
         });
     }
-    /// Each half has what the top or the bottom field before it shows there.
+    /// Copies each half from the previous top or bottom field.
     void Predict(Structure structure, uint32_t frame, std::array<bool, 2> fromBottom) {
         Code(structure, PictureType::Predicted, frame, [&](sim::BitWriter& out, uint32_t column) {
             out.Bits(0b001'01, 5);
             out.Flag(fromBottom[column >= kWidth / 32]);
-            out.Bits(0b11, 2);  // no movement
+            out.Bits(0b11, 2);  // a motion vector of 0
         });
     }
-    /// The mean of two fields, one of the frame before and one of the next.
+    /// Codes the mean of two fields, one of the previous frame and one of the next.
     void Mix(Structure structure, uint32_t frame, bool isFirstBottom, bool isSecondBottom) {
         Code(structure, PictureType::Bidirectional, frame, [&](sim::BitWriter& out, uint32_t) {
             out.Bits(0b10'01, 4);
@@ -235,7 +237,8 @@ TEST(Fields, OfMpeg2ReferToEachOther) {
     coder.CodeLuma(TopField, 0, {40, 110});
     coder.CodeLuma(BottomField, 0, {60, 130});
     coder.CodeLuma(TopField, 2, {200, 120});
-    coder.Predict(BottomField, 2, {false, true});  // its own frame's first field, the last frame's second one
+    // the first field of this frame, and the second one of the last frame
+    coder.Predict(BottomField, 2, {false, true});
     coder.Mix(TopField, 1, true, false);
     coder.Mix(BottomField, 1, false, true);
     coder.Predict(BottomField, 3, {true, false});
@@ -252,7 +255,8 @@ TEST(Fields, OfMpeg2ReferToEachOther) {
     }
 }
 
-/// The library encodes them itself, and its simulated engine leaves out what another field has already.
+/// The library's own encoder writes the fields. Its simulated engine codes blocks as copies where an earlier
+/// field has the same contents.
 TEST(Fields, OfH264ComeBackFromTheEncoder) {
     using H264 = H264Property;
     using encode_test::DrawPicture;
@@ -283,14 +287,14 @@ TEST(Fields, OfH264ComeBackFromTheEncoder) {
         }
     }
     film.clip = sim::OpenClip("fields.h264", stream);
-    film.clip.stream.report = {};  // marks bottom fields
+    film.clip.stream.report = {};  // its reports distinguish bottom fields, which this test doesn't expect
     sim::Testbed bed;
     ExpectFilm(bed.OpenDx9(), film);
     ExpectFilm(bed.OpenDx11(), film);
 }
 
-/// Applications may read decoded frames as packed pixels, where each line has colours of its own: those of
-/// its field, from the nearest of its rows.
+/// Applications may read decoded frames in a packed format, where each line has chroma samples of its own:
+/// they must come from the nearest chroma line of the same field.
 TEST(Fields, KeepTheirColorsInCopiesForTheCpu) {
     constexpr uint32_t kConfigureCopies = 150, kYuy2Copies = 2;
     for (const FilmOfCodec& codec : {FilmOfCodec{"h264_interlaced.h264"},
@@ -323,7 +327,7 @@ TEST(Fields, KeepTheirColorsInCopiesForTheCpu) {
             const Ticket ticket = device.Facts(target).library;
             HostLockArguments lock;
             ASSERT_EQ(bed.Entries().LockSurface(device.Library(), ticket, &lock), 0u);
-            const uint32_t columns = frame.width / 2, rows = frame.height / 4;  // of a field's colours
+            const uint32_t columns = frame.width / 2, rows = frame.height / 4;  // of a field's chroma
             int worst = 0;
             for (uint32_t y = 0; y < frame.height; ++y) {
                 const auto* const line = static_cast<const uint8_t*>(lock.data) + size_t{y} * lock.pitch;

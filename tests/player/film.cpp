@@ -35,7 +35,7 @@ bool Film::Shows(const Frame& frame, size_t place) const {
 }
 
 int GetLargestDifference(const Frame& one, const Frame& other) {
-    constexpr size_t kPart = 64;  // most of them are equal, which is seen faster
+    constexpr size_t kPart = 64;  // compares in chunks, as most of them are equal, which is faster to find
     int largest = 0;
     for (size_t plane = 0; plane < one.planes.size(); ++plane) {
         const std::vector<uint16_t>&a = one.planes[plane], &b = other.planes[plane];

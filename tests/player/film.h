@@ -9,7 +9,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
 
-/// For tests of what all codecs have in common.
+/// A clip for tests of what all codecs have in common, and a GPU that decodes it.
 struct FilmOfCodec {
     const char* name;
     sim::Chip chip = sim::kChip130;  ///< a GPU that decodes it
@@ -23,7 +23,7 @@ inline constexpr FilmOfCodec kFilmOfEachCodec[] = {{"h264_main.h264"},
                                                    {"vp9_main.vp9", sim::kChip143},
                                                    {"av1_main.av1", sim::kChip146}};
 
-/// They recover from what is lost, since a later picture refers to none before it.
+/// Clips that recover from lost data: pictures after a key picture refer to none before it.
 inline constexpr FilmOfCodec kFilmsWithKeyPictures[] = {{"h264_main.h264"},
                                                         {"h264_entries.h264"},
                                                         {"hevc_main.hevc"},
@@ -32,32 +32,33 @@ inline constexpr FilmOfCodec kFilmsWithKeyPictures[] = {{"h264_main.h264"},
                                                         {"vp9_resilient.vp9", sim::kChip143},
                                                         {"av1_main.av1", sim::kChip146}};
 
-/// A clip, and its pictures as its coder or another decoder than the engine's has them.
+/// A clip, and its correct pictures, as the encoder or another decoder has reconstructed them.
 struct Film {
-    /// One of the build's clips, read once for all tests.
+    /// Returns one of the build's clips, read once for all tests.
     static const Film& Get(const std::string& name);
 
-    /// Whether this is the film's picture at a place in output order. Decoders of the older codecs may round
-    /// in their own ways, and pictures that refer to others carry that on.
+    /// Whether `frame` is the picture at index `place` in output order. Allows small differences for older
+    /// codecs, whose decoders may round differently and carry the errors on into later pictures.
     bool Shows(const sim::Frame& frame, size_t place) const;
 
     sim::Clip clip;
     std::vector<sim::Frame> frames;  ///< in output order
-    int mayDiffer = 0;               ///< by so much in each sample
+    int mayDiffer = 0;               ///< greatest difference of a sample
 };
 
 int GetLargestDifference(const sim::Frame& one, const sim::Frame& other);
 
-/// Plays a film and expects each picture to be right and to be reported once.
+/// Plays a clip, and expects each picture to be correct and reported once.
 class Screening {
 public:
     Screening(std::unique_ptr<sim::VideoPath> path, const Film& film);
     template <typename Device>
     Screening(Device& device, const Film& film) : Screening(sim::MakeVideoPath(device), film) {}
 
-    /// Decodes the next picture and shows what can be shown. False at the film's end and when all is lost.
+    /// Decodes the next picture, and checks the pictures that can be shown. Returns false at the end of the
+    /// clip and after a fatal error.
     bool Next();
-    /// The same with other buffers than the clip's own.
+    /// Decodes the next picture from these buffers instead of the clip's own.
     bool Next(std::span<const sim::PictureBuffers> calls);
 
     sim::ClipPlayer player;
@@ -68,13 +69,13 @@ private:
 };
 
 void ExpectFilm(std::unique_ptr<sim::VideoPath> path, const Film& film);
-/// Through either host's device.
+/// Plays the whole clip on a device of either host.
 template <typename Device>
 void ExpectFilm(Device& device, const Film& film) {
     ExpectFilm(sim::MakeVideoPath(device), film);
 }
 
-/// Changes a record in one of a picture's buffers.
+/// Changes a parameter record in one of a picture's buffers.
 template <typename Record>
 void Change(sim::PictureBuffers& buffers, sim::BufferKind kind, auto change) {
     sim::ByteList& data = std::ranges::find(buffers, kind, &sim::PictureBuffer::kind)->data;

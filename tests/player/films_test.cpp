@@ -19,7 +19,7 @@ namespace {
 
 using sim::Testbed;
 
-/// The engine takes its messages in another form on each, and buffers in a table on the last one.
+/// GPUs whose decode engines take messages in different layouts. The last one takes its buffers in a table.
 constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146};
 
 TEST(Films, ComeOutAsCoded) {
@@ -52,13 +52,14 @@ TEST(Films, ComeOutAsCoded) {
             sim::Dx9Device& device = bed.OpenDx9();
             if (!sim::IsOffered(device, film.clip.stream)) continue;
             ExpectFilm(device, film);
-            // Below the hosts all is the same, so one GPU is enough for the other one.
+            // Below the two host interfaces the code is the same, so one GPU is enough for Direct3D 11.
             if (!std::exchange(wasOnDx11, true)) ExpectFilm(bed.OpenDx11(), film);
         }
     }
 }
 
-/// Some GPUs give decoders clocks of their own, which come back before the first picture behind a pause.
+/// Some GPUs raise their clocks for decoders. After a pause, the clocks must be raised again before the next
+/// picture.
 TEST(Films, HaveTheirClocksWhileTheyPlay) {
     constexpr DriverClocks kPlaying{30'000, 70'000};
     const auto play = [&](Testbed& bed, platform::ManualClock& clock, auto& device) {
@@ -80,7 +81,7 @@ TEST(Films, HaveTheirClocksWhileTheyPlay) {
 constexpr uint32_t kWide = 3840, kHigh = 2160;
 constexpr HostRect kWindow{0, 0, 640, 360};
 
-/// A video processor. It shows a picture with each call.
+/// Opens a video processor. Each call of the returned function shows a picture.
 std::function<void()> OpenProcessor(sim::Dx9Device& device) {
     constexpr uint32_t kXrgb = 22;
     const sim::SurfaceHandle picture = device.CreateSurface({.width = kWide, .height = kHigh});
@@ -107,8 +108,8 @@ std::function<void()> OpenProcessor(sim::Dx11Device& device) {
     };
 }
 
-/// What a camera shows takes other clocks than a film of its size, which the GPU decodes, and so does a film
-/// of another codec.
+/// A camera's Motion JPEG takes other clocks than a video of the same size that the decode engine decodes.
+/// After it ends, the next video must get its own clocks.
 TEST(Films, LeaveTheNextOneItsClocks) {
     const platform::ManualClock clock;
     const sim::SkippedPrograms onlyClocks;
@@ -136,7 +137,7 @@ TEST(Films, LeaveTheNextOneItsClocks) {
     }
 }
 
-/// Between pictures the computer sleeps for weeks, and its clock is set forward and back.
+/// Between pictures the computer sleeps for weeks, and its time of day is set forward and back.
 TEST(Films, GoOnAfterSleep) {
     platform::ManualClock clock;
     for (const sim::Chip& chip : kForms) {
@@ -153,7 +154,8 @@ TEST(Films, GoOnAfterSleep) {
     }
 }
 
-/// The engine complains if what it keeps of them lies in other memory.
+/// Pictures are the same in protected memory. The simulated engine reports a fault if its reference memory
+/// isn't protected as the target is.
 TEST(Films, AreDecodedForProtectedTargets) {
     for (const auto& [name, keepsMemory] : {std::pair("h264_main.h264", "0"),
                                             {"hevc_main.hevc", "0"},
@@ -212,7 +214,7 @@ TEST(Films, ComeOutSmallerWhenAsked) {
     }
 }
 
-/// An application that is short of time leaves a picture out to which others refer.
+/// An application that is late skips a reference picture.
 TEST(Films, RecoverAfterALostPicture) {
     for (const auto& [name, chip] : kFilmsWithKeyPictures) {
         SCOPED_TRACE(name);
@@ -249,13 +251,14 @@ void EndMpeg4Unit(sim::BitWriter& out) {
     while (out.Position() % 8 != 0) out.Flag(true);
 }
 
-/// An MPEG-4 key picture with matrices whose blocks have nothing but a mean, of 127.5.
+/// An MPEG-4 key picture with quantiser matrices, whose blocks have only a DC coefficient, with a mean of
+/// 127.5.
 sim::ByteList CodeGrayMpeg4(uint32_t side) {
     constexpr uint32_t kLayer = 0x120, kPicture = 0x1B6, kAdvancedSimple = 17, kRate = 25, kQuantizer = 6;
     sim::BitWriter out;
     out.Bits(kLayer, 32);
     out.Bits(kAdvancedSimple, 9);
-    out.Bits(1 << 3, 8);  // square samples, a rectangle
+    out.Bits(1 << 3, 8);  // square samples, a rectangular shape
     out.Bits(1, 1);
     out.Bits(kRate, 16);
     out.Bits(0b101, 3);
@@ -263,16 +266,16 @@ sim::ByteList CodeGrayMpeg4(uint32_t side) {
         out.Bits(side, 13);
         out.Flag(true);
     }
-    out.Bits(0b0100100, 7);  // matrices, those of the standard
+    out.Bits(0b0100100, 7);  // quantiser matrices, with the standard's defaults
     out.Bits(0b1100, 4);
     EndMpeg4Unit(out);
     out.Bits(kPicture, 32);
-    out.Bits(0b0001, 4);  // a key picture
+    out.Bits(0b0001, 4);  // an intra picture
     out.Bits(0, 5);
     out.Bits(0b11000, 5);
     out.Bits(kQuantizer, 5);
     for (uint32_t i = 0; i < side / 16 * (side / 16); ++i) {
-        out.Bits(0b100011, 6);  // no coefficients
+        out.Bits(0b100011, 6);  // no AC coefficients
         for (int luma = 0; luma < 4; ++luma) out.Bits(0b011, 3);
         for (int chroma = 0; chroma < 2; ++chroma) out.Bits(0b11, 2);
     }
@@ -280,7 +283,8 @@ sim::ByteList CodeGrayMpeg4(uint32_t side) {
     return out.Bytes();
 }
 
-/// Where a block's coefficients add up to an even number, the standard changes the last one by one.
+/// MPEG-4's mismatch control: where the sum of a block's coefficients is even, the last coefficient changes
+/// by one.
 TEST(Films, WithMpeg4MatricesHaveOddSums) {
     const sim::Clip clip = sim::OpenClip("gray.m4v", CodeGrayMpeg4(64));
     Testbed bed;
@@ -310,8 +314,8 @@ TEST(Films, OfMacroblocksComeClose) {
     }
 }
 
-/// The second picture has nothing but vectors: its top field takes the lower lines of the first one, from
-/// half a sample further right, and its bottom field what the top one has become.
+/// The second picture has only motion vectors: its top field copies the bottom field of the first picture,
+/// from half a sample further right, and its bottom field copies the new top field.
 TEST(Films, OfMacroblocksMayHaveFields) {
     using sim::MacroblockRecord;
     const sim::Frame source = Film::Get("mpeg2_mixture.m2v").frames[0];
@@ -357,7 +361,8 @@ TEST(Films, OfMacroblocksMayHaveFields) {
     }
 }
 
-/// The engine draws which coefficients arrived.
+/// The simulated engine can't decode these macroblocks, but draws the codec and a checksum of the
+/// coefficients that arrived.
 TEST(Films, OfVc1MacroblocksArrive) {
     constexpr uint8_t kCodec = 6;
     const sim::Clip clip = sim::ForVc1(sim::MakeMacroblockClip({Film::Get("mpeg2_mixture.m2v").frames[0]}));
@@ -375,7 +380,7 @@ TEST(Films, OfVc1MacroblocksArrive) {
     }
 }
 
-/// Two fields then have a line more than a frame.
+/// With an odd picture height, the two fields together have one line more than the frame.
 TEST(Films, OfFieldsMayEndInTheMiddleOfALinePair) {
     Film film = Film::Get("mpeg2_mixture.m2v");
     for (sim::Clip::Picture& picture : film.clip.pictures) {
@@ -392,7 +397,7 @@ TEST(Films, OfFieldsMayEndInTheMiddleOfALinePair) {
     EXPECT_THAT(bed.gpu.TakeFaults(), testing::IsEmpty());
 }
 
-/// A field then has an odd number of lines, also of chroma.
+/// With this target height, each field has an odd number of luma and chroma lines.
 TEST(Films, OfFieldsFillTargetsOfAnyHeight) {
     Film film = Film::Get("mpeg2_mixture.m2v");
     for (sim::Clip::Picture& picture : film.clip.pictures) picture.height += 2;
@@ -403,7 +408,7 @@ TEST(Films, OfFieldsFillTargetsOfAnyHeight) {
 TEST(Films, FollowEachOtherInOneDecoder) {
     Film films = Film::Get("h264_references.h264");
     const Film& next = Film::Get("h264_cavlc.h264");
-    films.clip.stream.report = {};  // its numbers begin anew
+    films.clip.stream.report = {};  // its numbers begin anew with the second clip
     for (const size_t picture : next.clip.order) {
         films.clip.order.push_back(films.clip.pictures.size() + picture);
     }
@@ -419,7 +424,7 @@ TEST(Films, MayBeLarge) {
     ExpectFilm(bed.OpenDx9(), Film::Get("h264_1080p.h264"));
 }
 
-/// One of each kind that decodes in its own way.
+/// A GPU for each way of decoding.
 constexpr sim::Chip kChips[] = {
     sim::kChip110,          sim::ChipFor(110, 20), sim::kChip120,         sim::kChip125,
     sim::ChipFor(130, 0),   sim::ChipFor(130, 40), sim::kChip130,         sim::ChipFor(135, 1),

@@ -8,15 +8,15 @@
 #include "platform/clock.h"
 #include "player/film.h"
 
-/// A GPU hangs. Its host gives up each lock that waits for it, but only after seconds, for which the
-/// application's window doesn't answer.
+/// The GPU hangs. The host gives up each lock that waits for it, but only after some seconds, in which the
+/// application's window doesn't respond. So the library must not wait again and again.
 namespace mmd::hangs_test {
 namespace {
 
 using sim::Engine;
 using sim::Testbed;
 
-/// Ways to one device.
+/// Opens further decoders on the same device.
 using Paths = std::function<std::unique_ptr<sim::VideoPath>()>;
 
 struct Host {
@@ -28,7 +28,7 @@ constexpr Host kHosts[] = {
     {"Direct3D 11",
      [](Testbed& bed) -> Paths { return [&to = bed.OpenDx11()] { return MakeVideoPath(to); }; }}};
 
-/// All of the GPU, or only what decodes.
+/// Hangs the whole GPU, or only the decode engines.
 void Hang(Testbed& bed, bool isWhole) {
     if (isWhole)
         bed.gpu.Hold();
@@ -43,7 +43,8 @@ void GoOn(Testbed& bed) {
     bed.gpu.Release();
 }
 
-/// The first one again and again, since others refer to those that are refused meanwhile.
+/// Decodes the first picture again and again, as the next ones refer to pictures that are refused during the
+/// hang.
 void Decode(sim::ClipPlayer& player, int pictures) {
     for (int i = 0; i < pictures; ++i) {
         player.Rewind();
@@ -51,8 +52,8 @@ void Decode(sim::ClipPlayer& player, int pictures) {
     }
 }
 
-/// Whoever decodes, opens or closes decoders meanwhile: one of them waits once, and none again before the GPU
-/// has gone on.
+/// Whatever is decoded, opened or closed during a hang, only one call waits, and none again until the GPU
+/// works again.
 TEST(Hangs, AreWaitedForOnce) {
     constexpr std::pair<bool, const char*> kWays[] = {{true, "0"}, {false, "0"}, {false, "1"}};
     size_t way = 0;
@@ -75,7 +76,7 @@ TEST(Hangs, AreWaitedForOnce) {
                 GoOn(bed);
             }
             player.Rewind();
-            player.DecodeNext();  // one may be lost with the stream
+            player.DecodeNext();  // one picture may be lost with the stream
             player.Rewind();
             constexpr size_t kEnough = 2;
             for (size_t shown = 0; player.HasNext() && shown < kEnough;) {
@@ -86,7 +87,7 @@ TEST(Hangs, AreWaitedForOnce) {
         }
 }
 
-/// A GPU that is behind isn't taken for one that hangs.
+/// The GPU is late but works. A single refused lock must not be taken for a hang.
 TEST(Hangs, ArentSeenWhereTheHostRefusesALockOnce) {
     constexpr int kPictures = 12;
     for (const auto& [host, callback] :
@@ -106,7 +107,7 @@ TEST(Hangs, ArentSeenWhereTheHostRefusesALockOnce) {
             }
 }
 
-/// Decoders of one device come and go meanwhile, each on a thread of its own.
+/// Decoders of one device are opened and closed during hangs, each on a thread of its own.
 TEST(Hangs, MayBeginAndEndAtAnyTime) {
     for (const Host& host : kHosts)
         for (const char* const hasRings : {"0", "1"}) {
@@ -137,7 +138,7 @@ TEST(Hangs, MayBeginAndEndAtAnyTime) {
         }
 }
 
-/// An application that looks at each decoded picture with the CPU.
+/// An application that reads each decoded picture with the CPU.
 template <typename Device, typename Lock>
 void ExpectReadersToWaitOnce(Testbed& bed, Device& device, const Lock& lock, bool isWhole) {
     const platform::ManualClock clock;

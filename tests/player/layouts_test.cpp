@@ -33,7 +33,7 @@ namespace {
 
 uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); }
 
-/// The tiles of a device's GPU.
+/// Computes addresses in tiled surfaces of a device's GPU.
 class Tiles {
 public:
     explicit Tiles(GpuDevice& device) {
@@ -57,7 +57,7 @@ public:
         EXPECT_EQ(CreateSurfaceAddressing(input, output_), AddressingStatus::Success);
     }
 
-    /// A byte's offset in a plane of elements with `bits` bits each.
+    /// Offset of a byte in a tiled plane whose elements have `bits` bits each.
     uint64_t AddressOf(const TileInfo& codes, TileType type, uint32_t bits, uint32_t pitch, uint32_t x,
                        uint32_t y) {
         const Key key{codes.banks,
@@ -87,7 +87,7 @@ public:
         return AddressOf(last_->second, bits, x, y);
     }
 
-    /// As the engine is told in a message.
+    /// For a plane as it's described to the decode engine in a message.
     uint64_t operator()(const sim::TiledPlane& plane, uint32_t x, uint32_t y) {
         constexpr uint32_t kDwordTiles = 3;
         const uint32_t word = plane.tiling;
@@ -113,7 +113,7 @@ private:
     const std::pair<const Key, TiledSurface>* last_ = nullptr;
 };
 
-/// What a plane's descriptor says.
+/// Address and tiling of a plane, from its descriptor.
 struct PlaneInTiles {
     explicit PlaneInTiles(const HwSurface& plane)
         : address(plane.GetGpuAddress()),
@@ -127,7 +127,7 @@ struct PlaneInTiles {
     HwFormat format;
 };
 
-/// The GPU's programs know planes by their descriptors.
+/// The same for a plane as its descriptor describes it to the GPU's programs.
 uint64_t AddressIn(Tiles& tiles, const PlaneInTiles& plane, uint32_t x, uint32_t y) {
     const uint32_t word = plane.layoutWordA;
     const TileInfo codes{.banks = Bits(word, 0, 3),
@@ -167,7 +167,7 @@ sim::Frame ReadPicture(Tiles& tiles, VideoSurface& surface, std::span<const std:
     return frame;
 }
 
-/// The settings have the library lay out decode targets in one of the engine's own ways.
+/// Opens a device of either host.
 template <typename Device>
 Device& Open(sim::Testbed& bed) {
     if constexpr (std::is_same_v<Device, sim::Dx11Device>)
@@ -183,7 +183,8 @@ struct TiledDeviceOf {
                .settings = {{"HWWim_OverrideTiling", tiling},
                             {"WimDebugLogLevels", logs.empty() ? "0" : "000001"},
                             {"LoggerDirectoryPath", logs}}}) {
-        // Whole macro tiles for elements of each size. Without these entries the oldest GPUs split them.
+        // Keeps macro tiles whole for elements of each size. Without these entries the oldest GPUs split
+        // them.
         constexpr uint32_t kMacroThin = 4 << 2, kWhole = 5 << 11;
         for (const size_t entry : {10, 11, 12})
             mmd::adapter_b::kTileModes[entry].Put(bed.recordB, kMacroThin | kWhole);
@@ -192,7 +193,7 @@ struct TiledDeviceOf {
         auto engine = std::make_unique<sim::DecodeEngine>();
         engine->SetTileAddress(std::ref(*tiles));
         bed.gpu.SetEngine(sim::Engine::Decode, std::move(engine));
-        // Programs go through a plane from its first byte on.
+        // Programs read and write a plane from its first byte on, which tells which plane it is.
         bed.gpu.GetMemory().SetTiles([this, plane = std::optional<PlaneInTiles>()](
                                          uint64_t address, uint32_t x, uint32_t y, uint32_t) mutable {
             if (x == 0 && y == 0) plane = FindPlane(address);
@@ -206,7 +207,7 @@ struct TiledDeviceOf {
         else
             return *Find<VideoSurface>(device->Facts(handle).library);
     }
-    /// As decoders leave their targets, also for those that don't.
+    /// Gives the surface the layout that decoders give their targets, also if none decodes into it.
     void LayOut(sim::SurfaceHandle target, SurfaceFormat format) {
         const std::scoped_lock lock(tiledLock_);
         if (std::ranges::find(tiled, target) != tiled.end()) return;
@@ -233,7 +234,7 @@ struct TiledDeviceOf {
             const auto found = std::ranges::find(planes, address, &PlaneInTiles::address);
             return found == planes.end() ? std::nullopt : std::optional(*found);
         };
-        // The library may be writing the same descriptors anew.
+        // The library may be rewriting the same descriptors, so copies come first.
         if (const auto plane = findIn(laidOut_)) return plane;
         for (const sim::SurfaceHandle handle : tiled)
             if (const auto plane = findIn(PlanesOf(SurfaceOf(handle)))) return plane;
@@ -243,10 +244,10 @@ struct TiledDeviceOf {
     sim::Testbed bed;
     Device* device = nullptr;
     std::optional<Tiles> tiles;
-    std::vector<sim::SurfaceHandle> tiled;  ///< that the GPU's programs may use
+    std::vector<sim::SurfaceHandle> tiled;  ///< tiled surfaces that the GPU's programs may use
 
 private:
-    std::mutex tiledLock_;  ///< late engines have a thread of their own
+    std::mutex tiledLock_;  ///< delayed engines run on a thread of their own
     std::vector<PlaneInTiles> laidOut_;
 };
 
@@ -262,8 +263,8 @@ constexpr Layout kLayouts[] = {
     {sim::kChip130, "1", SurfaceFormat::NV12Tiled}, {sim::kChip130, "2", SurfaceFormat::NV12Stacked},
     {sim::kChip135, "1", SurfaceFormat::NV12Tiled}, {sim::kChip135, "2", SurfaceFormat::NV12Stacked}};
 
-/// Decodes the film's first pictures in each layout. `check` gets the device, a target, what must be in it,
-/// and its number.
+/// Decodes the clip's first pictures in each layout. Calls `check` with the device, a target, its expected
+/// picture, and the picture's index.
 template <typename Check>
 void InEachLayout(int pictures, const Check& check) {
     const Film& film = Film::Get("h264_main.h264");
@@ -290,7 +291,7 @@ TEST(Layouts, OfTheEnginesOwnHoldPictures) {
     });
 }
 
-/// An application's lock, through which it sees a plain picture.
+/// A lock of an application, which shows it a linear picture.
 struct Lock {
     Lock(TiledDevice& device, sim::SurfaceHandle surface, uint32_t flags = 0)
         : entries(device.bed.Entries()),
@@ -312,7 +313,7 @@ struct Lock {
     sim::SurfaceView view;
 };
 
-/// The host can't read them, so the library does it for applications.
+/// The host can't read these layouts, so the library converts them when applications lock a picture.
 TEST(Layouts, OfTheEnginesOwnReachApplications) {
     InEachLayout(3, [](TiledDevice& tiled, sim::SurfaceHandle target, const sim::Frame& expected, int i) {
         tiled.tiled = {target};
@@ -321,7 +322,7 @@ TEST(Layouts, OfTheEnginesOwnReachApplications) {
             ASSERT_FALSE(lock.view.bytes.empty());
             EXPECT_TRUE(sim::ReadFrame(lock.view, expected.width, expected.height) == expected);
         }
-        if (i < 2) return;  // others refer to it
+        if (i < 2) return;  // later pictures refer to it
         sim::Frame changed = expected;
         {
             const Lock lock(tiled, target);
@@ -335,7 +336,7 @@ TEST(Layouts, OfTheEnginesOwnReachApplications) {
     });
 }
 
-/// Copies and fills that the host leaves to the library.
+/// The host leaves copies and fills of tiled surfaces to the library.
 TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
     const Film& film = Film::Get("h264_main.h264");
     const sim::Frame& picture = film.frames.at(film.clip.pictures[0].shown);
@@ -389,7 +390,7 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
         EXPECT_EQ(copy(target, plain), 0u);
         EXPECT_TRUE(read() == picture);
 
-        // A film whose chroma lies elsewhere.
+        // Give the two surfaces different chroma siting.
         tiled.SurfaceOf(plain).SetChromaSiting(ChromaSiting::Left);
         tiled.SurfaceOf(target).SetChromaSiting(ChromaSiting::Middle);
         const SurfaceRect all = WholeRect(tiled.SurfaceOf(plain));
@@ -406,7 +407,7 @@ void ShowInTime() {
     constexpr size_t kPictures = 3;
     for (const sim::Clip* const film : {&MainFilm(), &Photographs()}) {
         for (const auto& [chip, setting, format] : kLayouts) {
-            // There family 135 has tiles of bytes, which the tables of the simulated host don't know.
+            // Family 135 has thin tiles there, which the simulated host's tables lack.
             if (std::is_same_v<Device, sim::Dx11Device> && chip.family != 130) continue;
             SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
             sim::Testbed plain({.chip = chip});
@@ -427,13 +428,13 @@ void ShowInTime() {
     }
 }
 
-/// Players see the same as of plain pictures, whichever engine lags.
+/// Players must see the same as with linear pictures, whichever engine is late.
 TEST(Layouts, OfTheEnginesOwnAreShownInTime) {
     ShowInTime<sim::Dx9Device>();
     ShowInTime<sim::Dx11Device>();
 }
 
-/// Diagnostics write what a player would show.
+/// Diagnostics save the picture as a player would show it.
 TEST(Layouts, OfTheEnginesOwnAreSavedAsPlainPictures) {
     namespace fs = std::filesystem;
     const Film& film = Film::Get("h264_main.h264");
@@ -463,7 +464,8 @@ TEST(Layouts, OfTheEnginesOwnAreSavedAsPlainPictures) {
     }
 }
 
-/// Cameras may send the fields of a frame as images of their own, whose lines lie all over the tiles.
+/// Cameras may send the two fields of a frame as separate images, whose lines the library has to weave into
+/// the tiled target.
 TEST(Layouts, OfTheEnginesOwnTakeImagesOfFields) {
     for (const char* const name : {"jpeg_420.mjpeg", "jpeg_422.mjpeg"}) {
         const sim::Clip film = sim::OpenClip(name);

@@ -9,7 +9,7 @@
 #include "player/film.h"
 #include "simulator/player/clip_file.h"
 
-// A film of VC-1 whose way was a bad one: packets were lost, came twice, or had wrong bits.
+// A VC-1 stream whose packets were lost, came twice, or have wrong bits.
 
 namespace mmd::lossy_vc1_test {
 namespace {
@@ -18,7 +18,7 @@ using sim::ByteList;
 using sim::ByteView;
 using sim::Frame;
 
-/// The clip's pictures only move others, or mix them.
+/// Moves the picture by `step` samples. The clip's predicted pictures only move others, or mix them.
 Frame Move(const Frame& frame, int step) {
     Frame moved = frame;
     const auto width = static_cast<int>(frame.width);
@@ -37,11 +37,11 @@ Frame Mean(Frame one, const Frame& other) {
 
 enum class Kind { Whole, Moved, Between };
 
-/// What decoders have of the pictures that others refer to; nothing is known of those that damage has
-/// reached.
+/// Predicts what a correct decoder shows. Keeps the last reference pictures; they have no value where damage
+/// has reached them.
 class Viewer {
 public:
-    /// False for pictures that can't be decoded.
+    /// Returns false for pictures that can't be decoded.
     bool Take(Kind kind, const Frame& whole, bool isDamaged) {
         if (kind == Kind::Between) {
             if (anchors_.size() < 2) return false;
@@ -87,7 +87,8 @@ TEST(LossyVc1, IsRightWhereverNoDamageReaches) {
         std::vector<std::optional<Frame>> expected;
         Viewer viewer;
         for (size_t i = 0; i < packets.size(); ++i) {
-            // Whole and moved pictures in turn, each but the first with one between it and the last.
+            // Intra and predicted pictures alternate, each after the first with a B picture between it and
+            // the last one.
             const size_t number = (i + 1) / 2 * 2;
             const Kind kind = i != 0 && i % 2 == 0 ? Kind::Between
                               : number % 4 == 0    ? Kind::Whole
@@ -96,7 +97,7 @@ TEST(LossyVc1, IsRightWhereverNoDamageReaches) {
             for (int copies = chance(10) ? 2 : 1; copies > 0; --copies) {
                 ByteList packet(packets[i].begin(), packets[i].end());
                 const bool isDamaged = chance(10);
-                constexpr size_t kTypes = 5;  // and what lies before
+                constexpr size_t kTypes = 5;  // size of the header with the picture types, which stays intact
                 if (isDamaged)
                     packet[kTypes + random() % (packet.size() - kTypes)] ^= std::byte(1u << random() % 8);
                 const auto size = static_cast<uint32_t>(packet.size());

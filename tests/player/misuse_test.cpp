@@ -23,14 +23,16 @@ using sim::VideoDecoder;
 constexpr uint32_t kOk = 0, kOutOfMemory = 0x8007000E, kStillDrawing = 0x8876086D, kInvalidCall = 0x8876086C,
                    kFailed = 0x80004005;
 
-/// Either host, and what it hears of a call that makes no sense.
+/// A host interface, and its error codes for senseless calls.
 struct Host {
     const char* name;
     std::unique_ptr<sim::VideoPath> (*open)(Testbed& bed);
-    uint32_t refused;     ///< of buffers
-    uint32_t unbegun;     ///< at the end of a picture that nobody began
-    uint32_t unwritten;   ///< at the end of one whose target no engine writes
-    uint32_t unfinished;  ///< at the end of one that can't be decoded; it may stay black instead
+    uint32_t refused;    ///< for buffers that make no sense
+    uint32_t unbegun;    ///< for the end of a picture that wasn't begun
+    uint32_t unwritten;  ///< for the end of a picture whose target no engine can write
+    /// for the end of a picture that can't be decoded; the interface may also report success and leave it
+    /// black
+    uint32_t unfinished;
 };
 constexpr Host kHosts[] = {
     {"Direct3D 9", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx9()); }, kOutOfMemory, kInvalidCall,
@@ -46,7 +48,7 @@ PictureBuffers Without(PictureBuffers buffers, std::initializer_list<BufferKind>
     return buffers;
 }
 
-/// What a careless application does before it decodes a picture properly.
+/// A mistake that an application makes before it decodes a picture properly.
 struct Slip {
     const char* name;
     void (*make)(const Host& host, VideoDecoder& decoder, sim::SurfaceHandle target,
@@ -115,11 +117,11 @@ TEST(Misuse, OfOnePictureSparesTheNext) {
 
 struct Damage {
     const char* name;
-    BufferKind kind;  ///< of the damaged buffer; not every codec has all
+    BufferKind kind;  ///< of the damaged buffer; not every codec has all kinds
     void (*apply)(HostCompressedBuffer& buffer, std::span<std::byte> data, sim::SurfaceHandle target);
 };
 
-/// Slices come in one of two records.
+/// Changes the location of a slice, which is in one of two record types.
 void ChangeSlice(const HostCompressedBuffer& buffer, std::span<std::byte> data, uint32_t location) {
     constexpr uint32_t kBytes = 0x20;
     if (buffer.dataSize % sizeof(HostSlice) == 0) {
@@ -162,7 +164,7 @@ void ExpectRefused(const Host& host, const FilmOfCodec& film, const Damage& dama
     screening.Next();
 }
 
-/// Who switches such notes on learns from the event log that a picture was refused, and where.
+/// With this logging switched on, the event log says that a picture was refused, and where in the code.
 TEST(Misuse, OfBuffersIsNoted) {
     for (const BufferKind kind : {BufferKind::Parameters, BufferKind::Matrices, BufferKind::Bitstream}) {
         std::vector<uint32_t> files;
@@ -197,7 +199,8 @@ TEST(Misuse, OfBuffersIsRefused) {
     }
 }
 
-/// A picture is refused whose size or count of references makes no sense. The stream goes on.
+/// A picture is refused if its size or its number of references makes no sense. Decoding continues with the
+/// next one.
 TEST(Misuse, OfSizesSparesTheStream) {
     struct Nonsense {
         const char* film;
@@ -260,7 +263,7 @@ TEST(Misuse, OfALockedTarget) {
     }
 }
 
-/// The engine mixes up its pictures' numbers.
+/// The engine reports wrong picture numbers.
 TEST(Misuse, OfFeedbackByTheEngine) {
     const Film& film = Film::Get("h264_baseline.h264");
     constexpr int kNextKeyPicture = 6;

@@ -7,7 +7,7 @@
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/hevc_stream.h"
 
-// Pictures in parts, or with references, as no coder at hand writes them.
+// Pictures with partitions or references that no available encoder writes.
 
 namespace mmd::partitions_test {
 namespace {
@@ -27,7 +27,7 @@ void ExpectOnBothHosts(const char* name, const ByteList& stream, std::vector<Fra
     }
 }
 
-/// An intra picture whose tiles, of different sizes, are slices of their own.
+/// Codes an intra picture with tiles of different sizes, each in a slice of its own.
 void CodeInTiles(ByteList& stream, const Frame& frame, const sim::hevc::SequenceSet& sequence,
                  const sim::hevc::PictureSet& set) {
     constexpr uint32_t kBlock = 64;
@@ -53,7 +53,7 @@ void CodeInTiles(ByteList& stream, const Frame& frame, const sim::hevc::Sequence
             slice.address = (y * frame.width / kBlock + x) / kBlock;
             sim::hevc::WriteSliceStart(out, sim::hevc::UnitHeader::kIdr, slice, sequence, set);
             out.Signed(sim::HevcBlocks::kQuantizer - 26);
-            out.Unsigned(0);  // no second tile
+            out.Unsigned(0);  // num_entry_point_offsets
             out.Close();
             sim::HevcBlocks{.width = width,
                             .height = height,
@@ -91,7 +91,8 @@ TEST(Partitions, OfHevcAreTiles) {
     ExpectOnBothHosts("tiles.hevc", stream, frames);
 }
 
-/// Two grey pictures, and two that repeat them: one was kept for long, the other is older than the last one.
+/// Two grey pictures, and two that copy them: one copies a long-term reference, the other a picture older
+/// than the last one.
 TEST(References, OfHevcMayBeOld) {
     using sim::hevc::SliceHeader;
     constexpr uint32_t kSide = 64;
@@ -124,7 +125,7 @@ TEST(References, OfHevcMayBeOld) {
                                    slice, sequence, set);
         if (!isIntra) {
             out.Flag(false);
-            out.Unsigned(0);  // five candidates
+            out.Unsigned(0);  // five_minus_max_num_merge_cand
         }
         out.Signed(sim::HevcBlocks::kQuantizer - 26);
         out.Close();
@@ -147,7 +148,7 @@ TEST(References, OfHevcMayBeOld) {
     ExpectOnBothHosts("old.hevc", stream, frames);
 }
 
-/// An intra picture of one colour, and one that repeats it.
+/// An intra picture of one colour, and a predicted one that copies it, both with data partitioning.
 TEST(Partitions, OfMpeg4KeepDataApart) {
     constexpr uint32_t kSide = 64, kBlocks = kSide / 16 * (kSide / 16), kBrighter = 5;
     sim::mpeg4::Layer layer;

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// Settings with which everything that improves pictures is on.
+/// Settings that switch on every feature that improves pictures.
 inline std::vector<std::pair<std::string, std::string>> AllFeatures() {
     std::vector<std::pair<std::string, std::string>> settings;
     for (const char* const name :

@@ -12,13 +12,13 @@
 #include "module/gpu_job_context.h"
 #include "simulator/host/testbed.h"
 
-/// The clocks of engine and memory that the driver was asked for, in units of 10 kHz. It offers 500 and 600
-/// MHz in place of the first ones.
+/// Records the engine and memory clocks that the library requests from the driver, in units of 10 kHz. The
+/// driver answers the first request with 500 and 600 MHz.
 class ClockRequests {
 public:
     using Clocks = std::vector<std::pair<uint32_t, uint32_t>>;
 
-    /// `onEach` sees each request before the driver answers.
+    /// `onEach` is called for each request, before the driver answers.
     explicit ClockRequests(sim::Testbed& bed, std::function<void()> onEach = {}) {
         constexpr uint32_t kClockRequest = 0x00400160;
         bed.faults.Reply(kClockRequest, [this, onEach = std::move(onEach)](std::span<const std::byte> request,
@@ -49,9 +49,9 @@ struct ClockCase {
     ClockRequests::Clocks requests;
 };
 
-/// Opens a context of the engine, which `contextOf(bed, engine)` finds, on each GPU, and expects these
-/// requests beside those that are the same for all hosts. The driver names 1,200 and 1,750 MHz as the highest
-/// clocks, a quarter of them as the lowest.
+/// Opens a context of each case's engine, which `contextOf(bed, engine)` finds, and expects the clock
+/// requests of the case. Adds cases that are the same for all hosts. The driver reports 1,200 and 1,750 MHz
+/// as its highest clocks, and a quarter of them as the lowest.
 template <typename ContextOf>
 void ExpectClocks(std::vector<ClockCase> cases, const ContextOf& contextOf,
                   const std::function<void(const sim::Testbed&, mmd::EngineKind)>& onEach = {}) {

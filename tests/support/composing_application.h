@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-/// Lays films and texts over each other with Direct3D 9. All calls answer whether they went well.
+/// Composes videos and graphics layers with Direct3D 9. All calls return whether they succeeded.
 class ComposingApplication {
 public:
     explicit ComposingApplication(sim::Dx9Device& device) : device_(device) {
@@ -26,7 +26,7 @@ public:
         return Run(CompositionFunction::Open,
                    std::pair(CompositionOpening{.flags = flags}, CompositionOpened{}));
     }
-    /// A whole frame; without a window on the display's plane.
+    /// Composes a whole frame, into `window` or, if it's null, on the display's plane.
     bool Show(sim::SurfaceHandle window, const CompositionRect& target, const CompositionStreams& streams,
               const std::vector<sim::SurfaceHandle>& surfaces) {
         using enum CompositionFunction;

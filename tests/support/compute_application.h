@@ -12,8 +12,8 @@
 
 namespace mmd {
 
-/// An application that computes on a device of either host, and knows nothing but the interface. Its threads
-/// may share it.
+/// An application that uses the compute runtime on a device of either host, through the public interface
+/// only. Several threads may share it.
 class ComputeApplication {
 public:
     explicit ComputeApplication(sim::Dx9Device& device) : dx9_(&device) {
@@ -33,19 +33,19 @@ public:
         if (dx11_ && *dx11_) dx11_->Call(&DxxFunctionTable::DestroyDecoder, &channel_);
     }
 
-    /// A command by its record, with what it answers.
+    /// Runs the command of this record, and returns the record with the library's answer.
     template <typename Record>
     Record Run(Record record) {
         EXPECT_TRUE(Send(record.kCommand, &record, sizeof(record)));
         return record;
     }
-    /// Calls that answer a status.
+    /// Runs a command that returns a status.
     template <typename... Parameters>
     int32_t Call(uint32_t command, Parameters... parameters) {
         ComputeCall call(4, parameters...);
         return Send(command, call.Block(), 160) ? call.Answer<int32_t>() : 1;
     }
-    /// Calls that make something.
+    /// Runs a command that creates an object, and returns the object.
     template <typename... Parameters>
     void* Make(uint32_t command, Parameters... parameters) {
         int32_t status = 1;
@@ -64,7 +64,7 @@ public:
         void* gpu = Gpu();
         return Make(0x40000, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
     }
-    /// The luma of a surface, for kernels.
+    /// Makes the luma plane of a surface available to kernels.
     void* ShareLuma(void* context, sim::SurfaceHandle surface) {
         ComputeStatus status{1};
         ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
@@ -98,7 +98,7 @@ private:
                                             .outputSize = bytes,
                                             .resourceCount = place ? 1u : 0u,
                                             .resources = &place};
-        // The host may be closing the device meanwhile.
+        // The host may close the device in the meantime.
         const sim::LibraryScope scope(dx11_->GetHost().journal);
         return table_.DecoderExtension(table_.device, &channel_, &extension) == 0;
     }

@@ -6,8 +6,8 @@
 
 namespace mmd {
 
-/// The block of a call to the compute runtime. Parameters lie as an application's compiler puts them, behind
-/// the room for the answer.
+/// The argument block of a call to the compute runtime. Parameters are laid out as an application's compiler
+/// does it, after the space for the answer.
 class ComputeCall {
 public:
     template <typename... Parameters>

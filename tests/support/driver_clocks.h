@@ -11,7 +11,8 @@
 /// Engine and memory clock in units of 10 kHz.
 using DriverClocks = std::pair<uint32_t, uint32_t>;
 
-/// What the driver was asked last to give the GPU for graphics and video.
+/// The engine and memory clock that the library last requested from the driver for graphics and video. The
+/// record is updated while `bed` runs.
 inline std::shared_ptr<const DriverClocks> WatchClocks(sim::Testbed& bed) {
     constexpr uint32_t kEngineMessage = 0x00400160, kGraphics = 0, kWish = 1;
     const auto clocks = std::make_shared<DriverClocks>();

@@ -9,7 +9,7 @@ namespace {
 
 thread_local size_t allocations = 0;
 thread_local size_t countdown = 0;
-thread_local bool staysOut = false;  ///< once the countdown has ended
+thread_local bool staysOut = false;  ///< all allocations fail once the countdown has ended
 
 void* Allocate(size_t size, size_t alignment) {
     if (!sim::IsHostAtWork()) {

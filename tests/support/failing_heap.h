@@ -2,8 +2,8 @@
 
 #include <cstddef>
 
-/// Makes the nth allocation of this thread fail, counted from 1, or all from there on, until the end of the
-/// scope. What the simulated host needs for itself doesn't count.
+/// Makes the nth allocation of this thread fail, counted from 1, or all allocations from the nth on, until
+/// the end of the scope. Allocations of the simulated host don't count.
 class FailingHeap {
 public:
     enum class Fails : bool { Once, FromThereOn };
@@ -13,14 +13,14 @@ public:
     FailingHeap& operator=(const FailingHeap&) = delete;
     ~FailingHeap();
 
-    /// Whether the allocation was reached. When not, there was none left to fail.
+    /// Whether the thread reached this allocation. If not, it made fewer, and none has failed.
     bool HasFailed() const;
 };
 
-/// The allocations that this thread has made so far, without the host's.
+/// Number of allocations that this thread has made so far, without those of the simulated host.
 size_t CountedAllocations();
 
-/// How often `step` allocates in some rounds, after the first ones.
+/// Number of allocations in `rounds` calls of `step`, after `first` calls that may fill caches and pools.
 template <typename Step>
 size_t AllocationsOnceSteady(Step step, int first = 5, int rounds = 5) {
     for (int i = 0; i < first; ++i) step();

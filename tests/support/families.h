@@ -6,8 +6,8 @@
 
 namespace mmd {
 
-/// For tests that play whole films on each family. The sanitizers look at code, not at pictures, and need
-/// minutes for it; these few use nearly all of it.
+/// The GPUs for tests that play whole videos on each GPU family. With sanitizers these tests take minutes, so
+/// they use fewer GPUs there, which still run nearly all of the code.
 inline std::vector<sim::Chip> FamiliesForFilms() {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     return {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143};

@@ -11,13 +11,13 @@
 
 namespace mmd {
 
-/// A host and an application at work, where everything that they made can be destroyed at any time. Each kind
-/// of object that a host can make has a scene of its own.
+/// A host and an application at work, whose objects can be destroyed at any time. Tests derive a scene for
+/// each kind of object that a host can create.
 class Scene {
 public:
     virtual ~Scene() = default;
 
-    /// The next step of the work, whatever is left of the objects. Checks what the library answers.
+    /// Does the next step of the work with the objects that are left, and checks what the library returns.
     virtual void Step() = 0;
 
     void Destroy(size_t object) {
@@ -44,7 +44,8 @@ private:
     std::vector<Object> objects_;
 };
 
-/// Destroys the objects of a scene in this order, after so many steps of its work, which goes on in between.
+/// Destroys the objects of a scene in this order, after `stepsBefore` steps of its work, with a step after
+/// each.
 inline void DestroyInOrder(Scene& scene, const std::vector<size_t>& order, int stepsBefore) {
     std::string story = "after " + std::to_string(stepsBefore) + " steps";
     for (int i = 0; i < stepsBefore; ++i) scene.Step();
@@ -57,7 +58,7 @@ inline void DestroyInOrder(Scene& scene, const std::vector<size_t>& order, int s
     }
 }
 
-/// In every order, after none to `steps` steps.
+/// Tries every order of destruction, after each number of steps from 0 to `steps`.
 template <typename MakeScene>
 void DestroyInEveryOrder(MakeScene make, int steps) {
     std::vector<size_t> order(make()->Count());
@@ -70,7 +71,7 @@ void DestroyInEveryOrder(MakeScene make, int steps) {
     } while (std::ranges::next_permutation(order).found);
 }
 
-/// For scenes with too many objects for that.
+/// Tries some random orders, for scenes with too many objects for every order.
 template <typename MakeScene>
 void DestroyInRandomOrders(MakeScene make, int steps, uint32_t orders) {
     std::vector<size_t> order(make()->Count());

@@ -4,8 +4,8 @@
 #include <array>
 #include <cmath>
 
-/// The published formulas of light and colours, in double precision. Light counts nits; of plain displays and
-/// of the curves for them it counts 1 for white.
+/// The published formulas for transfer functions and colour spaces, in double precision. Linear light is in
+/// nits for HDR; for SDR displays and their transfer functions, 1 is white.
 namespace mmd::light_formulas {
 
 using Color = std::array<double, 3>;  ///< red, green, blue
@@ -34,7 +34,7 @@ inline double LightOfDesktop(double code) {
     return code <= 0.04045 ? code / 12.92 : std::pow((code + 0.055) / 1.055, 2.4);
 }
 
-// Displays of 1,000 nits.
+// HLG for displays of 1,000 nits.
 inline constexpr double kHlgA = 0.17883277, kHlgB = 0.28466892, kHlgC = 0.55991073;
 inline double BrightnessOf(const Color& wide) {
     return 0.2627 * wide[0] + 0.678 * wide[1] + 0.0593 * wide[2];
@@ -66,7 +66,8 @@ inline constexpr Matrix kBt709ToWide{
 inline constexpr Matrix kWideToBt709{
     {{1.6605, -0.5876, -0.0728}, {-0.1246, 1.1329, -0.0083}, {-0.0182, -0.1006, 1.1187}}};
 
-/// Tones of pictures from `darkest` to `brightest` for a display from `least` to `most`.
+/// Tone-maps `nits` of a picture with the range `darkest` to `brightest` to a display with the range `least`
+/// to `most`, all in nits.
 inline double MapTone(double nits, double darkest, double brightest, double most, double least = 0) {
     const double first = NitsToPq(darkest), range = NitsToPq(brightest) - first;
     const double top = (NitsToPq(most) - first) / range, bottom = (NitsToPq(least) - first) / range;

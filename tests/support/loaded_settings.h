@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-/// The settings of an adapter whose registry key holds these texts.
+/// The settings of an adapter whose registry key has these values.
 inline Settings LoadedSettings(std::initializer_list<std::pair<const char*, const char*>> values) {
     platform::Machine machine;
     for (const auto& [name, text] : values) machine.SetText("SYSTEM\\Video\\0000\\DXVA", name, text);

@@ -10,7 +10,8 @@
 
 namespace {
 
-/// Many tests decode damaged films. Only for those that fail it matters why.
+/// Collects the reasons why videos couldn't be decoded, and prints them for failed tests only, as many tests
+/// decode damaged videos on purpose.
 class DamageNotes : public testing::EmptyTestEventListener {
 public:
     static void Add(const std::string& reason) {
@@ -26,7 +27,8 @@ private:
     }
 
     static inline std::mutex lock;
-    static inline std::string& notes = *new std::string;  // threads may still write at the process's end
+    // never freed, as threads may still write when the process ends
+    static inline std::string& notes = *new std::string;
 };
 
 }  // namespace

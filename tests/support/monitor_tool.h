@@ -8,12 +8,12 @@
 
 #include "mmd/monitor_protocol.h"
 
-/// Listens where the library sends reports to, as a performance tool does.
+/// Receives the library's reports over the network, as a performance tool does.
 class MonitorTool {
 public:
-    static constexpr uint32_t kAddress = 0x0100007F;  ///< as the settings have it
+    static constexpr uint32_t kAddress = 0x0100007F;  ///< 127.0.0.1, as the settings hold it
 
-    /// Without a port, a free one is taken.
+    /// Listens at `port`, or at any free port if it's 0.
     explicit MonitorTool(mmd::MonitorMessageKind kind, uint32_t address = kAddress, uint16_t port = 0);
     MonitorTool(const MonitorTool&) = delete;
     MonitorTool& operator=(const MonitorTool&) = delete;
@@ -21,9 +21,9 @@ public:
 
     uint16_t Port() const { return port_; }
 
-    /// The next datagram that has arrived, as it is.
+    /// The next datagram that has arrived, undecoded.
     std::optional<std::vector<std::byte>> TakeDatagram();
-    /// The next whole message in plain text. Datagrams that don't follow the protocol fail the test.
+    /// The next whole message, descrambled. Datagrams that don't follow the protocol fail the test.
     std::optional<std::string> TakeMessage();
 
 private:

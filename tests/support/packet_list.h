@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-/// The payloads of all packets of a type that an engine got, in order; addresses are left out.
+/// The payloads of all packets that an engine received, in order, by packet type; addresses are set to 0.
 using PacketList = std::map<uint32_t, std::vector<std::vector<uint32_t>>>;
 
 inline PacketList PacketsOf(const std::vector<sim::SentWork>& submissions, size_t first = 0) {
@@ -18,7 +18,7 @@ inline PacketList PacketsOf(const std::vector<sim::SentWork>& submissions, size_
         if (work.engine != sim::Engine::Packets) continue;
         std::vector<uint32_t> words = work.dwords;
         for (const sim::Relocation& address : work.references) {
-            if (address.high.kind == 0) continue;  // no address
+            if (address.high.kind == 0) continue;  // not an address
             words.at(address.low.dword) = words.at(address.high.dword) = 0;
         }
         for (size_t at = 0; at + 1 < words.size() && words[at] >= 8;) {

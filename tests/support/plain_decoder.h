@@ -11,14 +11,14 @@
 
 namespace mmd {
 
-/// A decoder for tests of what surrounds one. Its messages lack what the simulated engine needs, so that
-/// draws a `sim::TestPicture`, which tells what arrived.
+/// A decoder for tests of the code around decoders. Its messages lack what the simulated engine needs to
+/// decode, so the engine draws a `sim::TestPicture` instead, which shows the arguments that arrived.
 class PlainDecoder final : public VldDecoderBase {
 public:
     static constexpr EngineCodec kCodec = EngineCodec::Vc1;
     static constexpr uint32_t kWidestPicture = 2048;
 
-    /// An entry of the status reports: the picture's number, then the engine's answer.
+    /// Size of an entry of the status reports: the picture's number, then the engine's answer.
     static constexpr uint8_t kStatusBytes = 8;
 
     /// Picture parameters.
@@ -40,7 +40,7 @@ public:
         if (info.width > kWidestPicture) return nullptr;
         return std::make_unique<PlainDecoder>(environment, info.width, info.height);
     }
-    /// For any codec but this one, which has no decoder.
+    /// The only codec for which `Find` returns no decoder.
     static constexpr CodecFlag kNoDecoder = CodecFlag::MotionJpeg;
     static DecoderCreator Find(CodecFlag codec) { return codec == kNoDecoder ? nullptr : Create; }
 

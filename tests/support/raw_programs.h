@@ -13,14 +13,14 @@
 
 namespace mmd {
 
-/// A draw or a dispatch as the GPU got it. Registers and memory are read by their numbers, so nothing here
-/// depends on what the library and the simulated GPU share.
+/// A draw or a dispatch as the GPU receives it. Registers and memory are read by their numbers, not by the
+/// names that the library shares with the simulated GPU, so an error in these names shows.
 class RawProgram {
 public:
     explicit RawProgram(const sim::ProgramStart& start)
         : start_(start), main_(StageAt(IsDraw() ? 0x2C08 : 0x2E0C, IsDraw() ? 0x2C0C : 0x2E40)) {}
 
-    /// A kernel's own; 1000 and more for shaders.
+    /// The number of the program: kernels have their own, shaders 1000 and more.
     uint32_t Number() const {
         const auto name = std::ranges::find(main_.code, 0x41u, [](uint32_t word) { return word >> 24; });
         return name == main_.code.end() ? 0 : name[1];
@@ -30,18 +30,18 @@ public:
     std::array<uint32_t, 3> Threads() const { return {Register(0x2E07), Register(0x2E08), Register(0x2E09)}; }
     uint32_t Register(uint32_t number) const { return start_.registers[number]; }
 
-    /// The words of a constant buffer, four for each of its registers. Kernels have their arguments in the
-    /// second one.
+    /// The 32-bit values of a constant buffer, four for each register. Kernels have their arguments in slot
+    /// 1.
     std::vector<uint32_t> Constants(uint32_t slot) const { return ConstantsOf(main_, slot); }
-    /// Those of the program that places a draw.
+    /// The constants of the vertex shader, which positions a draw.
     std::vector<uint32_t> CornerConstants() const { return ConstantsOf(StageAt(0x2C48, 0x2C4C), 0); }
-    /// The descriptor of an image that it reads.
+    /// The descriptor of an image that the program reads.
     std::vector<uint32_t> Image(uint32_t slot) const { return Descriptor(main_, 0, 17, 8, slot); }
     std::vector<uint32_t> Sampler(uint32_t slot) const { return Descriptor(main_, 1, 19, 4, slot); }
-    /// The same for what it writes: images, and memory from slot 12 on.
+    /// The descriptor of what the program writes: images, and memory from slot 12 on.
     std::vector<uint32_t> Written(uint32_t slot) const { return Descriptor(main_, 4, 23, 8, slot); }
 
-    /// What lies where a buffer's descriptor points to, up to its end.
+    /// The buffer's contents, from the address in its descriptor to its end, in 32-bit values.
     std::vector<uint32_t> Words(std::span<const uint32_t> descriptor) const {
         const uint32_t stride = std::max(descriptor[1] >> 16 & 0x3FFF, 1u);
         return Read(descriptor[0] | uint64_t{descriptor[1] & 0xFFFF} << 32, descriptor[2] * stride / 4);
@@ -69,7 +69,8 @@ private:
         return descriptor.empty() ? descriptor : Words(descriptor);
     }
 
-    /// In user registers, or in a table whose address stands there: the program's code says which.
+    /// Descriptors lie in user registers, or in a table whose address is in a user register: the program's
+    /// code says which.
     std::vector<uint32_t> Descriptor(const Stage& stage, uint32_t entry, uint32_t table, uint32_t size,
                                      uint32_t slot) const {
         for (const uint32_t word : stage.code) {
@@ -88,7 +89,7 @@ private:
     const Stage main_;
 };
 
-/// Shows a test every program that the GPU starts while it lives.
+/// Passes every program that the GPU starts to `look`, as long as this object lives.
 class ProgramWatch {
 public:
     ProgramWatch(sim::Host& host, const std::function<void(const RawProgram&)>& look) : gpu_(host.gpu) {

@@ -17,11 +17,11 @@
 #include "simulator/player/video_blitter.h"
 #include "support/compute_call.h"
 
-// Applications of either host that do one thing. What they made goes with the device.
+// Small applications for either host, each with one task. Their surfaces are released with the device.
 
 namespace mmd {
 
-/// Shows pictures of a window's size in it.
+/// A window that shows pictures, which must have its size.
 class VideoWindow {
 public:
     static constexpr uint32_t kWidth = 64, kHeight = 48;
@@ -63,7 +63,7 @@ private:
     std::function<uint32_t(sim::SurfaceHandle)> show_;
 };
 
-/// Of the picture, without the rows that pad it.
+/// A hash of the picture's pixels, without the padding of its rows.
 inline uint64_t NumberOf(const sim::SurfaceView& surface) {
     uint64_t number = 0;
     for (size_t plane = 0; plane < surface.layout.planeCount; ++plane) {
@@ -75,7 +75,8 @@ inline uint64_t NumberOf(const sim::SurfaceView& surface) {
     return number;
 }
 
-/// Between surfaces of the same format and size: by the library, or by the host, which waits for the GPU.
+/// Copies between surfaces of the same format and size: by the library, or by the host, which waits for the
+/// GPU, if the library refuses.
 inline void CopyPicture(sim::Dx9Device& device, sim::SurfaceHandle to, sim::SurfaceHandle from) {
     const sim::SurfaceLayout layout = device.Facts(to).layout;
     const HostRect whole{0, 0, static_cast<int32_t>(layout.width), static_cast<int32_t>(layout.height)};
@@ -91,7 +92,7 @@ inline void CopyPicture(sim::Dx11Device& device, sim::SurfaceHandle to, sim::Sur
     const sim::SurfaceView target = device.View(to);
     const HostRect whole{0, 0, static_cast<int32_t>(target.layout.width),
                          static_cast<int32_t>(target.layout.height)};
-    // The library has a copy of what the host can't read.
+    // Where the host can't read the surface, the library provides a CPU-readable copy.
     const DxxLockArguments lock{.resource = *device.PlaceOf(from.resource)};
     DxxLockedMemory memory;
     if (device.Call(&DxxFunctionTable::LockResource, &lock, &memory) != 0) {
@@ -100,14 +101,15 @@ inline void CopyPicture(sim::Dx11Device& device, sim::SurfaceHandle to, sim::Sur
     }
     const sim::SurfaceFacts facts = device.Facts(from);
     sim::SurfaceLayout layout = facts.layout;
-    if (facts.isInTiles) layout = {layout.format, layout.width, layout.height};  // the copy has rows
+    if (facts.isInTiles) layout = {layout.format, layout.width, layout.height};  // the copy is linear
     sim::Copy(target, whole, {layout, {static_cast<std::byte*>(memory.data), layout.Bytes()}}, whole);
     device.Call(&DxxFunctionTable::UnlockResource, &lock);
 }
 
-/// Plays a film's first pictures. A part of every other one is shown in a window of its own, the rest is
-/// copied for the CPU, and all of that at once, while the next ones are decoded into the same few surfaces.
-/// `onTarget` hears of each of these. The answer is numbers that stand for what the application saw.
+/// Plays a video's first pictures as far as `pictures`. Shows every other one in a window of its own and
+/// copies the others for the CPU, while the next ones are decoded into the same few surfaces. Calls
+/// `onTarget` with each target before it's decoded into. Returns a hash of each picture that the application
+/// saw, or nothing if decoding fails.
 template <typename Device>
 std::vector<uint64_t> WatchFilm(Device& device, const sim::Clip& film, size_t pictures = 6,
                                 const std::function<void(sim::SurfaceHandle)>& onTarget = {}) {
@@ -134,7 +136,7 @@ std::vector<uint64_t> WatchFilm(Device& device, const sim::Clip& film, size_t pi
     return numbers;
 }
 
-/// Has the compute runtime fill a buffer.
+/// Fills a buffer by the compute runtime.
 class ComputeBuffer {
 public:
     explicit ComputeBuffer(sim::Dx9Device& device) {
@@ -160,7 +162,7 @@ public:
         Create();
     }
 
-    /// False as well when something was refused before.
+    /// Returns false also if an earlier call was refused.
     bool Fill() const {
         const std::array<uint32_t, 4> color{};
         ComputeCall fill(4, queue_, buffer_, &color, uint64_t{4}, uint64_t{0}, uint64_t{4096}, uint32_t{0},

@@ -9,7 +9,8 @@
 namespace mmd::strict::h264 {
 namespace {
 
-/// The standard's table of levels. Rates in macroblocks per second and in kilobits.
+/// The standard's table A-1 of level limits: macroblocks a second, macroblocks of a frame, macroblocks of the
+/// decoded picture buffer, kbit/s, and kbits of the coded picture buffer.
 struct Level {
     uint32_t level, rate, frame, stored, kilobits, bufferKilobits;
 };
@@ -32,7 +33,7 @@ constexpr Level kLevels[] = {
     {52, 2073600, 36864, 184320, 240000, 240000},
 };
 constexpr uint32_t kBaseline = 66, kMain = 77, kHigh = 100;
-constexpr uint32_t kP = 0, kB = 1, kI = 2;  // slices
+constexpr uint32_t kP = 0, kB = 1, kI = 2;  // slice_type
 constexpr size_t kMostHeaderBytes = 512;    // of a slice
 
 uint32_t TypeOf(sim::ByteView unit) { return std::to_integer<uint32_t>(unit[0]) & 31; }
@@ -86,7 +87,7 @@ Usability ReadUsability(UnitReader& reader, const SequenceSet& set) {
     return usability;
 }
 
-/// What the profile and the level promise.
+/// Checks the stream against the limits of its profile and level.
 void CheckPromises(UnitReader& reader, const SequenceSet& set) {
     const auto claims = [&set](uint32_t bit) { return (set.constraints & bit) != 0; };
     constexpr uint32_t kIntraOr1b = 0x10, kOnlyFrames = 0x08, kNoPairs = 0x04;
@@ -150,8 +151,9 @@ private:
     Stream stream_;
     std::map<uint32_t, SequenceSet> sequences_;
     std::map<uint32_t, PictureSet> pictureSets_;
-    std::set<uint32_t> changed_;  ///< sequence sets that differ from what they were
-    Picture next_;                ///< the units that came since the last slice
+    std::set<uint32_t> changed_;  ///< sequence sets whose contents changed while the stream runs
+    /// the units that came since the last slice, which belong to the next picture
+    Picture next_;
     std::optional<Picture> current_;
     std::optional<uint32_t> lastIdr_, lastReference_;
 };
@@ -211,7 +213,7 @@ void StreamReader::TakeMessages(sim::ByteView unit) {
         if (message.type == kRecoveryPoint) {
             sim::BitReader bits(message.payload);
             next_.recoveryFrames = bits.Unsigned();
-            bits.Skip(4);  // exact, broken, and whether slice groups change
+            bits.Skip(4);  // exact_match_flag, broken_link_flag, changing_slice_group_idc
             reader.Demand(!bits.Overrun(), "a recovery point is cut");
         }
         next_.messages.push_back(std::move(message));
@@ -298,7 +300,7 @@ bool StreamReader::BeginsPicture(const Picture& slice) const {
            slice.order != current_->order;
 }
 
-/// How the picture may follow those before it.
+/// Checks the order of the picture's NAL units, and that the picture may follow those before it.
 void StreamReader::CheckOrder(UnitReader& reader, const Picture& picture) {
     const std::vector<uint32_t>& units = picture.units;
     for (size_t i = 1; i < units.size(); ++i) reader.Demand(units[i] != kDelimiter, "a delimiter within");
@@ -323,7 +325,7 @@ void StreamReader::CheckOrder(UnitReader& reader, const Picture& picture) {
     if (picture.isReference) lastReference_ = picture.number;
 }
 
-/// Whether the picture's timing is written as its sequence set says.
+/// Checks that the picture's timing SEI message has the fields that its sequence parameter set promises.
 void StreamReader::CheckTiming(UnitReader& reader, const Picture& picture) {
     const auto usability = picture.sequence.usability.value_or(Usability{});
     const auto& buffer = usability.unitBuffer;

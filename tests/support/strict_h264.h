@@ -8,7 +8,7 @@
 
 #include "support/strict_units.h"
 
-/// Reads the headers of an H.264 stream as the standard has them, and notes all that it doesn't allow.
+/// Parses an H.264 stream by the standard's syntax, and records everything in it that the standard forbids.
 namespace mmd::strict::h264 {
 
 enum UnitType : uint32_t {
@@ -36,7 +36,7 @@ struct Usability : SignalInformation {
     };
     std::optional<Restriction> restriction{};
 
-    /// Where the stream tells it.
+    /// Frame rate signalled in the VUI, in frames a second; none if the stream has no timing information.
     std::optional<double> PicturesPerSecond() const {
         if (!timing) return {};
         return timing->timeScale / (2.0 * timing->unitsInTick);
@@ -49,11 +49,11 @@ struct SequenceSet {
     bool orderAlwaysZero = false;
     uint32_t referenceFrames = 0;
     bool allowsGaps = false;
-    uint32_t columns = 0, rows = 0;  ///< macroblocks of a frame
+    uint32_t columns = 0, rows = 0;  ///< in macroblocks of a frame
     bool framesOnly = true;
-    std::array<uint32_t, 4> crop{};  ///< left, right, top, bottom, in samples of luma
+    std::array<uint32_t, 4> crop{};  ///< left, right, top, bottom, in luma samples
     std::optional<Usability> usability{};
-    sim::ByteList unit;  ///< as it stood in the stream
+    sim::ByteList unit;  ///< the NAL unit, with its header
 
     uint32_t Width() const { return 16 * columns - crop[0] - crop[1]; }
     uint32_t Height() const { return 16 * rows - crop[2] - crop[3]; }
@@ -68,18 +68,19 @@ struct PictureSet {
     bool tellsDeblocking = false, tellsRedundant = false;
 };
 
-/// A frame or a field: its units, and what its first slice says.
+/// A coded frame or field: its NAL units, and the fields of its first slice header.
 struct Picture {
-    std::vector<uint32_t> units;  ///< types
+    std::vector<uint32_t> units;  ///< types of its NAL units, in stream order
     std::vector<Message> messages;
     SequenceSet sequence;
     bool isIdr = false, isReference = false, isIntra = false;
     bool isField = false, isBottom = false;
     uint32_t number = 0, idrId = 0, order = 0;
     uint32_t layer = 0;
-    /// With the picture so many frames on, all are right though decoding began here.
+    /// recovery_frame_cnt of the recovery point SEI message: from so many frames on, all pictures are correct
+    /// even if decoding began with this one.
     std::optional<uint32_t> recoveryFrames;
-    size_t bits = 0;  ///< with start codes
+    size_t bits = 0;  ///< size in the stream, start codes included
 };
 
 struct Stream {
@@ -88,9 +89,9 @@ struct Stream {
 };
 
 Stream Read(sim::ByteView stream);
-/// One set alone, as encoders hand it out.
+/// Parses a sequence parameter set that stands alone, as encoders return it.
 SequenceSet ReadSequenceSet(sim::ByteView unit, Faults& faults);
-/// What is left when nobody wants the temporal layers above `layer`.
+/// The stream without the temporal layers above `layer`.
 sim::ByteList DropLayers(sim::ByteView stream, uint32_t layer);
 
 }  // namespace mmd::strict::h264

@@ -10,7 +10,7 @@
 namespace mmd::strict::hevc {
 namespace {
 
-/// The standard's table of levels: samples of a picture and in a second.
+/// The standard's table of level limits: luma samples of a picture, and luma samples a second.
 struct Level {
     uint32_t level;
     uint64_t picture, second;
@@ -22,7 +22,7 @@ constexpr Level kLevels[] = {
     {156, 8912896, 1069547520},  {180, 35651584, 1069547520}, {183, 35651584, 2139095040},
     {186, 35651584, 4278190080},
 };
-constexpr uint32_t kB = 0, kP = 1, kI = 2;  // slices
+constexpr uint32_t kB = 0, kP = 1, kI = 2;  // slice_type
 constexpr size_t kMostHeaderBytes = 512;    // of a slice
 
 uint32_t TypeOf(sim::ByteView unit) { return std::to_integer<uint32_t>(unit[0]) >> 1 & 63; }
@@ -50,7 +50,7 @@ Profile ReadProfile(UnitReader& reader, uint32_t layers) {
     return read;
 }
 
-/// What decoders keep with all layers, and how many of it they hold back from the display.
+/// Size of the DPB and the number of reordered pictures, both for the stream with all temporal layers.
 struct DecoderMemory {
     uint32_t kept = 0, heldBack = 0;
 };
@@ -79,7 +79,7 @@ ReferenceSet ReadReferenceSet(UnitReader& reader, const std::vector<ReferenceSet
             return set;
         }
         std::vector<ReferenceSet::Entry> from = known[known.size() - back].entries;
-        from.push_back({});  // the picture itself
+        from.push_back({});  // the picture that the set is predicted from
         for (const ReferenceSet::Entry& entry : from) {
             const bool isUsed = reader.Flag();
             if (isUsed || reader.Flag()) set.entries.push_back({entry.delta + delta, isUsed});
@@ -128,7 +128,7 @@ Usability ReadUsability(UnitReader& reader) {
     return usability;
 }
 
-/// What the level promises.
+/// Checks the stream against the limits of its level.
 void CheckPromises(UnitReader& reader, const SequenceSet& set) {
     const auto* const level = std::ranges::find(kLevels, set.level, &Level::level);
     if (level == std::end(kLevels)) return reader.Demand(false, "no level " + std::to_string(set.level));
@@ -291,13 +291,15 @@ private:
     bool hasVideoSet_ = false;
     std::map<uint32_t, SequenceSet> sequences_;
     std::map<uint32_t, PictureSet> pictureSets_;
-    std::set<uint32_t> changed_;    ///< sequence sets that differ from what they were
-    Picture next_;                  ///< the units that came since the last slice
-    std::vector<uint32_t> layers_;  ///< theirs
+    std::set<uint32_t> changed_;  ///< sequence sets whose contents changed while the stream runs
+    /// the units that came since the last slice, which belong to the next picture
+    Picture next_;
+    std::vector<uint32_t> layers_;  ///< temporal layers of these units
     std::optional<Picture> current_;
-    int32_t lastOrder_ = 0;         ///< of a picture of the first layer, from which others count
-    std::vector<int32_t> decoded_;  ///< orders of what decoders have
-    bool isWhole_ = false;          ///< begins with a random access point
+    /// POC of prevTid0Pic, from which the next POCs are derived
+    int32_t lastOrder_ = 0;
+    std::vector<int32_t> decoded_;  ///< POCs of the pictures in the DPB
+    bool isWhole_ = false;          ///< the stream began with a random access point
 };
 
 void StreamReader::TakeVideoSet(sim::ByteView unit) {
@@ -385,7 +387,7 @@ void StreamReader::ReadKept(UnitReader& reader, Picture& picture) const {
     }
 }
 
-/// How the picture may follow those before it.
+/// Checks the order of the picture's NAL units, and that the picture may follow those before it.
 void StreamReader::CheckOrder(UnitReader& reader, const Picture& picture) {
     for (size_t i = 0; i < picture.units.size(); ++i) {
         const uint32_t type = picture.units[i], layer = layers_[i];

@@ -7,7 +7,7 @@
 
 #include "support/strict_units.h"
 
-/// Reads the headers of an HEVC stream as the standard has them, and notes all that it doesn't allow.
+/// Parses an HEVC stream by the standard's syntax, and records everything in it that the standard forbids.
 namespace mmd::strict::hevc {
 
 enum UnitType : uint32_t {
@@ -28,7 +28,7 @@ struct Usability : SignalInformation {
         bool isProportional = false;
         uint32_t ticksMinus1 = 0;
     };
-    std::array<uint32_t, 4> window{};  ///< left, right, top, bottom, in samples of luma
+    std::array<uint32_t, 4> window{};  ///< left, right, top, bottom, in luma samples
     std::optional<Timing> timing{};
 
     std::optional<double> PicturesPerSecond() const {
@@ -37,7 +37,7 @@ struct Usability : SignalInformation {
     }
 };
 
-/// The earlier pictures that decoders keep, by distance.
+/// A short-term reference picture set: the earlier pictures that stay in the DPB, by their POC distance.
 struct ReferenceSet {
     struct Entry {
         int32_t delta = 0;
@@ -51,14 +51,17 @@ struct SequenceSet {
     uint32_t profile = 0, tier = 0, level = 0;
     uint32_t codedWidth = 0, codedHeight = 0, width = 0, height = 0;
     uint32_t bits = 8, orderBits = 4;
-    uint32_t keptPictures = 0;  ///< the current one included
-    uint32_t heldBack = 0;      ///< decoded pictures that players may have before they show one
+    /// sps_max_dec_pic_buffering_minus1 + 1: pictures in the DPB, the current one included
+    uint32_t keptPictures = 0;
+    /// sps_max_num_reorder_pics: pictures that may precede another one in decoding order and follow it in
+    /// output order
+    uint32_t heldBack = 0;
     uint32_t blockSize = 64;
     bool hasOffsets = false, hasLongTerm = false, hasTemporalVectors = false;
     std::vector<ReferenceSet> references;
     std::vector<uint32_t> longTerm;
     std::optional<Usability> usability{};
-    sim::ByteList unit;  ///< as it stood in the stream
+    sim::ByteList unit;  ///< the NAL unit, with its header
 };
 
 struct PictureSet {
@@ -73,15 +76,16 @@ struct PictureSet {
 };
 
 struct Picture {
-    std::vector<uint32_t> units;  ///< types
+    std::vector<uint32_t> units;  ///< types of its NAL units, in stream order
     std::vector<Message> messages;
     SequenceSet sequence;
     uint32_t type = 0, layer = 0;
     bool isIntra = false;
     int32_t order = 0;
-    std::vector<int32_t> kept;              ///< orders of pictures that decoders keep
-    std::vector<int32_t> used;              ///< and of those that this one may refer to
-    std::optional<int32_t> recoveryOrders;  ///< until all is right though decoding began here
+    std::vector<int32_t> kept;  ///< POCs of the pictures that stay in the DPB
+    std::vector<int32_t> used;  ///< POCs of those that this picture may refer to
+    /// recovery_poc_cnt: from this POC distance on, all pictures are correct even if decoding began here
+    std::optional<int32_t> recoveryOrders;
     size_t bits = 0;
 
     bool IsRandomAccess() const { return type >= 16 && type <= 23; }
@@ -93,9 +97,9 @@ struct Stream {
 };
 
 Stream Read(sim::ByteView stream);
-/// One set alone, as encoders hand it out.
+/// Parses a sequence parameter set that stands alone, as encoders return it.
 SequenceSet ReadSequenceSet(sim::ByteView unit, Faults& faults);
-/// What is left when nobody wants the temporal layers above `layer`.
+/// The stream without the temporal layers above `layer`.
 sim::ByteList DropLayers(sim::ByteView stream, uint32_t layer);
 
 }  // namespace mmd::strict::hevc

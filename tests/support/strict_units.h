@@ -8,17 +8,17 @@
 
 namespace mmd::strict {
 
-/// What a stream breaks of its standard.
+/// The violations of the standard that were found in a stream, as texts.
 using Faults = std::vector<std::string>;
 
 inline std::string NameInPicture(const char* unit, size_t picture) {
     return std::string(unit) + " of picture " + std::to_string(picture);
 }
 
-/// Reads the fields of a unit and notes what its standard doesn't allow.
+/// Reads the syntax elements of a NAL unit, and records what the standard forbids.
 class UnitReader {
 public:
-    /// `unit` begins with its header. `name` stands in front of each fault.
+    /// `unit` begins with the NAL unit's header. `name` is put in front of each fault.
     UnitReader(sim::ByteView unit, std::string name, Faults& faults);
 
     uint32_t Bits(uint32_t count) { return bits_.Bits(count); }
@@ -35,7 +35,7 @@ public:
     void DemandMost(uint32_t value, uint32_t most, const std::string& what) {
         Demand(value <= most, what + " is " + std::to_string(value));
     }
-    /// Nothing but the closing 1 and its zeros is left.
+    /// Checks that only the trailing bits, a 1 and zeros, are left.
     void End();
 
 private:
@@ -45,15 +45,15 @@ private:
     sim::BitReader bits_;
 };
 
-/// A supplemental message, which several may share a unit.
+/// An SEI message. A NAL unit may hold several.
 struct Message {
     uint32_t type = 0;
     sim::ByteList payload;
 };
-/// `reader` stands behind the unit's header.
+/// Reads all messages of a unit. `reader` is past the unit's header.
 std::vector<Message> ReadMessages(UnitReader& reader);
 
-/// Of the hypothetical decoder's buffer. All other fields are as the standards name them.
+/// HRD parameters. All other fields are named as in the standards.
 struct BufferModel {
     struct Schedule {
         uint64_t bitRate = 0, bufferBits = 0;
@@ -63,7 +63,7 @@ struct BufferModel {
     uint32_t initialDelayBits = 24, removalDelayBits = 24, outputDelayBits = 24, timeOffsetBits = 24;
 };
 
-/// What both codecs tell about showing pictures.
+/// The VUI parameters that H.264 and HEVC share.
 struct SignalInformation {
     struct AspectRatio {
         uint32_t code = 0, width = 0, height = 0;

@@ -14,7 +14,7 @@
 
 namespace {
 
-/// A file for each test program; empty when nobody wants one.
+/// The file of this test program's results; empty if MMD_THREADLESS isn't set.
 [[maybe_unused]] std::string NotesPath() {
     const char* const folder = std::getenv("MMD_THREADLESS");
     return folder && *folder ? std::string(folder) + '/' + program_invocation_short_name : "";
@@ -58,20 +58,20 @@ class ThreadlessTests : public testing::EmptyTestEventListener {
             sources_ += std::filesystem::path(test.file()).filename().string() + ';';
         }
     }
-    /// Several runs of a program share its file.
+    /// Several processes of the same program append to one file.
     void OnTestProgramEnd(const testing::UnitTest&) override {
         std::ofstream(NotesPath(), std::ios::app) << names_;
         if (!sources_.empty()) std::ofstream(NotesPath() + ".has_threads", std::ios::app) << sources_;
     }
 
-    std::string names_, sources_;  ///< of tests without threads, and of the others
+    std::string names_, sources_;  ///< names of tests without threads; source files of the others
     uint32_t startedBefore_ = 0;
     bool isAlone_ = false;
 };
 
 }  // namespace
 
-/// Stands before the system's.
+/// Replaces the system's function, to count the threads that the tests start.
 extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread,
                                                                      const pthread_attr_t* attributes,
                                                                      void* (*run)(void*),

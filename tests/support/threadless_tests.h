@@ -1,8 +1,8 @@
 #pragma once
 
-/// The thread sanitizer finds nothing in tests without threads, and takes long over them. Where the
-/// environment's MMD_THREADLESS names a folder, released tests note there which of them start none, and those
-/// under the thread sanitizer leave these out. The threads for timers and notices of the system don't count:
-/// they start with each adapter, and the other tests have them as well. Sources that have only such tests
-/// aren't even built for it.
+/// Skips tests without threads under the thread sanitizer, which finds nothing in them and is slow. Set the
+/// environment variable MMD_THREADLESS to a folder: release builds record there which tests start no thread,
+/// and builds with the thread sanitizer leave these out. Source files with only such tests aren't even built
+/// for it. The library's threads for timers and system notifications don't count: each adapter starts them,
+/// so the remaining tests cover them, too.
 void HeedThreadlessTests();

@@ -16,9 +16,9 @@
 
 namespace mmd {
 
-/// Stands for the developers' tool. Its shared memory is the computer's: whichever process runs them, and
-/// wherever its files lie, tests that need one take turns. It comes before a ManualClock,
-/// which would not let it wait.
+/// Stands for the developers' tool, which changes tuning values through shared memory. All test processes of
+/// the computer share this memory, so a lock file lets one of them use it at a time. Create it before a
+/// ManualClock, with which waiting for the lock would never end.
 class TweakTool {
 public:
     TweakTool() {
@@ -27,13 +27,13 @@ public:
             if (!turn_) platform::Sleep(platform::ms(1));
         }
         EXPECT_TRUE(turn_);
-        // Another process may have kept the block with its last list.
+        // Another process may have left its list of values in the block.
         const std::scoped_lock lock(*block_);
         std::ranges::fill(block_->Data(), std::byte{});
     }
     ~TweakTool() { Set(0, "", 0); }
 
-    /// The list ends with an empty name.
+    /// Writes entry `entry` of the list. An empty name ends the list.
     void Set(size_t entry, const char* name, float value) {
         const std::scoped_lock lock(*block_);
         TuningEntry made{.value = value};

@@ -17,31 +17,32 @@
 #include "simulator/player/video_blitter.h"
 #include "simulator/player/video_encoder.h"
 
-// All that a desktop does with video at the same time, in one process. The test bed watches that nothing is
-// misused, that the GPU finds no fault and that nothing is left behind; the sanitizers watch the rest.
+// Everything that a desktop does with video at the same time, in one process. The test bed fails the test if
+// the library misuses a callback, if the GPU finds a fault, or if objects are left behind; the sanitizers
+// find the rest.
 
 namespace mmd::busy_desktop_test {
 namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// A few seconds, or as many as MMD_BUSY_SECONDS tells.
+/// How long the desktop runs: MMD_BUSY_SECONDS, or four seconds.
 std::chrono::seconds Duration() {
     const char* const seconds = std::getenv("MMD_BUSY_SECONDS");
     return std::chrono::seconds(seconds ? std::atoi(seconds) : 4);
 }
 
-/// While the host refuses things, applications go on as well as they can.
+/// While the host refuses callbacks, calls of applications may fail.
 std::atomic<bool> hostRefuses = false;
 
-/// What an application expects of its calls.
+/// Expects that the call succeeded, unless the host refuses callbacks.
 void Works(uint32_t result, std::source_location call = std::source_location::current()) {
     if (!hostRefuses) {
         EXPECT_EQ(result, 0u) << "line " << call.line();
     }
 }
 
-/// What an application tidies up also when it gives up in the middle.
+/// Runs `work` at the end of the scope, also if the application gives up in the middle.
 class AtEnd {
 public:
     explicit AtEnd(std::function<void()> work) : work_(std::move(work)) {}
@@ -65,7 +66,7 @@ public:
                             {"FrameRateConv_ENABLE_DEF", "1"},
                             {"W7VideoExperience_ENABLE_DEF", "1"}}}) {}
 
-    /// Starts something that goes on until the desktop is full; each call of `work` is a round of it.
+    /// Calls `work` again and again on a thread of its own, until the desktop's time is over.
     void Start(std::function<void()> work) {
         workers_.emplace_back([this, work = std::move(work)] {
             do {
@@ -82,7 +83,7 @@ public:
         workers_.clear();
     }
 
-    // The host opens and closes one device at a time.
+    // Like real hosts, opens and closes one device at a time.
     sim::Dx9Device& OpenDx9() {
         const std::scoped_lock lock(devicesLock_);
         return bed.OpenDx9();
@@ -108,7 +109,7 @@ private:
     std::vector<std::thread> workers_;
 };
 
-/// Plays a film in a window with a subtitle, and sometimes on an overlay of the display as well.
+/// Plays a video in a window with a subtitle, and sometimes on an overlay of the display, too.
 void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, HostSampleFormat fields) {
     constexpr int32_t kWidth = 480, kHeight = 300;
     constexpr uint32_t kAyuv = sim::Fourcc("AYUV");
@@ -128,7 +129,7 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
     HostCreateOverlayRequest overlay{
         .picture = {.resource = shown.resource, .destination = {0, 0, 64, 32}, .source = {0, 0, 64, 32}}};
     Works(device.Call<DeviceEntry::CreateOverlay>(overlay));
-    // It has the display's only plane, so players ask until it is gone.
+    // The display has a single overlay plane, so players may have to ask for it until another one closes it.
     const AtEnd hide([&] {
         if (overlay.overlay == Ticket::None) return;
         uint32_t result = 0;
@@ -169,7 +170,7 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
     }
 }
 
-/// Shows bright pictures of ten bits at twice their rate, beside a small one of the same film.
+/// Shows ten-bit HDR pictures at twice their frame rate, beside a small copy of the same video.
 void WatchBrightFilm(sim::Dx11Device& device, const sim::Clip& clip) {
     using Table = sim::StreamComposer::Table;
     constexpr uint32_t kWidth = 480, kHeight = 300, kTwice = 2, kStudioPq = 13;
@@ -217,7 +218,7 @@ void Record(sim::Dx9Device& device) {
     }
 }
 
-/// The user turns knobs, displays come and go, the computer goes on battery.
+/// Changes video settings, displays and the power source, as a user may do during playback.
 void Fidget(Desktop& desktop, sim::Dx9Device& device, uint32_t round) {
     constexpr uint32_t kVideoSettings = 2, kDisplays = 5;
     constexpr Guid kPlayback{0x34C7B99F, 0x9A6D, 0x4B3C, {0x8D, 0xC7, 0xB6, 0x69, 0x3B, 0x78, 0xCE, 0xF4}};
@@ -240,7 +241,8 @@ struct Films {
               old = sim::OpenClip("mpeg2_main.m2v");
 };
 
-/// Players, a browser, a recorder, someone at the control panel, and visitors, all at the same time.
+/// Video players, a browser, a recorder, a user who changes settings, and short-lived applications, all at
+/// the same time.
 class Users {
 public:
     Users(Desktop& desktop, const Films& films) : desktop_(desktop), films_(films) {}
@@ -285,7 +287,8 @@ TEST(BusyDesktop, GoesOn) {
     }
 }
 
-/// The host refuses each callback once wherever the library calls it. Afterwards everything works again.
+/// The host refuses each callback once, at every place where the library calls it. Afterwards everything
+/// works again.
 TEST(BusyDesktop, GetsOverEachRefusal) {
     const Films films;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
@@ -297,7 +300,7 @@ TEST(BusyDesktop, GetsOverEachRefusal) {
         users.Work();
         EXPECT_GT(desktop.bed.faults.RefusedPlaces(), 100u);
         desktop.bed.faults.RefuseEverywhere(false);
-        desktop.bed.gpu.TakeFaults();  // the host may have kept from it what the commands are about
+        desktop.bed.gpu.TakeFaults();  // commands may refer to objects that the host refused to create
         hostRefuses = false;
         users.Work();
     }

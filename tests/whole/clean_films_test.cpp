@@ -14,7 +14,7 @@
 #include "support/small_applications.h"
 #include "videoproc/features/film_noise.h"
 
-// Noise goes where users want that. Films without any stay as they are, whatever moves in them.
+// Noise reduction removes noise, but leaves clean videos as they are, whatever moves in them.
 
 namespace mmd::clean_films_test {
 namespace {
@@ -38,7 +38,7 @@ int Rain(float x, float y, float time) {
 }
 int Still(float x, float y, float) { return int(60 + 90 * FilmNoise(x / 40, y / 30)); }
 
-/// The last frame of a film, as a player shows it.
+/// The last frame of a video, as a player shows it with this strength of noise reduction.
 template <typename Device>
 std::vector<std::byte> Play(sim::Testbed& bed, Device& device, Scene scene, float noise) {
     const VideoWindow window(device, {.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
@@ -72,7 +72,7 @@ std::vector<std::byte> Play(const sim::Chip& chip, bool isNewer, const char* mod
     return isNewer ? Play(bed, bed.OpenDx11(), scene, noise) : Play(bed, bed.OpenDx9(), scene, noise);
 }
 
-/// In dB.
+/// PSNR of the two frames, in dB.
 double Likeness(const std::vector<std::byte>& one, const std::vector<std::byte>& other) {
     double sum = 1e-9;
     for (size_t i = 0; i < one.size(); ++i)

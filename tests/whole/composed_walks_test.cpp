@@ -19,9 +19,9 @@
 #include "simulator/host/testbed.h"
 #include "support/composing_application.h"
 
-// Films below a text, on Direct3D 9. Players hand over one picture at a time, so such films come late: by one
-// picture if they have fields, by some frames if they are shown at another rate. Who steps, jumps or stops
-// sees the picture that he asked for.
+// Videos below a graphics layer, on Direct3D 9. Players pass one picture at a time, so the library shows such
+// videos with a delay: one picture if they are interlaced, some frames if the frame rate is converted. After
+// a pause, a step or a seek, the requested picture must be seen at once.
 
 namespace mmd::composed_walks_test {
 namespace {
@@ -29,7 +29,7 @@ namespace {
 constexpr int kWidth = 96, kHeight = 64;
 constexpr CompositionRect kWhole{0, 0, kWidth, kHeight}, kText{0, 0, 16, 16};
 
-/// Times count fields, of which a picture has two.
+/// The luma of the test pattern at a pixel. `time` counts fields, of which a picture has two.
 double LumaAt(double time, int x, int y) {
     const double across = x + 1.5 * time, down = y;
     return 120 + 40 * std::sin(across / 5) * std::cos(down / 3) + 40 * std::sin((across + 2 * down) / 11);
@@ -37,8 +37,8 @@ double LumaAt(double time, int x, int y) {
 
 struct Film {
     const char* name;
-    int frames = 1;    ///< for so many pictures
-    int pictures = 1;  ///< counted from 1 on
+    int frames = 1;  ///< output frames for each `pictures` pictures
+    int pictures = 1;
     uint32_t firstField = 0;
     uint32_t firstPhase = 0;
 
@@ -51,12 +51,13 @@ constexpr std::array<Film, 5> kFilms{{{"progressive"},
                                       {.name = "twice the rate", .frames = 2, .firstPhase = 17},
                                       {"five frames for two pictures", 5, 2, 0, 1}}};
 
-/// What is seen of a film at a time.
+/// The green values of a shown frame, which tell the time of the pattern in it.
 class Sight {
 public:
     explicit Sight(std::vector<int> green) : green_(std::move(green)) {}
 
-    /// The nearest time, and by how many steps most pixels differ from it.
+    /// Finds the time whose pattern is nearest to the frame, among multiples of `step`. Returns it with the
+    /// mean difference of the pixels, in 8-bit steps.
     std::pair<double, double> Find(double step) const {
         std::pair<double, double> best{-1, 1e9};
         for (int i = 0; i * step < kLatest; ++i)
@@ -154,10 +155,10 @@ private:
     }
 
     const Film& film_;
-    const bool isDecoded_;  ///< by the GPU. Each picture then ends where the next one begins
+    const bool isDecoded_;  ///< by the GPU; then each picture ends where the next one begins
     int last_ = -1;
     const int64_t clock_;
-    const double picture_;  ///< its time
+    const double picture_;  ///< its duration, in units of 100 ns
     platform::ManualClock time_;
     double owed_ = 0;
     sim::Testbed bed_;
@@ -173,9 +174,10 @@ public:
     Walk(const sim::Chip& chip, uint32_t seed)
         : random_(seed),
           film_(kFilms[seed % kFilms.size()]),
-          // Of 25, 29.97 and 23.976 pictures a second, whose times are rounded.
+          // Durations for 25, 29.97 and 23.976 pictures a second, in units of 100 ns, rounded.
           picture_(std::array{400'000.0, 333'666.667, 417'083.333}[Pick(3)]),
-          // From the film's beginning, from the computer's start, and from 1601.
+          // Players count time from the beginning of the video, from the start of the computer, or from the
+          // year 1601.
           player_(chip, film_, std::array<int64_t, 3>{0, 86'400'000'000, 134'000'000'000'000'000}[Pick(3)],
                   picture_, seed / 4 % 2 != 0),
           unpunctual_(Pick(2) == 0 ? 0 : 0.9) {}
@@ -219,9 +221,9 @@ private:
         if (isExact) {
             EXPECT_EQ(film_.firstField != 0 ? shown : 2 * seen, film_.firstField != 0 ? asked : 2 * picture);
         } else if (film_.firstPhase != 0) {
-            // Such frames come two pictures late, and by the part of one that lies before them. Where a
-            // player leaves some out, two more may be missed, and a whole picture may follow the frame that
-            // lay a third of the way from it to the next one.
+            // Converted frames are shown two pictures late, and by their distance from the picture before
+            // them. Where a player skips frames, up to two more pictures may be missed. A whole picture may
+            // follow a frame that lay a third of the way from this picture to the next one.
             constexpr double kPicture = 2, kLatest = 5 * kPicture, kThird = kPicture / 3;
             EXPECT_GT(shown, asked - kLatest);
             if (asked >= asked_) {
@@ -241,14 +243,14 @@ private:
     const Film& film_;
     const double picture_;
     Player player_;
-    const double unpunctual_;  ///< by which part of a frame
+    const double unpunctual_;  ///< greatest delay of a frame, as a part of its duration
     double late_ = 0;
     int frame_ = 0;
-    std::array<int, 2> picturesDue_{-1, -1};  ///< the last one first
+    std::array<int, 2> picturesDue_{-1, -1};  ///< the latest one first
     double asked_ = -1, shown_ = -1;
 };
 
-/// As many as MMD_WALKS says.
+/// MMD_WALKS sets the number of random walks.
 TEST(ComposedWalks, LeadToThePicturesThatWereAskedFor) {
     constexpr std::array kChips{sim::kChip130, sim::kChip143, sim::kChip120, sim::kChip125};
     const char* const wanted = std::getenv("MMD_WALKS");
@@ -261,7 +263,7 @@ TEST(ComposedWalks, LeadToThePicturesThatWereAskedFor) {
     }
 }
 
-/// However their times are rounded.
+/// Rate conversion shows a new position in each frame, however the pictures' times are rounded.
 TEST(ComposedWalks, MoveInEachFrameOfDecodedFilms) {
     constexpr int kFirst = 16, kFrames = 48;
     for (const Film* const film : {&kFilms[3], &kFilms[4]})

@@ -10,8 +10,8 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_blitter.h"
 
-// Hosts may drop commands without a word, for example when a device is reset. That costs the picture that
-// they were for, and perhaps the next.
+// Hosts may drop commands silently, for example when a device is reset. That may spoil the picture that the
+// commands draw, and perhaps the next one, but none after it.
 
 namespace mmd::dropped_commands_test {
 namespace {
@@ -21,7 +21,7 @@ constexpr int kFrames = 40;
 
 using Pixels = std::vector<std::byte>;
 
-/// A player with a subtitle and with films of both kinds.
+/// A player with a subtitle, which shows a progressive and an interlaced video.
 class Player {
 public:
     explicit Player(const sim::Chip& chip) : bed({.chip = chip}) {
@@ -30,7 +30,7 @@ public:
         sim::Fill(dx9_.View(text_), {0, 0, kWidth, 16}, 0x80C0'4080);
     }
 
-    /// What is seen then.
+    /// Shows the next frame of both videos, and returns what is seen of them.
     std::array<Pixels, 2> Show(int frame) {
         const auto at = [&](int i) { return pictures_[static_cast<size_t>(i) % pictures_.size()]; };
         sim::Fill(dx9_.View(at(frame)), {0, 0, kWidth, kHeight}, 0x506070 + 0x030201 * uint32_t(frame));
@@ -78,7 +78,8 @@ private:
         {{dx9_, windows_[0]}, {dx9_, windows_[1], {.guid = &processor::kWithNeighbours}}}};
 };
 
-/// A deinterlacer remembers where the last pictures moved, so for one picture more it may find other edges.
+/// Allows for the deinterlacer, which compares with the last pictures and may find other edges for one more
+/// picture.
 bool IsLike(const Pixels& seen, const Pixels& wanted) {
     constexpr int kMost = 32;
     return std::ranges::equal(seen, wanted, [](std::byte a, std::byte b) {
@@ -111,7 +112,7 @@ TEST(DroppedCommands, CostNoLaterPicture) {
                 ASSERT_TRUE(seen[0] == whole);
                 ASSERT_TRUE(frame == lost + 2 ? IsLike(seen[1], fields) : seen[1] == fields);
             }
-            player.bed.gpu.TakeFaults();  // of the pictures that lack something
+            player.bed.gpu.TakeFaults();  // of the pictures whose commands were dropped
         }
     }
 }

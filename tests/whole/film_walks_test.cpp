@@ -21,8 +21,8 @@
 #include "simulator/player/video_blitter.h"
 #include "support/families.h"
 
-// Players go through films in all ways: they play, stop, step, jump, and go slower, faster and back.
-// Whichever way led to a picture, it looks as it does while the film plays.
+// Players play, pause, step and seek, faster, slower and backwards. Whichever way led to a picture, it looks
+// the same as in steady playback.
 
 namespace mmd::film_walks_test {
 namespace {
@@ -32,19 +32,21 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 constexpr uint32_t kWidth = 96, kHeight = 64;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 
-/// What a film is, and how many frames a display shows for how many of its pictures.
+/// A kind of video: interlaced or progressive, and how many frames (`frames`) a display shows for how many of
+/// its pictures (`pictures`).
 struct Film {
     const char* name;
     HostSampleFormat fields = HostSampleFormat::Progressive;
     int frames = 1;
     int pictures = 1;
-    uint32_t conversion = 0;  ///< by Direct3D 11
+    uint32_t conversion = 0;  ///< frame-rate conversion of Direct3D 11
 
     bool HasFields() const { return fields != HostSampleFormat::Progressive; }
     int PictureAt(int frame) const { return frame * pictures / frames; }
 };
 
-/// A still part beside one that moves, with lines that differ. Fields have times of their own.
+/// The luma of a static part beside a moving one, each with lines that differ. The two fields of a picture
+/// have different times.
 int LumaAt(const Film& film, int picture, uint32_t x, uint32_t y) {
     double time = 2 * picture;
     if (film.HasFields()) time += (y % 2 == 0) == (film.fields == HostSampleFormat::EvenFieldFirst) ? 0 : 1;
@@ -61,14 +63,15 @@ void Paint(Device& device, sim::SurfaceHandle surface, const Film& film, int pic
     for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
 }
 
-/// The decoded pictures that a player has at hand.
+/// The decoded pictures that a player holds.
 template <typename Device>
 class Shelf {
 public:
     Shelf(Device& device, const Film& film, bool takesTurns)
         : device_(device), film_(film), takesTurns_(takesTurns) {}
 
-    /// Surfaces with the pictures from the first to the last one.
+    /// Returns surfaces with the pictures from `first` to `last`, and draws those that the player doesn't
+    /// hold yet.
     std::vector<sim::SurfaceHandle> Take(int first, int last) {
         std::vector<sim::SurfaceHandle> taken;
         for (int picture = first; picture <= last; ++picture) {
@@ -96,7 +99,7 @@ public:
         }
         return taken;
     }
-    /// After a jump, decoders begin anew.
+    /// After a seek, decoders fill their surfaces again.
     void Forget() {
         if (takesTurns_)
             for (Held& held : held_) held.picture = -1;
@@ -129,15 +132,15 @@ Picture Read(Device& device, sim::SurfaceHandle screen) {
     return picture;
 }
 
-/// How players differ.
+/// How players differ from each other.
 struct Habits {
-    bool takesTurns = true;  ///< with its surfaces
-    int64_t clock = 0;       ///< where its time begins
-    bool hasNext = true;     ///< it hands over pictures that follow
-    bool isInTiles = false;  ///< the host keeps pictures so
+    bool takesTurns = true;  ///< reuses a ring of surfaces, instead of a new one for each picture
+    int64_t clock = 0;       ///< time of the first picture, in units of 100 ns
+    bool hasNext = true;     ///< passes the following pictures as well
+    bool isInTiles = false;  ///< the host keeps pictures tiled
 };
 
-/// On Direct3D 9.
+/// Plays on Direct3D 9.
 class Player9 {
 public:
     Player9(const sim::Chip& chip, const Film& film, const Settings& settings, const Habits& habits)
@@ -196,7 +199,7 @@ private:
     std::optional<sim::VideoBlitter> blitter_;
 };
 
-/// On Direct3D 11, where applications count frames.
+/// Plays on Direct3D 11, where applications pass the number of the frame.
 class Player11 {
 public:
     using Table = DxxFunctionTable;
@@ -267,7 +270,7 @@ private:
     std::vector<std::pair<HostHandle, const Ticket*>> views_;
 };
 
-/// The part of its pixels that differ by more than two steps.
+/// The share of pixels that differ by more than two 8-bit steps.
 double Difference(const Picture& a, const Picture& b) {
     int count = 0;
     for (size_t i = 0; i < a.size(); ++i)
@@ -281,7 +284,7 @@ constexpr Film kFilms[] = {{"progressive"},
                            {"twice the rate", HostSampleFormat::Progressive, 2, 1, 2},
                            {"five frames for two pictures", HostSampleFormat::Progressive, 5, 2, 1}};
 
-/// What the user has switched on.
+/// A set of features that the user has switched on.
 struct Wishes {
     const char* name;
     Settings settings;
@@ -317,7 +320,8 @@ void Walk(const sim::Chip& chip, const Film& film, Settings settings, uint32_t s
             settings.emplace_back(name, "1");
     std::mt19937 random(seed);
     const auto pick = [&](int count) { return static_cast<int>(random() % static_cast<uint32_t>(count)); };
-    // From the film's beginning, from the computer's start, and from 1601.
+    // Times that count from the beginning of the video, from the start of the computer, and from the year
+    // 1601.
     constexpr std::array<int64_t, 3> kClocks{0, 86'400'000'000, 134'000'000'000'000'000};
     const Habits habits{.takesTurns = pick(2) == 0,
                         .clock = kClocks[static_cast<size_t>(pick(3))],
@@ -329,10 +333,10 @@ void Walk(const sim::Chip& chip, const Film& film, Settings settings, uint32_t s
 
     Player player(chip, film, settings, habits);
     int frame = kFirst;
-    // Contrast follows from the pictures before, of which a new player has none.
+    // Dynamic contrast depends on the previous pictures, of which a new player has none yet.
     for (int i = 0; i < 3; ++i) player.Show(frame++, 0);
     const auto look = [&](const char* how) {
-        constexpr std::array kLate{0.0, -0.04, 0.4};  // parts of a frame
+        constexpr std::array kLate{0.0, -0.04, 0.4};  // in frames
         const Picture shown = player.Show(frame, kLate[static_cast<size_t>(pick(3))]);
         EXPECT_LT(Difference(shown, wanted[static_cast<size_t>(frame)]), 0.02)
             << how << " to frame " << frame;
@@ -362,7 +366,7 @@ TEST(FilmWalks, LeadToTheSamePictures) {
             for (const Film& film : kFilms) {
                 SCOPED_TRACE(testing::Message() << chip.family << " with " << wishes.name << ", " << film.name
                                                 << ", seed " << seed);
-                // The front ends take turns, but Direct3D 9 leaves other rates to the library.
+                // The interfaces alternate, but only applications of Direct3D 11 ask for rate conversion.
                 const bool is9 = film.conversion == 0 && seed % 2 == 0;
                 (is9 ? Walk<Player9> : Walk<Player11>)(chip, film, wishes.settings, seed++);
             }

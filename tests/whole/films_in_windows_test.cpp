@@ -16,20 +16,20 @@
 #include "simulator/player/stream_composer.h"
 #include "simulator/player/video_blitter.h"
 
-// Films that reach over the edges of their windows show there what they show of themselves within, and
-// nothing of them stays once their players have ended.
+// Videos that reach over the edges of their windows show the same pixels inside the window as when they are
+// fully visible. Players release all of their memory when they end.
 
 namespace mmd::films_in_windows_test {
 namespace {
 
-constexpr int kRoom = 48;  ///< around a film that is seen as a whole
+constexpr int kRoom = 48;  ///< space around a video that is fully visible
 
 struct Look {
     const char* name;
     uint32_t film, window;
-    std::array<int, 2> size, shown;  ///< of the film
+    std::array<int, 2> size, shown;  ///< of the video
     std::optional<std::array<uint32_t, 2>> spaces{};
-    uint32_t quarters = 0;  ///< that it is turned, clockwise
+    uint32_t quarters = 0;  ///< clockwise rotation, in quarter turns
 };
 
 constexpr Look kLooks[] = {
@@ -41,7 +41,7 @@ constexpr Look kLooks[] = {
     {"enlarged on NV12", sim::kNv12, sim::kNv12, {96, 64}, {144, 96}},
     {"packed, enlarged", sim::kYuy2, sim::kXrgb8888, {96, 64}, {144, 96}},
 };
-/// The last column shares its colour with one beside the film.
+/// The last visible column shares its chroma sample with a column outside the source rectangle.
 constexpr Look kPackedLooks[] = {
     {"on packed windows", sim::kNv12, sim::kYuy2, {96, 64}, {61, 95}},
     {"packed, on packed windows", sim::kYuy2, sim::kYuy2, {48, 64}, {61, 95}},
@@ -62,7 +62,7 @@ constexpr Look kTurnedLooks[] = {
 
 bool HasPlanes(uint32_t format) { return format == sim::kNv12 || format == sim::kP010; }
 
-/// Waves of light and colour that all sizes can hold, and an edge.
+/// Smooth waves of luma and chroma, which survive scaling to any size, and one sharp edge.
 template <typename Device>
 sim::SurfaceHandle Paint(Device& device, const Look& look) {
     const auto [width, height] = look.size;
@@ -70,7 +70,7 @@ sim::SurfaceHandle Paint(Device& device, const Look& look) {
     const sim::SurfaceHandle picture =
         device.CreateSurface({.width = uint32_t(width), .height = uint32_t(height), .format = look.film});
     const auto view = device.View(picture);
-    const float wave = 45.0f / float(upright[0]);  // a pixel of the film in one of the window
+    const float wave = 45.0f / float(upright[0]);  // one pixel of the video for each pixel of the window
     const auto at = [&](float x, float y, float phase) {
         const float across = x * float(upright[0]) / float(width),
                     down = y * float(upright[1]) / float(height);
@@ -124,7 +124,7 @@ public:
         return window;
     }
     sim::Dx9Device& Device() { return device_; }
-    void End() {}  ///< each film has a processor of its own
+    void End() {}  ///< nothing to do, as each video has a processor of its own
 
 private:
     sim::Dx9Device& device_;
@@ -161,7 +161,7 @@ private:
     std::optional<sim::StreamComposer> composer_{};
 };
 
-/// The parts of a pixel, from 0 to 255, but only the luma of planes.
+/// The components of a pixel, from 0 to 255. For planar formats luma only.
 std::array<float, 3> At(std::span<const std::byte> row, uint32_t format, int x) {
     if (format == sim::kNv12) return {float(row[size_t(x)])};
     if (format == sim::kYuy2) {
@@ -177,7 +177,8 @@ std::array<float, 3> At(std::span<const std::byte> row, uint32_t format, int x) 
     return parts;
 }
 
-/// The greatest difference from the film as a whole.
+/// Shows the video with its corner at `left`, `top`, and returns the greatest difference from `whole`, where
+/// it's fully visible.
 template <typename Player>
 float Slide(Player& player, const Look& look, sim::SurfaceHandle picture, sim::SurfaceHandle whole, int left,
             int top) {
@@ -210,7 +211,7 @@ void SlideAll(const sim::Chip& chip, std::span<const Look> looks, int places) {
                                                       .height = uint32_t(height + 2 * kRoom),
                                                       .format = look.window},
                                                      {kRoom, kRoom, kRoom + width, kRoom + height});
-        // These pixels share their colours.
+        // Two of these pixels share a chroma sample, so the video moves by two pixels.
         const int step = look.window == sim::kNv12 || look.window == sim::kYuy2 ? 2 : 1;
         for (int i = 0; i < places; ++i) {
             constexpr float kMost = 3;
@@ -224,7 +225,7 @@ void SlideAll(const sim::Chip& chip, std::span<const Look> looks, int places) {
     }
 }
 
-/// `MMD_SLIDING_FILMS` tells how many pixels.
+/// `MMD_SLIDING_FILMS` sets by how many pixels the videos are moved.
 TEST(SlidingFilms, LookTheSameAtTheEdgesOfTheirWindows) {
     const char* const wanted = std::getenv("MMD_SLIDING_FILMS");
     const int places = wanted ? std::atoi(wanted) : 2;
@@ -238,7 +239,7 @@ TEST(SlidingFilms, LookTheSameAtTheEdgesOfTheirWindows) {
     }
 }
 
-/// Films of many sizes and formats, each in a player of its own.
+/// Plays videos of many sizes and formats, each in a new player, and closes them.
 template <typename Player>
 void EndMany(const sim::Chip& chip) {
     constexpr int kPlayers = 50;

@@ -20,8 +20,8 @@
 #include "simulator/player/video_encoder.h"
 #include "support/main_film.h"
 
-// Everything is logged that can be, and no log can be written. Nobody who watches or records sees anything of
-// it.
+// All logs are switched on, and none can be written. Playback and recording must give the same pictures and
+// streams as without logs.
 
 namespace mmd::lost_logs_test {
 namespace {
@@ -43,7 +43,7 @@ const Settings kAllLogs{{"GetVS", "0x5A3C9601"},
                         {"KelEnableLogDump", "1"},
                         {"HevcEncEnableLogDump", "1"}};
 
-/// What a player shows of a film, and the streams of two recorders.
+/// Returns the pictures that a player shows, and the streams of two encoders.
 std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) {
     sim::HostDescription description{.chip = chip};
     if (!folder.empty()) description.settings = kAllLogs;
@@ -96,7 +96,7 @@ std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) 
     return all;
 }
 
-/// Files may have so many bytes at most, until the end of the scope.
+/// Limits the size of files to `room` bytes until the end of the scope.
 class FullDisk {
 public:
     explicit FullDisk(rlim_t room) : handler_(std::signal(SIGXFSZ, SIG_IGN)) {
@@ -129,7 +129,7 @@ TEST(LostLogs, ChangeNothing) {
         EXPECT_TRUE(UseAll(chip, missing) == wanted) << missing;
         EXPECT_TRUE(UseAll(chip, unwritable) == wanted) << unwritable;
         const bool isSame = [&] {
-            const FullDisk disk(100);  // also where standard output is a file
+            const FullDisk disk(100);  // applies to standard output, too, if that is a file
             return UseAll(chip, folder) == wanted;
         }();
         EXPECT_TRUE(isSame) << "full";

@@ -17,12 +17,13 @@
 #include "support/main_film.h"
 #include "support/small_applications.h"
 
-// Memory that stays out from some request on while an application begins its work.
+// Allocations fail from some request on, while an application starts its work. It gets errors, and no crash
+// or wrong picture.
 
 namespace mmd::missing_memory_test {
 namespace {
 
-/// Each begins on a device and answers what came out; nothing when it was refused.
+/// Each function works on a device and returns its output; nothing if a call was refused.
 template <typename Device>
 using Work = std::vector<std::byte> (*)(Device& device);
 
@@ -80,7 +81,7 @@ bool ShowBoth(sim::Dx11Device& device, sim::SurfaceHandle window, sim::SurfaceHa
     return composer.Blit(composer.Output(window), {composer.Input(film), composer.Input(text)}) == 0;
 }
 
-/// A film with a text above it, in one frame.
+/// Composes a video and a graphics layer above it into one frame.
 template <typename Device>
 std::vector<std::byte> Compose(Device& device) {
     const auto make = [&](uint32_t format) {
@@ -95,7 +96,7 @@ std::vector<std::byte> Compose(Device& device) {
     return isDone ? BytesOf(device.View(window), kSize) : std::vector<std::byte>();
 }
 
-/// On the display's plane.
+/// Shows a picture on the display's overlay plane.
 std::vector<std::byte> ShowOverlay(sim::Dx9Device& device) {
     const sim::SurfaceHandle picture =
         device.CreateSurface({.width = kSize, .height = kSize, .use = sim::Use::Overlay});
@@ -110,7 +111,7 @@ std::vector<std::byte> ShowOverlay(sim::Dx9Device& device) {
     return std::vector<std::byte>(result == 0 ? 1 : 0);
 }
 
-/// An application that gives up as soon as something is refused.
+/// Runs an application that gives up as soon as a call is refused.
 template <typename Device>
 std::vector<std::byte> Do(Work<Device> work, Device& device) {
     const sim::HostScope scope;
@@ -121,7 +122,7 @@ std::vector<std::byte> Do(Work<Device> work, Device& device) {
     }
 }
 
-/// All requests if MMD_EVERY_REQUEST is set, else some of them.
+/// Tests all requests if MMD_EVERY_REQUEST is set, else four or fewer.
 size_t StepFor(size_t requests) { return std::getenv("MMD_EVERY_REQUEST") ? 1 : 1 + requests / 4; }
 
 sim::Dx9Device& Open(sim::Testbed& bed, sim::Dx9Device*) { return bed.OpenDx9(); }
@@ -131,7 +132,7 @@ template <typename Device>
 void BeginWithoutMemory(const sim::HostDescription& computer, const char* name, Work<Device> work) {
     SCOPED_TRACE(testing::Message() << name << (std::is_same_v<Device, sim::Dx9Device> ? " on 9" : " on 11"));
     const auto open = [](sim::Testbed& bed) -> Device& { return Open(bed, static_cast<Device*>(nullptr)); };
-    const platform::ManualClock clock;  // or a busy computer would pause the film
+    const platform::ManualClock clock;  // with real time, a busy computer would look like a paused video
     std::vector<std::byte> wanted;
     size_t requests = 0;
     {
@@ -172,7 +173,7 @@ TEST_P(MissingMemory, EndsInErrorsOnly) {
     BeginWithoutMemory<sim::Dx9Device>(computer, "ShowOverlay", ShowOverlay);
 }
 
-/// With all that there is to improve them.
+/// After memory has run out, videos play correctly again with all picture improvements on.
 TEST_P(MissingMemory, LeavesGoodFilmsForLater) {
     const sim::HostDescription computer{.chip = GetParam(),
                                         .settings = {{"QMXNextVideoSettings_NA", "1"},

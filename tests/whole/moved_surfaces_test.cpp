@@ -13,8 +13,8 @@
 #include "support/compute_application.h"
 #include "support/small_applications.h"
 
-// Applications say once which surface they mean, and use it again and again. On Direct3D 9 the host tells
-// nobody that it has moved a surface meanwhile.
+// Applications register a surface once and use it many times. On Direct3D 9 the host doesn't notify the
+// library when it moves the surface in memory, so the library must not rely on an old address.
 
 namespace mmd::moved_surfaces_test {
 namespace {
@@ -33,7 +33,8 @@ struct Computer {
     void Paint(sim::SurfaceHandle picture, uint32_t luma) {
         sim::Fill(device.View(picture), {0, 0, kWidth, kHeight}, luma << 16 | 0x8080);
     }
-    /// The GPU still works with the surface, but its old contents don't matter: it gets other memory.
+    /// Gives the surface other memory, as a host does for a lock with "discard" while the GPU still uses the
+    /// old memory.
     void Discard(sim::SurfaceHandle surface) {
         const uint64_t address = device.Facts(surface).address;
         EXPECT_TRUE(bed.allocations.Lock(surface, {.discard = true}));
@@ -55,7 +56,7 @@ TEST(MovedSurfaces, ShowFilms) {
     EXPECT_EQ(NumberOf(computer.device.View(window.Surface())), shown);
 }
 
-/// A frame takes three calls.
+/// Composing a frame takes three calls; the surfaces may move between them.
 TEST(MovedSurfaces, AreComposed) {
     Computer computer;
     const sim::SurfaceHandle film = computer.MakePicture(100),

@@ -14,9 +14,9 @@
 #include "support/composing_application.h"
 #include "whole/random_film.h"
 
-// Films that change their places while they play: those of a wall of cameras, whose owner drags them about
-// for months, and two that wipe each other away. At each moment all of them lie where they were put, and show
-// their newest pictures.
+// Videos that change their destination rectangles during playback: a wall of cameras whose windows are moved
+// for months, and two videos that wipe over each other. At each moment all of them are where the application
+// put them, and show their newest pictures.
 
 namespace mmd::moving_films_test {
 namespace {
@@ -26,7 +26,7 @@ constexpr size_t kMostFilms = 16;
 
 using Films = std::span<const RandomFilm>;
 
-/// What an application has on a device: a picture of each film, and a window.
+/// The surfaces of an application on one device: a picture of each video, and a window.
 template <typename Device>
 class Pictures {
     Device& device_;
@@ -39,7 +39,7 @@ public:
     }
 
     void Paint(size_t which, const RandomFilm& film) { film.Paint(device_.View(surfaces[which])); }
-    /// Red, green and blue.
+    /// Red, green and blue of a pixel in the window.
     std::array<int, 3> At(int x, int y) const {
         const auto row = device_.View(window).Row(0, uint32_t(y)).subspan(size_t(4 * x));
         return {std::to_integer<int>(row[2]), std::to_integer<int>(row[1]), std::to_integer<int>(row[0])};
@@ -126,7 +126,7 @@ public:
         GoOn(film);
         return film;
     }
-    /// The next picture looks quite different.
+    /// Gives the next picture clearly different colours.
     void GoOn(RandomFilm& film) {
         for (auto& color : film.colors) color = {0.15 + 0.1 * Below(8), 0.01 * Below(10), 0.01 * Below(10)};
     }
@@ -137,7 +137,7 @@ private:
     std::mt19937 random_{1};
 };
 
-/// Each place shows the uppermost film that was put there.
+/// Expects that each position shows the uppermost video there.
 template <typename Player>
 void ExpectAllInPlace(const Player& player, Films films) {
     constexpr int kRounded = 4, kBlack = 0;
@@ -173,7 +173,7 @@ void Rearrange(const sim::Chip& chip) {
     for (size_t i = 0; i < kMostFilms; ++i) player.pictures.Paint(i, films[i]);
     for (int time = 0; time < kTimes && !testing::Test::HasFailure(); ++time) {
         SCOPED_TRACE(time);
-        // One camera after the other sends a picture.
+        // The cameras send pictures in turn.
         const size_t next = size_t(time) % kMostFilms;
         chance.GoOn(films[next]);
         player.pictures.Paint(next, films[next]);
@@ -186,7 +186,8 @@ void Rearrange(const sim::Chip& chip) {
         }
         player.Show(films);
         ExpectAllInPlace(player, films);
-        // Where milliseconds or nanoseconds are counted with few bits, they begin again after some time.
+        // Jumps over the times at which 32-bit counters of milliseconds (49.7 days) and 53-bit counters of
+        // nanoseconds (104 days) wrap around.
         constexpr std::chrono::hours kDay{24};
         clock.Suspend(time % 20 == 7 ? 49 * kDay : time % 20 == 17 ? 104 * kDay : platform::ms{40});
     }

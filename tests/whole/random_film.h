@@ -14,24 +14,24 @@
 #include "simulator/host/surface_layout.h"
 #include "support/light_formulas.h"
 
-// Films that are shown somehow, and what has to be seen of them by the public standards alone. All values
-// change evenly over a picture, so each sound filter keeps them in their place, and a film that lies beside
-// it, or whose colours do, shows.
+// Videos with random formats, colour spaces and rectangles, and the colours that must be seen according to
+// the public standards alone. Colours are linear gradients, which every correct filter preserves, so a
+// shifted video or shifted chroma is visible as an error.
 
 namespace mmd {
 
 using light_formulas::Color;
 
-/// What the codes of a picture mean.
+/// The matrix, range and chroma siting of a video's samples.
 struct FilmCodes {
     enum class Siting : uint8_t { Middle, Left, TopLeft };
 
-    double red = 0.299, blue = 0.114;  ///< their parts of luma
+    double red = 0.299, blue = 0.114;  ///< luma coefficients of red and blue
     bool isFull = false;
     Siting siting{};
 
     double LumaOf(const Color& rgb) const { return red * rgb[0] + (1 - red - blue) * rgb[1] + blue * rgb[2]; }
-    /// From 0 to 1, as bytes are.
+    /// Converts RGB to YCbCr, with values from 0 to 1 as in 8-bit samples.
     Color ToYuv(const Color& rgb) const {
         const double y = LumaOf(rgb);
         const double u = (rgb[2] - y) / (2 - 2 * blue), v = (rgb[0] - y) / (2 - 2 * red);
@@ -42,20 +42,20 @@ struct FilmCodes {
 inline constexpr FilmCodes kBt601Codes, kBt709Codes{.red = 0.2126, .blue = 0.0722},
     kWideCodes{.red = 0.2627, .blue = 0.0593};
 
-/// The part of a film that is shown, and where. It may have been turned clockwise for that.
+/// The source and destination rectangles of a video, and its clockwise rotation in quarter turns.
 struct FilmPlace {
     HostRect source{}, destination{};
     uint32_t quarters = 0;
 
     bool IsTurned() const { return quarters % 2 == 1; }
-    /// Pixels of the film for each of the output, across and down the film.
+    /// Source pixels for each output pixel, along the video's width and height.
     std::array<double, 2> Steps() const {
         const double across = destination.right - destination.left,
                      down = destination.bottom - destination.top;
         return {(source.right - source.left) / (IsTurned() ? down : across),
                 (source.bottom - source.top) / (IsTurned() ? across : down)};
     }
-    /// The point of the film that is seen at one of the output.
+    /// The point of the video that is seen at a point of the output.
     std::array<double, 2> PointOf(double x, double y) const {
         double across = (x - destination.left) / (destination.right - destination.left),
                down = (y - destination.top) / (destination.bottom - destination.top);
@@ -73,7 +73,8 @@ struct RandomFilm {
     uint32_t format = 0, width = 0, height = 0;
     FilmCodes codes{};
     FilmPlace place{};
-    std::array<std::array<double, 3>, 3> colors{};  ///< red, green, blue: in the middle, and how they change
+    /// red, green, blue: the value in the centre, and its change across and down
+    std::array<std::array<double, 3>, 3> colors{};
 
     Color At(double x, double y) const {
         Color color;
@@ -86,7 +87,7 @@ struct RandomFilm {
         for (size_t plane = 0; plane < planes; ++plane)
             for (uint32_t y = 0; y < height >> plane; ++y) PaintRow(picture.Row(plane, y), plane, y);
     }
-    /// On a surface of its own.
+    /// Draws the video's picture on a new surface.
     template <typename Device>
     auto MakePicture(Device& device) const {
         const auto picture = device.CreateSurface({.width = width, .height = height, .format = format});
@@ -99,7 +100,7 @@ private:
 };
 
 inline void RandomFilm::PaintRow(std::span<std::byte> row, size_t plane, uint32_t y) const {
-    if (format == kHalfFloats) {  // of half the light that white has
+    if (format == kHalfFloats) {  // with half the linear light of white
         constexpr std::array<uint16_t, 4> kPixel{0x3800, 0x3800, 0x3800, 0x3C00};
         for (uint32_t x = 0; x < width; ++x)
             std::memcpy(&row[x * sizeof(kPixel)], kPixel.data(), sizeof(kPixel));
@@ -113,7 +114,7 @@ inline void RandomFilm::PaintRow(std::span<std::byte> row, size_t plane, uint32_
             row[index] = std::byte(std::lround(value * 255));
         }
     };
-    // Of luma, or of each pixel.
+    // The colour at a position of the luma plane, or of a packed pixel.
     const auto at = [&](double x, double line) { return codes.ToYuv(At(x, line)); };
     const double middle = y + 0.5;
     for (uint32_t x = 0; x < width; ++x) {
@@ -122,7 +123,7 @@ inline void RandomFilm::PaintRow(std::span<std::byte> row, size_t plane, uint32_
             const Color rgb = At(left, middle);
             for (size_t i = 0; i < 4; ++i) store(4 * x + i, i == 3 ? 1 : rgb[2 - i]);
         } else if (format == sim::kYuy2) {
-            // The pair has the colour of its first pixel.
+            // The chroma of a pair is that of its first pixel.
             store(2 * x, at(left, middle)[0]);
             store(2 * x + 1, at(x % 2 == 0 ? left : left - 1, middle)[x % 2 == 0 ? 1 : 2]);
         } else if (plane == 0) {
@@ -136,7 +137,7 @@ inline void RandomFilm::PaintRow(std::span<std::byte> row, size_t plane, uint32_
     }
 }
 
-/// Always the same films for the same seed.
+/// Makes random videos, always the same ones for the same seed.
 class FilmMaker {
 public:
     explicit FilmMaker(uint32_t seed) : random_(seed) {}
@@ -146,7 +147,7 @@ public:
     const auto& OneOf(const List& all) {
         return all[static_cast<size_t>(Pick(static_cast<int>(std::size(all))))];
     }
-    /// Whole or cut, in its own size or another one.
+    /// A video in full or cropped, in its own size or scaled.
     RandomFilm Make(uint32_t format, int outputWidth, int outputHeight) {
         RandomFilm film{.format = format,
                         .width = static_cast<uint32_t>(2 * (24 + Pick(32))),
@@ -159,7 +160,7 @@ public:
         to = {0, 0, outputWidth, outputHeight};
         const int across = from.right - from.left, down = from.bottom - from.top;
         const int way = Pick(5);
-        if (way == 1) {  // zoomed, so that only some of it is seen
+        if (way == 1) {  // zoomed, so that only a part is seen
             to = {-Pick(40), -Pick(40), outputWidth + Pick(40), outputHeight + Pick(40)};
         } else if (way != 0) {
             const int newWidth = way == 2 ? across : std::min(across / 2 + Pick(2 * across), outputWidth),

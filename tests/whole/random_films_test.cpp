@@ -11,8 +11,8 @@
 #include "support/composing_application.h"
 #include "whole/random_film.h"
 
-// Films of all kinds on each GPU, through each door of the library: what is seen is what the public standards
-// say.
+// Videos of all kinds on each GPU, through each interface of the library: the result must match the public
+// standards.
 
 namespace mmd::random_films_test {
 namespace {
@@ -20,19 +20,19 @@ namespace {
 constexpr int kWidth = 128, kHeight = 96, kText = 12;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight}, kCorner{kWidth - kText, kHeight - kText, kWidth, kHeight};
 
-/// The ways that films take to the display.
+/// The interfaces and outputs through which a video reaches the display.
 enum class Way : uint8_t { Blit9, BlitUnderText9, Composed9, Alone11, UnderText11, TenBits11, PqOutput11 };
 
 struct Shown {
     sim::Chip chip{};
     Way way{};
     RandomFilm film{};
-    uint32_t space = 0;  ///< of the film, by Direct3D 11
+    uint32_t space = 0;  ///< the video's colour space, as Direct3D 11 numbers them
 
     bool IsDx11() const { return way >= Way::Alone11; }
 };
 
-/// What is seen, row by row.
+/// The shown pixels, row by row.
 using Picture = std::vector<Color>;
 
 template <typename Device>
@@ -57,7 +57,7 @@ Picture Blit9(const Shown& shown) {
     sim::Dx9Device& device = bed.OpenDx9();
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
-    // Bits of the format word.
+    // Range and matrix, as the format word of a sample has them.
     const FilmCodes& codes = shown.film.codes;
     const uint32_t range = codes.isFull ? 1 : 2, matrix = codes.red == kBt709Codes.red ? 1 : 2;
     std::vector<HostVideoSample> samples{
@@ -130,7 +130,7 @@ Picture Show(const Shown& shown) {
     return shown.way == Way::Composed9 ? Compose9(shown) : Blit9(shown);
 }
 
-/// In the middle of a pixel.
+/// The colour that the standards demand at the centre of a pixel.
 Color WantedAt(const Shown& shown, int x, int y) {
     const auto [across, down] = shown.film.place.PointOf(x + 0.5, y + 0.5);
     Color color = shown.film.At(across, down);
@@ -142,23 +142,24 @@ Color WantedAt(const Shown& shown, int x, int y) {
     return color;
 }
 
-/// In steps of 255.
+/// In 8-bit steps.
 struct Difference {
     double worst = 0, mean = 0;
 
-    double rounded = 0.7;  ///< of the mean
+    double rounded = 0.7;  ///< greatest mean that rounding explains
 
     bool IsSeen() const { return worst > 5 || mean > rounded; }
 };
 
-/// Where filters see nothing but the part that is shown.
+/// Compares the pixels whose filters read nothing outside the source rectangle.
 Difference Compare(const Shown& shown, const Picture& picture) {
     constexpr double kTaps = 4;
     const auto& [from, to, quarters] = shown.film.place;
     const auto [across, down] = shown.film.place.Steps();
     const double edge = kTaps * std::max(across, 1.0), line = kTaps * std::max(down, 1.0);
-    // Eight bits for each of Y, Cb and Cr leave some, but none that goes one way, unless two packed lines
-    // come to share their chroma, or a part begins between two pixels that have some: halves are rounded up.
+    // Rounding to eight bits for Y, Cb and Cr leaves small errors that cancel out. There are two exceptions,
+    // as halves are rounded up: two packed lines that come to share their chroma, and a source rectangle that
+    // begins between two pixels with one chroma sample.
     Difference difference;
     const bool hasPlanes = shown.way == Way::Composed9 || shown.way == Way::TenBits11;
     const bool sharesLines = shown.film.format == sim::kYuy2 && hasPlanes;
@@ -183,7 +184,7 @@ Difference Compare(const Shown& shown, const Picture& picture) {
     return difference;
 }
 
-/// What the library is known to do otherwise. A row whose films are right goes; none comes.
+/// Known deviations of the library. Remove a row once its videos are right; never add one.
 struct Known {
     const char* what;
     bool (*concerns)(const Shown&);
@@ -208,7 +209,7 @@ Shown MakeShown(FilmMaker& maker, const sim::Chip& chip) {
                                  {7, {.isFull = true, .siting = Left}},
                                  {8, {.red = 0.2126, .blue = 0.0722, .siting = Left}}};
     Shown shown{.chip = chip, .way = maker.OneOf(kWays)};
-    // Videos alone are composed there.
+    // The composition interface takes no RGB video.
     const int formats = shown.way == Way::Composed9 ? 3 : 4;
     const uint32_t format = shown.IsDx11() ? maker.OneOf(kFormats11) : kFormats9[maker.Pick(formats)];
     shown.film = maker.Make(format, kWidth, kHeight);
@@ -222,9 +223,9 @@ Shown MakeShown(FilmMaker& maker, const sim::Chip& chip) {
     } else {
         codes = maker.Pick(2) == 0 ? kBt601Codes : kBt709Codes;
         codes.isFull = shown.way != Way::Composed9 && maker.Pick(4) == 0;
-        if (format == sim::kNv12) codes.siting = Left;  // where nobody says
+        if (format == sim::kNv12) codes.siting = Left;  // the default where no siting is signalled
     }
-    // These GPUs have no programs that change light.
+    // These GPUs have no programs that convert transfer functions.
     const bool changesLight = chip.family != 125 && chip.family != 135;
     if (shown.way == Way::PqOutput11 && !changesLight) shown.way = Way::UnderText11;
     return shown;
@@ -273,7 +274,7 @@ TEST(RandomFilms, AreWhatTheStandardsSay) {
         EXPECT_GT(differences[i], 0) << "mended, so its row can go: " << kKnown[i].what;
 }
 
-/// Nothing goes one way, wherever the GPU wants the chroma.
+/// Converting to a GPU's preferred chroma siting must not shift colours in one direction.
 TEST(RandomFilms, KeepTheirColorsOnTheirWayToComposedFrames) {
     constexpr double kMost = 0.15;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
@@ -289,7 +290,7 @@ TEST(RandomFilms, KeepTheirColorsOnTheirWayToComposedFrames) {
             }
 }
 
-/// Nor where they shrink, though lines of packed films then come to share their chroma.
+/// The same for downscaled videos, although lines of packed videos then come to share their chroma.
 TEST(RandomFilms, KeepTheirColorsAsTheyShrink) {
     constexpr double kMost = 0.25;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -309,7 +310,7 @@ TEST(RandomFilms, KeepTheirColorsAsTheyShrink) {
             }
 }
 
-/// Also on displays that have steps between theirs, where films of the full range end with the last one.
+/// White stays white also on ten-bit outputs, where full-range videos reach the highest code value.
 TEST(RandomFilms, KeepTheirWhite) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t space : {5u, 7u, 8u})
@@ -325,10 +326,10 @@ TEST(RandomFilms, KeepTheirWhite) {
             }
 }
 
-/// What the film's codes stand for, which can't hold each colour.
+/// The colour that the video's samples stand for, as not every colour can be coded exactly.
 Color HeldBy(const RandomFilm& film) {
     const FilmCodes& codes = film.codes;
-    // Ten bits count to 1023 where the range is full.
+    // Full-range ten-bit samples go up to 1023.
     const bool isDeep = film.format == sim::kP010;
     const double steps = isDeep ? 1020 : 255, grey = isDeep ? 512 : 128,
                  unit = isDeep ? (codes.isFull ? 1023 : 1020) / 255.0 : 1;
@@ -342,7 +343,7 @@ Color HeldBy(const RandomFilm& film) {
     return {std::clamp(red, 0.0, 1.0), std::clamp(green, 0.0, 1.0), std::clamp(blue, 0.0, 1.0)};
 }
 
-/// Displays show the colour that is nearest to that of the film.
+/// Outputs show the nearest colour to that of the video.
 TEST(RandomFilms, HaveTheirColors) {
     constexpr int kFilms = 15;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
@@ -351,7 +352,7 @@ TEST(RandomFilms, HaveTheirColors) {
             Shown shown = MakeShown(maker, chip);
             if (shown.way == Way::PqOutput11 || shown.film.format == sim::kXrgb8888) continue;
             for (auto& color : shown.film.colors) color = {0.01 * maker.Pick(101), 0, 0};
-            // There films get the range of others on the way, in eight bits.
+            // These interfaces first convert a full-range video to studio range, in eight bits.
             const bool isRoundedTwice =
                 shown.film.codes.isFull && (shown.way == Way::BlitUnderText9 || shown.way == Way::TenBits11);
             const Color held = HeldBy(shown.film);

@@ -17,8 +17,8 @@
 #include "simulator/player/video_blitter.h"
 #include "support/all_features.h"
 
-// Rows of a plain surface go on behind the picture's last column. Whatever lies there, the film looks the
-// same, also where its rows end within the four bytes that programs take at once.
+// Rows of a linear surface are longer than the picture is wide. The contents of this padding must never be
+// seen, also where the picture ends within the four bytes that programs read at once.
 
 namespace mmd::row_ends_test {
 namespace {
@@ -30,7 +30,7 @@ constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 constexpr int kPictures = 8, kFirst = 2, kEnd = 7;
 constexpr int64_t kPicture = 333'667;
 
-/// A noisy pan.
+/// A noisy pan. `beside` is the value of the padding.
 template <typename Device>
 std::vector<sim::SurfaceHandle> Shoot(Device& device, std::byte beside) {
     std::vector<sim::SurfaceHandle> film;
@@ -111,7 +111,7 @@ Bytes Show11(const sim::Chip& chip, bool hasFields, std::byte beside) {
 }
 
 TEST(RowEnds, AreNeverSeen) {
-    const platform::ManualClock clock;  // a busy computer looks like a paused player
+    const platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141})
         for (const bool hasFields : {false, true})
             for (const auto show : {Show9, Show11})

@@ -31,18 +31,18 @@
 #include "support/main_film.h"
 #include "support/small_applications.h"
 
-// Films, frames, recordings and computing of one device, each on a thread of its own. Everyone gets what he
-// gets alone.
+// Playback, composition, recording and computing on one device, each on a thread of its own. Each thread must
+// get the same results as when it runs alone.
 
 namespace mmd::shared_device_test {
 namespace {
 
-/// What an application got to see: a number for all pixels of each picture.
+/// The result of an application: a hash of each picture.
 using Seen = std::vector<uint64_t>;
 
 constexpr int kPictures = 6;
 
-/// A film of its own for each seed: the size, the colours, and a bar that moves.
+/// A different video for each seed: its size, its colours, and a bar that moves.
 struct Scene {
     explicit Scene(uint32_t seed)
         : width(48 + 16 * (seed % 4)), height(32 + 16 * (seed / 4 % 3)), color(0x300000 + 0x171319 * seed) {}
@@ -56,7 +56,7 @@ struct Scene {
         const sim::SurfaceView view = device.View(surface);
         sim::Fill(view, All(), color & 0xFFFFFF);
         sim::Fill(view, {4 * picture, 4, 4 * picture + 12, 28}, 0xC04080 ^ (color & 0xFFFF));
-        // Fields that differ show who has taken those of another.
+        // Lines of the second field that differ, so that a field of another video would be noticed.
         for (uint32_t y = 1; y < height; y += 2)
             std::ranges::fill(view.Row(0, y).first(8), std::byte(color >> 3));
         return surface;
@@ -70,7 +70,7 @@ Seen PlayFilm(Device& device, uint32_t seed) {
     return WatchFilm(device, seed % 2 == 0 ? MainFilm() : Photographs());
 }
 
-// A film of which both fields are seen at once.
+// Plays a video whose two fields are shown at once.
 
 Seen PlayFields(sim::Dx9Device& device, uint32_t seed) {
     const Scene scene(seed);
@@ -117,7 +117,7 @@ Seen ShowStream(sim::Dx11Device& device, uint32_t seed, uint32_t fields, bool is
 Seen PlayFields(sim::Dx11Device& device, uint32_t seed) { return ShowStream(device, seed, 1, false); }
 Seen PlayProtected(sim::Dx11Device& device, uint32_t seed) { return ShowStream(device, seed, 0, true); }
 
-/// A text over a film, in a window or, without one, on the display's own plane.
+/// Composes a graphics layer over a video, in a window or, without one, on the display's own plane.
 bool ShowFrame(ComposingApplication& app, const Scene& scene, sim::SurfaceHandle picture,
                sim::SurfaceHandle text, sim::SurfaceHandle window) {
     const CompositionRect all{0, 0, static_cast<int32_t>(scene.width), static_cast<int32_t>(scene.height)};
@@ -152,7 +152,7 @@ Seen Compose(sim::Dx9Device& device, uint32_t seed, bool isOnPlane) {
     {
         ComposingApplication app(device);
         bool isOpen = !isOnPlane && app.Open();
-        // Somebody else's overlay may have the plane. Some GPUs have none.
+        // Another application may hold the plane. Some GPUs have none.
         for (int i = 0; i < 500 && isOnPlane && !isOpen; ++i) {
             if (i != 0) std::this_thread::sleep_for(std::chrono::microseconds(100));
             isOpen = app.Open(CompositionOpening::kDrawsToOverlay);
@@ -221,7 +221,7 @@ Seen Record(Device& device, uint32_t seed) {
     return seen;
 }
 
-/// Fills a buffer and copies it, over and over, and reads what has come of it.
+/// Fills a buffer, copies it repeatedly, and returns its final contents.
 template <typename Device>
 Seen Compute(Device& device, uint32_t seed) {
     constexpr uint64_t kBytes = 4096, kNone = 0;
@@ -241,7 +241,7 @@ Seen Compute(Device& device, uint32_t seed) {
         void* filled = buffers[1];
         if (run(ComputeFillBuffer::kCommand, buffers[0], &value, uint64_t{4}, kNone, kBytes) == 0) {
             EXPECT_EQ(run(ComputeCopyBuffer::kCommand, buffers[0], filled, kNone, kNone, kBytes), 0);
-        } else {  // some GPUs have no kernels for that
+        } else {  // some GPUs have no kernels for this
             std::ranges::fill(words, value);
             EXPECT_EQ(run(ComputeWriteBuffer::kCommand, filled, 1u, kNone, kBytes, words.data()), 0);
         }
@@ -255,7 +255,7 @@ Seen Compute(Device& device, uint32_t seed) {
     return seen;
 }
 
-/// Surfaces come and go, also on overlays. There may be no room for these.
+/// Creates and destroys surfaces, also for overlays, whose memory may run out.
 Seen MakeSurfaces(sim::Dx9Device& device, uint32_t seed) {
     const Scene scene(seed);
     for (int i = 0; i < 5 * kPictures; ++i) {
@@ -274,8 +274,8 @@ Seen MakeSurfaces(sim::Dx9Device& device, uint32_t seed) {
     return {};
 }
 
-/// Films, windows and computing whose calls the host refuses, one of each kind after the other. What becomes
-/// of them is other tests' business.
+/// Plays, composes and computes while the host refuses one kind of callback after the other. The results
+/// don't matter here: other tests check them.
 template <typename Device>
 Seen MeetRefusals(Device& device, uint32_t seed) {
     constexpr uint16_t kFirst = std::is_same_v<Device, sim::Dx11Device> ? sim::kDxxCallbacks : 0;
@@ -297,7 +297,7 @@ Seen MeetRefusals(Device& device, uint32_t seed) {
         refuse();
         ComputeBuffer(device).Fill();
     }
-    faults = {};  // a later thread may get this one's number
+    faults = {};  // a later thread may get the same id
     return {};
 }
 
@@ -305,7 +305,7 @@ template <typename Device>
 struct Application {
     const char* name;
     Seen (*use)(Device&, uint32_t seed);
-    bool needsPlane = false;  ///< of which the display has one
+    bool needsPlane = false;  ///< of which the display has only one
 };
 constexpr Application<sim::Dx9Device> kOnDx9[] = {
     {"film", PlayFilm},         {"fields", PlayFields},
@@ -323,7 +323,7 @@ constexpr Application<sim::Dx11Device> kOnDx11[] = {
 sim::Dx9Device& Open(sim::Testbed& bed, const Application<sim::Dx9Device>&) { return bed.OpenDx9(); }
 sim::Dx11Device& Open(sim::Testbed& bed, const Application<sim::Dx11Device>&) { return bed.OpenDx11(); }
 
-/// Which application, and the seed of its film.
+/// An application, and the seed of its video.
 template <typename Device>
 using Choice = std::pair<const Application<Device>*, uint32_t>;
 
@@ -347,7 +347,7 @@ void UseTogether(const std::vector<Choice<Device>>& chosen, const sim::Chip& chi
     for (size_t i = 0; i < chosen.size(); ++i) EXPECT_EQ(together[i], alone[i]) << chosen[i].first->name;
 }
 
-/// Five applications at a time, by random.
+/// Runs five random applications at a time.
 template <typename Device, size_t kCount>
 void UseAny(const Application<Device> (&all)[kCount], const sim::Chip& chip, uint32_t seed) {
     constexpr size_t kThreads = 5;
@@ -371,7 +371,7 @@ TEST(SharedDevice, GivesEachThreadWhatItGetsAlone) {
         }
 }
 
-/// Fields are joined in a copy before they are shown.
+/// Fields are woven in a copy before they are shown, so the decoded picture keeps its own fields.
 TEST(SharedDevice, LeavesFilmsTheirOwnFields) {
     const auto fields = std::ranges::find(kOnDx9, std::string_view("fields"), [](const auto& application) {
         return std::string_view(application.name);

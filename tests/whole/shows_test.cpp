@@ -30,8 +30,9 @@
 #include "simulator/player/video_blitter.h"
 #include "support/composing_application.h"
 
-// Films, slides, stills, loops and pauses in any order. Each picture has a pattern of its own. Features may
-// show it late, but not for long, and never one that is past already.
+// Players show videos, slides, stills, loops and pauses in any order. Each picture has a pattern of its own,
+// by which the test recognises it in the output. Features may delay a picture, but not for long, and must
+// never show an older one after it.
 
 namespace mmd::shows_test {
 namespace {
@@ -40,31 +41,32 @@ using platform::ms;
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
 constexpr uint32_t kBlock = 48, kAcross = 3, kDown = 2, kWidth = kAcross * kBlock, kHeight = kDown * kBlock;
-constexpr int kPatterns = (1 << (kAcross * kDown)) - 2;  ///< without those of a single colour
+constexpr int kPatterns = (1 << (kAcross * kDown)) - 2;  ///< without all-black and all-white
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
-constexpr ms kFrame{20};  ///< of displays
+constexpr ms kFrame{20};  ///< refresh period of the displays
 constexpr int64_t kTicksPerMs = platform::kTicksPerSecond / 1000;
 
-/// What is due, and when by the application's own time.
+/// A picture of the application's programme: its pattern, and its start and end in the video's time.
 struct Picture {
     int pattern = 0;
     bool hasFields = false;
     ms start{}, end{};
-    ms lasts{};  ///< by the clock
+    /// how long it stays on the screen, by the clock; longer than its duration if the player pauses
+    ms lasts{};
 
     ms Duration() const { return end - start; }
     bool IsSecondField(ms at) const { return hasFields && 2 * at >= Duration(); }
 };
 
-/// Each pattern lies on the same wall, so that no picture looks like another one that has moved. But all of
-/// it may move.
+/// Draws a pattern of dark and light blocks on a background that is the same for all patterns, so that no
+/// picture looks like another one that has moved. `moved` shifts everything by so many columns.
 template <typename Device>
 void Paint(Device& device, sim::SurfaceHandle surface, int pattern, uint32_t moved = 0) {
     const auto view = device.View(surface);
     const auto isWall = [](uint32_t place) {
         return place % kBlock < kBlock / 4 || place % kBlock >= kBlock * 3 / 4;
     };
-    const size_t bytes = view.Row(0, 0).size() / kWidth;  // with ten bits, the upper ones come last
+    const size_t bytes = view.Row(0, 0).size() / kWidth;  // ten-bit samples have their upper byte last
     for (uint32_t y = 0; y < kHeight; ++y)
         for (uint32_t column = 0; column < kWidth; ++column) {
             const uint32_t x = (column + moved) % kWidth;
@@ -77,7 +79,8 @@ void Paint(Device& device, sim::SurfaceHandle surface, int pattern, uint32_t mov
     for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
 }
 
-/// What is seen of a pattern. Frames between two pictures may have something of both.
+/// The pattern that a frame shows. In `bits`, light blocks are 1; blocks that are neither light nor dark, as
+/// in frames interpolated between two pictures, are 0 in `sure`.
 struct Sight {
     bool IsOf(const Picture& picture) const { return (((picture.pattern + 1) ^ bits) & sure) == 0; }
 
@@ -100,19 +103,19 @@ Sight SightOf(const sim::SurfaceView& screen) {
     return sight;
 }
 
-/// How an application hands its pictures over.
+/// How an application passes its pictures to the library.
 struct Habits {
     bool tellsTimes = true;
-    bool hasOneSurface = false;  ///< for all pictures
-    bool handsNext = false;      ///< beside the picture that is due, if it is there already
+    bool hasOneSurface = false;  ///< reuses it for all pictures
+    bool handsNext = false;      ///< passes the next picture as well, if it's decoded already
     uint32_t format = sim::kNv12;
 };
 
-/// A way to show pictures, one by one or field by field.
+/// An interface and output through which a player shows pictures, or single fields.
 class Screen {
 public:
     virtual ~Screen() = default;
-    /// `at`: since the picture's start. `next` follows it.
+    /// Shows the frame at time `at` since the picture's start. `next` is the following picture, or null.
     virtual Sight Show(const Picture& picture, ms at, const Picture* next = nullptr) = 0;
 };
 
@@ -133,7 +136,7 @@ protected:
         if (isNew) Paint(dx9_, surfaces_[0], pattern_ = picture.pattern);
         return surfaces_[0];
     }
-    /// Without a clock, some tell 0 and others the same time for all.
+    /// Some applications without a clock pass 0, others the same time for all pictures.
     std::pair<ms, ms> TimesOf(const Picture& picture) const {
         if (habits_.tellsTimes) return {picture.start, picture.end};
         return habits_.hasOneSurface ? std::pair(ms(7000), ms(7040)) : std::pair(ms(0), ms(0));
@@ -143,13 +146,13 @@ protected:
     const Habits habits_;
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
-    std::array<sim::SurfaceHandle, 5> surfaces_;  ///< the present one first
+    std::array<sim::SurfaceHandle, 5> surfaces_;  ///< the current one first
     sim::SurfaceHandle screen_;
     ms last_{-1};
     int pattern_ = -1;
 };
 
-/// In a window.
+/// Shows pictures in a window.
 class Window9 final : public Screen9 {
 public:
     Window9(const sim::Chip& chip, const Settings& settings, const Habits& habits)
@@ -184,7 +187,7 @@ private:
     sim::VideoBlitter blitter_{dx9_, screen_};
 };
 
-/// As a layer of a composed frame.
+/// Shows pictures as a layer of a composed frame.
 class Composed9 final : public Screen9 {
 public:
     Composed9(const sim::Chip& chip, const Settings& settings, const Habits& habits)
@@ -280,7 +283,7 @@ public:
             stream.futureFrames = 1;
             stream.future = &pictures_.back().second;
         }
-        // Some count what they show.
+        // Some applications count the frames that they show, others derive the number from the time.
         const uint32_t frame = habits_.hasOneSurface ? frame_++ : uint32_t((picture.start + at) / kFrame);
         EXPECT_EQ(composer_.Blit(output_, std::span(&stream, 1), habits_.tellsTimes ? frame : 0), 0u);
         device_.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device_.Library());
@@ -292,7 +295,7 @@ private:
     sim::Testbed bed_;
     sim::Dx11Device& device_ = bed_.OpenDx11();
     sim::StreamComposer composer_;
-    std::array<std::pair<sim::SurfaceHandle, const Ticket*>, 5> pictures_;  ///< the present one first
+    std::array<std::pair<sim::SurfaceHandle, const Ticket*>, 5> pictures_;  ///< the current one first
     sim::SurfaceHandle screen_;
     const Ticket* output_ = nullptr;
     uint32_t frame_ = 0;
@@ -310,7 +313,7 @@ const std::array<Wishes, 4> kWishes{
      {"smoother motion", {{"FrameRateConv_ENABLE_DEF", "1"}, {"QMXNextVideoSettings_NA", "1"}}},
      {"contrast", {{"CmMode_DynamicContrast", "4"}}}}};
 
-/// A random evening before a screen.
+/// A random programme of videos, slides, loops and stills.
 class Show {
 public:
     explicit Show(uint32_t seed) : random_(seed) {
@@ -318,10 +321,10 @@ public:
         const int parts = 4 + Pick(3);
         for (int part = 0; part < parts; ++part) {
             const bool hasFields = Pick(2) == 0;
-            // The user looks for another place, or another film begins.
+            // The user seeks, or another video begins.
             if (Pick(3) == 0) next_ = ms(200 * Pick(500));
             switch (Pick(4)) {
-                case 0:  // a film, which may be paused at its end
+                case 0:  // a video, which may be paused at its end
                     for (int i = 3 + Pick(12); i > 0; --i) Add(kPicture, hasFields);
                     if (Pick(2) == 0) program_.back().lasts += ms(400 + Pick(800));
                     break;
@@ -336,20 +339,21 @@ public:
                         program_.insert(program_.end(), loop.begin(), loop.end());
                     break;
                 }
-                default:  // a still with fields
+                default:  // an interlaced still
                     Add(ms(400 + 100 * Pick(30)), true);
             }
         }
     }
     int Pick(int count) { return int(random_() % uint32_t(count)); }
 
-    /// A player draws frame by frame, or each picture or field when it is due. Then `drawsOnce` tells that it
-    /// doesn't draw slides again.
+    /// Plays the programme and checks each shown picture. If `drawsFrames`, the player draws each frame of
+    /// the display, else only when a picture or field is due. `drawsOnce`: slides aren't drawn again while
+    /// they stay.
     void Run(Screen& screen, bool drawsFrames, bool drawsOnce) {
         constexpr ms kLongestDelay{420}, kRedrawn{300};
         platform::ManualClock clock;
         ms now{};
-        std::vector<ms> ends;  // of the pictures that were shown
+        std::vector<ms> ends;  // of the pictures that were shown, by the clock
         size_t last = 0;
         for (size_t i = 0; i < program_.size(); ++i) {
             const Picture& picture = program_[i];
@@ -365,7 +369,7 @@ public:
                 now += next - shown;
                 shown = next;
                 if (shown < duration) at = shown;
-                // On the screen until now.
+                // `seen` was on the screen until now.
                 size_t found = i;
                 while (found > 0 && !seen.IsOf(program_[found])) --found;
                 const bool isInTime =
@@ -405,7 +409,7 @@ constexpr std::array<std::pair<const char*, decltype(&Make<Window9>)>, 4> kScree
      {"an overlay", &Make<Overlay9>},
      {"a window (Direct3D 11)", &Make<Window11>}}};
 
-/// As many as MMD_SHOWS says, or those from one seed to another: 100-200.
+/// MMD_SHOWS sets the number of random programmes, or the range of their seeds, as in 100-200.
 TEST(Shows, HaveEachPictureInItsTime) {
     const char* const wanted = std::getenv("MMD_SHOWS");
     uint32_t seed = 0, end = 20;
@@ -420,7 +424,7 @@ TEST(Shows, HaveEachPictureInItsTime) {
                             .hasOneSurface = show.Pick(3) == 0,
                             .handsNext = show.Pick(2) == 0,
                             .format = isDeep ? sim::kP010 : sim::kNv12};
-        // Nobody knows how long a picture without times stays.
+        // The library can't know how long a picture without times stays.
         const bool tellsEnds = habits.tellsTimes && (make == &Make<Window9> || make == &Make<Composed9>),
                    drawsFrames = show.Pick(3) == 0, drawsOnce = show.Pick(2) == 0 && tellsEnds;
         SCOPED_TRACE(testing::Message()
@@ -435,29 +439,31 @@ TEST(Shows, HaveEachPictureInItsTime) {
     }
 }
 
-/// What a player whose surfaces take turns tells of its pictures.
+/// How a player with a ring of surfaces describes its pictures to the library.
 struct RingHabits {
     enum class Number : uint8_t { FilmsTime, Shown, None };
 
-    int surfaces = 8;  ///< which take turns
-    int frames = 1;    ///< that a display shows for so many pictures
+    int surfaces = 8;  ///< in the ring
+    int frames = 1;    ///< output frames for each `pictures` pictures
     int pictures = 1;
     uint32_t conversion = 0;
     bool hasFields = false;
     Number number{};
-    bool countsOn = false;   ///< frames that stay get another phase, too
-    bool isDecoded = false;  ///< by the GPU, and each picture comes alone
-    int early = 0;           ///< parts of a picture by which it comes before its phase
+    bool countsOn = false;   ///< the output index changes also while a picture is repeated
+    bool isDecoded = false;  ///< by the GPU; and pictures come without neighbours
+    /// shifts the change of pictures against the output index, in 1/`frames` of a picture
+    int early = 0;
 
     int PictureAt(int frame) const { return (frame * pictures + early) / frames; }
-    /// What comes between pictures has numbers of its own, and so have fields.
+    /// Interpolated frames and fields have numbers of their own; repeated frames have that of their picture.
     int NumberOf(int frame) const {
         return conversion != 0 || hasFields ? frame : (PictureAt(frame) * frames + pictures - 1) / pictures;
     }
     bool TellsTime() const { return number == Number::FilmsTime; }
 };
 
-/// On Direct3D 11. It hands over as many neighbours as it is asked for, if they find room.
+/// Plays on Direct3D 11. Passes as many past and future pictures as the library asks for, as far as the ring
+/// has space.
 class RingPlayer {
 public:
     using Table = DxxFunctionTable;
@@ -487,7 +493,7 @@ public:
     }
     static int PatternOf(int picture) { return picture * 23 % kPatterns; }
 
-    /// `known`: the last picture that the player has. Frames count from the film's beginning.
+    /// `known`: the last picture that the player has decoded. `frame` counts from the beginning of the video.
     Sight Show(int frame, int known = std::numeric_limits<int>::max()) {
         using enum RingHabits::Number;
         const int picture = habits_.PictureAt(frame), room = habits_.surfaces - 1,
@@ -520,7 +526,7 @@ public:
         return picture;
     }
 
-    int programs = 0;  ///< that the GPU ran for the last frame
+    int programs = 0;  ///< programs that the GPU ran for the last frame
 
 private:
     const Ticket* Take(int picture) {
@@ -550,10 +556,10 @@ private:
     int shown_ = 0;
 };
 
-/// A film in rings, with its pauses, loops and seeks.
+/// Plays a video from a ring of surfaces, with random pauses, loops and seeks.
 class RingShow {
 public:
-    /// `isSmooth`: it has frames between its pictures.
+    /// `isSmooth`: the library interpolates frames between the pictures.
     RingShow(RingPlayer& player, const RingHabits& habits, bool isSmooth, std::mt19937& random)
         : player_(player), habits_(habits), isSmooth_(isSmooth), random_(random) {}
 
@@ -569,16 +575,16 @@ public:
                     Play(1, 0);
                     changes_ = 0;
                     const double paused = Play(4 + Pick(20), 0);
-                    // Features may show it late until then.
+                    // Delayed features may still change the frame a few times after the pause begins.
                     EXPECT_LE(changes_, 3) << "frame " << due_.size();
                     EXPECT_LE(paused, playing + 1) << "programs, until frame " << due_.size();
                     break;
                 }
-                case 1:  // a loop, whose last pictures may come late
+                case 1:  // a loop, whose last pictures may be shown late
                     frame_ = begin;
                     if (!habits_.TellsTime()) jump_ = due_.size();
                     break;
-                case 2:  // to where the same surfaces have their turn
+                case 2:  // a seek by whole rounds of the ring, so that the same surfaces are next
                     frame_ += round * (kSeek / round + 1 + Pick(4));
                     jump_ = due_.size();
                     break;
@@ -592,7 +598,8 @@ public:
 private:
     int Pick(int count) { return int(random_() % uint32_t(count)); }
 
-    /// Returns how many programs the GPU runs for a frame.
+    /// Shows `frames` frames, each `step` after the one before. Returns the mean number of programs that the
+    /// GPU ran for a frame.
     double Play(int frames, int step) {
         int programs = 0;
         for (int i = 0; i < frames && !testing::Test::HasFailure(); ++i, frame_ += step) {
@@ -615,7 +622,7 @@ private:
         size_t found = due_.size() - 1;
         while (found > 0 && !isSeen(due_[found])) --found;
         const bool isRight = found >= std::max(jump_, last_) && due_.size() - found <= kLongestDelay;
-        // Nobody can know at once otherwise.
+        // Without the video's time, the library can't recognise a seek at once.
         EXPECT_TRUE(isRight || (!habits_.TellsTime() && due_.size() - jump_ <= kLongestDelay))
             << "frame " << due_.size() - 1 << " of picture " << due_.back() << ": shown is that of frame "
             << found << " after " << last_ << ", and the last jump was at " << jump_;
@@ -629,12 +636,12 @@ private:
     std::mt19937& random_;
     platform::ManualClock clock_;
     int frame_ = 0, changes_ = 0;
-    std::vector<int> due_;  ///< the pictures of all frames
+    std::vector<int> due_;  ///< the picture that was due in each frame
     size_t last_ = 0, jump_ = 0;
     std::vector<std::byte> shown_;
 };
 
-/// As many as MMD_RINGS says, or those from one seed to another.
+/// MMD_RINGS sets the number of random players, or the range of their seeds.
 TEST(Shows, KeepTheirPlaceWherePlayersDrawIntoRingsOfSurfaces) {
     using enum RingHabits::Number;
     constexpr std::array<RingHabits, 5> kRates{{{.frames = 5, .pictures = 2, .conversion = 1},
@@ -652,7 +659,7 @@ TEST(Shows, KeepTheirPlaceWherePlayersDrawIntoRingsOfSurfaces) {
         const Wishes& wishes = kWishes[pick(kWishes.size())];
         RingHabits habits = kRates[pick(kRates.size())];
         habits.surfaces = 4 + int(pick(9));
-        // Without neighbours, only its number tells that a picture stays.
+        // Without neighbours, only the frame's number shows that a picture is repeated.
         const bool hasToTell = habits.conversion == 0 && habits.pictures > 1;
         habits.number = hasToTell ? FilmsTime : std::array{FilmsTime, Shown, None}[pick(3)];
         habits.countsOn = pick(2) == 0;
@@ -669,7 +676,7 @@ TEST(Shows, KeepTheirPlaceWherePlayersDrawIntoRingsOfSurfaces) {
     }
 }
 
-/// So browsers have them. After a seek to any place, pictures may change before the phase that is told.
+/// Browsers play like this. After a seek, pictures may change earlier than the output index says.
 TEST(Shows, MoveInEachFrameWhereDecodedPicturesComeAlone) {
     constexpr int kSeeks = 3, kFirst = 16, kFrames = 40;
     std::mt19937 random;
@@ -698,7 +705,8 @@ TEST(Shows, MoveInEachFrameWhereDecodedPicturesComeAlone) {
             }
 }
 
-/// Also the last ones, though features may show them when the first ones are due again.
+/// Features delay pictures, so the last ones of a loop may be shown when the first ones are due again. They
+/// must not be skipped.
 TEST(Shows, LeaveNoPictureOfALoopOut) {
     constexpr int kPictures = 8, kRounds = 4;
     constexpr ms kDuration{40};
@@ -751,14 +759,16 @@ TEST(Shows, NeverGoBackWhereFieldsAndWholeFramesTakeTurns) {
                 }
 }
 
-/// Time goes on as if both had one film, whose pictures come late.
+/// Two players share a processor, and their times continue as if they showed one video. The library delays
+/// pictures, but after a change of players it must not show one of the other player.
 TEST(Shows, BeginWithTheirOwnPictureWherePlayersTakeTurnsAtOneProcessor) {
     platform::ManualClock clock;
     sim::Testbed bed({.chip = sim::kChip130});
     sim::Dx9Device& device = bed.OpenDx9();
     const sim::Clip clip = sim::OpenClip("hevc_main10.hevc");
     std::array<sim::ClipPlayer, 2> players{{{device, clip}, {device, clip}}};
-    for (int i = 0; i < 10; ++i) ASSERT_EQ(players[1].DecodeNext(), 0u);  // it is elsewhere in the film
+    // the second player is at another position of the video
+    for (int i = 0; i < 10; ++i) ASSERT_EQ(players[1].DecodeNext(), 0u);
     const auto width = clip.pictures[0].shownWidth, height = clip.pictures[0].shownHeight;
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = width, .height = height, .format = sim::kXrgb8888});

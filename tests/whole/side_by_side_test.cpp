@@ -30,7 +30,8 @@
 #include "support/main_film.h"
 #include "support/small_applications.h"
 
-// A GPU's engines work side by side. Whichever of them lags, applications see and record the same pictures.
+// The engines of a GPU work in parallel. Whichever of them is late, applications must see and record the same
+// pictures.
 
 namespace mmd::side_by_side_test {
 namespace {
@@ -44,10 +45,10 @@ constexpr std::array kLevels{40, 90, 140, 190};
 constexpr int kPictures = 5;
 constexpr sim::SurfaceDescription kWindow{.width = kWidth, .height = kHeight, .format = sim::kArgb8888};
 
-using Codec = const PropertyFilm::Codec*;  ///< null: the first encoder
+using Codec = const PropertyFilm::Codec*;  ///< null: the encoder without properties
 constexpr Codec kCodecs[] = {nullptr, &encode_test::kCodecs[0], &encode_test::kCodecs[1]};
 
-/// What an application got to see: the brightness of grey pictures, or a number for all pixels.
+/// What an application saw: the brightness of each grey picture, or a hash of all pixels.
 using Seen = std::vector<uint64_t>;
 
 constexpr HostRect kAll{0, 0, kWidth, kHeight};
@@ -62,7 +63,7 @@ sim::SurfaceHandle MakePicture(Device& device, int level) {
 constexpr sim::SurfaceDescription kText{.width = 64, .height = 16, .format = sim::kArgb8888};
 constexpr HostRect kTextPlace{0, 0, 64, 16};
 
-/// Half transparent.
+/// A translucent graphics layer.
 template <typename Device>
 sim::SurfaceHandle MakeText(Device& device) {
     const sim::SurfaceHandle text = device.CreateSurface(kText);
@@ -70,7 +71,7 @@ sim::SurfaceHandle MakeText(Device& device) {
     return text;
 }
 
-/// Lays a film and a text over each other, in a window.
+/// Composes a video and a graphics layer in a window, on Direct3D 9.
 class ComposedWindow {
 public:
     ComposedWindow(sim::Dx9Device& device, const sim::SurfaceDescription& window)
@@ -94,7 +95,7 @@ private:
     ComposingApplication app_;
 };
 
-/// The same on the other front end.
+/// The same on Direct3D 11.
 class ComposedOutput {
 public:
     ComposedOutput(sim::Dx11Device& device, const sim::SurfaceDescription& window)
@@ -115,7 +116,7 @@ private:
     const Ticket *const output_, *const text_;
 };
 
-/// Records through any of the encoders: the first one, or one with properties.
+/// Records with any of the encoders: the first one, or one that is configured by properties.
 class Recorder {
 public:
     template <typename Device>
@@ -128,13 +129,14 @@ public:
     }
 
     explicit operator bool() const { return isThere_; }
-    /// The encoder may give the picture back as players will see it.
+    /// Encodes a picture. If `givenBack` is set, the encoder writes the reconstructed picture there, as
+    /// decoders will show it.
     bool Add(sim::SurfaceHandle picture, sim::SurfaceHandle givenBack = {}) {
         const bool isAccepted = encode_(picture, givenBack) == 0;
         added_ += isAccepted;
         return isAccepted;
     }
-    /// All that was recorded so far.
+    /// Waits for the encoder, decodes the stream, and returns what is seen of its pictures.
     Seen Await() {
         std::vector<sim::Frame> frames;
         size_t decoded = 0;  // bytes
@@ -196,9 +198,9 @@ std::vector<sim::SurfaceHandle> MakePictures(Device& device) {
     return pictures;
 }
 
-// What applications do, and what they get to see. Nothing, where there is no such encoder.
+// Each function is an application, and returns what it saw; nothing if the GPU has no such encoder.
 
-/// The window shows the next picture as soon as one is recorded.
+/// Records a window, which shows the next picture as soon as the encoder has accepted the last one.
 template <typename Window, uint32_t kFormat, typename Device>
 Seen RecordWindow(Device& device, Codec codec) {
     Recorder recorder(device, codec);
@@ -211,7 +213,7 @@ Seen RecordWindow(Device& device, Codec codec) {
     return recorder.Await();
 }
 
-/// A text lies over each picture.
+/// Shows pictures with a graphics layer over each.
 template <typename Window, uint32_t kFormat, typename Device>
 Seen ShowTexts(Device& device, Codec) {
     Window window(device, {.width = kWidth, .height = kHeight, .format = kFormat});
@@ -223,7 +225,7 @@ Seen ShowTexts(Device& device, Codec) {
     return seen;
 }
 
-/// What the encoder gives back is shown, and goes into the same surface each time.
+/// Shows the reconstructed pictures of the encoder, which all go into the same surface.
 template <typename Device>
 Seen ShowCodedPictures(Device& device, Codec codec) {
     Recorder recorder(device, codec);
@@ -265,9 +267,9 @@ struct Application {
     const char* name;
     Seen (*onDx9)(sim::Dx9Device&, Codec);
     Seen (*onDx11)(sim::Dx11Device&, Codec);
-    bool isGrey, decodes, encodes;  ///< grey: shows the pictures of all levels
-    uint32_t family = 110;          ///< the first one that can do it
-    bool wantsRows = false;         ///< encoders write nothing into tiles
+    bool isGrey, decodes, encodes;  ///< isGrey: returns the brightness of pictures that are grey
+    uint32_t family = 110;          ///< the first GPU family that supports it
+    bool wantsRows = false;         ///< needs linear surfaces, as encoders write nothing into tiled ones
 };
 constexpr Application kApplications[] = {
     {"recorded window", RecordWindow<VideoWindow, sim::kArgb8888>, RecordWindow<VideoWindow, sim::kArgb8888>,
@@ -288,7 +290,7 @@ constexpr Application kApplications[] = {
     {"photographs of full height", Watch<TallPhotographs>, Watch<TallPhotographs>, false, true, false, 130},
 };
 
-/// On a GPU whose engines of these kinds lag.
+/// Runs an application on a GPU whose engines in `late` are delayed.
 std::vector<Seen> Use(const Application& application, const sim::Chip& chip, const std::set<Engine>& late,
                       bool isInTiles = false) {
     sim::Testbed bed({.chip = chip, .tilesPictures = isInTiles});
@@ -321,14 +323,14 @@ TEST_P(SideBySide, PicturesAreTheSameWhicheverEngineLags) {
         for (const auto& [who, late] : cases)
             EXPECT_EQ(Use(application, chip, late), expected) << who << " lags";
         if (application.wantsRows) continue;
-        const auto& [who, late] = cases[chip.family % cases.size()];  // by turns, which is enough
+        const auto& [who, late] = cases[chip.family % cases.size()];  // another case for each GPU is enough
         EXPECT_EQ(Use(application, chip, late, true), expected) << who << " lags, in tiles";
     }
 }
 INSTANTIATE_TEST_SUITE_P(Families, SideBySide, testing::ValuesIn(FamiliesForFilms()),
                          [](const auto& family) { return std::to_string(family.param.family); });
 
-/// Graphics brings them into the target's format, and the encoder has to wait for that.
+/// The graphics engine converts them to the target's format, and the encoder must wait for that.
 TEST(SideBySideOnDx11, PhotographsAreRecordedOnceTheyAreConverted) {
     sim::Clip film = TallPhotographs();
     film.stream.format = sim::kNv12;
@@ -357,7 +359,7 @@ TEST(SideBySideOnDx11, PhotographsAreRecordedOnceTheyAreConverted) {
     EXPECT_TRUE(seen[0] == seen[1]);
 }
 
-/// The picture that the host reads for an application while the decoder may still be at work.
+/// An application locks a picture while the decoder may still be at work. It must get the finished picture.
 TEST(SideBySideOnDx11, TheCpuReadsPicturesOnceTheyAreDecoded) {
     std::vector<std::vector<std::byte>> seen;
     for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Decode}}) {
@@ -378,7 +380,8 @@ TEST(SideBySideOnDx11, TheCpuReadsPicturesOnceTheyAreDecoded) {
     EXPECT_TRUE(seen[0] == seen[1]);
 }
 
-/// The CPU has a copy of such a surface if a film was decoded into it before. Encoders write a new picture.
+/// After a video was decoded into a surface, the library keeps a CPU-readable copy of it. The copy must be
+/// renewed when an encoder writes another picture into the surface.
 TEST(SideBySideOnDx9, TheCpuReadsEachPictureThatAnEncoderGivesBack) {
     for (const Codec codec : kCodecs) {
         sim::Testbed bed({.chip = sim::kChip130});
@@ -399,7 +402,8 @@ TEST(SideBySideOnDx9, TheCpuReadsEachPictureThatAnEncoderGivesBack) {
     }
 }
 
-/// The library draws that itself where the host doesn't know how the target is laid out.
+/// A picture without data is black. The library draws it itself if the host doesn't know the target's tiling,
+/// and has to wait for the decoder's earlier pictures.
 TEST(SideBySideOnTiles, PicturesWithoutDataAreBlackThoughTheOnesBeforeComeLate) {
     std::vector<uint64_t> seen;
     for (const std::set<Engine>& late : {std::set<Engine>{}, {Engine::Decode}}) {
@@ -423,7 +427,8 @@ TEST(SideBySideOnTiles, PicturesWithoutDataAreBlackThoughTheOnesBeforeComeLate) 
     EXPECT_EQ(seen[0], seen[1]);
 }
 
-/// The encoder then refuses the picture, or keeps its order all the same.
+/// The host refuses to order the encoder's work after the work that draws the picture. The encoder then
+/// either refuses the picture, or still gets the finished one.
 TEST(SideBySideOnBadHosts, RecordingsSurviveAHostThatRefusesOrder) {
     for (const Codec codec : kCodecs) {
         sim::Testbed bed({.chip = sim::kChip143});
@@ -444,8 +449,8 @@ TEST(SideBySideOnBadHosts, RecordingsSurviveAHostThatRefusesOrder) {
     }
 }
 
-/// Shows a picture while it is still being decoded. The host refuses to put it in order once, after so many
-/// other requests; less than 0: never.
+/// Shows a picture while it's still being decoded. The host refuses one `request`, by which the library
+/// orders the engines' work, after `after` others; none if `after` is negative.
 template <typename Device>
 uint64_t ShowEarly(sim::Testbed& bed, Device& device, sim::Callback request, int after) {
     const sim::Clip::Picture& picture = MainFilm().pictures[0];
@@ -476,7 +481,7 @@ TEST(SideBySideOnBadHosts, FilmsAreShownWhenTheyAreDecodedThoughTheHostRefusesOr
     for (const int after : {0, 1, 2}) EXPECT_EQ(on11(after), shown11) << after;
 }
 
-/// Surfaces in the same memory, as a host may keep those of an array.
+/// Two surfaces in one allocation, as a host may keep the elements of an array.
 struct SharedMemory {
     HostHandle first = 0, second = 0;
     decltype(HostCallbacks::HostQueryAllocationInfo) ask = nullptr;

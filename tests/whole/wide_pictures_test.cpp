@@ -10,8 +10,8 @@
 #include "simulator/player/video_blitter.h"
 #include "whole/random_film.h"
 
-// Pictures up to the largest sides that GPUs know, of all kinds and in any order on one device: each one is
-// seen as a plain filter would show it.
+// Pictures up to the largest sizes that GPUs support, in all formats and in any order on one device. Each one
+// must look as a bilinear filter would show it.
 
 namespace mmd::wide_pictures_test {
 namespace {
@@ -23,7 +23,7 @@ struct Shown {
     int width = 0, height = 0;  ///< of the window
     uint32_t window = sim::kXrgb8888;
     bool isInterlaced = false;
-    double greyOfLight = 188;  ///< of 255, for half of the light
+    double greyOfLight = 188;  ///< the 8-bit value for half of the linear light
 };
 
 std::ostream& operator<<(std::ostream& out, const Shown& shown) {
@@ -34,14 +34,15 @@ std::ostream& operator<<(std::ostream& out, const Shown& shown) {
 
 bool IsRgb(uint32_t format) { return format == sim::kXrgb8888 || format == sim::kArgb8888; }
 
-/// Looks at places all over the window, its edges among them.
+/// Compares pixels all over the window, its edges included, with the expected colours.
 template <typename Device>
 void Check(Device& device, const Shown& shown, sim::SurfaceHandle window) {
     constexpr int kPlaces = 24;
     const RandomFilm& film = shown.film;
     const auto [across, down] = film.place.Steps();
-    // An edge goes on beyond a film, whose colours lie between its pixels and whose fields lack lines. Luma
-    // ends elsewhere than chroma, so that red changes there where only green did.
+    // The greatest error that filtering explains: pixels repeat beyond an edge, chroma samples lie between
+    // the pixels, and fields lack every other line. Luma and chroma have different edges, so red may change
+    // there where only green did.
     const auto blurOf = [&](size_t part, size_t side, double steps, uint32_t pixels) {
         const Color slopes{film.colors[0][side], film.colors[1][side], film.colors[2][side]};
         const double own = slopes[part], luma = IsRgb(film.format) ? own : film.codes.LumaOf(slopes);
@@ -54,7 +55,7 @@ void Check(Device& device, const Shown& shown, sim::SurfaceHandle window) {
         const auto [u, v] = film.place.PointOf(x + 0.5, y + 0.5);
         Color wanted = film.At(u, v), is{};
         if (film.format == kHalfFloats) wanted.fill(shown.greyOfLight / 255.0);
-        if (shown.window == sim::kNv12) {  // and the film is grey
+        if (shown.window == sim::kNv12) {  // the video is grey then
             is[0] = (std::to_integer<int>(row[static_cast<size_t>(x)]) - 16) / 219.0;
             is[1] = is[2] = is[0];
         } else {
@@ -111,7 +112,7 @@ private:
 
 class Device11 {
 public:
-    // Some GPUs have no programs that change light.
+    // Some GPUs have no programs that convert transfer functions.
     explicit Device11(const sim::Chip& chip)
         : greyOfLight_(chip.family == 125 || chip.family == 135 ? 128 : 188), bed_({.chip = chip}) {}
 
@@ -144,7 +145,7 @@ private:
     sim::StreamComposer composer_{device_, {.frameFormat = 1, .inputWidth = 1920, .inputHeight = 1080}};
 };
 
-/// Sides of any length, but no more than so many pixels.
+/// A random size with at most `pixels` pixels.
 std::array<int, 2> SizeUpTo(FilmMaker& maker, double pixels) {
     const auto pick = [&](double most) {
         const double side = std::exp2(std::log2(most) * maker.Pick(1001) / 1000);
@@ -167,7 +168,7 @@ Shown MakeShown(FilmMaker& maker, bool isDx11, double pixels) {
     if (film.format == sim::kNv12 || film.format == sim::kP010) film.codes.siting = FilmCodes::Siting::Left;
     std::tie(shown.width, shown.height) = [&] {
         const auto [across, down] = SizeUpTo(maker, pixels);
-        // Most are made smaller on both sides.
+        // Most pictures are downscaled both horizontally and vertically.
         return maker.Pick(3) == 0 ? std::pair(across, down)
                                   : std::pair(std::max(width / (1 + maker.Pick(9)), 1),
                                               std::max(height / (1 + maker.Pick(9)), 1));
@@ -180,7 +181,7 @@ Shown MakeShown(FilmMaker& maker, bool isDx11, double pixels) {
         shown.width = (shown.width + 1) / 2 * 2, shown.height = (shown.height + 1) / 2 * 2;
         film.colors[1] = film.colors[2] = film.colors[0];
     }
-    // What a few pixels or colours show depends on the filter.
+    // Pictures of a few pixels or colours would depend on the filter, so they get a single colour.
     constexpr int kFew = 16;
     for (auto& [middle, x, y] : film.colors) {
         const bool isTurned = film.place.IsTurned();
@@ -199,7 +200,7 @@ void ShowMany(const sim::Chip& chip, uint32_t seed, int count, double pixels) {
     for (int i = 0; i < count; ++i) device.Show(MakeShown(maker, std::is_same_v<Device, Device11>, pixels));
 }
 
-/// `MMD_WIDE_PICTURES` tells of how many more seeds, whose pictures are larger.
+/// `MMD_WIDE_PICTURES` adds so many seeds, with larger pictures.
 TEST(WidePictures, AreSeenInAnyOrder) {
     constexpr int kPictures = 15;
     const char* const wanted = std::getenv("MMD_WIDE_PICTURES");
