@@ -42,7 +42,7 @@ struct Layer {
     Size size;
     Slope colors{};
     double alpha = 1;
-    double lineStep = 0;  ///< how much brighter odd lines are
+    double lineStep = 0;  ///< how much brighter the lines of the second field are
 };
 
 double Clip(double value) { return std::clamp(value, 0.0, 255.0); }
@@ -88,7 +88,7 @@ void Paint(const sim::SurfaceView& view, const Layer& layer) {
                     case sim::kAyuv:
                         put({here[2], here[1], here[0], layer.alpha * 255});
                         break;
-                    default:  // red, green and blue
+                    default:  // RGB
                         put({here[2], here[1], here[0], 255});
                 }
             }
@@ -99,9 +99,9 @@ void Paint(const sim::SurfaceView& view, const Layer& layer) {
 struct Scene {
     HostExtensionBlit blit;
     std::vector<HostVideoSample> samples;
-    std::vector<Layer> layers;  ///< by sample
-    bool isRgb = false;         ///< of the picture
-    uint32_t matrix = 0;        ///< 1 BT.709, 2 BT.601
+    std::vector<Layer> layers;  ///< one for each sample
+    bool isRgb = false;         ///< the picture's format
+    uint32_t matrix = 0;        ///< 1 is BT.709, 2 is BT.601
     bool isStudio = false;
     bool showsOdd = false;
     double brightness = 0, contrast = 1, hue = 0, saturation = 1;
@@ -117,7 +117,7 @@ struct Area {
     }
 };
 
-/// Where a sample lands, without what lies beyond its surface.
+/// The part of the window that a sample covers, without pixels from outside its surface.
 Area PlaceOf(const HostVideoSample& sample, const Size& size) {
     const auto place = [](double from, double fromEnd, double to, double toEnd, double most) {
         const double ratio = (toEnd - to) / (fromEnd - from);
@@ -146,7 +146,7 @@ Color ColorOf(const Scene& scene, size_t index, double x, double y) {
 Color ToRgb(const Scene& scene, Color yuv) {
     const bool is601 = scene.matrix != 1;
     const double scale = scene.isStudio ? 1 : 255.0 / 219;
-    // Studio RGB keeps the range, so that contrast moves black, too.
+    // Studio RGB keeps 16 as black, so contrast moves black, too.
     const double base = scene.isStudio ? 0 : 16;
     const double y = (yuv[0] - base + scene.brightness) * scene.contrast * scale - (scene.isStudio ? 16 : 0);
     const double angle = scene.hue * std::numbers::pi / 180, color = scene.contrast * scene.saturation;
@@ -171,10 +171,10 @@ Color AdjustYuv(const Scene& scene, Color yuv) {
 
 struct Pixel {
     bool isTarget = false;
-    bool isNearEdge = false;  ///< of what lies there
-    bool isMixed = false;     ///< with what lies beside it
-    bool isDivided = false;   ///< between places
-    int part = 0;             ///< which layers lie there
+    bool isNearEdge = false;  ///< near an edge of the layer that is seen there
+    bool isMixed = false;     ///< may be blended with its neighbours
+    bool isDivided = false;   ///< lies partly outside a layer
+    int part = 0;             ///< a bit for each layer there
     Color color{};
 };
 
@@ -211,14 +211,14 @@ public:
             const double alpha = scene_.layers[i].alpha;
             for (size_t c = 0; c < 3; ++c) color[c] = color[c] * (1 - alpha) + over[c] * alpha;
         }
-        // Nothing adjusts texts and bars.
+        // Colour controls change neither graphics layers nor bars.
         if (isRgbWindow_ && !(scene_.isRgb && pixel.part != 0))
             color = ToRgb(IsAdjustedAsRgb() && pixel.part != 0 ? scene_ : plain_, color);
         pixel.color = color;
         return pixel;
     }
 
-    /// What an element of a plane shows, which may belong to several pixels.
+    /// The expected colour of an element of a plane, which may cover several pixels.
     Pixel OfElement(int left, int top, const sim::SurfacePlane& shape) const {
         const Pixel first = At(left, top);
         Pixel all = first;
@@ -236,7 +236,8 @@ public:
     }
 
 private:
-    /// Under texts, the film is adjusted before they lie over it.
+    /// Whether the colour controls are applied in RGB. With graphics layers they are applied to the video
+    /// before blending.
     bool IsAdjustedAsRgb() const { return isRgbWindow_ && scene_.samples.size() == 1; }
 
     const Scene& scene_;
@@ -264,7 +265,7 @@ constexpr Way kWays[] = {{"video to a desktop", sim::kNv12, sim::kXrgb8888},
                          {"fields with ten bits", sim::kP010, sim::kP010, true},
                          {"a desktop", sim::kXrgb8888, sim::kXrgb8888}};
 
-/// Shows pictures of any size at any place in any colours, with texts over them.
+/// Shows pictures of random sizes, positions and colours, with graphics layers over them.
 class Application {
 public:
     Application(const sim::Chip& chip, const Way& way, uint32_t seed)
@@ -282,7 +283,7 @@ public:
     void ShowSomething();
 
 private:
-    /// Nobody improves anything.
+    /// Switches off all improvements, which would change the pictures.
     static std::vector<std::pair<std::string, std::string>> PlainSettings() {
         return {{"Denoise_ENABLE_DEF", "0"}, {"ColorStretch_ENABLE_DEF", "0"}};
     }
@@ -290,7 +291,7 @@ private:
     bool OneIn(size_t count) { return Below(count) == 0; }
     double Between(double least, double most) { return least + (most - least) * Below(1001) / 1000; }
 
-    /// Video has an even one.
+    /// A random size; an even one for formats with subsampled chroma.
     Size AnySize(uint32_t format) {
         Size size{16 + Below(200), 16 + Below(150)};
         if (OneIn(8)) size = {2 + Below(16), 2 + Below(16)};
@@ -414,7 +415,8 @@ void Application::ShowSomething() {
     for (const Layer& layer : scene.layers) dx9_.DestroySurface(layer.surface);
 }
 
-/// The components of an element of the window, as in `Color`. Those that it doesn't have are -1.
+/// The components of an element of the window, in the order of `Color`. Components that the element doesn't
+/// have are -1.
 Color ReadElement(uint32_t format, size_t plane, const std::byte* element) {
     const auto byte = [&](size_t index) { return double(std::to_integer<int>(element[index])); };
     switch (format) {
@@ -431,7 +433,7 @@ Color ReadElement(uint32_t format, size_t plane, const std::byte* element) {
 
 void Application::Compare(const Scene& scene) {
     const Truth truth(scene, size_, way_.window == sim::kXrgb8888);
-    double slope = 0;  // of one texel
+    double slope = 0;  // change from one source pixel to the next
     for (const Layer& layer : scene.layers)
         for (size_t i = 0; i < 3; ++i)
             slope = std::max(slope, std::abs(layer.colors.perColumn[i]) + std::abs(layer.colors.perRow[i]));

@@ -47,7 +47,7 @@ struct Player {
                            .source = {0, 0, 64, 32},
                            .destination = place});
     }
-    /// Over something else. Empty when the blit fails.
+    /// Shows the picture over old contents of the window. Returns nothing if the blit fails.
     std::vector<std::byte> Show() {
         const std::span<std::byte> shown = dx9.View(window).bytes;
         std::ranges::fill(shown, std::byte(1));
@@ -63,7 +63,7 @@ struct Player {
     std::vector<HostVideoSample> samples;
 };
 
-/// A simpler filter may have scaled one of them.
+/// Allows small differences, as a simpler filter may have scaled one of the pictures.
 bool AreAlike(const std::vector<std::byte>& first, const std::vector<std::byte>& second) {
     constexpr size_t kMostSteps = 3;
     size_t steps = 0;
@@ -73,7 +73,8 @@ bool AreAlike(const std::vector<std::byte>& first, const std::vector<std::byte>&
     return steps < kMostSteps * first.size();
 }
 
-/// Each call that a blit makes is refused once.
+/// The host refuses each callback of a blit once. The blit either fails or shows the right picture, and the
+/// next one works.
 TEST(BlitRefusals, ShowInTheAnswerAndAreOverWithTheNextBlit) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143})
         for (const Scene& scene : kScenes) {

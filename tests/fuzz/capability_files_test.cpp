@@ -10,8 +10,8 @@
 #include "capability/model_facts.h"
 #include "support/loaded_settings.h"
 
-// Reads model and table files with random changes, and judges use cases by whatever they say. Each round
-// depends on its number alone.
+// Reads model and table files with random changes, and judges use cases by them. Nothing may crash or hang.
+// The round's number is the random seed.
 
 namespace mmd::capability_files_test {
 namespace {
@@ -28,7 +28,7 @@ void RepeatForAWhile(Round round) {
     }
 }
 
-/// Puts other numbers in place of some, moves a piece or loses the end.
+/// Replaces some numbers, moves a part of the text, or cuts off the end.
 std::string Spoil(std::string text, std::mt19937& random) {
     constexpr const char* kNumbers[] = {"0",   "-1",  "4294967295", "99999999999", "1e38", "1e-38",
                                         "nan", "0.5", "2147483648", "65536",       "",     "56"};

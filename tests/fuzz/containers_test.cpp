@@ -7,8 +7,8 @@
 #include "compute/nd_range.h"
 #include "compute/sampler.h"
 
-// Builds kernels from containers with random changes, gives those that pass whatever they ask for, and runs
-// them. Each round depends on its number alone.
+// Builds kernels from containers with random changes, passes the arguments that accepted kernels ask for, and
+// runs them. The round's number is the random seed.
 
 namespace mmd::containers_test {
 namespace {
@@ -77,7 +77,7 @@ TEST(Containers, MayHoldAnything) {
                 RunOnce(*kernel, bed.queue);
             }
         }
-        bed.bed.gpu.TakeFaults();  // damaged code is the application's own affair
+        bed.bed.gpu.TakeFaults();  // faults of damaged code are the application's own
     }
 }
 

@@ -6,7 +6,7 @@
 #include "simulator/gpu/engines/decode_engine.h"
 #include "simulator/player/clip_file.h"
 
-// Opens films that were cut or damaged on their way. Each round depends on its number alone.
+// Opens videos that were cut or damaged in transmission. The round's number is the random seed.
 
 namespace mmd::damaged_films_test {
 namespace {
@@ -60,7 +60,7 @@ TEST(DamagedFilms, AskForNoMoreThanSoundOnes) {
             try {
                 clip = sim::OpenClip(name, Spoil(stream, random));
             } catch (const std::runtime_error&) {
-                continue;  // nothing is left of it
+                continue;  // no picture is left
             }
             EXPECT_LE(clip.pictures.size(), 2 * pictures);
             for (const sim::Clip::Picture& picture : clip.pictures) {
@@ -70,7 +70,7 @@ TEST(DamagedFilms, AskForNoMoreThanSoundOnes) {
                 ASSERT_LE(picture.shownTop + picture.shownHeight, picture.height);
             }
             const sim::Clip::Picture& first = clip.pictures[0];
-            if (uint64_t{first.width} * first.height > 1u << 20) continue;  // takes its time
+            if (uint64_t{first.width} * first.height > 1u << 20) continue;  // would take too long
             sim::ClipPlayer player(device, clip);
             for (int i = 0; i < 4 && player.HasNext(); ++i) player.DecodeNext();
         }

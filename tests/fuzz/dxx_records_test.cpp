@@ -12,14 +12,14 @@ namespace {
 
 using Table = DxxFunctionTable;
 
-/// Numbers near the ends of their ranges reach more code than others.
+/// A random number, often near the limits of a type or a range, where faults are most likely.
 uint32_t DxxNumber(std::minstd_rand& random) {
     constexpr uint32_t kEdges[] = {0, 1, 2, 3, 16, 64, 103, 104, 4096, 0x7FFFFFFF, 0x80000000, UINT32_MAX};
     const auto number = static_cast<uint32_t>(random());
     return number % 4 == 0 ? number : kEdges[number % std::size(kEdges)];
 }
 
-/// Fills a record with anything behind its size, which stays right or becomes shorter.
+/// A record with random contents. Its first field, the size, stays right or becomes smaller.
 template <typename Record>
 Record AnyRecord(std::minstd_rand& random) {
     std::array<uint32_t, sizeof(Record) / 4> words;
@@ -30,8 +30,8 @@ Record AnyRecord(std::minstd_rand& random) {
     return record;
 }
 
-/// Whatever a host writes into its records, nothing is touched that isn't theirs. Addresses stay right: the
-/// library can't check them.
+/// Whatever a host writes into its records, the library touches no memory outside them. Addresses stay valid,
+/// as the library can't check them.
 TEST(DxxRecords, OfResourcesMayHoldAnything) {
     for (uint32_t round = 0; round < 300; ++round) {
         SCOPED_TRACE(round);

@@ -12,12 +12,13 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
-// What the simulated encode engines make of packets that no driver should write: faults, and nothing worse.
+// The simulated encode engines must report faults for packets that no driver should write, and must not
+// crash.
 
 namespace mmd::encode_packets_test {
 namespace {
 
-/// Gets one wrong word with each job while it is told to.
+/// An engine that gets one wrong value in each job, as long as it's told to.
 template <typename Engine>
 class Confused final : public Engine {
 public:
@@ -38,7 +39,7 @@ public:
     encode_test::Dice dice{1};
 };
 
-/// Lets applications encode a little while the engine is confused, and again when it isn't.
+/// Lets applications encode a few pictures with wrong packets, and then some with correct ones.
 template <typename Engine>
 void Confuse(const sim::Chip& chip, auto encode) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});

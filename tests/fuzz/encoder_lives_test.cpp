@@ -22,7 +22,7 @@ using Interface = PropertyEncoder::Interface;
 
 struct Kind {
     Interface interface;
-    uint32_t width, height, input;  // properties
+    uint32_t width, height, input;  // ids of the encoder's properties
 };
 constexpr Kind kKinds[] = {
     {Interface::H264, H264Property::kWidth, H264Property::kHeight, H264Property::kInputPicture},
@@ -33,11 +33,11 @@ constexpr Kind kKinds[] = {
 struct Application {
     virtual ~Application() = default;
     virtual void Step() = 0;
-    /// Each kind that the GPU has gives a picture.
+    /// Expects that each encoder kind of this GPU still encodes a picture.
     virtual void ExpectPictures() = 0;
 };
 
-/// Opens and ends encoders of all kinds without any plan.
+/// Opens, uses and closes encoders of all kinds in random order.
 template <typename Device>
 class PlanlessApplication final : public Application {
 public:
@@ -64,7 +64,7 @@ public:
                 Open(kKinds[Below(std::size(kKinds))]);
                 break;
             case 2:
-                device_.DestroySurface(surfaces_.back());  // which may wait to be encoded
+                device_.DestroySurface(surfaces_.back());  // which may still wait to be encoded
                 surfaces_.pop_back();
                 break;
             case 3:
@@ -130,8 +130,8 @@ private:
     std::vector<Newer> newer_;
 };
 
-/// On several devices of both hosts at once, on a GPU that lags, and then while the host refuses callbacks,
-/// too. Sessions whose pictures are lost by that wait for them a while.
+/// Runs on several devices of both hosts at once, on a GPU that is late, and then also while the host refuses
+/// callbacks. Sessions may lose pictures by that; they wait for them until a timeout.
 TEST(EncoderLives, MayEndAtAnyTime) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
@@ -162,7 +162,7 @@ TEST(EncoderLives, MayEndAtAnyTime) {
             isOver = true;
             lag.join();
             bed.faults = {};
-            bed.gpu.TakeFaults();  // the host may have kept from it what the commands are about
+            bed.gpu.TakeFaults();  // commands may refer to objects that the host refused to create
             for (const auto& application : applications) application->ExpectPictures();
         }
     }

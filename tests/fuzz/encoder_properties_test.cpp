@@ -14,7 +14,7 @@ namespace {
 using sim::PropertyEncoder;
 using Interface = PropertyEncoder::Interface;
 
-/// Numbers near the ends of their ranges reach more code than others.
+/// A random number, often near the limits of a type or a range, where faults are most likely.
 uint64_t Number(std::minstd_rand& random) {
     constexpr uint64_t kEdges[] = {0,   1,    2,          3,          4,          16,        64,
                                    320, 1080, 0x7FFFFFFF, 0x80000000, UINT32_MAX, INT64_MAX, UINT64_MAX};
@@ -25,7 +25,7 @@ uint64_t Number(std::minstd_rand& random) {
 struct Engine {
     Interface interface;
     sim::Chip chip;
-    uint32_t input;  ///< the property that holds the picture
+    uint32_t input;  ///< id of the property with the picture
 };
 constexpr Engine kEngines[] = {{Interface::Hevc, sim::kChip143, Hevc102Property::kInputPicture},
                                {Interface::H264, sim::kChip142, H264Property::kInputPicture},
@@ -33,8 +33,8 @@ constexpr Engine kEngines[] = {{Interface::Hevc, sim::kChip143, Hevc102Property:
                                {Interface::Hevc, sim::kChip141, Hevc102Property::kInputPicture},
                                {Interface::H264, sim::kChip146, H264Property::kInputPicture}};
 
-/// Whatever an application sets, in any state of its session, nothing is touched that isn't the encoder's,
-/// and a new one works. Each round depends on its number alone.
+/// Whatever properties an application sets, in any state of its session, the library touches no memory
+/// outside the encoder's, and a new encoder works. The round's number is the random seed.
 TEST(EncoderProperties, MayHaveAnyValue) {
     for (uint32_t round = 0; round < std::size(kEngines); ++round) {
         const auto& [number, chip, input] = kEngines[round % std::size(kEngines)];

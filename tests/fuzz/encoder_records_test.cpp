@@ -13,22 +13,22 @@ namespace {
 using encode_test::UseOldDisplayEngine;
 using sim::ApplicationRecord;
 
-/// Numbers near the ends of their ranges reach more code than others.
+/// A random number, often near the limits of a type or a range, where faults are most likely.
 uint32_t Number(std::minstd_rand& random) {
     constexpr uint32_t kEdges[] = {0, 1, 2, 3, 16, 64, 320, 1080, 4096, 0x7FFFFFFF, 0x80000000, UINT32_MAX};
     const auto number = static_cast<uint32_t>(random());
     return number % 4 == 0 ? number : kEdges[number % std::size(kEdges)];
 }
 
-/// Whatever applications write into the records of their commands, nothing is touched that isn't theirs, and
-/// a new encoder works. Each round depends on its number alone. Addresses and lengths of lists stay right:
-/// the library can't check them.
+/// Whatever applications write into the records of their commands, the library touches no memory outside
+/// them, and a new encoder works. Addresses and lengths of lists stay valid, as the library can't check them.
+/// The round's number is the random seed.
 TEST(EncoderRecords, MayHoldAnything) {
     for (uint32_t round = 0; round < 60; ++round) {
         SCOPED_TRACE(round);
         std::minstd_rand random(round + 1);
         sim::Testbed bed;
-        bed.onProblem = [](const std::string&) {};  // the engine may complain of senseless pictures
+        bed.onProblem = [](const std::string&) {};  // the engine may report senseless pictures
         sim::Dx9Device& device = bed.OpenDx9();
         const sim::SurfaceHandle surface = device.CreateSurface({.width = 320, .height = 240});
         const sim::VideoEncoder::Properties usual{.width = 320, .height = 240, .layers = round % 2 * 4};
@@ -52,7 +52,7 @@ TEST(EncoderRecords, MayHoldAnything) {
     }
 }
 
-/// A command, with the places in its records where the addresses of further ones stand.
+/// A command, and the offsets in its records at which addresses of further records stand.
 struct CommandForm {
     uint32_t number;
     std::vector<size_t> in{}, out{};
@@ -69,8 +69,8 @@ const CommandForm kCommandForms[] = {{1},           {2},           {3, {}, {16}}
                                      {56},          {58},          {59},
                                      {60}};
 
-/// The same for all commands that say what there is, make streams or make them anew. What applications have
-/// behind their records stays as it is.
+/// The same for all commands that query capabilities, or create or reconfigure streams. Memory after the
+/// application's records must stay unchanged.
 TEST(EncoderCommands, MayHoldAnything) {
     constexpr uint32_t kCreate = 5, kCreateDisplay = 50;
     uint32_t streams = 0, displays = 0;
@@ -86,7 +86,7 @@ TEST(EncoderCommands, MayHoldAnything) {
             const CommandForm& form = kCommandForms[random() % std::size(kCommandForms)];
             constexpr uint32_t kBytes = 2200, kLongest = 1024, kOthers = 0x5EED5EED;
             ApplicationRecord in(kBytes), out(kBytes), further(kBytes), answer(kBytes);
-            // Sizes that streams can have, so that some of them come into being.
+            // In half of the rounds, sizes are valid, so that some streams are created.
             const bool isUsual = random() % 2 == 0;
             for (ApplicationRecord* const record : {&in, &further}) {
                 for (int i = 0; i < 12; ++i) record->Put(4 * (random() % 24 + 1), Number(random));
@@ -123,7 +123,7 @@ TEST(EncoderCommands, MayHoldAnything) {
                 ++displays;
             }
         }
-        // Whatever happened to the others, a new stream works.
+        // A new stream works after any of these commands.
         sim::Dx9Device& device = bed.OpenDx9();
         sim::VideoEncoder encoder(device, {.width = 320, .height = 240});
         EXPECT_EQ(encoder.Encode(device.CreateSurface({.width = 320, .height = 240})), 0u);

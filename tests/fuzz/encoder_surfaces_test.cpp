@@ -13,7 +13,7 @@ constexpr uint32_t kInputFormats[] = {sim::kNv12,     sim::kArgb8888, sim::kXrgb
                                       sim::kAbgr8888, sim::kYv12,     sim::kYuy2,     sim::kUyvy,
                                       sim::kAyuv,     sim::kP010,     sim::kBytes};
 
-/// Surfaces as applications and decoders leave them behind.
+/// Surfaces of all formats and layouts, as applications and decoders leave them.
 std::vector<sim::SurfaceHandle> SurfacesOfAllKinds(sim::Dx9Device& device) {
     std::vector<sim::SurfaceHandle> surfaces;
     for (const uint32_t format : kInputFormats) {
@@ -32,7 +32,7 @@ std::vector<sim::SurfaceHandle> SurfacesOfAllKinds(sim::Dx9Device& device) {
     return surfaces;
 }
 
-/// Also where pictures aren't copied before the engine gets them.
+/// Encodes surfaces of any kind, with a copy for the engine ("1") and without.
 TEST(EncoderSurfaces, MayBeOfAnyKind) {
     for (const char* copies : {"0", "1"}) {
         sim::Testbed bed({.settings = {{"QorEnableYUVCopy", copies}, {"HWWim_OverrideTiling", "1"}}});

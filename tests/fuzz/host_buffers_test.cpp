@@ -13,19 +13,19 @@
 namespace mmd::host_buffers_test {
 namespace {
 
-// Feeds the decode entries with what is left of a clip's buffers after random changes. Whatever the library
-// makes of it, neither it nor the engine may touch what isn't theirs, and a new decoder must work. Each round
-// depends on its number alone.
+// Passes a clip's decode buffers with random changes to the decode entries. Neither the library nor the
+// engine may touch memory of others, and a new decoder must work. The round's number is the random seed.
 
 using mmd::HostCompressedBuffer;
 using sim::BufferKind;
 using sim::ByteList;
 using sim::PictureBuffers;
 
-/// In which some applications describe a stream's views.
+/// The buffer kind in which some applications describe a stream's views.
 constexpr auto kViewRecord = static_cast<BufferKind>(151);
 
-/// Spoils what an application hands over: the records, the bitstream, and what describes their buffers.
+/// Changes the buffers of an application at random: their records, the bitstream, and the buffers'
+/// descriptions.
 class Mutator {
 public:
     explicit Mutator(uint32_t seed) : random_(seed) {}
@@ -53,7 +53,7 @@ public:
     }
 
 private:
-    /// Numbers near the ends of their ranges reach more code than others.
+    /// A random number, often near the limits of a type or a range, where faults are most likely.
     uint32_t Number() {
         constexpr uint32_t kEdges[] = {0,      1,      0x7F,       0x80,       0xFF,      0x7FFF,
                                        0x8000, 0xFFFF, 0x7FFFFFFF, 0x80000000, UINT32_MAX};
@@ -65,7 +65,7 @@ private:
         if (OneIn(16)) data.resize(Below(2 * data.size() + 1));
         for (size_t changes = 1 + Below(4); changes > 0 && !data.empty(); --changes) {
             const uint32_t number = Number();
-            // Most of a bitstream is the same to the library.
+            // The library reads only the beginning of a bitstream closely, so most changes are made there.
             const size_t at = Below(OneIn(4) ? data.size() : std::min<size_t>(data.size(), 256));
             if (OneIn(2)) {
                 data[at] ^= static_cast<std::byte>(1u << Below(8));
@@ -79,7 +79,7 @@ private:
     std::mt19937 random_;
 };
 
-/// The clip's first view for decoders that expect two.
+/// A clip with a single view, for decoders that expect two.
 sim::Clip WithViews(sim::Clip clip, const mmd::Guid& profile) {
     constexpr size_t kStereoParameters = 2411;
     clip.stream.profile = profile;

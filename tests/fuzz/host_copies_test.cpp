@@ -21,7 +21,7 @@ namespace {
 constexpr uint32_t kWidth = 64, kHeight = 48;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 
-/// How something went that an application asked for. Success with the wrong pixels is a fault.
+/// The result of a request. Wrong means that it succeeded, but with wrong pixels.
 enum class Outcome { Refused, Right, Wrong };
 
 Outcome Judge(bool isRight) { return isRight ? Outcome::Right : Outcome::Wrong; }
@@ -37,7 +37,7 @@ struct Application {
     int At(sim::SurfaceHandle surface, size_t plane, uint32_t byte, uint32_t row) {
         return std::to_integer<int>(dx9.View(surface).Row(plane, row)[byte]);
     }
-    /// A plain red picture into another surface.
+    /// Copies a red picture to another surface, and checks its colour there.
     Outcome Copy(uint32_t format, uint32_t width, int wanted, bool isShared = false) {
         const sim::SurfaceHandle from = Create(sim::kXrgb8888), to = Create(format, width);
         if (!from || !to) return Outcome::Refused;
@@ -59,7 +59,7 @@ struct Application {
         return outcome;
     }
 
-    /// Reads a surface through the library's lock, or changes it.
+    /// Returns a surface's memory through the library's lock, or null.
     std::byte* Lock(sim::SurfaceHandle surface, uint32_t flags) {
         HostLockArguments lock{.flags = flags};
         const uint32_t result = bed.Entries().LockSurface(dx9.Library(), dx9.Facts(surface).library, &lock);
@@ -82,7 +82,7 @@ struct Application {
         if (data) {
             data[40] = std::byte{88};
             Unlock(surface);
-            // Whether it got back is something that hosts can't be told.
+            // Hosts can't be told whether the change was written back, so both results are right.
             const int value = At(surface, 0, 40, 0);
             outcome = value == 88 ? Outcome::Right : value == 77 ? Outcome::Refused : Outcome::Wrong;
         } else if (outcome == Outcome::Right) {
@@ -92,7 +92,7 @@ struct Application {
         return outcome;
     }
 
-    /// Decodes the first picture of a film and looks at it the way that `look` does.
+    /// Decodes the first picture of a video, and checks it by `look`.
     Outcome Decode(const sim::Clip& film,
                    const std::function<Outcome(sim::VideoDecoder&, sim::SurfaceHandle)>& look,
                    const std::function<bool(sim::VideoDecoder&)>& prepare = {}) {
@@ -141,7 +141,7 @@ std::vector<Task> ListTasks() {
         {"locks", [](Application& a) { return a.ReadAndWrite(); }},
         {"copies of decoded pictures",
          [](Application& a) {
-             // The first picture's value at a place where it is smooth.
+             // Checks a sample of the first picture, in a smooth region.
              return a.Decode(
                  h264,
                  [&](sim::VideoDecoder&, sim::SurfaceHandle target) {
@@ -166,7 +166,7 @@ std::vector<Task> ListTasks() {
     };
 }
 
-/// The host refuses each callback once wherever the library calls it. What succeeds all the same must be
+/// The host refuses each callback once, at every place where the library calls it. What succeeds must be
 /// right, and in the end everything works again.
 TEST(HostCopies, AreRightOrRefused) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
@@ -189,7 +189,7 @@ TEST(HostCopies, AreRightOrRefused) {
             }
             application.bed.faults = {};
             EXPECT_EQ(ask(), Outcome::Right);
-            // Without the host's help, a stream may have begun or ended unnoticed.
+            // If the host refuses a callback, the engine may miss the beginning or the end of a stream.
             application.bed.onProblem = [](const std::string& problem) {
                 EXPECT_THAT(problem, testing::HasSubstr("no such stream"));
             };
@@ -197,7 +197,7 @@ TEST(HostCopies, AreRightOrRefused) {
     }
 }
 
-/// The CPU can't lock those to wait for the decoder.
+/// The host can't lock tiled surfaces for the CPU, so the library itself has to wait for the decoder.
 TEST(HostCopies, OfTilesHoldWhatALateDecoderMakes) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
         Application application(chip, true);

@@ -19,7 +19,7 @@ using sim::Callback;
 
 constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559, kUyvy = 0x59565955, kP010 = 0x30313050;
 
-/// An application that makes, uses and ends its things without any plan, on a GPU that lags now and then.
+/// Creates, uses and destroys video objects in random order, on a GPU that is late now and then.
 struct Application {
     Application(sim::Testbed& computer, uint32_t seed) : random(seed), bed(computer) {}
 
@@ -146,7 +146,7 @@ struct Application {
     size_t frame = 0;
 };
 
-/// Each round depends on its number alone.
+/// The round's number is the random seed.
 TEST(VideoBlits, MayComeInAnyOrder) {
     for (uint32_t round = 0; round < sim::kChipOfEachFamily.size(); ++round) {
         SCOPED_TRACE(round);
@@ -157,8 +157,8 @@ TEST(VideoBlits, MayComeInAnyOrder) {
     }
 }
 
-/// Each application has a device and a thread of its own. The GPU lags for both, and sometimes it hangs: the
-/// host gives up waiting for it.
+/// Each application has a device and a thread of its own. The GPU is late for both, and sometimes it hangs
+/// until the host gives up waiting.
 TEST(VideoBlits, ComeFromTwoDevicesAtOnce) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
@@ -186,7 +186,7 @@ TEST(VideoBlits, ComeFromTwoDevicesAtOnce) {
     }
 }
 
-/// The host refuses whatever it may.
+/// The host refuses each kind of callback that it may refuse.
 TEST(VideoBlits, GoOnAfterRefusals) {
     using enum Callback;
     constexpr std::array kRefusals{CreateResource,
@@ -217,7 +217,7 @@ TEST(VideoBlits, GoOnAfterRefusals) {
         }
         bed.gpu.Release();
         bed.faults = {};
-        bed.gpu.TakeFaults();  // the host may have kept from it what the commands are about
+        bed.gpu.TakeFaults();  // commands may refer to objects that the host refused to create
         application.Close();
         application.Open();
         EXPECT_EQ(application.Show(application.processors[0], application.windows[0], 1), 0u);

@@ -139,7 +139,7 @@ TEST(Fields, OfH264ReferToEachOther) {
     CopyField(film.frames.back(), film.frames[1], true, true);
 
     film.clip = sim::OpenClip("fields.h264", coder.stream);
-    film.clip.stream.report = {};  // its reports distinguish bottom fields, which this test doesn't expect
+    film.clip.stream.report = {};  // don't read reports, as they mark bottom fields
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         sim::Testbed bed({.chip = chip});
         ExpectFilm(bed.OpenDx9(), film);
@@ -287,7 +287,7 @@ TEST(Fields, OfH264ComeBackFromTheEncoder) {
         }
     }
     film.clip = sim::OpenClip("fields.h264", stream);
-    film.clip.stream.report = {};  // its reports distinguish bottom fields, which this test doesn't expect
+    film.clip.stream.report = {};  // don't read reports, as they mark bottom fields
     sim::Testbed bed;
     ExpectFilm(bed.OpenDx9(), film);
     ExpectFilm(bed.OpenDx11(), film);

@@ -108,8 +108,8 @@ std::function<void()> OpenProcessor(sim::Dx11Device& device) {
     };
 }
 
-/// A camera's Motion JPEG takes other clocks than a video of the same size that the decode engine decodes.
-/// After it ends, the next video must get its own clocks.
+/// Uncompressed pictures, as of a camera, take other clocks than a decoded video of the same size, and codecs
+/// differ, too. A video that was played before must not change the clocks of the next one.
 TEST(Films, LeaveTheNextOneItsClocks) {
     const platform::ManualClock clock;
     const sim::SkippedPrograms onlyClocks;

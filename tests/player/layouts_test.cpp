@@ -407,7 +407,7 @@ void ShowInTime() {
     constexpr size_t kPictures = 3;
     for (const sim::Clip* const film : {&MainFilm(), &Photographs()}) {
         for (const auto& [chip, setting, format] : kLayouts) {
-            // Family 135 has thin tiles there, which the simulated host's tables lack.
+            // On Direct3D 11, family 135 has tiles of single bytes, which the simulated host's tables lack.
             if (std::is_same_v<Device, sim::Dx11Device> && chip.family != 130) continue;
             SCOPED_TRACE(std::to_string(chip.family) + " with " + setting);
             sim::Testbed plain({.chip = chip});

@@ -159,13 +159,13 @@ TEST(Partitions, OfMpeg4KeepDataApart) {
     for (const uint32_t picture : {0, 1}) {
         BitWriter out;
         out.Bits(0x100 | sim::mpeg4::kPicture, 32);
-        out.Bits(picture, 2);  // intra, predicted
+        out.Bits(picture, 2);  // vop_coding_type: intra, predicted
         out.Bits(1, 2);
         out.Bits(picture, 5);
         out.Bits(3, 2);
         if (picture == 1) out.Flag(false);
         out.Bits(0, 3);
-        out.Bits(4, 5);  // with which means are coded as they are
+        out.Bits(4, 5);  // vop_quant: up to 4, DC coefficients are coded as the plain mean of a block
         if (picture == 0) {
             for (uint32_t i = 0; i < kBlocks; ++i) {
                 out.Flag(true);

@@ -159,7 +159,7 @@ public:
         if (!habits.hasNext) caps_ = {.futureSamples = 0, .pastSamples = film.HasFields() ? 2u : 0u};
         blitter_.emplace(dx9_, screen_, request);
     }
-    /// `late` or early, in frames.
+    /// Shows a frame `late` frames after its time, or before it if `late` is negative.
     Picture Show(int frame, double late) {
         const int picture = film_.PictureAt(frame);
         const int first = std::max(picture - int(caps_.pastSamples), 0),

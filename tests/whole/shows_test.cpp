@@ -219,7 +219,7 @@ private:
     ComposingApplication app_{dx9_};
 };
 
-/// On the display's own plane, where nobody tells times.
+/// Shows pictures on the display's overlay plane, for which applications pass no times.
 class Overlay9 final : public Screen9 {
 public:
     Overlay9(const sim::Chip& chip, const Settings& settings, const Habits& habits)

@@ -181,7 +181,7 @@ Shown MakeShown(FilmMaker& maker, bool isDx11, double pixels) {
         shown.width = (shown.width + 1) / 2 * 2, shown.height = (shown.height + 1) / 2 * 2;
         film.colors[1] = film.colors[2] = film.colors[0];
     }
-    // Pictures of a few pixels or colours would depend on the filter, so they get a single colour.
+    // Along sides of few pixels, colours would depend on the filter, so they don't change there.
     constexpr int kFew = 16;
     for (auto& [middle, x, y] : film.colors) {
         const bool isTurned = film.place.IsTurned();
