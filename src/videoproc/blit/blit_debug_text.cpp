@@ -30,7 +30,8 @@ PictureColors UsualColors(const BlitParams& params) {
     return colors;
 }
 
-/// Returns matrix, transfer function and range as text. Both lists are in the order of their enumerations.
+/// Returns matrix, transfer function and range as text. Both lists are in the order of their enumerations, in
+/// which BT.601 and BT.709 also stand for full-range YUV ("JFIF" and the last "BT709").
 std::string NamesOf(const PictureColors& colors) {
     constexpr std::array kSpaces{"BT601", "BT709", "JFIF", "BT2020", "BT709"};
     constexpr std::array kCurves{"Gamma_22", "PQ_2084", "Gamma_10", "Gamma_HLG"};
@@ -39,7 +40,7 @@ std::string NamesOf(const PictureColors& colors) {
            (curve < kCurves.size() ? kCurves[curve] : "?") + ", " + (colors.isStudio ? "Studio" : "Full");
 }
 
-/// Writes lines of text below each other.
+/// Writes lines of text below each other, from 100 pixels below the target's top.
 class Lines {
 public:
     explicit Lines(VideoSurface& target) : target_(target) {}
@@ -77,7 +78,7 @@ private:
     uint32_t y_ = 100;
 };
 
-/// Writes the measured frame rate, and the one that the capability engine takes it for.
+/// Writes the measured frame rate, and the nominal one that the capability engine calculates with.
 void ShowFrameRate(VideoSurface& target) {
     GpuDevice& device = target.Device();
     std::array<char, 64> text{};

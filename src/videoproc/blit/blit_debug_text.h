@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// If a developer has switched that on, writes onto the target which pictures and colours a blit had.
+/// Writes a blit's pictures and colours onto the target as debug text, if developers have switched that on.
 void ShowBlit(VideoSurface& target, const BlitParams& params);
 
 }  // namespace mmd

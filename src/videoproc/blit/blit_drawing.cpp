@@ -24,9 +24,9 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// Returns the matrix that undoes the conversion by `rows` to RGB. Its input is RGB that programs read as
-/// video: they take blue for Y, red for U and green for V.
-CscMatrix BackBefore(const std::array<CscMatrix::Row, 3>& rows) {
+/// Returns the inverse of `rows`, which convert YUV to RGB. The inverse is for RGB pictures that programs
+/// read as if they were video: these take blue for Y, red for U and green for V.
+CscMatrix InverseForRgbAsVideo(const std::array<CscMatrix::Row, 3>& rows) {
     Matrix3 factors;
     for (size_t i = 0; i < rows.size(); ++i) std::copy_n(rows[i].begin(), 3, factors[i].begin());
     const Matrix3 inverse = InverseOf(factors).value_or(kIdentity3);
@@ -41,35 +41,35 @@ CscMatrix BackBefore(const std::array<CscMatrix::Row, 3>& rows) {
 
 /// Target and overlays both count as linear, so that the composer blends their values as they are: without
 /// HDR conversion, and without the display's gamma, which the target's picture has already.
-constexpr Colorimetry kAsItIs{.curve = programs::TransferFunction::Linear};
+constexpr Colorimetry kUnchangedValues{.curve = programs::TransferFunction::Linear};
 
-/// Returns the layer for what the surface holds in this area, to which others are added.
-FrameLayer HeldBy(VideoSurface& surface, const PixelRect& area) {
+/// Returns the lowest layer for blending on this surface: what the surface itself holds in the area.
+FrameLayer ContentOf(VideoSurface& surface, const PixelRect& area) {
     return {.kind = FrameLayer::KindOf(surface),
             .surface = &surface,
             .source = ToSurfaceRect(area),
             .destination = area,
             .matrix = CscMatrix(ColorConversion::YuvAsRgb),
-            .colorimetry = kAsItIs,
+            .colorimetry = kUnchangedValues,
             .replaces = true};
 }
 
 }  // namespace
 
-/// Fills the background only around the picture, which covers the rest.
+/// Draws the background, only around the picture as that covers the rest, then the picture, then overlays.
 Status BlitDrawing::Draw(const ShownPart& picture) {
     const std::scoped_lock turn(device_.GraphicsLock());
     const SurfaceRect to = picture.surface ? params_.Current().destination : SurfaceRect{};
     Status status = FillAround(target_, params_.target, to);
     if (status == Status::Ok && picture.surface) status = CopyWithin(target_, picture, to, params_.target);
-    if (status == Status::Ok) status = BlendGraphics();
-    return status == Status::Ok && plan_.isLimitedLast ? LimitRange() : status;
+    if (status == Status::Ok) status = BlendOverlays();
+    return status == Status::Ok && plan_.limitsRangeLast ? LimitRange() : status;
 }
 
 /// Blends the overlays over all that the target holds by now. They are YUV with alpha (AYUV), so blending
-/// happens in YUV: on 4:2:0 targets in place, and for others on a canvas that gets the target's picture as
-/// YUV. Only simple overlays on packed targets are drawn without it.
-Status BlitDrawing::BlendGraphics() {
+/// happens in YUV: on 4:2:0 targets in place, and for others on a canvas, which gets the target's picture as
+/// YUV. Packed targets only need the canvas if an overlay doesn't fit `BlendSubstream`, see below.
+Status BlitDrawing::BlendOverlays() {
     std::vector<FrameLayer>& layers = stages_.layers;
     layers.assign(1, {});  // the first one becomes the target's picture
     PixelRect area;
@@ -79,19 +79,19 @@ Status BlitDrawing::BlendGraphics() {
                            .source = sample.source,
                            .destination = ToPixels(sample.destination),
                            .wholeSource = sample.source,
-                           .colorimetry = kAsItIs};
+                           .colorimetry = kUnchangedValues};
         if (!overlay.ClipTo(ToPixels(params_.target))) continue;
         area = area.IsEmpty() ? overlay.destination : Join(area, overlay.destination);
         layers.push_back(overlay);
     }
     const std::span overlays = std::span(layers).subspan(1);
     if (overlays.empty()) return Status::Ok;
-    layers[0] = HeldBy(target_, ToPixels(params_.target));
+    layers[0] = ContentOf(target_, ToPixels(params_.target));
     if (IsTwoPlane420(target_.GetFormat())) return Compose(target_);
     if (!IsPacked(target_.GetFormat())) return BlendByMatrix(area);
 
-    // Two pixels of a packed target share their chroma. Shaders give it that of the overlay, even if only one
-    // pixel is covered, and overlays that intersect would mix there. Kernels can't scale.
+    // `BlendSubstream` draws one overlay after the other. Kernels can't scale them. Shaders blend the chroma
+    // that two pixels share even if the overlay only covers one. Overlays that intersect would mix chroma.
     const auto fits = [&](const FrameLayer& overlay) {
         const bool isOnPairs = (overlay.destination.left | overlay.destination.right) % 2 == 0;
         const auto meets = [&](const FrameLayer& other) {
@@ -109,7 +109,7 @@ Status BlitDrawing::BlendGraphics() {
     return status;
 }
 
-/// Makes a canvas for this area of the target, and moves all layers there.
+/// Makes a canvas of the size of this area of the target, and moves all layers from the area to the canvas.
 Status BlitDrawing::MakeCanvas(const PixelRect& area, SurfaceFormat format) {
     const Status status =
         EnsureScratch(device_, stages_.canvas, static_cast<uint32_t>(area.right - area.left),
@@ -127,15 +127,15 @@ Status BlitDrawing::BlendOnPacked(const PixelRect& covered) {
     if (status != Status::Ok) return status;
     VideoSurface& canvas = *stages_.canvas;
     const SurfaceRect place = ToSurfaceRect(area), all = Moved(place, -place.left, -place.top);
-    stages_.layers[0] = HeldBy(canvas, WholeOf(canvas));
+    stages_.layers[0] = ContentOf(canvas, WholeOf(canvas));
     const CscMatrix keepsYuv(ColorConversion::YuvAsRgb);
     status = ConvertToRgb(canvas, target_, all, place, {.matrix = &keepsYuv, .gamma = 1});
     if (status == Status::Ok) status = Compose(canvas);
     return status == Status::Ok ? BlendSubstream(target_, canvas, all, place) : status;
 }
 
-/// Blends overlays in this area of an RGB or AYUV target. The target's picture is drawn on the canvas as a
-/// video, as only these have a matrix, which converts it to YUV. `rows` convert the result back.
+/// Blends overlays in this area of an RGB or AYUV target. The target's picture is drawn on the canvas as if
+/// it were video, since only videos get a matrix, which here converts to YUV. `rows` convert the result back.
 Status BlitDrawing::BlendByMatrix(const PixelRect& area) {
     const auto rows =
         (IsRgb(target_.GetFormat()) ? plan_.PlainMatrix().InOrderOf(target_) : CscMatrix::KeepingYuv())
@@ -149,22 +149,23 @@ Status BlitDrawing::BlendByMatrix(const PixelRect& area) {
     held.chromaOverride = target_.MainPlane();
     held.source = place;
     held.destination = WholeOf(canvas);
-    held.matrix = BackBefore(rows);
+    held.matrix = InverseForRgbAsVideo(rows);
     status = Compose(canvas);
     return status == Status::Ok ? ApplyRgbMatrix(target_, canvas, place, all, rows) : status;
 }
 
-/// Draws `stages_.layers` with the values that their pixels have.
+/// Blends `stages_.layers` on the surface without converting their values.
 Status BlitDrawing::Compose(VideoSurface& surface) {
     return stages_.composer.Compose(stages_.layers, surface,
-                                    {.colorimetry = kAsItIs, .toYuv = ColorConversion::RgbAsYuv});
+                                    {.colorimetry = kUnchangedValues, .toYuv = ColorConversion::RgbAsYuv});
 }
 
-/// Converts the target's RGB to studio range: blended with a certain grey, black becomes 16 and white 235.
+/// Converts the target's RGB to studio range by blending a translucent grey over it, which makes black 16 and
+/// white 235.
 Status BlitDrawing::LimitRange() {
     FrameLayer grey = FrameLayer{.destination = ToPixels(params_.target)}.LimitRangeFromAbove();
-    grey.colorimetry = kAsItIs;
-    stages_.layers.assign({HeldBy(target_, ToPixels(params_.target)), grey});
+    grey.colorimetry = kUnchangedValues;
+    stages_.layers.assign({ContentOf(target_, ToPixels(params_.target)), grey});
     return Compose(target_);
 }
 
@@ -198,17 +199,18 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
     // Begin at an odd pixel there if the target does, so that the same pixels share chroma.
     const float left = to.left - 2 * std::floor(to.left / 2), top = to.top - 2 * std::floor(to.top / 2);
     const SurfaceRect all{left, top, left + to.right - to.left, top + to.bottom - to.top};
-    Status status = EnsureScratch(stages_.wider, target, static_cast<uint32_t>(std::ceil(all.right / 2)) * 2,
-                                  static_cast<uint32_t>(std::ceil(all.bottom / 2)) * 2, target.GetFormat(),
-                                  NeedsProtection(target, *picture.surface));
+    Status status =
+        EnsureScratch(stages_.uncropped, target, static_cast<uint32_t>(std::ceil(all.right / 2)) * 2,
+                      static_cast<uint32_t>(std::ceil(all.bottom / 2)) * 2, target.GetFormat(),
+                      NeedsProtection(target, *picture.surface));
     if (status != Status::Ok) return status;
-    VideoSurface& wider = *stages_.wider;
-    wider.SetBeginsWithRed(target.BeginsWithRed());
-    status = FillAround(wider, WholeRect(wider), all);
-    if (status == Status::Ok) status = Copy(wider, picture, all);
+    VideoSurface& uncropped = *stages_.uncropped;
+    uncropped.SetBeginsWithRed(target.BeginsWithRed());
+    status = FillAround(uncropped, WholeRect(uncropped), all);
+    if (status == Status::Ok) status = Copy(uncropped, picture, all);
     if (IsYuv(target.GetFormat())) shown = Clipped(ToSurfaceRect(AlignToChroma(ToPixels(shown))), area);
     return status == Status::Ok
-               ? BlitSurface(target, wider, shown, Moved(shown, left - to.left, top - to.top))
+               ? BlitSurface(target, uncropped, shown, Moved(shown, left - to.left, top - to.top))
                : status;
 }
 
@@ -223,16 +225,18 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
                               .gamma = params_.gamma,
                               .videoScaler = &videoScaler};
     const bool convertsHdr = stages_.hdrBlit.IsNeeded(target, source, params_.hdr);
-    if (!convertsHdr && plan_.last == ColorControls{}) return BlitSurface(target, source, to, part, options);
+    if (!convertsHdr && plan_.forYuvTarget == ColorControls{})
+        return BlitSurface(target, source, to, part, options);
 
     PictureReader::Use use = PlanCopy(target, source, to, part, options).use;
-    if (convertsHdr) {
+    if (convertsHdr) {  // `hdrBlit` reads the picture then, and needs it in another form than plain blits
         use.toFinalSize = false;
         use.isOneSurface = true;
         use.hasFullChroma = IsRgb(target.GetFormat());
         use.canBleed |= ReadsOutside(source, part, false);
     } else if (IsRgb(source.GetFormat())) {
-        // RGB is adjusted as NV12, where pixels share chroma with those beside the part.
+        // RGB becomes NV12 to adjust its colours, where edge pixels share chroma with pixels outside the
+        // part.
         use.canBleed |= Around(part) != WholeRect(source);
     }
     ReadPicture read = device_.Get<BlitResources>()->reader.Read(source, part, to, use);
@@ -247,20 +251,21 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
         // If the GPU has no program for this conversion, a picture with wrong colours is better than none.
         if (status != Status::NotSupported) return status;
     }
-    if (plan_.last != ColorControls{}) {
+    if (plan_.forYuvTarget != ColorControls{}) {
         // If nothing else has to be done, the pass that adjusts colours writes the target itself.
         if (to.HasSizeOf(read.part) && read.surface->GetFormat() == target.GetFormat() &&
             read.surface->GetChromaSiting() == target.GetChromaSiting() &&
             HasWholeWords(target, to, read.part))
-            return AdjustColors(target, *read.surface, to, read.part, plan_.last);
-        const Status status = Adjust(read.surface, plan_.last);
+            return AdjustColors(target, *read.surface, to, read.part, plan_.forYuvTarget);
+        const Status status = Adjust(read.surface, plan_.forYuvTarget);
         if (status != Status::Ok) return status;
     }
     return BlitRead(target, read, to, options);
 }
 
-/// Replaces the picture by a copy with the chroma siting that HDR conversion needs, as it doesn't move
-/// chroma: on 4:2:0 targets the target's, and for RGB halfway between two lines.
+/// Replaces the picture by a copy with the chroma siting that HDR conversion expects, as that doesn't
+/// resample chroma: for 4:2:0 targets the target's, and for others halfway between two lines. If resampling
+/// fails, the picture is shown with chroma slightly off, which is better than not at all.
 Status BlitDrawing::ResampleChroma(VideoSurface*& picture, const SurfaceRect& part,
                                    const VideoSurface& target) {
     VideoSurface& source = *picture;
@@ -287,8 +292,8 @@ Status BlitDrawing::Adjust(VideoSurface*& picture, const ColorControls& colors) 
                       isRgb ? NV12 : source.GetFormat(), NeedsProtection(target_, source));
     if (status != Status::Ok) return status;
     picture = stages_.adjusted.get();
-    if (isRgb) picture->SetChromaSiting(ChromaSiting::Middle);  // the mean of four pixels
-    // Filters also read what lies around the part that is shown.
+    if (isRgb) picture->SetChromaSiting(ChromaSiting::Middle);  // chroma is the mean of 2x2 pixels
+    // Adjust the whole picture, as filters also read pixels around the source rectangle.
     const SurfaceRect all = WholeRect(source);
     if (isRgb) status = BlitSurface(*picture, source);
     return status == Status::Ok ? AdjustColors(*picture, isRgb ? *picture : source, all, all, colors)

@@ -16,7 +16,7 @@
 
 namespace mmd {
 
-/// The part of a picture that is shown, on its way to the target.
+/// A picture to draw, as the application passed it or as features made it, and its source rectangle.
 struct ShownPart {
     VideoSurface* surface = nullptr;
     SurfaceRect source{};
@@ -26,18 +26,18 @@ struct ShownPart {
 /// plan says, and blends the overlays above it.
 class BlitDrawing {
 public:
-    /// What it keeps for the next blit.
+    /// Objects and surfaces that later blits of the same video use again.
     struct Stages {
         explicit Stages(GpuDevice& device) : scaler(device), hdrBlit(device), composer(device) {}
 
         ScalingBlit scaler;
         HdrBlit hdrBlit;
         FrameComposer composer;          ///< blends overlays
-        std::vector<FrameLayer> layers;  ///< of the current blit: the target's picture, and overlays
-        OwnedSurface canvas;             ///< where these are blended if the target's format doesn't allow it
-        OwnedSurface adjusted;           ///< the picture after `Adjust`
-        OwnedSurface wider;              ///< the picture in its final size, before `CopyWithin` crops it
-        OwnedSurface sited;              ///< the picture after `ResampleChroma`
+        std::vector<FrameLayer> layers;  ///< for `composer`: what the target holds already, then the overlays
+        OwnedSurface canvas;     ///< where `layers` are blended if the target's format doesn't allow it
+        OwnedSurface adjusted;   ///< the picture after `Adjust`
+        OwnedSurface uncropped;  ///< the picture in its final size, before `CopyWithin` crops it
+        OwnedSurface sited;      ///< the picture after `ResampleChroma`
     };
 
     BlitDrawing(Stages& stages, VideoSurface& target, const BlitParams& params, const BlitPlan& plan)
@@ -47,7 +47,7 @@ public:
     Status Draw(const ShownPart& picture);
 
 private:
-    Status BlendGraphics();
+    Status BlendOverlays();
     Status MakeCanvas(const PixelRect& area, SurfaceFormat format);
     Status BlendOnPacked(const PixelRect& covered);
     Status BlendByMatrix(const PixelRect& area);

@@ -18,9 +18,9 @@ namespace {
 using enum SurfaceFormat;
 
 /// Adapts colours to videos with full-range YUV, whose black is 0 instead of 16. Others stay as they are.
-class FullYuv {
+class FullRangeYuv {
 public:
-    explicit FullYuv(const BlitParams& params)
+    explicit FullRangeYuv(const BlitParams& params)
         : isFull_(!params.hdr.source && !params.pictures.empty() &&
                   params.Current().format.range == RgbRange::Full &&
                   IsYuv(params.Current().surface->GetFormat())) {}
@@ -40,7 +40,7 @@ private:
     const bool isFull_;
 };
 
-/// The user's colour controls replace those of the application, if there are any.
+/// Returns which colour controls count: the user's, if there are any, or else the application's.
 ColorAdjustment AdjustmentOf(const BlitParams& params) {
     return {.application = &params.colors, .usesUserColors = true};
 }
@@ -49,36 +49,37 @@ ColorAdjustment AdjustmentOf(const BlitParams& params) {
 CscMatrix FindMatrix(const VideoSurface& target, const BlitParams& params) {
     const ColorAdjustment adjustment = AdjustmentOf(params);
     if (params.hdr.source) return {target.Device(), params.hdr.source->ToRgb(), adjustment};
-    return FullYuv(params).MatrixFor({params.pictures.empty() ? target : *params.Current().surface,
-                                      adjustment, params.format.range, params.CurrentMatrix()});
+    return FullRangeYuv(params).MatrixFor({params.pictures.empty() ? target : *params.Current().surface,
+                                           adjustment, params.format.range, params.CurrentMatrix()});
 }
 
-/// Whether RGB has to become studio range in a step of its own, after everything is drawn. Programs apply the
-/// display's gamma after the matrix, and that is only right for full range.
-bool IsLimitedLast(const VideoSurface& target, const BlitParams& params, ColorConversion conversion) {
+/// Whether RGB has to become studio range in a pass of its own, after everything is drawn, and not by the
+/// matrix: programs apply the display's gamma after the matrix, which is only right for full range.
+bool LimitsRangeLast(const VideoSurface& target, const BlitParams& params, ColorConversion conversion) {
     const bool isYuv = params.pictures.empty() || IsYuv(params.Current().surface->GetFormat());
     return !params.hdr.source && ToFullRgb(conversion) != conversion && isYuv &&
            IsPlainRgb(target.GetFormat()) && GetOutputGamma(target.Device()) != 1;
 }
 
-/// Decides how colour controls and range are applied. So far, `plan.matrix` does both.
-void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& params, bool isShown) {
-    const FullYuv full(params);
-    plan.isLimitedLast = IsLimitedLast(target, params, plan.matrix.Conversion());
-    if (plan.isLimitedLast)
+/// Decides how colour controls and range are applied. At first, `plan.matrix` does both; this takes out of it
+/// what has to happen elsewhere.
+void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& params, bool hasPicture) {
+    const FullRangeYuv full(params);
+    plan.limitsRangeLast = LimitsRangeLast(target, params, plan.matrix.Conversion());
+    if (plan.limitsRangeLast)
         plan.matrix = full.MatrixFor(
             CscMatrix(target.Device(), ToFullRgb(plan.matrix.Conversion()), AdjustmentOf(params)));
-    if (!isShown) plan.matrix = plan.PlainMatrix();
+    if (!hasPicture) plan.matrix = plan.PlainMatrix();
     constexpr ColorControls kNotGiven{.contrast = 0, .saturation = 0};
     // YUV targets only get the application's controls. The user's are for displays, which show RGB.
-    if (isShown && !IsRgb(target.GetFormat()) && params.colors != kNotGiven)
-        plan.last = full.Adjusting(params.colors);
+    if (hasPicture && !IsRgb(target.GetFormat()) && params.colors != kNotGiven)
+        plan.forYuvTarget = full.Adjusting(params.colors);
 }
 
-constexpr uint32_t kSmoothFilter = 1;  ///< the number of whichever smooth filter the GPU has
+constexpr uint32_t kSmoothFilter = 1;  ///< no filter in particular: any that the GPU has beyond bilinear
 
-/// Returns the best filter that the capability engine allows, by the number with which developers choose it
-/// (`ScalerFilter`); 0 for the plain one. `modes`: bits of `ScalingModes`.
+/// Returns the best filter that `modes`, bits of `ScalingModes` from the capability engine, allow: a number
+/// of `ScalerFilter`, `kSmoothFilter`, or 0 for the bilinear filter. Developers set filters by these numbers.
 uint32_t UsualFilter(uint32_t modes) {
     using enum ScalerFilter;
     constexpr std::array<std::pair<uint32_t, ScalerFilter>, 5> kBits{
@@ -92,18 +93,18 @@ uint32_t UsualFilter(uint32_t modes) {
     return (modes & ScalingModes::kSmooth) != 0 ? kSmoothFilter : 0;
 }
 
-/// Whether the picture gets visibly smaller in one direction at least, and not larger in the other.
+/// Whether the picture is downscaled by over 5% in at least one direction, and not enlarged in the other.
 bool GetsSmaller(const BlitParams& params) {
-    constexpr float kLeast = 1.05f;
+    constexpr float kVisible = 1.05f;
     if (params.pictures.empty()) return false;
     const auto [across, down] = RatiosOf(params.Current().destination, params.Current().source);
-    return std::min(across, down) >= 1 && std::max(across, down) > kLeast;
+    return std::min(across, down) >= 1 && std::max(across, down) > kVisible;
 }
 
 }  // namespace
 
-/// Takes the filter that a developer has set, or else the capability engine's. Where that is none with a
-/// number of taps, the GPU's family and the kind of blit decide.
+/// Takes the filter that a developer has set, or else the capability engine's. If that is 0 or
+/// `kSmoothFilter`, the GPU's generation and the kind of blit decide.
 FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const AdapterCore& adapter = device.Adapter();
     const uint32_t usual = UsualFilter(adapter.Quality().QueryCurrent(VqFeature::Scaling));
@@ -112,22 +113,22 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     const bool isNewest = adapter.Variant() >= GpuVariant::Gpu143a,
                mayConvertHdr = params.hdr.stream || adapter.GetSettings().IsOn(Setting::ToneMapper_Enable);
     const ScalerFilter filter = ToScalerFilter(wanted);
-    if (static_cast<uint32_t>(filter) == wanted) {  // a filter that exists
-        const bool isAsked = wanted != usual;
-        // `Adaptive`, which most GPUs choose by themselves, does nothing for pictures that keep their size.
+    if (static_cast<uint32_t>(filter) == wanted) {  // `wanted` is the number of a filter
+        const bool isAsked = wanted != usual;       // by a developer
+        // `Adaptive`, the usual choice of most GPUs, does nothing for pictures that keep their size.
         const bool isForced = isAsked || filter != ScalerFilter::Adaptive;
         return {filter, shrinks && !isAsked, isForced && mayConvertHdr && !isNewest};
     }
-    // The plain filter would leave details that are finer than the new pixels.
+    // The bilinear filter would alias: it skips pixels when it downscales.
     if (shrinks) return {ScalerFilter::Taps88, true};
     if (!isNewest) return {};
-    // The newest GPUs have no program for the plain filter, so they take the one that comes closest.
+    // The newest GPUs have no program for the bilinear filter, so they take the one that comes closest.
     return {wanted != 0 || mayConvertHdr ? ScalerFilter::Taps44 : ScalerFilter::Taps22};
 }
 
-BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool isShown) {
+BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool hasPicture) {
     BlitPlan plan{.matrix = FindMatrix(target, params), .scaling = ChooseFilter(target.Device(), params)};
-    PlanColors(plan, target, params, isShown);
+    PlanColors(plan, target, params, hasPicture);
     return plan;
 }
 

@@ -12,16 +12,16 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params);
 
 /// How a blit converts and scales its picture.
 struct BlitPlan {
-    CscMatrix matrix;            ///< converts the picture to RGB, with the colour controls
-    ColorControls last{};        ///< the colour controls for a YUV target, where no matrix applies them
-    bool isLimitedLast = false;  ///< RGB becomes studio range, 16 to 235, after everything is drawn
+    CscMatrix matrix;              ///< converts the picture to RGB, with the colour controls
+    ColorControls forYuvTarget{};  ///< colour controls that a pass of its own applies, as YUV gets no matrix
+    bool limitsRangeLast = false;  ///< RGB becomes studio range, 16 to 235, after everything has been drawn
     FilterChoice scaling{};
 
     /// Returns the same conversion for background and overlays, which get no colour controls.
     CscMatrix PlainMatrix() const { return CscMatrix(matrix.Conversion()); }
 };
 
-/// Decides that before anything is drawn. `isShown`: there is a picture, not just overlays.
-BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool isShown);
+/// Makes the plan, before anything is drawn. `hasPicture`: there is a visible picture, not just overlays.
+BlitPlan PlanBlit(const VideoSurface& target, const BlitParams& params, bool hasPicture);
 
 }  // namespace mmd

@@ -14,21 +14,22 @@ void Round(SurfaceRect& rect) {
     rect = {std::round(rect.left), std::round(rect.top), std::round(rect.right), std::round(rect.bottom)};
 }
 
-/// Both edges of a rectangle in one direction, and those of the other one.
+/// Left and right edge, or top and bottom, of a rectangle (`first`, `last`) and of the other one, which shows
+/// the same picture in another scale.
 struct Extent {
     float &first, &last, &otherFirst, &otherLast;
 
-    /// Clips the first two to the surroundings of `begin` and `end`, and the others in proportion.
+    /// Clips `first` and `last` to `begin` and `end` with a margin, and the other two in proportion.
     void ClipAround(double begin, double end) const {
         if (!(last > first) || otherLast == otherFirst) return;
         const double start = first, otherStart = otherFirst,
                      step = (double{otherLast} - otherFirst) / (double{last} - first);
-        // Filters with eight taps read four pixels to each side, in the source or, when downscaling, in the
-        // target. The margin is a little wider.
+        // In pixels. Filters with eight taps read four pixels to each side, in the source or, when
+        // downscaling, in the target. The margin is a little wider, but limited for extreme scales.
         constexpr double kReach = 5, kMost = 256;
         const double margin = std::min(std::ceil(kReach * std::max(1 / std::fabs(step), 1.0)) + 3, kMost);
-        // Returns the new edge: the first one from here outwards that lies between two pairs of pixels on
-        // both sides, as these share their chroma, or the one that comes closest to that.
+        // Returns the new edge. Pairs of pixels share chroma, so this looks from `from` outwards for an edge
+        // that lies between two pairs in both rectangles, and takes the closest to that among 64 pairs.
         const auto findCut = [&](double from, double outwards) {
             constexpr int kPlaces = 64;
             double place = start + 2 * (outwards < 0 ? std::floor((from - start) / 2)
@@ -59,7 +60,6 @@ void ClipAround(SurfaceRect& rect, SurfaceRect& other, const SurfaceRect& area) 
     Extent{rect.top, rect.bottom, other.top, other.bottom}.ClipAround(area.top, area.bottom);
 }
 
-/// Clips the rectangles of target, pictures and overlays to their surfaces.
 void ClipToSurfaces(BlitParams& params, const VideoSurface& target) {
     const SurfaceRect all = WholeRect(target);
     SurfaceRect& shown = params.target;

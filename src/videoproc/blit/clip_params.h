@@ -7,9 +7,9 @@ namespace mmd {
 struct BlitParams;
 class VideoSurface;
 
-/// Clips `rect` to the surroundings of the area, and crops `other` in proportion: one is where a picture is
-/// drawn, and the other its source. The area then shows the same pixels as without clipping: there is a
-/// margin for filters, and if possible, both rectangles keep edges at whole chroma samples.
+/// Clips `rect` to `area` with a margin around it, and crops `other` in proportion. One is a picture's
+/// destination, the other its source. Thanks to the margin, which filters read, the area shows the same
+/// pixels as without clipping. If possible, the new edges of both rectangles lie between chroma samples.
 void ClipAround(SurfaceRect& rect, SurfaceRect& other, const SurfaceRect& area);
 
 /// Clips all rectangles of a blit to their surfaces, as applications may place them beyond. Pictures keep a

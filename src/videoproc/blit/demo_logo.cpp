@@ -77,7 +77,7 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
         return;
     }
     const auto part = [color](size_t i) { return std::to_integer<uint32_t>(color[i]); };
-    // This rounds, as Y of black is slightly below 16.
+    // `ConvertPacked` rounds, so that black gets a Y of 16, though the matrix returns slightly less.
     const uint32_t yuv = toYuv.ConvertPacked(part(2) << 16 | part(1) << 8 | part(0));
     const std::byte y{static_cast<uint8_t>(yuv >> 16)}, u{static_cast<uint8_t>(yuv >> 8)},
         v{static_cast<uint8_t>(yuv)};
@@ -95,7 +95,8 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
 
 }  // namespace
 
-/// Returns the logo in a format for this target. Reads the file when that is first needed.
+/// Returns the logo in a format that can be drawn onto the target, or null if there is none. Reads the file
+/// when a format is first needed.
 VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
     const SurfaceFormat format = FormFor(target.GetFormat());
     const std::scoped_lock turn(device_.GraphicsLock());  // several threads may show videos
@@ -122,11 +123,11 @@ VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
 
 /// Draws the line between both halves, and the logo.
 Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
-    // In pixels. In areas narrower than `kLeastWidth`, the logo takes a quarter of the width.
+    // Width of the line, and the width of an area below which the logo shrinks to a quarter of it, in pixels.
     constexpr float kLine = 2, kLeastWidth = 640, kShare = 0.25f;
     constexpr uint32_t kLineColor = 0xFF000FF0;  // alpha, Y, U, V
     const float width = area.right - area.left, middle = std::floor(width / 2 + area.left);
-    // Without the user's colour controls, as the line isn't a part of the video.
+    // The line isn't a part of the video, so it gets no colour controls.
     const uint32_t color = IsRgb(target.GetFormat())
                                ? CscMatrix(ColorConversion::FullBt601ToRgb).ConvertPacked(kLineColor)
                                : kLineColor;

@@ -8,8 +8,8 @@
 
 namespace mmd {
 
-/// Draws over a picture whose halves a demo mode compares: a line between them, and a logo in the corner of
-/// the right one, which has the features.
+/// Marks a picture whose halves a demo mode compares: draws a line between them, and a logo in the top right
+/// corner, as features only work on the right half.
 class DemoLogo {
 public:
     explicit DemoLogo(GpuDevice& device) : device_(device) {}
@@ -18,12 +18,11 @@ public:
     Status Draw(VideoSurface& target, const SurfaceRect& area);
 
 private:
-    /// Returns the logo in a format that can be drawn onto the target; null if there is none.
     VideoSurface* FindFor(const VideoSurface& target);
 
     GpuDevice& device_;
     std::vector<OwnedSurface> logos_;  ///< one for each format, as windows of several formats may take turns
-    bool isMissing_ = false;           ///< there is no file that can be read, so don't try again
+    bool isMissing_ = false;           ///< reading the logo's file has failed, so don't try again
 };
 
 }  // namespace mmd

@@ -28,7 +28,7 @@ FeatureModes PlainModes(const FeatureModes& running, bool isInterlaced) {
 /// Returns the demo mode that the capability engine has switched on.
 DemoSplit::Mode DemoSplit::FindMode() const {
     const QualityManager& features = QualityOf(device_);
-    // Stabilisation can show the original beside its own result.
+    // Stabilisation can show the original beside its result, so the picture needn't be split for it.
     const bool comparesAlone = features.IsOn(VqFeature::CameraShake, ShakeModes::kAnyNewer) &&
                                PanelOf(device_).GetStrengths().showsShakeBesideOriginal;
     const bool isWhole = features.IsOn(VqFeature::DemoMode, DemoModes::kWhole);
@@ -38,7 +38,8 @@ DemoSplit::Mode DemoSplit::FindMode() const {
     return isWhole ? Mode::Plain : Mode::Off;
 }
 
-/// Blits the right half with features or, with `isPlain`, the left one (in mode `Plain`, all) without.
+/// Blits the picture's right half with features or, if `isPlain`, its left half without them. In mode
+/// `Plain`, the whole picture is blitted.
 Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode mode, bool isPlain) {
     BlitParams half = params;
     if (mode == Mode::Split) {
@@ -55,7 +56,7 @@ Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode 
     return plain_->Blit(target, half);
 }
 
-/// Answers a control panel that has asked whether video is shown, once it has been for more than ten seconds.
+/// Once video has been shown for over ten seconds, answers a control panel that asked whether any is.
 void DemoSplit::ReportShown() {
     constexpr int64_t kLongEnough = 10 * platform::kTicksPerSecond;
     const int64_t now = platform::Ticks();
@@ -66,7 +67,7 @@ void DemoSplit::ReportShown() {
 
 Status DemoSplit::Blit(VideoSurface& target, const BlitParams& params, bool isMain) {
     const Mode mode = isMain ? FindMode() : Mode::Off;
-    // A processor that is left out now must forget its history, or it would later show old pictures again.
+    // Drop the history of the processor that misses this picture, or it shows old pictures later.
     if (mode == Mode::Off) plain_.reset();
     if (mode == Mode::Plain) usual_.DropHistory();
     const Status status = mode == Mode::Off ? usual_.Blit(target, params) : Compare(target, params, mode);
@@ -74,7 +75,7 @@ Status DemoSplit::Blit(VideoSurface& target, const BlitParams& params, bool isMa
     return status;
 }
 
-/// Shows the picture in a demo mode.
+/// Shows the picture in demo mode `Split` or `Plain`: the right half as usual, then the plain part.
 Status DemoSplit::Compare(VideoSurface& target, const BlitParams& params, Mode mode) {
     const Status usual = mode == Mode::Split ? BlitHalf(target, params, mode, false) : Status::Ok;
     const Status plain = BlitHalf(target, params, mode, true);

@@ -11,7 +11,8 @@
 
 namespace mmd {
 
-/// What all `DemoSplit` of a device share, as players make new video processors for each video or more often.
+/// What all `DemoSplit` of a device share. It outlives them, as players make a new one for each video or even
+/// more often.
 struct DemoParts : ForAnyThread {
     static constexpr int64_t kNever = -1;
 
@@ -21,8 +22,8 @@ struct DemoParts : ForAnyThread {
     std::atomic<int64_t> firstBlit = kNever;  ///< time of the first blit; several threads may show videos
 };
 
-/// A video processor with the demo modes of the control panel, in which users see what its features do: the
-/// left half of the picture, or all of it, is shown as if none ran. The right half is shown as usual.
+/// A video processor with the demo modes of the control panel, in which users see what its features do: it
+/// shows the left half of the picture, or all of it, without features, and the rest with them.
 class DemoSplit {
 public:
     explicit DemoSplit(GpuDevice& device)

@@ -25,14 +25,14 @@ EnhancementStages Make(GpuDevice& device) {
 
 }  // namespace
 
-/// The stages run in this order.
+/// Makes the features that improve a picture in its own size, in the order in which they run.
 EnhancementStages MakeEnhancementStages(GpuDevice& device) {
     return Make<MotionDenoiseStage, ChromaRemapper, ColorEnhancer, Deblocker, EdgeNoiseRemover, Debander,
                 MosquitoNoiseReducer, ChromaCorrectorStage, DetailEnhancer, DrawnDetailEnhancer,
                 ContrastStage, StabilizationStage, SteadyGammaStage>(device);
 }
 
-/// Lists the features of the stages above.
+/// Whether any feature is on that the stages above implement.
 bool IsAnyStageWanted(const FeatureSettings& settings) {
     using enum VqFeature;
     return settings.Strengths().correctsChroma ||

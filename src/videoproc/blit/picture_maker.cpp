@@ -17,7 +17,8 @@ namespace mmd {
 namespace {
 
 /// Whether the picture has two fields that are shown woven, on a target other than 4:2:0. Each field has
-/// chroma of its own, so `PackedFields` then converts it before anything mixes them.
+/// chroma of its own, so `PackedFields` has to convert the fields separately, before chroma is upsampled for
+/// the target.
 bool MixesFields(const VideoSurface& picture, const VideoSurface& target, const BlitParams& params) {
     const HostSampleFormat fields = params.Current().format.fields;
     const bool hasFields =
@@ -45,8 +46,8 @@ Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitPa
     return status == Status::Ok && !isImproved ? Enlarge(picture, target, params, scaler) : status;
 }
 
-/// Deinterlaces the picture if it has fields, and denoises it. If its fields turn out to carry film, `rates`
-/// gets the conversion from the film's rate to that of the video.
+/// Deinterlaces the picture if it has fields, and denoises it. If the fields have pulldown, that is, carry
+/// film of 24 or 30 pictures a second, `rates` gets the conversion from the film's rate to that of the video.
 Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, RateConversion& rates) {
     const FrameSettings settings = ReadFrameSettings(FeatureSettings(device_), device_, params);
     const Status status = frames_.Process(picture, params, settings);
@@ -60,7 +61,7 @@ Status PictureMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params,
     return status;
 }
 
-/// If super resolution is on, scales the picture to its final size, and adds the details that scaling can't.
+/// If super resolution is on, scales the picture to its final size, and sharpens it there.
 Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, const BlitParams& params,
                              ScalingBlit& scaler) {
     const FeatureSettings settings(device_);

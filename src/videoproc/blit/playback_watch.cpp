@@ -12,8 +12,9 @@
 namespace mmd {
 namespace {
 
-// Pictures further apart than `kLongestGap` don't follow each other. One that stays for `kShortestPause` is
-// paused or still; in slow recordings, only one that stays for up to `kShortestSlide`.
+// Playback has jumped between pictures whose times are more than `kLongestGap` apart. A picture that stays
+// for `kShortestPause` is paused or a still. Where pictures always stay long, as in slow recordings, that
+// limit rises (`WasPaused`), but only up to `kShortestSlide`.
 constexpr int64_t kLongestGap = platform::kTicksPerSecond, kShortestPause = platform::kTicksPerSecond / 4,
                   kShortestSlide = 5 * platform::kTicksPerSecond / 2;
 
@@ -26,36 +27,37 @@ PlaybackWatch::Picture::Picture(const BlitParams& params)
       start(params.Current().start),
       isOddField(params.ShowsField() && params.showsOddField) {}
 
-/// Finds out how playback came to this picture: whether it is the last one again, how long that one stayed,
-/// and for a new one, whether the player paused or sought.
+/// Finds out whether the blit repeats the last picture, and if not, whether the player paused or sought
+/// before it.
 PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
     const Picture last = std::exchange(shown_, Picture(params));
-    const bool isFirst = came_ == 0;
+    const bool isFirst = shownSince_ == 0;
     PlaybackStep playback{.time = isFirst ? 0 : shown_.start - last.start};
     hasClock_ = hasClock_ || playback.time != 0;
     const bool isSame = shown_.surface && shown_.surface == last.surface && shown_.version == last.version;
     playback.isRepeated = IsRepeated(params, last, isSame);
     const int64_t now = platform::Ticks(), came = params.lastNewPictureTime.value_or(now),
-                  waited = came - came_;
-    const bool standsStill = params.lastNewPictureTime ? came == came_ : isSame,
-               stays = standsStill && now - came_ >= kShortestPause, stayed = std::exchange(stays_, stays);
+                  waited = came - shownSince_;
+    const bool standsStill = params.lastNewPictureTime ? came == shownSince_ : isSame,
+               stays = standsStill && now - shownSince_ >= kShortestPause,
+               stayed = std::exchange(isStill_, stays);
     // An application that shows the same picture for long isn't recording: further long waits are pauses.
     if (stays) waits_.fill(1);
     if (playback.isRepeated) {
         playback.isImmediate = stays && !stayed;
     } else {
-        came_ = came;
+        shownSince_ = came;
         // Another player may use the same processor: then the stream is another one, or the picture lies
         // beside the last one, as thumbnails do.
-        const SurfaceRect place = std::exchange(place_, params.Current().destination);
-        const bool isBeside = !IsEmpty(place) && IsEmpty(Clipped(place, place_)),
+        const SurfaceRect place = std::exchange(destination_, params.Current().destination);
+        const bool isBeside = !IsEmpty(place) && IsEmpty(Clipped(place, destination_)),
                    isOther = !isFirst && (shown_.stream != last.stream || isBeside);
         playback.isDiscontinuous = playback.time < 0 || playback.time > kLongestGap || isOther;
         if (playback.time != 0) {
-            const int64_t before = std::exchange(step_, playback.time);
-            // Steps may differ by half: film on television has two and three fields a picture in turn.
-            playback.keepsPace =
-                !isOther && std::abs(step_ - before) <= std::max(std::abs(step_), std::abs(before)) / 2;
+            const int64_t before = std::exchange(lastStep_, playback.time);
+            // Steps may differ by half, as with 3:2 pulldown pictures take two and three fields by turns.
+            playback.keepsPace = !isOther && std::abs(lastStep_ - before) <=
+                                                 std::max(std::abs(lastStep_), std::abs(before)) / 2;
         }
         const int64_t duration = params.Current().end - shown_.start,
                       lastDuration = std::exchange(duration_, duration);
@@ -65,24 +67,25 @@ PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
                        (std::max(duration, playback.time) >= kShortestPause && waited >= kShortestPause) ||
                        (duration >= kShortestPause && duration / 2 > lastDuration),
                    wasPaused = !isFirst && waited > 0 && WasPaused(waited);
-        if (isFirst || isOther) beginning_ = shown_.start;
-        // It's a seek if the time jumps by more than a second, or back (but not to the beginning, as in a
-        // loop, and not in reverse playback), if pictures are left out, as for thumbnails, or if the time
-        // doesn't go on and the last surface is gone: then another video begins.
+        if (isFirst || isOther) earliestStart_ = shown_.start;
+        // The player has sought if, in the order below: time jumps ahead by more than a second; it jumps
+        // back, though not to the video's beginning, as in a loop, and not in reverse playback; pictures are
+        // left out, as for thumbnails; or time stands still and the last surface is gone, as another video
+        // begins.
         const bool isSought = playback.time > kLongestGap ||
-                              (playback.time < 0 && shown_.start != beginning_ && !playback.keepsPace) ||
+                              (playback.time < 0 && shown_.start != earliestStart_ && !playback.keepsPace) ||
                               (lastDuration > 0 && playback.time - lastDuration >= kShortestPause) ||
                               (playback.time <= 0 && !isFirst && !last.surface);
         playback.isImmediate = isOther || isSought || stays || stayed || wasPaused || isStill;
-        beginning_ = std::min(beginning_, shown_.start);
+        earliestStart_ = std::min(earliestStart_, shown_.start);
     }
     return playback;
 }
 
 /// Whether the blit shows the last picture again. `isSame`: the surface is the same, with the same version.
 bool PlaybackWatch::IsRepeated(const BlitParams& params, const Picture& last, bool isSame) {
-    // If an application gives no times, it may also have all pictures in the same surface without a sign. So
-    // after that many repetitions they count as new ones.
+    // Applications that give no times may write new pictures to the same surface without a sign. So after
+    // this many repetitions, blits count as new pictures.
     constexpr uint32_t kMostWithoutClock = 2;
     // Applications reuse surfaces, so the same one much later may be another picture.
     const int64_t step = shown_.start - last.start;
@@ -90,8 +93,8 @@ bool PlaybackWatch::IsRepeated(const BlitParams& params, const Picture& last, bo
     // With frame rate conversion, each picture is shown for several frames, which have times of their own.
     if (params.rates.IsWanted() && !RateConverter::IsNewInputPhase(params.rates.ratio, params.rates.phase))
         return isSame && isNear;
-    // Direct3D 11 gives a new time with each frame of the display, so the time doesn't tell. But pictures
-    // that come with neighbours have surfaces of their own.
+    // Direct3D 11 gives each frame of the display a new time, even if the picture stays, so times don't show
+    // repetitions. But pictures that come with neighbours have surfaces of their own.
     const bool isPaused = isNear && params.pictures.size() > 1;
     if (isSame && shown_.isOddField == last.isOddField && (isPaused || IsOfDecoder(*shown_.surface.Get())))
         return true;

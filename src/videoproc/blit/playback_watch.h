@@ -19,7 +19,7 @@ public:
     PlaybackStep Follow(const BlitParams& params);
 
 private:
-    /// What a blit shows: a picture, or one of its fields.
+    /// Identifies what a blit shows: a picture, or one of its fields.
     struct Picture {
         Picture() = default;
         explicit Picture(const BlitParams& params);
@@ -36,15 +36,16 @@ private:
     bool WasPaused(int64_t waited);
 
     Picture shown_;
-    SurfaceRect place_{};             ///< where it was shown first
-    int64_t came_ = 0;                ///< when it was shown first, by the computer's clock; 0: no picture yet
-    int64_t step_ = 0;                ///< from the picture before, by the times of the application
-    int64_t beginning_ = 0;           ///< the earliest time in this video
-    std::array<int64_t, 8> waits_{};  ///< how long each of the last pictures stayed; 0 if that isn't known
-    int64_t duration_ = 0;            ///< of the picture, as the application tells
-    uint32_t repetitions_ = 0;        ///< how often it was shown again
+    // All times are ticks of 100 ns. Those of pictures come from the application.
+    SurfaceRect destination_{};       ///< where `shown_` was drawn first
+    int64_t shownSince_ = 0;          ///< when `shown_` was drawn first, by the computer's clock; 0: none was
+    int64_t lastStep_ = 0;            ///< from the start of the picture before to that of `shown_`
+    int64_t earliestStart_ = 0;       ///< the earliest start of a picture in this video
+    std::array<int64_t, 8> waits_{};  ///< how long each of the last pictures was shown; 0: not known
+    int64_t duration_ = 0;            ///< from start to end of `shown_`
+    uint32_t repetitions_ = 0;        ///< how often `shown_` was shown again
     bool hasClock_ = false;           ///< the application gives times: not all pictures have the same
-    bool stays_ = false;              ///< it has been shown for at least `kShortestPause`
+    bool isStill_ = false;            ///< `shown_` has been on the screen for at least `kShortestPause`
 };
 
 }  // namespace mmd

@@ -28,14 +28,14 @@ using enum SurfaceFormat;
 /// Whether the picture is in a layout of the decode engine.
 bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV12Stacked; }
 
-/// Whether the picture's rows end within four bytes. Programs of features read as many at once, so they would
-/// mix what lies beside the picture into it.
-bool EndsInWord(const VideoSurface& picture) {
+/// Whether the rows of an NV12 picture end within a 32-bit value. Features read four pixels at once, so
+/// pixels outside the picture would bleed into it.
+bool EndsWithinDword(const VideoSurface& picture) {
     return picture.GetFormat() == NV12 && picture.GetWidth() % sizeof(uint32_t) != 0;
 }
 
 /// Whether features may read the picture before it is scaled.
-bool IsImproved(GpuDevice& device, const BlitParams& params, VideoSurface& picture) {
+bool MayFeaturesRead(GpuDevice& device, const BlitParams& params, VideoSurface& picture) {
     if (params.ShowsField()) return true;
     const FeatureSettings settings(device);
     return !ComesFromBlit(picture) &&
@@ -66,7 +66,7 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
     constexpr std::array<Part, 3> kParts{{{PlaneRole::Frame, FrameLines::All},
                                           {PlaneRole::TopField, FrameLines::Even},
                                           {PlaneRole::BottomField, FrameLines::Odd}}};
-    // The fields leave out the last lines of such heights, so convert the whole frame first.
+    // The planes of fields lack the last lines of such heights, so convert the whole frame first.
     const bool leavesLines = packed.GetHeight() % 4 != 0;
     for (const auto& [role, lines] : kParts) {
         const bool isFrame = role == PlaneRole::Frame;
@@ -89,27 +89,27 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
 
 /// Replaces pictures that programs can't read. `last_` has the last blit's copies, which `ReplaceAll` uses
 /// again.
-Status SampleCopies::Replace(BlitParams& params, bool wantsPlanes) {
+Status SampleCopies::Replace(BlitParams& params, bool wantsNv12) {
     std::swap(copies_, last_);
     copies_.clear();
-    const Status status = ReplaceAll(params, wantsPlanes);
+    const Status status = ReplaceAll(params, wantsNv12);
     last_.clear();
     BlitSample& shown = params.pictures[params.current];
-    return status == Status::Ok && shown.format.IsSingleField() ? SpreadField(shown) : status;
+    return status == Status::Ok && shown.format.IsSingleField() ? ExpandField(shown) : status;
 }
 
 /// Goes through the pictures that the blit reads: the present one and, for deinterlacing, its neighbours.
-Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
-    // A developer's setting; if it isn't 0, NV12 is copied, too.
+Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsNv12) {
+    // With this developer's setting, all NV12 is copied, too: to P010 if it is 2, else to NV12. 0: off.
     constexpr uint32_t kTenBits = 2;
     const uint32_t wanted = TweaksOf(device_).GetUInt("DetiledFormat", 0);
-    const auto isKnown = [&](SurfaceFormat format) {  // newer GPUs have no program for UYVY
+    const auto canBeConverted = [&](SurfaceFormat format) {  // newer GPUs have no program for UYVY
         return format == YUY2 || (format == UYVY && VariantOf(device_) < GpuVariant::Gpu143a);
     };
     const auto needsCopy = [&](const BlitSample& sample) {
         const SurfaceFormat format = sample.surface->GetFormat();
-        return IsTiled(format) || (wantsPlanes && isKnown(format)) || (wanted != 0 && format == NV12) ||
-               (EndsInWord(*sample.surface) && IsImproved(device_, params, *sample.surface));
+        return IsTiled(format) || (wantsNv12 && canBeConverted(format)) || (wanted != 0 && format == NV12) ||
+               (EndsWithinDword(*sample.surface) && MayFeaturesRead(device_, params, *sample.surface));
     };
     copies_.reserve(params.pictures.size());
     for (size_t i = 0; i < params.pictures.size(); ++i) {
@@ -119,12 +119,12 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
         if ((i != params.current && (params.deinterlacer < DeintMode::MA1 || !isNear)) || !needsCopy(sample))
             continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
-        // Whether a copy still shows the same picture is certain for decoded ones, whose versions count.
-        // Others are known by their time, if that can be relied on: not for packed pictures and rows of any
-        // length, as from cameras or drawing applications.
+        // A copy still shows the same picture if a decoder wrote that and its version is the same. Other
+        // pictures are known by their time, but not packed ones and those with rows of any length: cameras
+        // and drawing applications write these again without a new time.
         const VideoSurface& source = *sample.surface;
         const bool isPacked = IsPacked(source.GetFormat()), isDecoded = IsOfDecoder(*sample.surface),
-                   tellsTime = !isPacked && !EndsInWord(source) && !params.playback.isDiscontinuous &&
+                   tellsTime = !isPacked && !EndsWithinDword(source) && !params.playback.isDiscontinuous &&
                                sample.start != 0;
         auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
             return made.surface && made.source.Get() == &source && made.version == source.Version() &&
@@ -150,7 +150,7 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsPlanes) {
     return Status::Ok;
 }
 
-/// Copies the sample's picture, in this format.
+/// Fills the copy with the sample's picture in this format, with the same flags and history of features.
 Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat format) const {
     VideoSurface& source = *sample.surface;
     copy.source = &source;
@@ -162,7 +162,7 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
                                   PictureRequest(source.IsProtected(), heapType));
     if (status != Status::Ok) return status;
     copy.surface->SetCoding(source.Coding());
-    // Features tell pictures by their original, so the copy has to name it.
+    // Features recognise pictures by their original surface, so the copy has to refer to it.
     copy.surface->SetOriginal(source);
     CopyBlitRecord(*copy.surface, source);
     if (IsPacked(source.GetFormat())) {
@@ -175,21 +175,21 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     status = BlitSurface(*copy.surface, source, all, all);
     if (status == Status::Ok) status = ExtendRows(*copy.surface, source.GetWidth());
     // Copies of neighbours get the debug text, too, as they are shown next.
-    if (status == Status::Ok && !UsesKernels(device_) && !EndsInWord(source))
+    if (status == Status::Ok && !UsesKernels(device_) && !EndsWithinDword(source))
         DrawDebugText(*copy.surface, "DeTiling", {.x = 10, .y = 30});
     return status;
 }
 
-/// Replaces a sample that has the lines of a single field by a frame of twice the height. The field's lines
-/// come where they are in a frame, and those between them are interpolated.
-Status SampleCopies::SpreadField(BlitSample& sample) {
+/// Replaces a sample that only has the lines of one field by a frame of twice the height, scaled from it.
+Status SampleCopies::ExpandField(BlitSample& sample) {
     VideoSurface& field = *sample.surface;
     Status status = EnsureSurface(frame_, field, field.GetWidth(), 2 * field.GetHeight(), field.GetFormat(),
                                   field.IsProtected());
     if (status != Status::Ok) return status;
     frame_->SetOriginal(field);
     CopyBlitRecord(*frame_, field);
-    // Even lines lie a quarter of a field's line above where scaling alone would put them, odd ones below.
+    // Scaling centres each line of the field on two of the frame. Shift the source, in lines of the field, so
+    // that even lines lie on the upper one of them and odd lines on the lower one.
     const float shift = sample.format.fields == HostSampleFormat::OddField ? -0.25f : 0.25f;
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
         const HwSurface *const lines = FindPlane(field, i), *const plane = FindPlane(*frame_, i);

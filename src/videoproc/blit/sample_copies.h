@@ -9,34 +9,34 @@
 
 namespace mmd {
 
-/// Copies pictures whose layout some programs can't read to plain NV12: tiled pictures, packed ones, and
-/// those of some odd widths. A copy is used again when a later blit has the same picture, as its present or
-/// as a neighbour.
+/// Copies pictures whose layout some programs can't read to linear NV12: tiled pictures, packed ones, and
+/// those whose width isn't a multiple of four. Later blits use a copy again if they have the same picture, as
+/// the one that is shown or as a neighbour for deinterlacing.
 class SampleCopies {
 public:
     explicit SampleCopies(GpuDevice& device) : device_(device) {}
 
-    /// Replaces such surfaces in `params` by copies, which are valid until the next call. `wantsPlanes`:
+    /// Replaces such surfaces in `params` by copies, which are valid until the next call. `wantsNv12`:
     /// packed pictures have to become NV12, too.
-    Status Replace(BlitParams& params, bool wantsPlanes);
+    Status Replace(BlitParams& params, bool wantsNv12);
 
 private:
     struct Copy {
         Ref<VideoSurface> source;
-        uint32_t version = 0;    ///< of the source's picture, as decoders write it again and again
-        int64_t start = 0;       ///< the same for pictures that aren't decoded: when this one was due
-        bool hasFields = false;  ///< each field has chroma of its own
+        uint32_t version = 0;    ///< tells decoded pictures apart, for which `source` is used in turn
+        int64_t start = 0;       ///< tells other pictures apart: when this one was due
+        bool hasFields = false;  ///< made from interlaced video, whose fields have chroma of their own
         OwnedSurface surface;
     };
 
-    Status ReplaceAll(BlitParams& params, bool wantsPlanes);
+    Status ReplaceAll(BlitParams& params, bool wantsNv12);
     Status Fill(Copy& copy, const BlitSample& sample, SurfaceFormat format) const;
-    Status SpreadField(BlitSample& sample);
+    Status ExpandField(BlitSample& sample);
 
     GpuDevice& device_;
     std::vector<Copy> copies_;
     std::vector<Copy> last_;  ///< those of the last blit during the next one
-    OwnedSurface frame_;      ///< made by `SpreadField`
+    OwnedSurface frame_;      ///< made by `ExpandField`
 };
 
 }  // namespace mmd

@@ -25,14 +25,15 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// The toss point for blits: developers switch them off to measure how long all other work takes.
+/// The bit of the test setting `tossPoints` with which developers skip all blits, to measure other work.
 constexpr uint32_t kVideoBlits = 1;
 
 }  // namespace
 
 VideoProcess::VideoProcess(GpuDevice& device) : device_(device) { PanelOf(device).FollowApplication(device); }
 
-/// Also ends what the device's blits share. If others go on, it is made again, in the sizes that these need.
+/// Also frees the surfaces that all blits of the device share. Other video processors make them again in the
+/// sizes that they need.
 VideoProcess::~VideoProcess() {
     const std::scoped_lock turn(device_.GraphicsLock());
     device_.End<BlitResources>();
@@ -60,25 +61,25 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     for (const std::vector<BlitSample>* const samples : {&params.pictures, &params.overlays})
         for (const BlitSample& sample : *samples) sample.surface->AnnounceUse(VideoSurface::kReadUse);
 
-    // What features keep of protected pictures mustn't get into others, nor the other way round.
+    // Features keep copies of earlier pictures. Protected ones mustn't get onto unprotected targets.
     if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) DropHistory();
-    // Features don't run on RGB, and would show older pictures after it, so reset them. Also when the colours
-    // change: a feature that is a picture late shows the last one, which would get the colours of the present
-    // one.
+    // Features don't run on RGB, and would show older pictures after it, so drop their history. The same when
+    // range or matrix change: a feature that delays its output by a picture would show the last one with the
+    // colours of the present one.
     if (!params.pictures.empty() && !ComesFromBlit(*params.Current().surface)) {
         const BlitSample& picture = params.Current();
         const Look look{!IsYuv(picture.surface->GetFormat()), picture.format.range, picture.format.matrix};
         if (std::exchange(look_, look) != look) DropHistory();
     }
-    // Taken out of the member until all went well: after a failure, later blits begin anew.
+    // `stages_` stays empty until the blit has succeeded, so that after a failure, the next one begins anew.
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
     const SequenceWatch watch;
     Status status = CopyTarget(*stages, target, readable);
     if (status == Status::Ok && !params.pictures.empty()) {
-        const bool wantsPlanes = WantsPlanes(target, params);
-        if (!params.isAhead && MayImprove(readable, wantsPlanes))
+        const bool wantsNv12 = WantsNv12(target, params);
+        if (!params.isAhead && MayImprove(readable, wantsNv12))
             readable.playback = stages->playback.Follow(readable);
-        status = stages->samples.Replace(readable, wantsPlanes);
+        status = stages->samples.Replace(readable, wantsNv12);
     }
     if (status == Status::Ok) status = Show(*stages, target, readable);
     ShowBlit(target, params);
@@ -124,19 +125,20 @@ Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams
     return Status::Ok;
 }
 
-/// Whether features may work on the picture. `wantsPlanes`: it becomes NV12 if it is packed.
-bool VideoProcess::MayImprove(const BlitParams& params, bool wantsPlanes) const {
-    // Not on packed pictures, unless they become NV12 for this target, and not on targets of earlier blits:
-    // these have been through the features, and may be shown while the video itself goes on.
+/// Whether features may work on the picture, so that its playback has to be watched. `wantsNv12`: packed
+/// pictures become NV12 for this target.
+bool VideoProcess::MayImprove(const BlitParams& params, bool wantsNv12) const {
+    // Leave out targets of earlier blits: features have run on them already, and they may be shown between
+    // pictures of the video itself.
     VideoSurface& picture = *params.Current().surface;
-    const bool hasPlanes =
-        IsTwoPlane420(picture.GetFormat()) || (wantsPlanes && IsPacked(picture.GetFormat()));
+    const bool hasPlanes = IsTwoPlane420(picture.GetFormat()) || (wantsNv12 && IsPacked(picture.GetFormat()));
     return params.ShowsField() ||
            (!ComesFromBlit(picture) && (hasPlanes || LooksForFilm(FeatureSettings(device_), device_)));
 }
 
-/// Whether packed pictures have to become NV12 for this blit.
-bool VideoProcess::WantsPlanes(const VideoSurface& target, const BlitParams& params) const {
+/// Whether packed pictures have to become NV12: for 4:2:0 targets, HDR conversion, or by the capability
+/// engine.
+bool VideoProcess::WantsNv12(const VideoSurface& target, const BlitParams& params) const {
     const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && (IsTwoPlane420(target.GetFormat()) || params.hdr.NeedsHdrConversion() ||
                                QualityOf(device_).IsOn(VqFeature::YUY2ToNV12));

@@ -12,7 +12,7 @@
 namespace mmd {
 
 /// A video processor of an application: draws a video's picture, and overlays above it, onto a target, with
-/// all features that are on. It keeps intermediate surfaces and the features' history for the next picture.
+/// all features that are on. It keeps intermediate surfaces and the features' history from blit to blit.
 class VideoProcess {
 public:
     explicit VideoProcess(GpuDevice& device);
@@ -21,11 +21,11 @@ public:
     ~VideoProcess();
 
     Status Blit(VideoSurface& target, const BlitParams& params);
-    /// Drops that, so that the next picture is treated like the first one.
+    /// Drops surfaces and history, so that the next picture is treated like the first one.
     void DropHistory() { stages_.reset(); }
 
 private:
-    /// What the steps of a blit keep for the next one.
+    /// Everything that is kept from blit to blit, in the order in which a blit uses it.
     struct Stages {
         explicit Stages(GpuDevice& device) : samples(device), pictures(device), drawing(device) {}
 
@@ -36,7 +36,7 @@ private:
         BlitDrawing::Stages drawing;
     };
 
-    /// What a picture must have in common with the last one for features to go on.
+    /// If a picture differs from the last one in any of these, the features' history is dropped.
     struct Look {
         bool isRgb = false;
         RgbRange range{};
@@ -47,8 +47,8 @@ private:
 
     static Status Show(Stages& stages, VideoSurface& target, const BlitParams& params);
     Status CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const;
-    bool MayImprove(const BlitParams& params, bool wantsPlanes) const;
-    bool WantsPlanes(const VideoSurface& target, const BlitParams& params) const;
+    bool MayImprove(const BlitParams& params, bool wantsNv12) const;
+    bool WantsNv12(const VideoSurface& target, const BlitParams& params) const;
 
     GpuDevice& device_;
     BlitParams readable_;       ///< the current blit, with copies; a member, so that its memory is reused
