@@ -160,8 +160,7 @@ Status BlitDrawing::Compose(VideoSurface& surface) {
                                     {.colorimetry = kUnchangedValues, .toYuv = ColorConversion::RgbAsYuv});
 }
 
-/// Converts the target's RGB to studio range by blending a translucent grey over it, which makes black 16 and
-/// white 235.
+/// Converts the target's RGB to studio range, 16 to 235, by blending a translucent grey over it.
 Status BlitDrawing::LimitRange() {
     FrameLayer grey = FrameLayer{.destination = ToPixels(params_.target)}.LimitRangeFromAbove();
     grey.colorimetry = kUnchangedValues;
@@ -235,8 +234,7 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
         use.hasFullChroma = IsRgb(target.GetFormat());
         use.canBleed |= ReadsOutside(source, part, false);
     } else if (IsRgb(source.GetFormat())) {
-        // RGB becomes NV12 to adjust its colours, where edge pixels share chroma with pixels outside the
-        // part.
+        // RGB becomes NV12 to adjust its colours. There, edge pixels share chroma with those around the part.
         use.canBleed |= Around(part) != WholeRect(source);
     }
     ReadPicture read = device_.Get<BlitResources>()->reader.Read(source, part, to, use);

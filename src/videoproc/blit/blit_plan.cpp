@@ -61,8 +61,7 @@ bool LimitsRangeLast(const VideoSurface& target, const BlitParams& params, Color
            IsPlainRgb(target.GetFormat()) && GetOutputGamma(target.Device()) != 1;
 }
 
-/// Decides how colour controls and range are applied. At first, `plan.matrix` does both; this takes out of it
-/// what has to happen elsewhere.
+/// Takes colour controls and range out of `plan.matrix`, which applies both, where that would be wrong.
 void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& params, bool hasPicture) {
     const FullRangeYuv full(params);
     plan.limitsRangeLast = LimitsRangeLast(target, params, plan.matrix.Conversion());

@@ -95,8 +95,8 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
 
 }  // namespace
 
-/// Returns the logo in a format that can be drawn onto the target, or null if there is none. Reads the file
-/// when a format is first needed.
+/// Returns the logo in a format that can be drawn onto the target, from its file at first; null if there is
+/// none.
 VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
     const SurfaceFormat format = FormFor(target.GetFormat());
     const std::scoped_lock turn(device_.GraphicsLock());  // several threads may show videos

@@ -11,8 +11,7 @@
 
 namespace mmd {
 
-/// What all `DemoSplit` of a device share. It outlives them, as players make a new one for each video or even
-/// more often.
+/// What all `DemoSplit` of a device share. It outlives them, as players make new ones for each video.
 struct DemoParts : ForAnyThread {
     static constexpr int64_t kNever = -1;
 

@@ -1,4 +1,3 @@
-
 #include "videoproc/features/enhance/chroma_corrector.h"
 #include "videoproc/features/enhance/chroma_remapper.h"
 #include "videoproc/features/enhance/color_enhancer.h"

@@ -17,8 +17,7 @@ namespace mmd {
 namespace {
 
 /// Whether the picture has two fields that are shown woven, on a target other than 4:2:0. Each field has
-/// chroma of its own, so `PackedFields` has to convert the fields separately, before chroma is upsampled for
-/// the target.
+/// chroma of its own, so `PackedFields` has to upsample that for each field separately.
 bool MixesFields(const VideoSurface& picture, const VideoSurface& target, const BlitParams& params) {
     const HostSampleFormat fields = params.Current().format.fields;
     const bool hasFields =

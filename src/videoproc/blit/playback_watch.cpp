@@ -27,8 +27,7 @@ PlaybackWatch::Picture::Picture(const BlitParams& params)
       start(params.Current().start),
       isOddField(params.ShowsField() && params.showsOddField) {}
 
-/// Finds out whether the blit repeats the last picture, and if not, whether the player paused or sought
-/// before it.
+/// Finds out whether the blit repeats the last picture or, if not, whether the player has paused or sought.
 PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
     const Picture last = std::exchange(shown_, Picture(params));
     const bool isFirst = shownSince_ == 0;

@@ -87,8 +87,7 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
 
 }  // namespace
 
-/// Replaces pictures that programs can't read. `last_` has the last blit's copies, which `ReplaceAll` uses
-/// again.
+/// Replaces pictures that programs can't read. `ReplaceAll` uses the last blit's copies, `last_`, again.
 Status SampleCopies::Replace(BlitParams& params, bool wantsNv12) {
     std::swap(copies_, last_);
     copies_.clear();

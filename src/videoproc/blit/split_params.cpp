@@ -5,8 +5,7 @@
 namespace mmd {
 namespace {
 
-/// Clips a picture to its half of the target, and crops its source at whole pixels; for the right half, at a
-/// multiple of four.
+/// Clips a picture to its half of the target, and crops its source at a whole pixel, or at a fourth one.
 void Cut(BlitSample& sample, const SurfaceRect& half, bool isRight) {
     SurfaceRect &from = sample.source, &to = sample.destination;
     const auto sourceAt = [&](float edge) {

@@ -32,8 +32,7 @@ constexpr uint32_t kVideoBlits = 1;
 
 VideoProcess::VideoProcess(GpuDevice& device) : device_(device) { PanelOf(device).FollowApplication(device); }
 
-/// Also frees the surfaces that all blits of the device share. Other video processors make them again in the
-/// sizes that they need.
+/// Also frees what all blits of the device share. Other video processors make it again as they need it.
 VideoProcess::~VideoProcess() {
     const std::scoped_lock turn(device_.GraphicsLock());
     device_.End<BlitResources>();
@@ -64,8 +63,7 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     // Features keep copies of earlier pictures. Protected ones mustn't get onto unprotected targets.
     if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) DropHistory();
     // Features don't run on RGB, and would show older pictures after it, so drop their history. The same when
-    // range or matrix change: a feature that delays its output by a picture would show the last one with the
-    // colours of the present one.
+    // range or matrix change, as delayed pictures would be shown with those of the present one.
     if (!params.pictures.empty() && !ComesFromBlit(*params.Current().surface)) {
         const BlitSample& picture = params.Current();
         const Look look{!IsYuv(picture.surface->GetFormat()), picture.format.range, picture.format.matrix};
@@ -128,16 +126,14 @@ Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams
 /// Whether features may work on the picture, so that its playback has to be watched. `wantsNv12`: packed
 /// pictures become NV12 for this target.
 bool VideoProcess::MayImprove(const BlitParams& params, bool wantsNv12) const {
-    // Leave out targets of earlier blits: features have run on them already, and they may be shown between
-    // pictures of the video itself.
+    // Features have run already on targets of earlier blits, which may be shown between a video's pictures.
     VideoSurface& picture = *params.Current().surface;
     const bool hasPlanes = IsTwoPlane420(picture.GetFormat()) || (wantsNv12 && IsPacked(picture.GetFormat()));
     return params.ShowsField() ||
            (!ComesFromBlit(picture) && (hasPlanes || LooksForFilm(FeatureSettings(device_), device_)));
 }
 
-/// Whether packed pictures have to become NV12: for 4:2:0 targets, HDR conversion, or by the capability
-/// engine.
+/// Whether packed pictures become NV12: for 4:2:0 targets, HDR conversion, or if the user's settings say so.
 bool VideoProcess::WantsNv12(const VideoSurface& target, const BlitParams& params) const {
     const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && (IsTwoPlane420(target.GetFormat()) || params.hdr.NeedsHdrConversion() ||

@@ -58,9 +58,8 @@ struct FrameStream {
     bool showsOddField = false;
     DeintMode deinterlacer{};
     RateConversion rates{};
-    std::optional<int64_t>
-        lastNewPictureTime{};  ///< when the last new picture came, in ticks; see `BlitParams`
-    bool isMain = true;        ///< demo modes, which show a feature's effect, apply to this stream
+    std::optional<int64_t> lastNewPictureTime{};  ///< in ticks; empty: not known
+    bool isMain = true;  ///< demo modes, which show a feature's effect, apply to this stream
 
     bool IsVideo() const;
     bool IsProtected() const { return views[0].surface && views[0].surface->IsProtected(); }

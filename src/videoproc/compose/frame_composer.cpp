@@ -43,7 +43,7 @@ bool EndsWithIdlePass(const AdapterCore& adapter) {
                                [id](const auto& range) { return id >= range[0] && id <= range[1]; });
 }
 
-/// Converts 0 to 1 to 0 to 255.
+/// Converts a component from 0 to 1 to eight bits, rounded down.
 uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255); }
 
 /// Returns a layer that fills `area` with the background's colour, as RGB.

@@ -110,7 +110,6 @@ PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture) {
     return {.curve = isLinear ? TransferFunction::Linear : TransferFunction::Sdr};
 }
 
-/// Collects what holds for all streams of a frame.
 FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
     const HdrSupport hdrSupport = HdrSupportOf(device);
     const SurfaceFormat format = frame.outputs[0] ? frame.outputs[0]->GetFormat() : SurfaceFormat::Invalid;
@@ -155,7 +154,6 @@ PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown
     return {layer.source, ToSurfaceRect(layer.destination)};
 }
 
-/// Collects what decides how a stream is prepared.
 StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame,
                     const FrameFacts& facts, bool isProcessed) {
     StreamFacts known{.format = shown.surface->GetFormat(),

@@ -25,7 +25,7 @@ Status DrawArea(const ShaderPass& pass, VideoSurface& target, VideoSurface& sour
 /// made for stereo: it interleaves the columns of two views.
 Status Interleave(VideoSurface& target, VideoSurface& first, VideoSurface& second,
                   compute::ChannelOrder element, int32_t perPixel, const PixelRect& area, int32_t shift = 0) {
-    // For columns and rows, from which lines the first view comes.
+    // `first` is shown in even columns (x1) of any row (y1). x0 and y0, for checkerboards, are off.
     constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
     const auto type = target.GetFormat() == SurfaceFormat::R16G16B16A16F ? compute::ChannelType::UnsignedInt16
                                                                          : compute::ChannelType::UnsignedInt8;

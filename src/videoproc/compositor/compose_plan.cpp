@@ -44,13 +44,13 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
     steps_.Clear();
     drawn_.clear();
     stacks_.clear();
-    if (!(drawsOneByOne ? DrawOneByOne(layers, maker) : Draw(layers, maker))) return {};
+    if (!(drawsOneByOne ? PlanOneByOne(layers, maker) : PlanTogether(layers, maker))) return {};
     steps_.Merge();
     return steps_.All();
 }
 
 /// Adds a step for each layer. For rotated ones, as programs rotate all inputs of a step alike.
-bool ComposePlan::DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& maker) {
+bool ComposePlan::PlanOneByOne(std::span<const FrameLayer> layers, StepMaker& maker) {
     for (size_t i = 0; i < layers.size(); ++i) {
         const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, maker);
@@ -61,8 +61,8 @@ bool ComposePlan::DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& ma
     return true;
 }
 
-/// Draws layers that lie over each other in a single step, if a program can.
-bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
+/// Adds steps that each draw several layers which lie over each other, where a program can.
+bool ComposePlan::PlanTogether(std::span<const FrameLayer> layers, StepMaker& maker) {
     filled_.clear();
     if (!FillGaps(layers, maker)) return false;
     for (size_t i = 0; i < layers.size(); ++i) {
@@ -81,7 +81,8 @@ bool ComposePlan::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
     return true;
 }
 
-/// Adds a step that draws the stack in these areas, and notes what it covers. False if no program can.
+/// Adds a step that draws the stack in these areas, and flags earlier areas that it covers (`isCovered`).
+/// Returns false if no program can draw it.
 bool ComposePlan::Add(const Stack& stack, const Parts& areas, StepMaker& maker) {
     PixelRect around = areas[0];
     for (const PixelRect& area : areas) around = mmd::Join(around, area);

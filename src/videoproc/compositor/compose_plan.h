@@ -32,8 +32,8 @@ private:
     };
     static constexpr size_t kInTarget = ~size_t{0};
 
-    bool DrawOneByOne(std::span<const FrameLayer> layers, StepMaker& maker);
-    bool Draw(std::span<const FrameLayer> layers, StepMaker& maker);
+    bool PlanOneByOne(std::span<const FrameLayer> layers, StepMaker& maker);
+    bool PlanTogether(std::span<const FrameLayer> layers, StepMaker& maker);
     bool Add(const Stack& stack, const Parts& areas, StepMaker& maker);
     bool AddTranslucent(const FrameLayer& layer, StepMaker& maker);
     bool Merge(const FrameLayer& layer, StepMaker& maker);
@@ -41,12 +41,11 @@ private:
 
     ComposeSteps steps_;
     std::vector<Drawn> drawn_;
-    std::vector<Stack> stacks_;  ///< by step
-    std::vector<bool> merges_;   ///< by step: whether `Merge` adds the layer to it
-    Parts filled_;               ///< all areas drawn so far
-    Parts parts_, uncovered_,
-        covered_;                 ///< visible parts of a layer; those with nothing below; those over others
-    std::vector<int32_t> lines_;  ///< for `FillGaps`: where layers begin and end
+    std::vector<Stack> stacks_;          ///< by step
+    std::vector<bool> merges_;           ///< by step: whether `Merge` adds the layer to it
+    Parts filled_;                       ///< all areas drawn so far
+    Parts parts_, uncovered_, covered_;  ///< of a layer: visible ones, with nothing below, over others
+    std::vector<int32_t> lines_;         ///< for `FillGaps`: where layers begin and end
 };
 
 }  // namespace mmd

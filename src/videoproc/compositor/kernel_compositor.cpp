@@ -93,8 +93,7 @@ using Rows = std::array<CscMatrix::Row, 3>;
 Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool hasOffsetsInKernel) {
     Rows rows = matrix.For(planes).Rows();
     if (!hasOffsetsInKernel) return rows;
-    constexpr float kNothing =
-        8e-6f;  // smaller offsets are rounding errors, or what the matrix adds against these
+    constexpr float kNothing = 8e-6f;  // smaller offsets are rounding errors, or compensate for these
     const auto& origins = programs::kOriginsInTenBits;
     for (size_t i = 0; i < 3; ++i) {
         auto& [first, second, third, added] = rows[i];
@@ -135,7 +134,7 @@ const programs::ComposingKernel* FindComposingKernel(const ComposedLayers& layer
     return kernel == std::end(programs::kComposingKernels) ? nullptr : &*kernel;
 }
 
-/// Returns a bit for each video that isn't packed: there are other kernels for these.
+/// Returns a bit for each video, the lowest first: 1 if it has planes, 0 for YUY2, which needs other kernels.
 uint32_t PlanarVideosOf(const ComposeStep& step) {
     uint32_t planar = 0, video = 0;
     for (const ComposeInput& input : step.inputs) {
@@ -145,19 +144,19 @@ uint32_t PlanarVideosOf(const ComposeStep& step) {
     return planar;
 }
 
-bool IsDeep(const VideoSurface& picture) { return picture.GetFormat() == SurfaceFormat::P010; }
+bool IsP010(const VideoSurface& picture) { return picture.GetFormat() == SurfaceFormat::P010; }
 
-/// Whether a picture has ten-bit YUV or half floats, whose values only HDR kernels take as they are.
-bool HasDeepPictures(const ComposeStep& step) {
+/// Whether the target or an input is P010 or has half floats, whose values only HDR kernels take as they are.
+bool HasHighBitDepth(const ComposeStep& step) {
     const auto holdsMore = [](const VideoSurface& picture) {
-        return IsDeep(picture) || picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
+        return IsP010(picture) || picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
     };
     return holdsMore(*step.target) || std::ranges::any_of(step.inputs, [&](const ComposeInput& input) {
                return holdsMore(*input.surface);
            });
 }
 
-/// Returns the luminance of a value of 1, in nits.
+/// Returns the luminance of a value of 1, in nits. Linear half floats have the same white as SDR.
 float PeakOf(programs::TransferFunction curve) {
     switch (curve) {
         case programs::TransferFunction::Pq:
@@ -226,7 +225,7 @@ void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t pla
     };
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(peakFactor(input)); });
     if (planarVideos == 0) launch.Set(1.0f);
-    forPlanarVideos([&](const ComposeInput& input) { launch.Set(int32_t{IsDeep(*input.surface)}); });
+    forPlanarVideos([&](const ComposeInput& input) { launch.Set(int32_t{IsP010(*input.surface)}); });
 }
 
 /// Adds the arguments for HDR of kernels that draw a single picture to NV12 or P010.
@@ -329,7 +328,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, planarVideos);
     if (!kernel) return Status::Failed;
     const OutputCurve curve = step.GetCurve();
-    const bool usesHdrKernel = (NeedsHdrConversion(step) || HasDeepPictures(step)) &&
+    const bool usesHdrKernel = (NeedsHdrConversion(step) || HasHighBitDepth(step)) &&
                                device_.Get<KernelLibrary>()->Has(kernel->withLight);
     // If that isn't possible, either, HDR is shown without conversion.
     if (!usesHdrKernel && NeedsHdrConversion(step) && ComposesHdr(device_) && CanConvertHdrFirst(step))
@@ -354,7 +353,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
         placements.push_back({step.inputs[i], region.sources[i], region.area});
         const ComposeInput& input = step.inputs[i];
         if (input.isVideo)
-            AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && IsDeep(*input.surface)),
+            AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && IsP010(*input.surface)),
                     usesHdrKernel ? HdrRowOrder(step) : RowOrder::RedFirst);
     }
     const auto addSteps = [&] {
@@ -412,17 +411,17 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const HwSurface& chroma = *target.GetPlaneResource(1);
     const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
-    const bool isDeep = IsDeep(*input.surface), makesDeep = IsDeep(*step.target);
+    const bool fromP010 = IsP010(*input.surface), toP010 = IsP010(*step.target);
     const OutputCurve curve = step.GetCurve();
     // A video that already has the target's colours is copied by a kernel that doesn't convert to RGB and
     // back. In full range, ten-bit white isn't four times the 8-bit one, so a copy would change it.
-    const bool keepsValues = isDeep == makesDeep || !IsFullRange(step.colors.toYuv);
+    const bool keepsValues = fromP010 == toP010 || !IsFullRange(step.colors.toYuv);
     const bool keepsColors = !isPacked && keepsValues && step.KeepsColors(curve);
-    if (keepsColors && isDeep != makesDeep &&
+    if (keepsColors && fromP010 != toP010 &&
         !device_.Get<KernelLibrary>()->Has(programs::kNv12ToNv12.withLight))
         return ConvertDepthFirst(step, region);
     const programs::Nv12Kernels& kernels = keepsColors ? programs::kNv12ToNv12 : KernelsToNv12(input);
-    const bool usesHdrKernel = (NeedsHdrConversion(step) || HasDeepPictures(step)) &&
+    const bool usesHdrKernel = (NeedsHdrConversion(step) || HasHighBitDepth(step)) &&
                                device_.Get<KernelLibrary>()->Has(kernels.withLight);
     KernelLaunch launch(device_, usesHdrKernel ? kernels.withLight : kernels.plain);
     launch.BindsFieldsOnly();
@@ -432,12 +431,12 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
     if (!keepsColors) launch.Image(chroma, compute::ChannelOrder::RG).Set(input.alpha);
     if (input.isVideo) {
         launch.Set(curve.exponent, curve.slope);
-        AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && !keepsColors && isDeep));
+        AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && !keepsColors && fromP010));
     }
     if (keepsColors)
         AddTransposedToYuv(launch, step.colors.toYuv);
     else
-        AddRows(launch, RowsFor(CscMatrix(step.colors.toYuv), *step.target, usesHdrKernel && makesDeep));
+        AddRows(launch, RowsFor(CscMatrix(step.colors.toYuv), *step.target, usesHdrKernel && toP010));
     launch.Set(region.area.left, region.area.top);
     const Placement placement(input, region.sources[0], region.area);
     if (input.isVideo)
@@ -448,9 +447,9 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
     constexpr uint32_t kMovesChroma = 0;  // the caller has resampled chroma for the target's siting
     if (!keepsColors) launch.Set(kMovesChroma);
     if (usesHdrKernel && !keepsColors) AddSingleHdrArguments(launch, step);
-    const bool changesDepth = !keepsColors || isDeep != makesDeep;
-    if (usesHdrKernel && input.isVideo && !isPacked) launch.Set(int32_t{isDeep && changesDepth});
-    if (usesHdrKernel) launch.Set(int32_t{makesDeep && changesDepth});
+    const bool changesDepth = !keepsColors || fromP010 != toP010;
+    if (usesHdrKernel && input.isVideo && !isPacked) launch.Set(int32_t{fromP010 && changesDepth});
+    if (usesHdrKernel) launch.Set(int32_t{toP010 && changesDepth});
     return launch.Run(static_cast<uint64_t>(region.area.right - region.area.left),
                       static_cast<uint64_t>(region.area.bottom - region.area.top));
 }

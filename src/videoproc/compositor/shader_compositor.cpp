@@ -284,8 +284,8 @@ bool ShaderCompositor::Supports(const ComposeStep& step) const {
     return device_.Get<ShaderLibrary>().HasProgram(CompositionOf(step.layers, target));
 }
 
-/// A single draw: pieces of a step that write the same components.
-struct ShaderCompositor::Part {
+/// A single draw call: pieces of a step that write the same components.
+struct ShaderCompositor::DrawCall {
     const ComposeStep* step;
     uint32_t mask;  ///< components to write
     size_t first;   ///< index of its first piece in `Lists::corners`
@@ -309,7 +309,7 @@ struct ShaderCompositor::Lists {
     static_assert(sizeof(Vertex) == 60);
 
     void Clear() {
-        parts.clear();
+        draws.clear();
         vertices.clear();
         corners.clear();
     }
@@ -318,7 +318,7 @@ struct ShaderCompositor::Lists {
     void AddVertices(const ComposeStep& step, const Piece& piece);
 
     std::vector<Piece> pieces;  ///< of one step
-    std::vector<Part> parts;
+    std::vector<DrawCall> draws;
     std::vector<Vertex> vertices;
     std::vector<uint32_t> corners;  ///< the first vertex of each piece
 };
@@ -326,12 +326,12 @@ struct ShaderCompositor::Lists {
 /// Adds the draws and vertices of a step.
 void ShaderCompositor::Lists::Add(const ComposeStep& step) {
     CutIntoPieces(step);
-    const size_t first = parts.size();
+    const size_t first = draws.size();
     for (const Piece& piece : pieces) {
-        if (parts.size() == first || parts.back().mask != piece.mask ||
-            parts.back().count == ShaderLibrary::kMostRectangles)
-            parts.push_back({&step, piece.mask, corners.size(), 0});
-        ++parts.back().count;
+        if (draws.size() == first || draws.back().mask != piece.mask ||
+            draws.back().count == ShaderLibrary::kMostRectangles)
+            draws.push_back({&step, piece.mask, corners.size(), 0});
+        ++draws.back().count;
         corners.push_back(static_cast<uint32_t>(vertices.size()));
         AddVertices(step, piece);
     }
@@ -405,12 +405,12 @@ ShaderCompositor::~ShaderCompositor() = default;
 Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
     lists_->Clear();
     for (const ComposeStep& step : steps) lists_->Add(step);
-    if (lists_->parts.empty()) return Status::Ok;
+    if (lists_->draws.empty()) return Status::Ok;
     Status result = WriteVertices();
     if (result != Status::Ok) return result;
     LinearPlanes linear(device_);  // copies of planes whose tiles programs can't read or write
-    for (const Part& part : lists_->parts) {
-        const Status status = DrawPart(part, linear);
+    for (const DrawCall& draw : lists_->draws) {
+        const Status status = RunDraw(draw, linear);
         if (result == Status::Ok) result = status;
     }
     const Status copiedBack = linear.WriteBack();
@@ -432,9 +432,9 @@ Status ShaderCompositor::WriteVertices() {
     return vertices_->Unlock();
 }
 
-/// Binds the shader's images and targets, and draws the part. `linear` provides copies of planes in tiles.
-Status ShaderCompositor::DrawPart(const Part& part, LinearPlanes& linear) {
-    const ComposeStep& step = *part.step;
+/// Binds shader, images and targets, and draws. `linear` provides linear copies of tiled planes.
+Status ShaderCompositor::RunDraw(const DrawCall& draw, LinearPlanes& linear) {
+    const ComposeStep& step = *draw.step;
     Textures textures;
     for (const ComposeInput& input : step.inputs) AddInput(step, input, textures);
     TargetPlanes targets = TargetPlanesOf(step);
@@ -464,11 +464,11 @@ Status ShaderCompositor::DrawPart(const Part& part, LinearPlanes& linear) {
         drawn.height = height;
         drawn.BindRenderTarget(*scope, next++, form.format, NumberKind::Unset, form.order);
     }
-    if (part.mask != kWholeElements) scope->LimitTargets(part.mask);
+    if (draw.mask != kWholeElements) scope->LimitTargets(draw.mask);
     const VertexSource source{*vertices_->MainPlane(), static_cast<uint32_t>(lists_->vertices.size()),
                               sizeof(Lists::Vertex) / sizeof(uint32_t)};
     status =
-        shaders.DrawRectangles(*scope, source, std::span(lists_->corners).subspan(part.first, part.count));
+        shaders.DrawRectangles(*scope, source, std::span(lists_->corners).subspan(draw.first, draw.count));
     for (const TargetPlane& drawn : targets) drawn.plane->SyncCaches(*scope);
     return status;
 }

@@ -10,8 +10,8 @@ namespace mmd {
 
 class LinearPlanes;
 
-/// Composes with pixel shaders, which take rectangles with texture coordinates for each picture. A draw
-/// covers all regions of a step, if these write the same components.
+/// Composes with pixel shaders, which take rectangles with texture coordinates for each picture. A single
+/// draw call covers all regions of a step that write the same colour components.
 class ShaderCompositor final : public Compositor {
 public:
     explicit ShaderCompositor(GpuDevice& device);
@@ -21,11 +21,11 @@ public:
     Status Draw(std::span<const ComposeStep> steps) override;
 
 private:
-    struct Part;
+    struct DrawCall;
     struct Lists;
 
     Status WriteVertices();
-    Status DrawPart(const Part& part, LinearPlanes& linear);
+    Status RunDraw(const DrawCall& draw, LinearPlanes& linear);
 
     GpuDevice& device_;
     OwnedSurface vertices_;               ///< from `WriteVertices`

@@ -80,8 +80,7 @@ ComposeInput DescribeTarget(const ComposeOutput& output) {
             .colorimetry = output.colors.colorimetry};
 }
 
-/// Lets programs for videos read an RGB picture: its components become Y, V and U, and a matrix turns these
-/// back.
+/// Programs take the RGB picture's components for Y, V and U; the matrix turns these back.
 void ReadRgbAsVideo(ComposeInput& rgb, bool isRedFirst, float gain) {
     // Rows with the factors of Y, U and V.
     const CscMatrix::Row first{gain}, second{0, 0, gain}, third{0, gain};
@@ -120,7 +119,6 @@ void ComposeSteps::Merge() {
     }
 }
 
-/// Returns a step that draws these layers at once; empty if no program can.
 std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
     const auto& [target, colors] = output_;
     const auto counts = CountLayers(layers, target);

@@ -30,15 +30,15 @@ namespace {
 using Result = CompositionResult;
 using Opening = CompositionOpening;
 
-/// Stereo modes that combine both views into one picture.
+/// Stereo modes (`CompositionOpening::stereoMode`) that combine both views into one picture.
 enum StereoMode : uint32_t { kRows = 2, kColumns = 3, kCheckerboard = 4, kAnaglyph = 9 };
 
-bool Combines(uint32_t mode) {
+bool CombinesViews(uint32_t mode) {
     return mode == kRows || mode == kColumns || mode == kCheckerboard || mode == kAnaglyph;
 }
 
-/// Returns where a rectangle of the upright desktop lies on the picture for a rotated display.
-PixelRect TurnWithin(const VideoSurface& picture, const PixelRect& place, uint32_t rotation) {
+/// Returns where a rectangle of the upright desktop lies on `picture`, which a rotated display shows.
+PixelRect RotateToOutput(const VideoSurface& picture, const PixelRect& place, uint32_t rotation) {
     const auto [left, top, right, bottom] = place;
     const PixelRect whole = WholeOf(picture);
     switch (rotation) {
@@ -99,9 +99,9 @@ bool Shrinks(const FrameLayer& layer) {
 /// `ComposingReport::frameRateConversion` for each `RateRatio`.
 constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
 
-/// Returns the area that is composed if the frame is converted for its output later. Filters mix chroma over
-/// the frame's edge, a pixel further with each step of a composition, so the layers have to go on there.
-PixelRect Around(const PixelRect& frame, const VideoSurface& target) {
+/// Returns the area to compose if the frame is converted for its output later. Each pass of a composition
+/// mixes chroma over the frame's edge by one more pixel, so the layers have to continue there.
+PixelRect WithChromaMargin(const PixelRect& frame, const VideoSurface& target) {
     constexpr int32_t kMostSteps = 8;
     const auto [left, top, right, bottom] = AlignToChroma(frame);
     return Intersect({left - kMostSteps, top - kMostSteps, right + kMostSteps, bottom + kMostSteps},
@@ -116,7 +116,7 @@ SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
     if (ComposedTargetOf(output) != programs::ComposedTarget::Other) return output;
     switch (output) {
         case AYUV8888:
-            return isDeep ? output : NV12;
+            return isDeep ? output : NV12;  // shaders write AYUV with ten bits for each component only
         case YUY2:
             return NV12;
         case YV12:  // kernels can't write it
@@ -128,6 +128,7 @@ SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
 
 }  // namespace
 
+// How 1 and 7 differ doesn't matter here: it's the display that shows both pictures.
 bool NeedsTwoPictures(uint32_t stereoMode) { return stereoMode == 1 || stereoMode == 7; }
 
 CompositionSession::CompositionSession(GpuDevice& device)
@@ -147,7 +148,8 @@ CompositionSession::~CompositionSession() {
     adapter.Quality().ReleaseHoldReference();
 }
 
-/// Checks what the application asks for.
+/// Checks what the application asks for. Overlays work if the caller has opened one: it then asks for host
+/// surfaces instead, and passes the overlay's as outputs.
 CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened, bool hasPairs) {
     if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Result::Invalid;
     const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;
@@ -156,7 +158,7 @@ CompositionResult CompositionSession::Open(const Opening& opening, CompositionOp
     if (toHost == toOverlay) return Result::Invalid;
     const bool isStereo = (opening.flags & Opening::kStereo) != 0;
     const bool needsPairs = isStereo && NeedsTwoPictures(opening.stereoMode);
-    if (isStereo && !needsPairs && !Combines(opening.stereoMode)) return Result::NotSupported;
+    if (isStereo && !needsPairs && !CombinesViews(opening.stereoMode)) return Result::NotSupported;
     if ((opening.flags & Opening::kUnknown) != 0) return Result::NotSupported;
     if (needsPairs && !hasPairs) return Result::Invalid;
     if (toOverlay || (opening.flags & Opening::kTellsFlips) != 0) return Result::NotSupported;
@@ -167,7 +169,7 @@ CompositionResult CompositionSession::Open(const Opening& opening, CompositionOp
     return Result::Ok;
 }
 
-/// Begins a frame.
+/// Begins a frame, and drops the streams of the last one.
 CompositionResult CompositionSession::SetOutput(const CompositionOutput& output, VideoSurface* target,
                                                 const CompositionDisplay& display) {
     if (output.size != sizeof(output)) return Result::Invalid;
@@ -190,7 +192,7 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     PixelRect desktop = WholeOf(*target);
     if (rotation_ % 180 != 0) std::swap(desktop.right, desktop.bottom);
     target_ = Intersect(ToPixelRect(output.target), desktop);
-    place_ = TurnWithin(*target, target_, rotation_);
+    place_ = RotateToOutput(*target, target_, rotation_);
     for (ViewLayers& view : views_) view.Clear();
     intake_.BeginFrame(target_, IsRgb(composed));
     state_ = State::HasOutput;
@@ -270,7 +272,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     if (!layers.isReady) {  // once for each frame, even if both eyes see this view
         Announce(layers, target);
         if (layers.rate > 0) rate_ = layers.rate;
-        MakeFrames(view, target);
+        RunFeatures(view, target);
         layers.isReady = true;
     }
     if (layers.all.empty()) layers.Add({.destination = target_});
@@ -283,9 +285,10 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     shown_.clear();
     for (size_t i = 0; i < layers.all.size(); ++i) {
         FrameLayer layer = layers.all[i];
-        layer.destination = TurnWithin(target, layer.destination, rotation_);
+        layer.destination = RotateToOutput(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
-        if (&target == composed_.get()) layer.MoveEdges(place_, Around(place_, target));  // see `Around`
+        if (&target == composed_.get())
+            layer.MoveEdges(place_, WithChromaMargin(place_, target));  // see `WithChromaMargin`
         if (layer.kind == FrameLayer::Kind::Video && isUsersRange) {
             StreamColors told = layers.colors[i];
             const StreamPlan::Range range =
@@ -298,13 +301,13 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         shown_.push_back(layer);
     }
     TargetColors colors{.tenBitsBeginWithRed = beginsWithRed_};
-    // Who shows the frame takes it for BT.601 or BT.709 by its size.
+    // Players and displays take YUV for BT.601 or BT.709 by the frame's size.
     if (IsTwoPlane420(target.GetFormat())) colors.toYuv = InverseOf(PictureColors::UsualFor(target).ToRgb());
     return composer_.Compose(shown_, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
 /// Runs the features on the view's videos, and makes their layers show the results.
-void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
+void CompositionSession::RunFeatures(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     std::array<size_t, 2> counts{};  // how many main and second videos there were so far
     for (const auto& [place, kind, due] : layers.videos) {
@@ -314,11 +317,10 @@ void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
         FrameLayer& layer = layers.all[place];
         VideoSurface* const picture = layer.surface;
         FrameLayer made = layer;
-        made.destination = TurnWithin(target, layer.destination, rotation_);
+        made.destination = RotateToOutput(target, layer.destination, rotation_);
         made.rotation = rotation_;
-        // The compositor's filter would skip pixels of a video that gets smaller, so that is scaled here.
-        // Only if no other layer shows the same picture in another size. For RGB outputs, `FrameComposer`
-        // does it, which then keeps more of the chroma.
+        // Downscale videos here, as the compositor's filter would skip pixels, unless another layer shows the
+        // same picture in another size. For RGB outputs, `FrameComposer` does so, and keeps more chroma.
         const bool isReduced = IsTwoPlane420(picture->GetFormat()) && !IsRgb(target.GetFormat()) &&
                                !layer.key && Shrinks(layer) &&
                                std::ranges::count(layers.all, picture, &FrameLayer::surface) == 1;

@@ -62,7 +62,7 @@ public:
     void ReleaseSurfaces();
 
 private:
-    /// What has happened last. A frame that failed may be tried again, or given up for the next one.
+    /// The last step that the application has taken. A failed frame may be tried again, or given up.
     enum class State : uint8_t { Created, Opened, HasOutput, HasStreams, Failed, Composed };
 
     bool HasFrame() const { return state_ >= State::HasOutput && state_ <= State::Failed; }
@@ -71,7 +71,7 @@ private:
     CompositionResult ComposeFrame();
     CompositionResult ComposeView(size_t view, VideoSurface& target);
     void Announce(const ViewLayers& layers, const VideoSurface& target);
-    void MakeFrames(size_t view, VideoSurface& target);
+    void RunFeatures(size_t view, VideoSurface& target);
     CompositionResult ComposeStereo(VideoSurface& target);
     CompositionResult CombineViews(VideoSurface& target, const std::array<size_t, 2>& views);
 
@@ -86,18 +86,17 @@ private:
     Ref<VideoSurface> output_;
     Ref<VideoSurface> secondOutput_;
     uint32_t rotation_ = 0;
-    PixelRect target_{};  ///< where the frame lies on the upright desktop
-    PixelRect place_{};   ///< the same on the output, which may be rotated
+    PixelRect target_{};  ///< the part of the upright desktop that the frame fills
+    PixelRect place_{};   ///< the same part of the output, which may be rotated
     float rate_ = 0;
     std::array<ViewLayers, 2> views_;
     std::vector<FrameLayer> shown_;  ///< the layers of one view, as they lie on the output
     LoadMeter load_;
-    /// For each view, the features of its main videos, and of the second ones above them.
+    /// For each view, the features' history of its main videos, and of the second ones above them.
     std::array<std::array<std::deque<VideoFrames>, 2>, 2> frames_;
     std::array<OwnedSurface, 3> pictures_;  ///< of both eyes, and the combined one
     OwnedSurface composed_;                 ///< the frame, if it can't be composed in the output's format
-    bool beginsWithRed_ = false;
-    bool isDeep_ = false;
+    bool beginsWithRed_ = false, isDeep_ = false;  ///< as in `CompositionDisplay`
 };
 
 }  // namespace mmd

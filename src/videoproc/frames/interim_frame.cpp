@@ -11,7 +11,6 @@
 
 namespace mmd {
 
-/// Makes surfaces to draw on, in the size and format in which the frame is composed.
 Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wanted, bool keepsPixels) {
     const SurfaceRect whole = WholeRect(*outputs[0]);
     const SurfaceFormat own = outputs[0]->GetFormat();
@@ -32,7 +31,7 @@ Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wa
         Status status = EnsureSurface(surfaces_[eye], output, size[0], size[1], format, output.IsProtected());
         if (status != Status::Ok) return status;
         drawn_[eye] = surfaces_[eye].get();
-        // Blits don't convert packed pictures to NV12, so there it begins with black.
+        // Blits don't convert packed pictures to NV12, so there it begins with black (Y, U and V).
         if (keepsPixels)
             status = format == own ? BlitSurface(*drawn_[eye], output, all_, WholeRect(output))
                                    : FillSurface(*drawn_[eye], 0x108080);
@@ -41,7 +40,6 @@ Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wa
     return Status::Ok;
 }
 
-/// Copies the changed part to the outputs.
 Status InterimFrame::Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& video) {
     // The video and what lies above, below, left and right of it.
     FixedList<SurfaceRect, 5> parts{video ? Clipped(*video, changed) : changed};

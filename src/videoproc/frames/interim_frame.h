@@ -33,7 +33,7 @@ public:
     /// Copies the changed part to the outputs. If it has a video with bars around it, `video` is copied for
     /// itself, so that chroma isn't mixed over its edges.
     Status Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& video);
-    /// Gives the memory back.
+    /// Frees the surfaces.
     void Drop() { surfaces_ = {}; }
 
 private:

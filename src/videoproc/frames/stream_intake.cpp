@@ -39,9 +39,9 @@ CompositionRect ToRecord(const SurfaceRect& rect) {
     return {left, top, right, bottom};
 }
 
-/// Fills in a video's matrix and range if the application doesn't tell them. The matrix follows from the size
-/// of the whole picture, so that zooming into it doesn't change colours. For RGB frames, the user may have
-/// chosen the range.
+/// Fills in a video's matrix and range (1: studio, 0: full) if the application doesn't give them. The matrix
+/// follows from the size of the whole picture, so that zooming into it doesn't change colours. For RGB
+/// frames, the user may have chosen the range.
 void SettleColors(Stream& stream, const VideoSurface& picture, bool becomesRgb) {
     if ((stream.flags & Stream::kHasColors) == 0) {
         const bool isHigh = PictureColors::UsualFor(picture).matrix == PictureColors::Matrix::Bt709;
@@ -86,7 +86,8 @@ VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
 
 constexpr uint32_t kPixelsInMemory = Fourcc("ARGB");
 
-/// Returns where `part` is in the reduced picture: only pixels whose luma and chroma show nothing else.
+/// Returns where `part` of the whole picture is in the reduced one, without edge pixels that show more than
+/// it.
 SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, const VideoSurface& reduced) {
     const float across = static_cast<float>(reduced.GetWidth()) / static_cast<float>(whole.GetWidth()),
                 down = static_cast<float>(reduced.GetHeight()) / static_cast<float>(whole.GetHeight());
@@ -120,7 +121,6 @@ PixelRect ToPixelRect(const CompositionRect& rect) {
     return {limit(rect.left), limit(rect.top), limit(rect.right), limit(rect.bottom)};
 }
 
-/// Returns the layer that shows the stream.
 FrameLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
     FrameLayer layer{.surface = surface,
                      .destination = ToPixelRect(stream.destination),
@@ -215,7 +215,7 @@ bool StreamIntake::MemoryPlane::Holds(const Stream& stream) const {
            surface->GetHeight() == picture.height && picture.fourcc == kPixelsInMemory;
 }
 
-/// Replaces pictures in memory by surfaces with copies, and makes their streams ordinary planes.
+/// Copies pictures in the application's memory to surfaces. Their streams become graphics layers (`kPlane`).
 CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, size_t view,
                                            std::span<VideoSurface*> surfaces) {
     const std::span<MemoryPlane> planes = planes_[view];
@@ -275,7 +275,7 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
     return result;
 }
 
-/// Checks a stream, and adds its layer and the further places of a video.
+/// Checks a stream, and adds a layer for it and, for the main video, for each further place that shows it.
 CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, ViewLayers& layers) {
     const bool isColor = stream.kind == Stream::kPlane && stream.surface == 0;
     if (isColor) {
@@ -304,8 +304,8 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     }
     if (layers.all.empty())
         AddBackground(stream, layer, layers);
-    else if (layer.kind == FrameLayer::Kind::Graphics && !LiesOver(*surface))
-        over_[nextOver_++ % over_.size()] = surface->GetTicket();
+    else if (layer.kind == FrameLayer::Kind::Graphics && !HasBeenAbove(*surface))
+        graphicsAbove_[nextAbove_++ % graphicsAbove_.size()] = surface->GetTicket();
     const bool isFirst = stream.kind == Stream::kMainVideo && !layers.lastVideos[Stream::kMainVideo];
     if (isFirst && (stream.flags & Stream::kHasRate) != 0) layers.rate = stream.rate;
     layers.Add(layer, isColor ? StreamColors() : StreamColors(stream, *surface));
@@ -356,8 +356,8 @@ CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layer
     return Ok;
 }
 
-bool StreamIntake::LiesOver(const VideoSurface& plane) const {
-    return std::ranges::find(over_, plane.GetTicket()) != over_.end();
+bool StreamIntake::HasBeenAbove(const VideoSurface& plane) const {
+    return std::ranges::find(graphicsAbove_, plane.GetTicket()) != graphicsAbove_.end();
 }
 
 /// Adds a colour below the lowest layer if that doesn't cover the whole target.
@@ -365,7 +365,7 @@ void StreamIntake::AddBackground(const Stream& stream, const FrameLayer& lowest,
     // The pixels of graphics have alpha, but applications may leave it unset in surfaces that always are the
     // lowest layer. So only those that have been above others may be transparent.
     const bool isOpaque = lowest.kind == FrameLayer::Kind::Graphics
-                              ? lowest.alpha == 255 && !LiesOver(*lowest.surface)
+                              ? lowest.alpha == 255 && !HasBeenAbove(*lowest.surface)
                               : lowest.IsOpaque();
     if (isOpaque && lowest.destination.Contains(target_)) return;
     layers.Add({.destination = target_, .color = lowest.surface ? 0 : stream.color});

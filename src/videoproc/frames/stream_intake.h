@@ -18,7 +18,7 @@ PixelRect ToPixelRect(const CompositionRect& rect);
 /// Returns the layer for a stream, as the application describes it. `surface`: null for colours.
 FrameLayer MakeStreamLayer(const CompositionStream& stream, VideoSurface* surface);
 
-/// The colours of a video, and its colour controls. What the application doesn't tell is as usual.
+/// The colours of a video, and its colour controls, with defaults for what the application doesn't describe.
 struct StreamColors {
     PictureColors colors{};
     ColorControls controls{};
@@ -65,7 +65,7 @@ public:
     /// the rectangles and colours that are used, and to `surfaces` the copies of pictures in memory.
     CompositionResult Take(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces,
                            ViewLayers& layers);
-    /// Gives all surfaces back.
+    /// Frees all surfaces.
     void Release();
 
 private:
@@ -84,18 +84,19 @@ private:
     CompositionResult Add(CompositionStream& stream, VideoSurface*& surface, ViewLayers& layers);
     CompositionResult Reduce(CompositionStream& stream, VideoSurface*& surface);
     CompositionResult AddParts(const CompositionStream& stream, ViewLayers& layers) const;
-    /// Whether the graphics surface has been above other layers lately.
-    bool LiesOver(const VideoSurface& plane) const;
+    /// Whether the graphics surface has been above other layers in this frame or a recent one.
+    bool HasBeenAbove(const VideoSurface& plane) const;
     void AddBackground(const CompositionStream& stream, const FrameLayer& lowest, ViewLayers& layers) const;
 
     GpuDevice& device_;
     PixelRect target_{};
-    bool isRgb_ = true;                                     ///< the frame
-    std::array<std::array<MemoryPlane, 2>, 2> planes_;      ///< two for each view
-    OwnedSurface reduced_;                                  ///< the result of `Reduce`
-    bool mayReduce_ = false;                                ///< `Reduce` hasn't been used for this frame
-    std::array<Ticket, CompositionStreams::kMost> over_{};  ///< the latest surfaces for `LiesOver`
-    size_t nextOver_ = 0;                                   ///< index at which the next one is stored
+    bool isRgb_ = true;                                 ///< the frame's format is RGB
+    std::array<std::array<MemoryPlane, 2>, 2> planes_;  ///< two for each view
+    OwnedSurface reduced_;                              ///< the result of `Reduce`
+    bool mayReduce_ = false;  ///< `Reduce` hasn't been used for this frame: it has only one surface
+    std::array<Ticket, CompositionStreams::kMost>
+        graphicsAbove_{};   ///< the latest surfaces for `HasBeenAbove`
+    size_t nextAbove_ = 0;  ///< index at which the next one is stored
 };
 
 }  // namespace mmd

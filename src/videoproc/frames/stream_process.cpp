@@ -36,7 +36,7 @@ constexpr PictureColors kPqYuv{PictureColors::Matrix::Bt2020, true, TransferFunc
 /// the transfer function stays as it is.
 constexpr PictureColors kAsSdr{PictureColors::Matrix::Bt2020, true};
 
-/// Returns the matrix from RGB with XR bias, which has room beyond black and white, to usual RGB.
+/// Returns the matrix from ten-bit RGB with XR bias, whose black is 384 and whose white is 894, to usual RGB.
 constexpr std::array<CscMatrix::Row, 3> WithoutBias() {
     constexpr float kSteps = 1023, kBlack = 384, kWhite = 894;
     constexpr float kFactor = kSteps / (kWhite - kBlack), kAdded = -kBlack / (kWhite - kBlack);
@@ -83,10 +83,9 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     const bool isVideo = FrameLayer::KindOf(*shown.surface) == FrameLayer::Kind::Video,
                hasFields = isVideo && stream.fields != HostSampleFormat::Progressive,
                isImproved = isVideo && WantsFeatures(stream, *shown.surface, facts);
-    // Features would show older pictures after one that they don't get, so reset them there. Also when
-    // colours or rotation change: a feature that is a picture late shows the last one, which would get those
-    // of the present one. Neither packed pictures, which get features on some targets, nor those from earlier
-    // blits interrupt a video.
+    // Features would show older pictures after one that they don't get, so drop their history there. The same
+    // when colours or rotation change, as delayed pictures would be shown with those of the present one.
+    // Neither packed pictures, which get features on some targets, nor those from earlier blits count.
     const Look look{isImproved || IsPacked(shown.surface->GetFormat()), ColorsOf(stream, *shown.surface),
                     stream.rotation};
     if (!ComesFromBlit(*shown.surface) && std::exchange(look_, look) != look) DropHistory();
@@ -215,7 +214,7 @@ Status StreamProcess::ConvertKeyed(FrameStream& stream, size_t view, const Compo
     return Status::Ok;
 }
 
-/// After a failure, not all tables of the HDR conversion may be there, so they have to be made again.
+/// Drops the HDR conversion after a failure, which may have left some of its tables unwritten.
 void StreamProcess::DropHdrBlit() {
     device_.MainWriter()->SubmitAndTime();  // commands that read the tables may have been written already
     hdrBlit_.reset();

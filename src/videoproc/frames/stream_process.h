@@ -32,7 +32,7 @@ public:
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);
 
 private:
-    /// What a picture must have in common with the last one for features to go on.
+    /// If a picture differs from the last one in any of these, the features' history is dropped.
     struct Look {
         bool isImproved = false;  ///< features work on it
         PictureColors colors{};
@@ -56,8 +56,8 @@ private:
     /// Blits the part `from` of the view's picture to `to` of the target.
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
-    /// The same for frame rate conversion, whose output is some frames late. If the application passes the
-    /// next pictures, too, the converter gets each frame so much earlier, and the output is in time. `stays`:
+    /// The same for frame rate conversion, whose output is some frames late. If the application also passes
+    /// the next pictures, the converter gets frames ahead of time, so that the output is in time. `stays`:
     /// playback is paused.
     Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params, bool stays);
 

@@ -24,10 +24,9 @@ Part SecondFieldOf(Part first) {
 
 }  // namespace
 
-/// Runs features on the picture or field that is due, and makes the layer show the result.
 Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output) {
     VideoSurface* const picture = video.surface;
-    // Late pictures would get the colours of the one that came now, so begin anew if these change.
+    // Delayed pictures would be shown with the new one's colours, so drop the history if colours change.
     if (std::exchange(colors_, shown.colors) != shown.colors) DropHistory();
     // Pictures are kept for deinterlacing: while there are fields, or frames that are late because they
     // follow fields. But without times, it isn't certain which pictures follow each other.
@@ -64,7 +63,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
                                                            : HostSampleFormat::EvenFieldFirst,
                        .showsOddField = part == Part::OddField,
                        .deinterlacer = DeintMode::FiveFields,  // if its neighbours are there
-                       .rates = Plays(shown) ? shown.rates : RateConversion{}};
+                       .rates = PlaysNormally(shown) ? shown.rates : RateConversion{}};
     if (isKept) stream.lastNewPictureTime = pace_.LastNewPictureTime();
     if (video.key) stream.key = {(*video.key)[0] / 255.0f, (*video.key)[1] / 255.0f};
     FrameStream::View& view = stream.views[0];
@@ -82,7 +81,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         view.end = kept_[1].end;
         view.future.push_back(kept_[0].Picture());
     }
-    if (isKept && GoesOn(due)) view.past.push_back(kept_[due + 1].Picture());
+    if (isKept && FollowsPrevious(due)) view.past.push_back(kept_[due + 1].Picture());
     // `facts` are those of no output, so colours stay as they are.
     const Status status = process_.Prepare(stream, 0, frame, facts);
     if (status != Status::Ok || view.surface == picture) return status;
@@ -119,13 +118,13 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     // Players that step back, or leave fields out, may begin with the second one.
     const bool hadBoth = shown.part != Part::Frame && last == SecondFieldOf(shown.part) &&
                          pace_.Interval() < 2 * (shown.end - shown.start);
-    if (hadBoth && kept_[1].part == shown.part && GoesOn(0)) first_ = shown.part;
+    if (hadBoth && kept_[1].part == shown.part && FollowsPrevious(0)) first_ = shown.part;
     return status;
 }
 
 /// Whether a video with frame rate conversion plays normally. Converted frames come late, so if the user
 /// pauses, seeks or steps from picture to picture, these are shown without conversion.
-bool VideoFrames::Plays(const VideoTime& shown) {
+bool VideoFrames::PlaysNormally(const VideoTime& shown) {
     const auto [ratio, phase] = std::pair(shown.rates.ratio, shown.rates.phase);
     const int64_t duration = shown.end - shown.start, now = platform::Ticks(), longest = 4 * duration;
     if (!shown.rates.IsWanted() || duration <= 0) return true;
@@ -135,17 +134,17 @@ bool VideoFrames::Plays(const VideoTime& shown) {
         const int64_t step = shown.start - last.first,
                       usual = RateConverter::IsNewInputPhase(ratio, phase) ? duration : 0;
         const bool follows = phase == last.second % phases + 1 && 2 * std::abs(step - usual) < duration;
-        // Players that are late leave out a frame now and then, which is no seek.
+        // Players that are late drop a frame now and then. That doesn't count as a seek.
         const bool followed = std::exchange(follows_, follows), isNext = last < frame && step <= 2 * duration;
-        plays_ = (follows || (followed && isNext)) && now - frameCame_ < longest;
+        playsNormally_ = (follows || (followed && isNext)) && now - frameCame_ < longest;
         frameCame_ = now;
     }
-    plays_ = plays_ && now - frameCame_ < longest;
-    return plays_;
+    playsNormally_ = playsNormally_ && now - frameCame_ < longest;
+    return playsNormally_;
 }
 
 /// Whether the kept picture with this index directly follows the one before it.
-bool VideoFrames::GoesOn(size_t index) const {
+bool VideoFrames::FollowsPrevious(size_t index) const {
     const Kept &picture = kept_[index], &previous = kept_[index + 1];
     // Times may be rounded, so that a picture begins before the end of the last one.
     const int64_t duration = picture.end - picture.start, gap = picture.start - previous.end;
@@ -160,7 +159,7 @@ bool VideoFrames::WaitsForNext() const {
     const bool looksAtNext =
         delay_.IsLate() ||
         (kept_[0].HasFields() && FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2);
-    if (!looksAtNext || !GoesOn(0) || !GoesOn(1)) return false;
+    if (!looksAtNext || !FollowsPrevious(0) || !FollowsPrevious(1)) return false;
     // A video may also play at half its speed. Slides and stills have no next picture soon.
     constexpr int64_t kLongest = platform::kTicksPerSecond / 8;
     const int64_t duration = kept_[0].end - kept_[0].start;

@@ -51,8 +51,8 @@ private:
     };
 
     Status Keep(VideoSurface& picture, const VideoTime& shown);
-    bool Plays(const VideoTime& shown);
-    bool GoesOn(size_t index) const;
+    bool PlaysNormally(const VideoTime& shown);
+    bool FollowsPrevious(size_t index) const;
     bool WaitsForNext() const;
 
     GpuDevice& device_;
@@ -63,11 +63,11 @@ private:
     VideoTime::Part last_{};   ///< what was due last
     VideoTime::Part first_{};  ///< the field with which pictures begin; `Frame` until that is certain
     DelayWatch delay_;
-    // For `Plays`, of the last frame:
+    // For `PlaysNormally`, of the last frame:
     std::pair<int64_t, uint32_t> frame_;  ///< the start of its picture, and its phase
     int64_t frameCame_ = 0;               ///< when it was shown, in ticks
     bool follows_ = false;                ///< it directly followed the one before
-    bool plays_ = false;                  ///< the result
+    bool playsNormally_ = false;          ///< the result
 };
 
 }  // namespace mmd

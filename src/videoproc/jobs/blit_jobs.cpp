@@ -27,12 +27,12 @@
 namespace mmd {
 namespace {
 
-/// Answers which matrix a job used, in its first 12 words.
+/// Writes the matrix that a job has used to its first 12 words, as an answer to the tool.
 void StoreMatrix(const Job& job, const CscMatrix& matrix) {
     std::memcpy(job.words.data(), matrix.Rows().data(), sizeof(matrix.Rows()));
 }
 
-/// `planes` has pairs of a surface's number and a plane's number.
+/// Whether the job's surfaces have these planes, each given as {surface, plane}.
 bool HavePlanes(const Job& job, std::initializer_list<std::array<size_t, 2>> planes) {
     return std::ranges::all_of(planes, [&](const auto& plane) { return FindPlane(job[plane[0]], plane[1]); });
 }
@@ -91,7 +91,7 @@ Status Blend(const Job& job) {
     return BlendSubstream(job[0], job[1], all, all);
 }
 
-/// The same with the older one of two shaders.
+/// The same as `Blend`, with the older one of two shaders.
 Status BlendDrawn(const Job& job) {
     const SurfaceRect all = WholeRect(job[1]);
     return DrawSubstream(job[0], job.Plane(1), all, all, Shader::OverlayOnPlaneOld);
@@ -367,7 +367,7 @@ Status ReportPrograms(const Job& job) {
     return Status::Ok;
 }
 
-/// Composes further surfaces onto the target. Word 2 is their number; a `CompositionStream` for each follows.
+/// Composes all other surfaces onto the target. Two words precede a `CompositionStream` for each of them.
 Status Compose(const Job& job) {
     if (ComposedTargetOf(job[0].GetFormat()) == programs::ComposedTarget::Other) return Status::NotSupported;
     constexpr size_t kFirst = 2;
@@ -430,10 +430,10 @@ constexpr JobRow kRows[] = {
     {KernelJob::DoubleColumns, 3, 0, DoubleColumnsOf},
     {KernelJob::ReportPrograms, 0, 1071, ReportPrograms, {.moreSurfaces = MoreSurfaces::Ignored}},
     {KernelJob::Compose,
-     JobRow::kCounted,
+     JobRow::kAny,
      2,
      Compose,
-     {.pictureWords = sizeof(CompositionStream) / sizeof(uint32_t)}},
+     {.streamWords = sizeof(CompositionStream) / sizeof(uint32_t)}},
     {KernelJob::ScaleLuma, 2, 9, ScalePlaneByKernel, kByTaps},
     {KernelJob::ScaleChroma, 2, 9, ScalePlaneByKernel, kByTaps},
 };

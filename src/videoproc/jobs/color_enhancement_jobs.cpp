@@ -20,7 +20,7 @@ Status CountColorJob(const Job& job) {
 Status PackCountsJob(const Job& job) { return PackColorCounts(job.Plane(0), job.Plane(1), job.words[0]); }
 
 /// Surfaces: histograms, then the members of `SkinMemory`.
-Status LearnSkinJob(const Job& job) {
+Status SkinJob(const Job& job) {
     return LearnSkin(job.Plane(0),
                      {job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5), job.Plane(6)},
                      job.words[0]);
@@ -49,7 +49,7 @@ Status ChangeColorJob(const Job& job) {
 }
 
 /// Surfaces: new colours, weights, sectors.
-Status SectorTablesJob(const Job& job) { return MakeSectorTables(job.Plane(0), job.Plane(1), job.Plane(2)); }
+Status SectorsJob(const Job& job) { return MakeSectorTables(job.Plane(0), job.Plane(1), job.Plane(2)); }
 
 /// Surfaces: source, target.
 Status CorrectChromaJob(const Job& job) {
@@ -80,14 +80,10 @@ Status GammaJob(const Job& job) {
 
 constexpr JobRow kColorEnhancementRows[] = {
     // job, surfaces, words, function, needs: `memory` has a surface's number and its least bytes
-    {Shader::CountColors, 2, 0, CountColorJob, {.chroma = 0b10, .memory = {{{0, 3 * kLevels}}}}},
-    {Shader::PackColorCounts, 2, 1, PackCountsJob, {.memory = {{{0, kLevels}, {1, 3 * kLevels}}}}},
-    {Shader::LearnSkin,
-     7,
-     1,
-     LearnSkinJob,
-     {.memory = {{{0, kLevels}, {1, kLevels}, {2, kLevels}, {3, kLevels}}}}},
-    {Shader::FindSkinColors, 5, 1, FindSkinJob, {.memory = {{{0, kColors}, {1, kLevels}}}}},
+    {Shader::CountColors, 2, 0, CountColorJob, {.chroma = 0b10, .memory = {{{0, 3 * kTable}}}}},
+    {Shader::PackColorCounts, 2, 1, PackCountsJob, {.memory = {{{0, kTable}, {1, 3 * kTable}}}}},
+    {Shader::LearnSkin, 7, 1, SkinJob, {.memory = {{{0, kTable}, {1, kTable}, {2, kTable}, {3, kTable}}}}},
+    {Shader::FindSkinColors, 5, 1, FindSkinJob, {.memory = {{{0, kColors}, {1, kTable}}}}},
     {Shader::ChangeColors,
      7,
      0,
@@ -96,7 +92,7 @@ constexpr JobRow kColorEnhancementRows[] = {
     {Shader::MakeSectorTables,
      3,
      0,
-     SectorTablesJob,
+     SectorsJob,
      {.memory = {{{0, kColors}, {1, 2 * kColors}, {2, kSectors}}}}},
     {Shader::CorrectChroma, 2, 1, CorrectChromaJob, {.chroma = 0b11}},
     {KernelJob::ChangeGamma, 6, 5, GammaJob},

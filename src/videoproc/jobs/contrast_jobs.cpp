@@ -224,7 +224,7 @@ Status CopyJob(const Job& job) {
 
 /// Surfaces: target, source, last picture, table, histogram, spent histogram, next picture. The words are the
 /// modes (`DelayedNumbers`), and the strengths of the sharpener and against noise.
-Status DelayedJob(const Job& job) {
+Status DelayJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;
     DelayedPlanes planes{target, source, job.Plane(2), job.Plane(6)};
@@ -254,28 +254,24 @@ constexpr JobRow kContrastRows[] = {
     {Shader::CountBlockLumas, 3, 0, CountBlocksJob},
     {Shader::JoinBlockCounts, 10, 0, SumCountsJob},
     {Shader::SumBlockCounts, 16, 0, SumCountsJob},
-    {Shader::ApplyLumaCurve, JobRow::kCounted, 1, ApplyCurve},
+    {Shader::ApplyLumaCurve, JobRow::kAny, 1, ApplyCurve},
     {Shader::ApplyChromaGain, 2, 1, ApplyChromaGain, {.chroma = 0b11}},
     {Shader::ApplyRgbCurveToLuma, 3, 12, ApplyRgbCurve, {.chroma = 0b10}, AnswerCurveMatrix},
     {Shader::ApplyRgbCurveToChroma, 3, 12, ApplyRgbCurve, {.chroma = 0b11}, AnswerCurveMatrix},
-    {Shader::CountLumas, 2, 0, CountJob, {.memory = {{{0, kLevels}}}}},
-    {Shader::MapLumas, 4, 0, MapJob, {.memory = {{{1, kLevels}, {3, kLevels}}}}},
+    {Shader::CountLumas, 2, 0, CountJob, {.memory = {{{0, kTable}}}}},
+    {Shader::MapLumas, 4, 0, MapJob, {.memory = {{{1, kTable}, {3, kTable}}}}},
     {Shader::ScaleChroma, 2, 1, ChromaJob, {.chroma = 0b11}},
     {Shader::MakeLumaTable,
      4,
      4,
      TableJob,
-     {.memory = {{{0, kLevels}, {1, kLevels}, {3, 4 * kLumaTableHistory}}}}},
+     {.memory = {{{0, kTable}, {1, kTable}, {3, 4 * kLumaTableHistory}}}}},
     {Shader::CopyElements, 2, 0, CopyJob},
     {Shader::CopySingles, 2, 0, CopyJob},
     {Shader::CopyPairs, 2, 0, CopyJob},
     {Shader::CopyLuma, 2, 0, CopyJob},
-    {Shader::EnhanceDelayedByTable,
-     7,
-     3,
-     DelayedJob,
-     {.memory = {{{3, kLevels}, {4, kLevels}, {5, kLevels}}}}},
-    {Shader::EnhanceDelayed, 7, 3, DelayedJob},
+    {Shader::EnhanceDelayedByTable, 7, 3, DelayJob, {.memory = {{{3, kTable}, {4, kTable}, {5, kTable}}}}},
+    {Shader::EnhanceDelayed, 7, 3, DelayJob},
     {Shader::ScaleChromaByLuma, 2, 9, ChromaJob, {.chroma = 0b11}},
 };
 

@@ -78,7 +78,7 @@ Status RunPlane(const Job& job, DeintProgram program, bool isKernelJob, size_t p
 
 /// Answers in the third byte of the word whether the device uses kernels, as these take other maps. It says
 /// so even if a shader has written a whole frame.
-void AnswerUseOfKernels(const Job& job) {
+void AnswerByKernels(const Job& job) {
     constexpr uint32_t kByte = 0xFF0000, kByKernels = 0x10000;
     if (UsesKernels(job.device)) job.words[0] = (job.words[0] & ~kByte) | kByKernels;
 }
@@ -93,15 +93,15 @@ Status Deinterlace(const Job& job) {
 
 constexpr JobRow kFieldJobRows[] = {
     // job, surfaces, words, function, needs, answer
-    {Shader::DeintMotion, 6, 1, Deinterlace<DeintProgram::Motion>, {.wordBytes = 3}, AnswerUseOfKernels},
+    {Shader::DeintMotion, 6, 1, Deinterlace<DeintProgram::Motion>, {.wordBytes = 3}, AnswerByKernels},
     {Shader::DeintMotionChroma,
      6,
      1,
      Deinterlace<DeintProgram::MotionChroma>,
      {.wordBytes = 3},
-     AnswerUseOfKernels},
+     AnswerByKernels},
     {Shader::Bob, 2, 1, Deinterlace<DeintProgram::Bob>, {.wordBytes = 2}},
-    {Shader::DeintEdges, 6, 1, Deinterlace<DeintProgram::Edges>, {.wordBytes = 3}, AnswerUseOfKernels},
+    {Shader::DeintEdges, 6, 1, Deinterlace<DeintProgram::Edges>, {.wordBytes = 3}, AnswerByKernels},
     {Shader::DeintPrevious, 3, 1, Deinterlace<DeintProgram::Previous>, {.wordBytes = 2}},
     {Shader::UpdateMotionMap, 5, 1, Deinterlace<DeintProgram::UpdateMotion>, {.wordBytes = 2}},
     {KernelJob::Bob, 2, 1, Deinterlace<DeintProgram::Bob, true>, {.wordBytes = 1}},

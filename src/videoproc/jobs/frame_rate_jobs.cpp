@@ -41,7 +41,7 @@ bool IsHistogramLargeEnough(const VectorCounts& counts) {
 }
 
 /// Surfaces: luma, downscaled luma.
-Status HalveFilm(const Job& job) {
+Status HalveVideo(const Job& job) {
     const HwSurface &luma = job.Plane(0), &half = job.Plane(1);
     const bool isLargeEnough =
         2 * half.GetWidthInFormat(HwFormat::R8) >= luma.GetWidthInFormat(HwFormat::R8) &&
@@ -49,11 +49,11 @@ Status HalveFilm(const Job& job) {
     return isLargeEnough ? HalvePicture(job.device, half, luma) : Status::Failed;
 }
 /// Surfaces: luma, last luma, motion field.
-Status SearchFilm(const Job& job) {
+Status SearchVideo(const Job& job) {
     if (!AreAlike(job, {2, 3})) return Status::Failed;
     return SearchBlocks(job.device, job.Plane(0), job.Plane(1), FieldAt(job, 2));
 }
-Status SearchFilmWithHistory(const Job& job) {
+Status SearchVideoWithHistory(const Job& job) {
     if (!AreAlike(job, {2, 3, 5, 6, 7})) return Status::Failed;
     return SearchWithHistory(job.device, {.first = job.Plane(0),
                                           .second = job.Plane(1),
@@ -65,7 +65,7 @@ Status SearchFilmWithHistory(const Job& job) {
                                           .isAhead = job.words[0] != 0,
                                           .sceneChange = job.Plane(8)});
 }
-Status SearchFilmWithModel(const Job& job) {
+Status SearchVideoWithModel(const Job& job) {
     if (!AreAlike(job, {2, 4, 5})) return Status::Failed;
     return SearchWithModel(job.device, {.first = job.Plane(0),
                                         .second = job.Plane(1),
@@ -95,7 +95,8 @@ Status RefineField(const Job& job) {
 }
 
 // Find the vector that most blocks have. The words are the longest vectors that are counted, horizontally and
-// vertically, and the pitch of the histogram.
+// vertically, and the pitch of the histogram. Surfaces of `CountMotion`: vectors, histogram, sum; of
+// `FindMotion`: histogram, sum, and three results; of `StartMotion`: the last result, scene change.
 
 Status CountMotion(const Job& job) {
     const VectorCounts counts{job.Plane(1), job.Plane(2), job.words[0], job.words[1], job.words[2]};
@@ -111,26 +112,27 @@ Status StartMotion(const Job& job) {
                                  : Status::Failed;
 }
 
-// Find scene changes by luma histograms of zones: by shaders for 3x3 zones, then by kernels for any number.
+// Find scene changes by luma histograms of zones: with shaders for 3x3 zones, then with kernels for any
+// number.
 
 constexpr uint32_t kLevelCounts = SceneChangeDetector::kZones * SceneChangeDetector::kLevels;
 
-Status CountFilmLevels(const Job& job) {
+Status CountLumaLevels(const Job& job) {
     if (!HasWords(job.Plane(0), kLevelCounts)) return Status::Failed;
     return CountZoneLevels(job.device, job.Plane(0), job.Plane(1), job[1].GetWidth(), job[1].GetHeight());
 }
-Status CompareFilmLevels(const Job& job) {
+Status CompareLumaLevels(const Job& job) {
     if (!HasWords(job.Plane(0), kLevelCounts) || !HasWords(job.Plane(1), kLevelCounts)) return Status::Failed;
     return CompareZoneLevels(job.device,
                              {job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4)});
 }
 
 /// The job of the older converter has the target first, that of the newer one the source.
-Status BlurFilmByOlder(const Job& job) {
+Status BlurLumaByOlder(const Job& job) {
     return AreAlike(job, {0, 1}) ? BlurLuma(job.device, KernelName::OlderBlur, job.Plane(0), job.Plane(1))
                                  : Status::Failed;
 }
-Status BlurFilmByNewer(const Job& job) {
+Status BlurLumaByNewer(const Job& job) {
     return AreAlike(job, {0, 1}) ? BlurLuma(job.device, KernelName::NewerBlur, job.Plane(1), job.Plane(0))
                                  : Status::Failed;
 }
@@ -177,7 +179,7 @@ Status FindStillPartsByOlder(const Job& job) {
         job.device,
         {.before = job.Plane(0), .now = job.Plane(1), .history = job.Plane(3), .parts = job.Plane(2)});
 }
-Status MergeFilmMasks(const Job& job) {
+Status MergeMasksJob(const Job& job) {
     if (!AreAlike(job, {4, 5}) || !IsShare(job.Number(1)) || job.words[2] == 0) return Status::Failed;
     return older_rate::MergeMasks(job.device,
                                   {.before = job.Plane(0),
@@ -294,33 +296,33 @@ Status InterpolateByNewer(const Job& job) {
 
 constexpr JobRow kFrameRateRows[] = {
     // job, surfaces, words, function, needs
-    {KernelJob::HalveFilm, 2, 0, HalveFilm},
-    {KernelJob::SearchFilm, 4, 0, SearchFilm},
-    {KernelJob::SearchFilmWithHistory, 9, 1, SearchFilmWithHistory},
+    {KernelJob::HalveVideo, 2, 0, HalveVideo},
+    {KernelJob::SearchVideo, 4, 0, SearchVideo},
+    {KernelJob::SearchVideoWithHistory, 9, 1, SearchVideoWithHistory},
     {KernelJob::FilterField, 4, 0, FilterField<KernelName::OlderFilterVectors>},
     {KernelJob::RefineField, 6, 0, RefineField<KernelName::OlderRefineOnce>},
     {KernelJob::RefineSingleLayer, 6, 0, RefineField<KernelName::OlderRefineVectors>},
-    {Shader::CountZones, 2, 0, CountFilmLevels},
-    {Shader::CompareZones, 5, 0, CompareFilmLevels},
-    {KernelJob::BlurByOlder, 2, 0, BlurFilmByOlder},
+    {Shader::CountZones, 2, 0, CountLumaLevels},
+    {Shader::CompareZones, 5, 0, CompareLumaLevels},
+    {KernelJob::BlurByOlder, 2, 0, BlurLumaByOlder},
     {KernelJob::ShiftOlderVectors, 4, 2, ShiftOlderVectors},
     {KernelJob::FindStillPartsByOlder, 4, 0, FindStillPartsByOlder},
-    {KernelJob::MergeMasks, 7, 3, MergeFilmMasks},
+    {KernelJob::MergeMasks, 7, 3, MergeMasksJob},
     {KernelJob::InterpolateByOlder, 10, 6, InterpolateByOlder, {.chroma = 0b100000011}},
     {KernelJob::CorrectOlderVectors, 12, 7, CorrectOlderVectors},
-    {KernelJob::SearchFilmWithModel, 7, 4, SearchFilmWithModel},
+    {KernelJob::SearchVideoWithModel, 7, 4, SearchVideoWithModel},
     {KernelJob::FilterFieldWithModel, 4, 0, FilterField<KernelName::NewerFilterVectors>},
     {KernelJob::RefineFieldWithModel, 6, 1, RefineField<KernelName::NewerRefineVectors>},
     {KernelJob::FindMotion, 5, 3, FindMotion},
     {KernelJob::StartMotion, 2, 1, StartMotion},
     {KernelJob::CountMotion, 3, 3, CountMotion},
-    {KernelJob::BlurByNewer, 2, 0, BlurFilmByNewer},
+    {KernelJob::BlurByNewer, 2, 0, BlurLumaByNewer},
     {KernelJob::FindStillPartsByNewer, 6, 2, FindStillPartsByNewer},
     {KernelJob::ShiftNewerVectors, 7, 2, ShiftNewerVectors},
     {KernelJob::CorrectNewerVectors, 15, 6, CorrectNewerVectors},
     {KernelJob::InterpolateByNewer, 10, 6, InterpolateByNewer, {.chroma = 0b111}},
-    {KernelJob::CompareFilmZones, 5, 3, CompareZones},
-    {KernelJob::CountFilmZones, 2, 1, CountZones},
+    {KernelJob::CompareVideoZones, 5, 3, CompareZones},
+    {KernelJob::CountVideoZones, 2, 1, CountZones},
 };
 
 }  // namespace

@@ -37,11 +37,10 @@ std::optional<PictureColors> ReadColors(const JobColors* words) {
 }
 
 /// Scales and converts the source, `job[0]`, to the colours and the brightness of a display, in `job[1]`.
-Status FilterLight(const Job& job) {
+Status ConvertHdr(const Job& job) {
     JobLightWords words;
     ReadRecord(std::as_bytes(job.words), words);
-    if (words.size != sizeof(words))
-        return Status::Failed;  // another record, whose addresses mustn't be read
+    if (words.size != sizeof(words)) return Status::Failed;  // an unknown record: don't use its addresses
     const auto rectOf = [](const std::array<float, 4>& edges) {
         return SurfaceRect{edges[0], edges[1], edges[2], edges[3]};
     };
@@ -82,8 +81,7 @@ Status MapTones(const Job& job) {
 
 /// Converts `job[1]` to linear light in `job[0]`.
 Status ToLight(const Job& job) {
-    constexpr size_t kCurve = 10,
-                     kFactor = 11;  // words: the transfer function, and by what the light is multiplied
+    constexpr size_t kCurve = 10, kFactor = 11;  // words: transfer function, and factor for the result
     const uint32_t given = job.words[kCurve];
     if (!LiesIn(job[0], job.WholeNumberRect(4))) return Status::Failed;
     const auto curve = static_cast<programs::TransferFunction>(given == 1 || given == 2 ? given : 0);
@@ -103,10 +101,10 @@ constexpr JobRow kHdrRows[] = {
     // job, surfaces, words, function, needs
     {KernelJob::MapTones, 2, sizeof(JobToneWords) / sizeof(uint32_t), MapTones},
     {KernelJob::ToLight, 2, 12, ToLight, {.rects = JobRects::WholeNumbers}},
-    {KernelJob::FilterVideoToRgb, 2, kFilterWords, FilterLight},
-    {KernelJob::FilterVideoToYuv, 2, kFilterWords, FilterLight},
-    {KernelJob::FilterFloatsToYuv, 2, kFilterWords, FilterLight},
-    {KernelJob::FilterTenBitsToYuv, 2, kFilterWords, FilterLight},
+    {KernelJob::FilterVideoToRgb, 2, kFilterWords, ConvertHdr},
+    {KernelJob::FilterVideoToYuv, 2, kFilterWords, ConvertHdr},
+    {KernelJob::FilterFloatsToYuv, 2, kFilterWords, ConvertHdr},
+    {KernelJob::FilterTenBitsToYuv, 2, kFilterWords, ConvertHdr},
 };
 
 }  // namespace

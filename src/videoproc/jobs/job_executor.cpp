@@ -32,8 +32,8 @@ size_t WordsFor(const JobRow& row, const Job& job) {
 /// Returns those of the tool's surfaces that the job uses, or nothing if there are too few or too many.
 std::optional<std::span<VideoSurface* const>> UsedSurfaces(const JobRow& row, const Job& job) {
     const size_t given = job.surfaces.size();
-    if (row.surfaces == JobRow::kCounted) {
-        const size_t used = row.needs.pictureWords != 0 ? size_t{job.words[1]} + 1 : given;
+    if (row.surfaces == JobRow::kAny) {
+        const size_t used = row.needs.streamWords != 0 ? size_t{job.words[1]} + 1 : given;
         return given != 0 && used <= given ? std::optional(job.surfaces.first(used)) : std::nullopt;
     }
     const bool ignoresMore = row.needs.moreSurfaces == MoreSurfaces::IgnoredWithKernels
@@ -79,7 +79,7 @@ bool AreRectsValid(const JobRow& row, const Job& job) {
 Status RunRow(const JobRow& row, const Job& job) {
     const size_t words = WordsFor(row, job);
     const auto surfaces = job.words.size() >= words ? UsedSurfaces(row, job) : std::nullopt;
-    if (!surfaces || job.words.size() < words + (surfaces->size() - 1) * row.needs.pictureWords ||
+    if (!surfaces || job.words.size() < words + (surfaces->size() - 1) * row.needs.streamWords ||
         !std::ranges::all_of(*surfaces, IsUsable) || !HaveChroma(row, *surfaces) || !HaveMemory(row, job) ||
         !AreRectsValid(row, job)) {
         TracePoint(TraceCategory::Jobs);
@@ -119,7 +119,7 @@ SurfaceRect Job::WholeNumberRect(size_t word) const {
 size_t CountJobWords(JobId id, size_t surfaces, const void* words) {
     const JobRow* const row = FindRow(id);
     if (!row) return 0;
-    const size_t more = row->needs.pictureWords;
+    const size_t more = row->needs.streamWords;
     if (more == 0 || surfaces == 0) return row->words;
     std::array<uint32_t, 2> first;
     std::memcpy(first.data(), words, sizeof(first));

@@ -53,24 +53,24 @@ struct JobNeeds {
     };
 
     MoreSurfaces moreSurfaces{};
-    uint8_t wordBytes = 0;      ///< of its only word that the job uses; 0: it uses whole words
-    uint16_t kernelWords = 0;   ///< replaces `JobRow::words` on GPUs that use kernels; 0: the same
-    uint16_t pictureWords = 0;  ///< words for each of the further surfaces, whose number is word 2
-    uint16_t chroma = 0;        ///< surfaces that must have a chroma plane, a bit for each
+    uint8_t wordBytes = 0;     ///< how many bytes of its only word the job uses; 0: it uses whole words
+    uint16_t kernelWords = 0;  ///< replaces `JobRow::words` on GPUs that use kernels; 0: the same
+    uint16_t streamWords = 0;  ///< words for each surface after the target; the second word counts these
+    uint16_t chroma = 0;       ///< surfaces that must have a chroma plane, a bit for each
     JobRects rects{};
-    std::array<Memory, 4> memory{};  ///< surfaces of plain memory, with the bytes needed
+    std::array<Memory, 4> memory{};  ///< surfaces that serve as buffers, with the least size that they need
 };
 /// Bytes of tables that several programs have: 256 values of 32 bits; two bytes for each U and V; six
 /// `programs::ColorSector`s; and 128 spectra with 256 complex numbers.
-inline constexpr uint32_t kLevels = 256 * 4, kColors = 256 * 256 * 2, kSectors = 6 * 96,
+inline constexpr uint32_t kTable = 256 * 4, kColors = 256 * 256 * 2, kSectors = 6 * 96,
                           kSpectra = 128 * 256 * 8;
 
 /// A job that tools can run. Each file of jobs ends with a table of them.
 struct JobRow {
-    static constexpr uint8_t kCounted = 0xFF;
+    static constexpr uint8_t kAny = 0xFF;
 
     JobId id;
-    uint8_t surfaces = 0;  ///< how many it uses; `kCounted`: as many as the tool gives or the words say
+    uint8_t surfaces = 0;  ///< how many it uses; `kAny`: as many as the tool gives or the words say
     uint16_t words = 0;    ///< how many it reads or writes
     Status (*run)(const Job&) = nullptr;  ///< called once the surfaces and words have been checked
     JobNeeds needs{};

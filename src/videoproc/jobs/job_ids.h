@@ -8,12 +8,12 @@ namespace mmd {
 
 using programs::Shader;
 
-/// Jobs that aren't done by a single shader but by kernels, several shaders or the CPU. `Older` and `Newer`
-/// are the two frame rate converters; "film" in a name stands for a video.
+/// Jobs that aren't done by a single shader but by kernels, several shaders or the CPU, with the numbers that
+/// tools know. `Older` and `Newer` are the two frame rate converters.
 enum class KernelJob : uint16_t {
-    HalveFilm = 152,
-    SearchFilm = 153,
-    SearchFilmWithHistory = 154,
+    HalveVideo = 152,
+    SearchVideo = 153,
+    SearchVideoWithHistory = 154,
     FilterField = 155,
     RefineField = 156,
     RefineSingleLayer = 157,
@@ -38,7 +38,7 @@ enum class KernelJob : uint16_t {
     MapTones = 201,
     ReportPrograms = 202,
     Compose = 204,
-    SearchFilmWithModel = 329,
+    SearchVideoWithModel = 329,
     FilterFieldWithModel = 330,
     RefineFieldWithModel = 331,
     FindMotion = 332,
@@ -49,8 +49,8 @@ enum class KernelJob : uint16_t {
     ShiftNewerVectors = 337,
     CorrectNewerVectors = 338,
     InterpolateByNewer = 339,
-    CompareFilmZones = 340,
-    CountFilmZones = 341,
+    CompareVideoZones = 340,
+    CountVideoZones = 341,
     Bob = 343,
     DeintMotionChroma = 344,
     UpdateMotionMap = 345,

@@ -15,8 +15,7 @@
 #include "videoproc/passes/plane_blit.h"
 
 // Jobs that run the passes of features against noise and compression artefacts, of the sharpeners, and of
-// deinterlacing with five fields. Surfaces and words are in the order of each program's arguments;
-// `mmd/video_jobs.h` lists them.
+// deinterlacing with five fields.
 
 namespace mmd {
 namespace {
@@ -49,6 +48,7 @@ Status DenoisePicture(const Job& job) {
     return status;
 }
 
+/// Surfaces: target, source. The word is the strength.
 Status EnhanceDetail(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(target, source)) return Status::Failed;
@@ -58,19 +58,22 @@ Status EnhanceDetail(const Job& job) {
 
 // Remove ringing and blocking with shaders.
 
+/// Surfaces: target, source, results of `Halve` and `LimitSteps`. The words are the members of the pass's
+/// record.
 Status JoinSmall(const Job& job) {
     if (!HoldLuma(job, {0}, job.Plane(1))) return Status::Failed;
     return JoinSmallLuma(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)},
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3), job.Number(4),
                           job.Number(5), job.Number(6)});
 }
-/// `HalveLuma` draws half the size; `SmoothSmallLuma` keeps the size.
+/// Surfaces: target, luma. `HalveLuma` draws half the size; `SmoothSmallLuma` keeps the size.
 Status Halve(const Job& job) {
     const bool keepsSize = job.id != Shader::HalveLuma;
     if (keepsSize && !HoldLuma(job, {0}, job.Plane(1))) return Status::Failed;
     const auto run = keepsSize ? SmoothHalfLuma : HalveLuma;
     return run(job.device, job.Plane(0), job.Plane(1), job.Number(0), job.Number(1));
 }
+/// Surfaces: steps between coded blocks, luma. `LimitSteps` then has its result as the second surface.
 Status FindSteps(const Job& job) { return FindBlockSteps(job.device, job.Plane(0), job.Plane(1)); }
 Status LimitSteps(const Job& job) { return LimitBlockSteps(job.device, job.Plane(0), job.Plane(1), 0.0625f); }
 
@@ -121,11 +124,13 @@ Status JoinFieldChroma(const Job& job) {
     return JoinChroma(job.device, {chroma(2), chroma(3), chroma(4), motion, chroma(0)},
                       motion.GetPitchInFormat(HwFormat::R32), IsOdd(job));
 }
+/// Surfaces: counts, field, next field.
 Status CountChanges(const Job& job) {
     return CountFieldChanges(job.device, job.Plane(1), job.Plane(2), job.Plane(0), IsOdd(job));
 }
 
-// Measure noise, and remove it.
+// Measure noise, and remove it. Surfaces: luma, last luma, differences and, for `SumLines`, their sums by
+// line.
 
 Status ComparePictures(const Job& job) {
     return CompareLuma(job.device, job.Plane(0), job.Plane(1), job.Plane(2));
@@ -133,9 +138,11 @@ Status ComparePictures(const Job& job) {
 Status SumLines(const Job& job) {
     return SumNoise(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3));
 }
+/// Surfaces: sums by line, noise level. The word is the number of lines.
 Status FindLevel(const Job& job) {
     return FindNoiseLevel(job.device, job.Plane(0), job.Plane(1), job.words[0]);
 }
+/// Surfaces: luma, last result, last luma, vectors, target, changes, last sum, sum. The words are weights.
 Status FilterBlocks(const Job& job) {
     if (!HoldLuma(job, {4}, job.Plane(0))) return Status::Failed;
     return DenoiseBlocks(job.device,
@@ -155,11 +162,13 @@ Status SumBlocks(const Job& job) {
 
 // Sharpen, and remove ringing, with kernels.
 
+/// Surfaces: luma, then three results: differences from the surroundings, and their largest and smallest
+/// luma.
 Status FindDetails(const Job& job) {
     if (!HoldLuma(job, {1, 2, 3}, job.Plane(0))) return Status::Failed;
     return FindDetail(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)});
 }
-/// The second surface has the weights of the filter.
+/// The same, with the weights of a larger filter as the second surface.
 Status FindFartherDetails(const Job& job) {
     if (!HoldLuma(job, {2, 3, 4}, job.Plane(0))) return Status::Failed;
     LaplacianFilter filter;
@@ -168,6 +177,7 @@ Status FindFartherDetails(const Job& job) {
     return FindDetail(job.device, job.Plane(0), {job.Plane(2), job.Plane(3), job.Plane(4)}, &filter,
                       job.id == KernelJob::FindFartherDetailsSmall);
 }
+/// Surfaces: luma, the results of `FindDetails`, target.
 Status AddDetails(const Job& job) {
     if (!HoldLuma(job, {1, 2, 3}, job.Plane(0))) return Status::Failed;
     return AddDetail(job.device, job.Plane(4), job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)},
@@ -189,6 +199,7 @@ bool HoldsQuarter(const HwSurface& quarter, uint32_t across, uint32_t down) {
     return across <= quarter.GetPitchInFormat(HwFormat::R8G8) && down <= quarter.height;
 }
 
+/// Surfaces: luma, ranges, steps, quarter-size picture. The first word is the maps' pitch.
 Status FindRinging(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     if (!HoldMapsOf(job, {1, 2}, luma, job.words[0]) ||
@@ -197,6 +208,7 @@ Status FindRinging(const Job& job) {
     return DetectRinging(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.words[0]}, job.Plane(3),
                          job.words[1]);
 }
+/// Surfaces: ranges, steps, blurred ranges, weights, limits, curve. Words: columns, rows, pitch, strength.
 Status BlurMaps(const Job& job) {
     if (!HoldMaps(job, {0, 1, 2, 3, 4}, job.words[2], job.words[0], job.words[1])) return Status::Failed;
     RingingTable curve;
@@ -206,6 +218,7 @@ Status BlurMaps(const Job& job) {
                            {job.Plane(2), job.Plane(3), job.Plane(4)}, curve, job.words[0], job.words[1],
                            job.words[3]);
 }
+/// Surfaces: quarter-size picture, smoothed picture, ranges. Words: columns, rows, pitch.
 Status SmoothSmall(const Job& job) {
     const uint32_t across = job.words[0], down = job.words[1];
     if (!HoldsQuarter(job.Plane(0), across, down) || !HoldMaps(job, {2}, job.words[2], across, down) ||
@@ -214,6 +227,7 @@ Status SmoothSmall(const Job& job) {
     return SmoothQuarter(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.words[0], job.words[1],
                          job.words[2]);
 }
+/// Surfaces: luma, quarter-size picture, target, dither, ranges, weights, limits. Words: pitch, strength.
 Status TakeRingingAway(const Job& job) {
     if (!HoldMapsOf(job, {4, 5, 6}, job.Plane(0), job.words[0])) return Status::Failed;
     RingingTable dither;

@@ -27,8 +27,8 @@ Caps::Numbers ListOf(std::initializer_list<uint32_t> numbers) {
     return list;
 }
 
-/// Whether features would improve a typical video, interlaced and with 1080 lines: by any of these, or by
-/// better deinterlacing than interpolating single fields.
+/// Whether features would improve a typical video, 1080 interlaced lines: by any of `kImprovements`, or by
+/// better deinterlacing than interpolating single fields (bob).
 bool ImprovesVideos(GpuDevice& device) {
     using enum VqFeature;
     constexpr uint32_t kBob = 1;  // the deinterlacing mode that does that

@@ -20,7 +20,8 @@ struct Processor {
 };
 // Direct3D 9's bits for stretching a field vertically and for adaptive methods.
 constexpr uint32_t kStretch = 2, kAdaptive = 0x40;
-/// The processor for each `DeintMode`. The first two are always there.
+/// The processor for each `DeintMode`: its GUID, how many {past, future} pictures it reads, and its method.
+/// The first two are always there.
 constexpr Processor kProcessors[] = {
     {processor::kProgressive, {}, 0},
     {processor::kBob, {}, kStretch},
@@ -56,7 +57,6 @@ std::optional<DeintMode> FindProcessor(const Guid& kind) {
     return static_cast<DeintMode>(found - std::begin(kProcessors));
 }
 
-/// Lists the kinds of processors that take this video, the best deinterlacer first.
 std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDescription& video) {
     // Not `QueryCurrent`: no video is shown yet when applications ask.
     const uint32_t features = adapter.Quality().QueryAvailable(VqFeature::Deinterlace);
@@ -86,7 +86,6 @@ std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const Proces
     return takesOverlays ? std::vector{AYUV8888} : std::vector<SurfaceFormat>{};
 }
 
-/// Lists what the processor can do with this input.
 std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, const ProcessorQuery& query) {
     constexpr uint32_t kAllControls = 15;  // the bits for `FindControlRange`
     using Caps = HostProcessorCaps;
@@ -115,7 +114,7 @@ DeintMode BestForFields(const AdapterCore& adapter) {
     return std::max(DearestDeintMode(features), DeintMode::Bob);
 }
 
-/// The cases are brightness, contrast, hue (in degrees) and saturation.
+/// The cases are brightness, contrast, hue (degrees) and saturation, each with {least, most, usual, step}.
 std::optional<ControlRange> FindControlRange(uint32_t control) {
     switch (control) {
         case 1:
