@@ -262,8 +262,7 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
 }
 
 /// Replaces the picture by a copy with the chroma siting that HDR conversion expects, as that doesn't
-/// resample chroma: for 4:2:0 targets the target's, and for others halfway between two lines. If resampling
-/// fails, the picture is shown with chroma slightly off, which is better than not at all.
+/// resample chroma: for 4:2:0 targets the target's, else halfway between two lines. Keeps it after a failure.
 Status BlitDrawing::ResampleChroma(VideoSurface*& picture, const SurfaceRect& part,
                                    const VideoSurface& target) {
     VideoSurface& source = *picture;

@@ -27,8 +27,7 @@ public:
 
     CscMatrix MatrixFor(const CscMatrix& usual) const { return isFull_ ? usual.FromFullYuv() : usual; }
     /// Returns controls with which the programs for YUV do what a matrix would. Matrices add brightness
-    /// before they apply contrast, and these programs do so after it. They also keep studio range's black,
-    /// 16, where it is.
+    /// before they apply contrast, but these programs after it. They also keep 16, studio black, where it is.
     ColorControls Adjusting(ColorControls colors) const {
         constexpr float kBlack = 16;
         colors.brightness *= colors.contrast;
@@ -61,7 +60,7 @@ bool LimitsRangeLast(const VideoSurface& target, const BlitParams& params, Color
            IsPlainRgb(target.GetFormat()) && GetOutputGamma(target.Device()) != 1;
 }
 
-/// Takes colour controls and range out of `plan.matrix`, which applies both, where that would be wrong.
+/// Decides where `plan.matrix` can't apply colour controls and range, and what does so instead.
 void PlanColors(BlitPlan& plan, const VideoSurface& target, const BlitParams& params, bool hasPicture) {
     const FullRangeYuv full(params);
     plan.limitsRangeLast = LimitsRangeLast(target, params, plan.matrix.Conversion());

@@ -21,8 +21,8 @@
 namespace mmd {
 namespace {
 
-/// The logo's file: a bitmap with 24 bits a pixel, whose rows follow right behind the headers, from the
-/// bottom up and without padding.
+/// The logo's file: a bitmap of 24 bits a pixel, with unpadded rows from the bottom up right after the
+/// headers.
 struct DemoBitmap {
     static constexpr size_t kHeaders = BitmapHead::kHeaders;
 
@@ -95,8 +95,7 @@ void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat 
 
 }  // namespace
 
-/// Returns the logo in a format that can be drawn onto the target, from its file at first; null if there is
-/// none.
+/// Returns the logo in a format for this target; null if there is none. Reads it from its file at first.
 VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
     const SurfaceFormat format = FormFor(target.GetFormat());
     const std::scoped_lock turn(device_.GraphicsLock());  // several threads may show videos

@@ -67,10 +67,9 @@ PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
                        (duration >= kShortestPause && duration / 2 > lastDuration),
                    wasPaused = !isFirst && waited > 0 && WasPaused(waited);
         if (isFirst || isOther) earliestStart_ = shown_.start;
-        // The player has sought if, in the order below: time jumps ahead by more than a second; it jumps
-        // back, though not to the video's beginning, as in a loop, and not in reverse playback; pictures are
-        // left out, as for thumbnails; or time stands still and the last surface is gone, as another video
-        // begins.
+        // The player has sought if, in this order: time jumps ahead by more than a second; it jumps back, but
+        // not to the video's beginning, as in a loop, nor in reverse playback; pictures are left out, as for
+        // thumbnails; or time doesn't advance and the last surface is gone, as another video begins.
         const bool isSought = playback.time > kLongestGap ||
                               (playback.time < 0 && shown_.start != earliestStart_ && !playback.keepsPace) ||
                               (lastDuration > 0 && playback.time - lastDuration >= kShortestPause) ||

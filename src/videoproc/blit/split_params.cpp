@@ -5,7 +5,7 @@
 namespace mmd {
 namespace {
 
-/// Clips a picture to its half of the target, and crops its source at a whole pixel, or at a fourth one.
+/// Clips a picture to its half of the target. Its source is cropped at whole pixels (right: every fourth).
 void Cut(BlitSample& sample, const SurfaceRect& half, bool isRight) {
     SurfaceRect &from = sample.source, &to = sample.destination;
     const auto sourceAt = [&](float edge) {

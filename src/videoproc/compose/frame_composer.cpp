@@ -377,9 +377,8 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutp
     return status;
 }
 
-/// Replaces pictures in `composed_` that no program can read by copies: decode targets that store their
-/// fields one after the other, translucent colours, and parts of pictures if filters would read pixels around
-/// them.
+/// Replaces pictures in `composed_` that no program can read by copies: decode targets that store one field
+/// after the other, translucent colours, and source rectangles around which filters would read pixels.
 Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const TargetColors& colors) {
     const bool areProtected = target.IsProtected();
     std::vector<FrameLayer>& layers = composed_;
@@ -409,11 +408,11 @@ Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const Target
         if (isUnpacked || format == SurfaceFormat::NV12Stacked)
             status = CopyToNv12(layer, picture, areProtected);
         else if (i != 0 && layer.kind == FrameLayer::Kind::Color && !layer.IsOpaque())
-            status = MakePicture(layer, picture, areProtected);
+            status = ColorToPicture(layer, picture, areProtected);
         if (status == Status::Ok && layer.surface) status = CropLayer(layer, crops_[i], areProtected);
         if (status != Status::Ok) return status;
     }
-    return ScaleGraphics(target, colors);
+    return PrepareScaling(target, colors);
 }
 
 /// Makes the layer show a copy of its video in NV12, with both fields woven.
@@ -430,7 +429,7 @@ Status FrameComposer::CopyToNv12(FrameLayer& layer, OwnedSurface& copy, bool isP
 }
 
 /// Makes a translucent colour a small picture, as programs only draw plain colours below all else.
-Status FrameComposer::MakePicture(FrameLayer& color, OwnedSurface& picture, bool isProtected) const {
+Status FrameComposer::ColorToPicture(FrameLayer& color, OwnedSurface& picture, bool isProtected) const {
     constexpr uint32_t kSide = 2;
     const Status status = EnsureSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, isProtected);
     if (status != Status::Ok) return status;
@@ -441,10 +440,9 @@ Status FrameComposer::MakePicture(FrameLayer& color, OwnedSurface& picture, bool
     return FillSurface(*picture, color.color);
 }
 
-/// Prepares layers whose size changes, as the compositor's filters are plain: makes pictures smaller first,
-/// and scales graphics layers with alpha by `PremultipliedGraphics`, which turns each into two layers. Also
-/// moves the chroma of videos.
-Status FrameComposer::ScaleGraphics(const VideoSurface& target, const TargetColors& colors) {
+/// Prepares layers whose size changes, as the compositor only has bilinear filters: downscales pictures, and
+/// lets `PremultipliedGraphics` turn each graphics layer with alpha into two. Also resamples videos' chroma.
+Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetColors& colors) {
     // The lowest layer's alpha is ignored, so it is scaled as any opaque one.
     const auto isScaledGraphic = [&](const FrameLayer& layer) {
         return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Graphics && !layer.replaces &&
@@ -475,7 +473,7 @@ Status FrameComposer::ScaleGraphics(const VideoSurface& target, const TargetColo
         }
         const auto& [shadow, additive] = graphics_.LayersOf(next++);
         // The shadow darkens what lies below, and the other layer adds the colours. Put the shadow below
-        // preceding colours that it doesn't touch: then a step can draw several shadows, and another the
+        // earlier colours that it doesn't touch, so that one step can draw several shadows, and another all
         // colours.
         auto position = originals_.end();
         while (position[-1].isAdditive && Intersect(position[-1].destination, shadow.destination).IsEmpty())
@@ -487,9 +485,8 @@ Status FrameComposer::ScaleGraphics(const VideoSurface& target, const TargetColo
     return Status::Ok;
 }
 
-/// Gives a 4:2:0 video a copy of its chroma with the samples moved to where kernels expect them: in the
-/// middle of the pixels that share them. They expect the same of the target, so the source is moved by the
-/// target's offset, too.
+/// Gives a 4:2:0 video a copy of its chroma, resampled for the siting that kernels expect: in the middle of
+/// 2x2 pixels. They expect the same of the target, so its own siting is subtracted from the source's.
 void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!usesKernels_ || !layer.surface || layer.view != PlaneRole::Frame ||
         !IsTwoPlane420(layer.surface->GetFormat()) || !FindPlane(*layer.surface, 1))

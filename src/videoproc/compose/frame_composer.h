@@ -47,8 +47,8 @@ private:
                            const TargetColors& colors);
     Status ReplaceUnreadable(const VideoSurface& target, const TargetColors& colors);
     Status CopyToNv12(FrameLayer& layer, OwnedSurface& copy, bool isProtected) const;
-    Status MakePicture(FrameLayer& color, OwnedSurface& picture, bool isProtected) const;
-    Status ScaleGraphics(const VideoSurface& target, const TargetColors& colors);
+    Status ColorToPicture(FrameLayer& color, OwnedSurface& picture, bool isProtected) const;
+    Status PrepareScaling(const VideoSurface& target, const TargetColors& colors);
     Status CropLayer(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
     // `index`: of the layer in `composed_`, by which its copies are kept.
     void ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target);

@@ -9,8 +9,8 @@ using programs::TransferFunction;
 using SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::R16G16B16A16F, SurfaceFormat::RGB2101010,
     SurfaceFormat::RGB2101010_XR_BIAS, SurfaceFormat::UYVY, SurfaceFormat::XRGB8888, SurfaceFormat::YUY2;
 
-/// Whether the colours are BT.2020. Then `isStudio` isn't the range of the RGB that video becomes.
-bool IsWide(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
+/// With BT.2020, `isStudio` is the range of the picture itself, and not that of the RGB which video becomes.
+bool IsBt2020(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
 bool IsRgbFrame(const FrameFacts& frame) {
     return ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
 }
@@ -92,22 +92,22 @@ bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const Fr
 StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::Range;
     if (!stream.isVideo) {
-        const bool wantsStudio = IsRgbFrame(frame) && !IsHdr(frame) && !IsWide(frame.colors) &&
+        const bool wantsStudio = IsRgbFrame(frame) && !IsHdr(frame) && !IsBt2020(frame.colors) &&
                                  frame.colors.isStudio && frame.userRange != RgbRange::Full;
-        const bool hasStudio = stream.colors.isStudio && !IsWide(stream.colors);
+        const bool hasStudio = stream.colors.isStudio && !IsBt2020(stream.colors);
         return wantsStudio == hasStudio ? Unchanged : wantsStudio ? ByMatrix : Widened;
     }
     if (!IsRgbFrame(frame)) return Unchanged;
-    const auto isStudio = [](const PictureColors& colors) { return colors.isStudio && !IsWide(colors); };
+    const auto isStudio = [](const PictureColors& colors) { return colors.isStudio && !IsBt2020(colors); };
     const RgbRange wanted =
         isStudio(stream.colors) || isStudio(frame.colors) ? RgbRange::Studio : RgbRange::Full;
     if (frame.userRange.value_or(wanted) != RgbRange::Studio) return Unchanged;
-    if (IsHdr(frame)) return IsWide(stream.colors) ? Unchanged : ByMatrix;
+    if (IsHdr(frame)) return IsBt2020(stream.colors) ? Unchanged : ByMatrix;
     // The matrix can't limit the range if the user's gamma is applied after it, or for BT.2020 and converted
     // HDR, which only become full-range RGB. Keyed video that was converted before is SDR in YUV by now.
     if (stream.needsHdrConversion && stream.hasKey && frame.hdrSupport == HdrSupport::BeforeCompositing)
         return ByMatrix;
-    return IsWide(stream.colors) || stream.needsHdrConversion || frame.gamma != 1 ? ByGreyLayer : ByMatrix;
+    return IsBt2020(stream.colors) || stream.needsHdrConversion || frame.gamma != 1 ? ByGreyLayer : ByMatrix;
 }
 
 /// Decides how a stream is prepared. There are three ways: a pass for HDR conversion, which also scales; a

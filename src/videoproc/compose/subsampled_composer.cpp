@@ -134,8 +134,7 @@ Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const Compo
 
 /// Returns by how many pixels graphics layers are moved in a second draw. Programs compute a chroma sample as
 /// the mean of its 2x2 pixels, which is right in their middle. If the target has it at the left or upper
-/// ones, it becomes the mean of both draws, and so depends on the pixels before, too. 0 and 0: a single draw
-/// does.
+/// ones, it becomes the mean of both draws, and so depends on the pixels before, too. {}: one draw is enough.
 SubsampledComposer::Offset SubsampledComposer::FindChromaShift(std::span<const FrameLayer> layers,
                                                                const VideoSurface& target) {
     const ChromaSiting siting = target.GetChromaSiting();
@@ -239,8 +238,7 @@ Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, c
     return Status::Ok;
 }
 
-/// Draws all regions on the canvas: the target's picture, then the layers. A second draw lies beside the
-/// first.
+/// Draws all regions on the canvas: the target's picture, then the layers; a second draw beside the first.
 Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLayers& draw, bool isSingle) {
     const bool isDrawnTwice = !isSingle && chromaShift_ != Offset{};
     AtlasPacker all(SurfaceLayoutPolicy::kLargestSide);

@@ -125,7 +125,8 @@ void AddTransposedToYuv(KernelLaunch& launch, ColorConversion toYuv) {
             std::array{y[part], u[part], v[part], (y[part] * y[3] + u[part] * u[3] + v[part] * v[3]) / 255});
 }
 
-/// Returns null if no kernel composes these layers. `planarVideos` is from `PlanarVideosOf`.
+/// Returns the kernels that compose these layers: `plain`, `withCurve` for the display's gamma, and
+/// `withLight` for HDR. Null if there are none. `planarVideos` is from `PlanarVideosOf`.
 const programs::ComposingKernel* FindComposingKernel(const ComposedLayers& layers, uint32_t planarVideos) {
     const auto kernel =
         std::ranges::find_if(programs::kComposingKernels, [&](const programs::ComposingKernel& row) {
@@ -176,8 +177,8 @@ bool NeedsHdrConversion(const ComposeStep& step) {
 }
 
 /// Returns the luminance of a value of 1 in the input, divided by that in the target. SDR white stays white,
-/// also in half floats. HDR on SDR targets isn't tone-mapped here: its reference white becomes white, and
-/// highlights are clipped.
+/// also in half floats. On SDR targets, HDR isn't tone-mapped: reference white becomes white, highlights
+/// clip.
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     using enum programs::TransferFunction;
     constexpr float kReferenceWhite = 203;
@@ -455,9 +456,8 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
 }
 
 /// Blends an RGB picture with the chroma plane of an NV12 target only. There is no kernel for that, so this
-/// uses the one that blends a video over an RGB picture: the chroma plane takes the place of that picture,
-/// with U as blue and V as green, and the RGB picture is bound as the video, with a matrix that makes U and V
-/// of it.
+/// uses the one that blends a video over an RGB picture: the chroma plane is bound as that picture, with U as
+/// blue and V as green, and the RGB picture as the video, with a matrix that converts it to U and V.
 Status KernelCompositor::BlendChroma(const ComposeStep& step, const ComposeRegion& region) {
     const ComposeInput& above = step.inputs[1];
     const HwSurface &chroma = *FindPlane(*step.target, 1), &pixels = *above.surface->MainPlane();

@@ -64,8 +64,8 @@ Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCur
     return program == ComposeVideoToOther ? ConvertVideoToOther : ConvertVideoToNv12;
 }
 
-/// Returns the shader's faster variant without gamma, if gamma is 1 and there is one: for videos on RGB
-/// targets, but not if the lowest picture is packed video.
+/// Returns the shader's faster variant without gamma ("unbent"), if gamma is 1 and there is one: for videos
+/// on RGB targets, but not if the lowest picture is packed video.
 Shader VariantFor(const ComposeStep& step, Shader program, float gamma) {
     const bool drawsVideosToRgb = program <= programs::kLastBentMode;
     const bool hasVideoLowest = program < Shader::ComposeVideoOverPlane;
@@ -85,9 +85,8 @@ std::array<std::array<float, 2>, kCorners> CornersOf(const SurfaceRect& source, 
 
 constexpr float kTexelCenter = 0.5f;  ///< of the first texel
 
-/// Returns the offset that chroma's texture coordinates need, in pixels of the source, so that the sitings of
-/// source and target are taken into account. The shaders themselves expect chroma in the centre of 2x2 pixels
-/// in both.
+/// Returns the offset of chroma's texture coordinates, in pixels of the source, that makes up for the sitings
+/// of source and target. Shaders expect chroma in the centre of 2x2 pixels in both.
 std::array<float, 2> FirstChroma(const ComposeInput& input, const VideoSurface& target) {
     const ChromaSiting sourceSiting = input.surface->GetChromaSiting(),
                        targetSiting = target.GetChromaSiting().TurnedBack(input.rotation);

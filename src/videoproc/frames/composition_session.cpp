@@ -128,7 +128,7 @@ SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
 
 }  // namespace
 
-// How 1 and 7 differ doesn't matter here: it's the display that shows both pictures.
+// With modes 1 and 7, the display gets a picture for each eye.
 bool NeedsTwoPictures(uint32_t stereoMode) { return stereoMode == 1 || stereoMode == 7; }
 
 CompositionSession::CompositionSession(GpuDevice& device)

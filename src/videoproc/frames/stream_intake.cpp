@@ -156,6 +156,7 @@ CscMatrix StreamColors::ToRgb(const GpuDevice& device) const {
     return {device, colors.ToRgb(), {.application = &controls, .ignoresUser = true}};
 }
 
+/// The lists keep their memory. All other members get their default values.
 void ViewLayers::Clear() {
     all.clear();
     colors.clear();

@@ -83,8 +83,7 @@ Status SmoothChromaJob(const Job& job) {
 /// Surfaces: target, source.
 Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
 
-/// Surfaces: luma, then two strengths and two maps of artefacts: at the left and upper edges of blocks. Word:
-/// the strength.
+/// Surfaces: luma, then for left and upper edges of blocks two strengths and two maps of artefacts.
 Status BlockEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart part = WholePlanePart(luma);

@@ -242,9 +242,8 @@ CscMatrix StandardMatrix(const Job& job) {
 
 void AnswerStandardMatrix(const Job& job) { StoreMatrix(job, StandardMatrix(job)); }
 
-/// Converts a video (`job[1]`) to RGB with an AYUV picture (`job[2]`) over it. The first word is gamma; the
-/// matrix, which is answered later, overwrites it. The shader scales the overlay to the size of the video,
-/// the kernel doesn't.
+/// Converts a video (`job[1]`) to RGB with an AYUV picture (`job[2]`) over it, which only shaders scale to
+/// the video's size. The first word is gamma; the matrix, as the job's answer, overwrites it later.
 Status BlendWithVideo(const Job& job) {
     if (!IsRgb(job[0].GetFormat())) return Status::Failed;
     const SurfaceRect video = WholeRect(job[1]), over = WholeRect(job[2]);
@@ -341,8 +340,8 @@ Status DoubleColumnsOf(const Job& job) {
                          {StandardMatrix(job), 1, kJobEdges});
 }
 
-/// Answers which shaders and kernels the GPU has, with a `JobProgram` for each shader. Up to family 125, all
-/// shaders are reported as ones that draw.
+/// Answers which shaders and kernels the GPU has, with a `JobProgram` of three words for each shader. Up to
+/// family 125, all shaders are reported as ones that draw.
 Status ReportPrograms(const Job& job) {
     const auto& shaders = job.device.Get<ShaderLibrary>();
     const KernelSet& kernels = KernelsOf(job.device);

@@ -35,8 +35,7 @@ Status FindSkinJob(const Job& job) {
     return FindSkinColors(table, job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2), 1, job.Number(0));
 }
 
-/// Surfaces: target, source, skin table, new colours, weights, sectors, and a `programs::ColorSector` for
-/// whites.
+/// Surfaces: target, source, skin table, new colours, weights, sectors, `programs::ColorSector` for whites.
 Status ChangeColorJob(const Job& job) {
     const HwSurface &to = job.Plane(0, 1), &from = job.Plane(1, 1);
     ColorChange change{.knowsSkin = true, .usesTables = true, .stretchesWhite = true};

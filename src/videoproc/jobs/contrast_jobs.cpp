@@ -116,9 +116,8 @@ Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
     return HoldsRect(*work.targets[0], work.to) ? RunPass(job.device, pass, work) : Status::Failed;
 }
 
-/// Surfaces: target, source, curve and, if there are four, noise that hides the steps of the curve. The word
-/// turns the noise on. Without the fourth surface it stays off, as the shader would read an image that isn't
-/// bound.
+/// Surfaces: target, source, curve and, optionally, dither that hides the steps of the curve. The word turns
+/// dithering on; it stays off without the fourth surface, as the shader would read an unbound image.
 Status ApplyCurve(const Job& job) {
     const size_t count = job.surfaces.size();
     if (count == 3)
@@ -192,8 +191,7 @@ Status TableJob(const Job& job) {
                           .fadesHighlights = job.words[3] != 0});
 }
 
-/// Surfaces: source, target. The first word is the gain; the others are limits of luma for
-/// `ScaleChromaByLuma`.
+/// Surfaces: source, target. The first word is the gain; `ScaleChromaByLuma` also has limits of luma.
 Status ChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     OwnedSurface stored;
@@ -208,8 +206,7 @@ Status ChromaJob(const Job& job) {
                               job.Number(6), job.Number(7), job.Number(8)});
 }
 
-/// Surfaces: target, source. Copies all planes, or luma for `CopyLuma`, with the job's own shader if that
-/// suits any.
+/// Surfaces: target, source. Copies all planes, or only luma, with the job's own shader if that suits any.
 Status CopyJob(const Job& job) {
     const auto copy = [&](size_t plane) {
         const HwSurface *const to = FindPlane(job[0], plane), *const from = FindPlane(job[1], plane);

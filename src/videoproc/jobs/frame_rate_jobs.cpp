@@ -83,8 +83,7 @@ Status FilterField(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
     return FilterVectors(job.device, Kernel, FieldAt(job, 2), FieldAt(job, 0));
 }
-/// Surfaces: luma, last luma, motion field of blocks, motion field of blocks of half the size. The newer
-/// kernel also has the word.
+/// Surfaces: luma, last luma, motion field, motion field with blocks of half the size. Word: gain, if newer.
 template <KernelName Kernel>
 Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
@@ -112,8 +111,7 @@ Status StartMotion(const Job& job) {
                                  : Status::Failed;
 }
 
-// Find scene changes by luma histograms of zones: with shaders for 3x3 zones, then with kernels for any
-// number.
+// Find scene changes by luma histograms of zones: shaders have 3x3, the kernels further below any number.
 
 constexpr uint32_t kLevelCounts = SceneChangeDetector::kZones * SceneChangeDetector::kLevels;
 

@@ -82,7 +82,7 @@ Status MapTones(const Job& job) {
 /// Converts `job[1]` to linear light in `job[0]`.
 Status ToLight(const Job& job) {
     constexpr size_t kCurve = 10, kFactor = 11;  // words: transfer function, and factor for the result
-    const uint32_t given = job.words[kCurve];
+    const uint32_t given = job.words[kCurve];    // 1: PQ, 2: linear; all others count as SDR
     if (!LiesIn(job[0], job.WholeNumberRect(4))) return Status::Failed;
     const auto curve = static_cast<programs::TransferFunction>(given == 1 || given == 2 ? given : 0);
     return HdrToRgbF16Converter(job.device)

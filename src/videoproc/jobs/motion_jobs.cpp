@@ -13,8 +13,7 @@
 #include "videoproc/passes/kernel_blit.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Jobs that run the passes of stabilisation: block search, black bars, half pixels, and the drawing of steady
-// pictures.
+// Jobs that run the passes of stabilisation: block search, black bars, half pixels, stabilised pictures.
 
 namespace mmd {
 namespace {
@@ -138,8 +137,7 @@ Status MeasurePictureColumns(const Job& job) {
                ? MeasureColumns(job.device, lines, luma, luma.GetWidthInFormat(HwFormat::R8))
                : Status::Failed;
 }
-/// Surfaces: marks, results of `MeasurePictureColumns`. The words are the number of limits, always 4, and the
-/// limits.
+/// Surfaces: marks, results of `MeasurePictureColumns`. Words: the number of limits, always 4, then these.
 Status MarkPictureLines(const Job& job) {
     constexpr uint32_t kLimits = 4;
     if (job.words[0] != kLimits) return Status::Failed;
@@ -149,12 +147,14 @@ Status MarkPictureLines(const Job& job) {
     return MarkLines(job.device, marks, lines, count,
                      {job.words[1], job.words[2], job.words[3], job.words[4]});
 }
+/// Surfaces: pictures half a pixel further right and further down, of twice the height; luma.
 Status MakeHalves(const Job& job) {
     const HwSurface &halves = job.Plane(0), &luma = job.Plane(1);
     return HasSize(halves, luma.GetWidthInFormat(HwFormat::R8), 2 * luma.height)
                ? MakeHalfPixels(job.device, halves, luma)
                : Status::Failed;
 }
+/// Surfaces: picture half a pixel further both right and down; result of `MakeHalves`.
 Status MakeDiagonal(const Job& job) {
     const HwSurface &diagonal = job.Plane(0), &halves = job.Plane(1);
     return HasSize(halves, diagonal.GetWidthInFormat(HwFormat::R8), 2 * diagonal.height)

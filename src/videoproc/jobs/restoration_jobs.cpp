@@ -58,8 +58,7 @@ Status EnhanceDetail(const Job& job) {
 
 // Remove ringing and blocking with shaders.
 
-/// Surfaces: target, source, results of `Halve` and `LimitSteps`. The words are the members of the pass's
-/// record.
+/// Surfaces: target, source, results of `Halve` and `LimitSteps`. Words: the members of `SmallLumaWeights`.
 Status JoinSmall(const Job& job) {
     if (!HoldLuma(job, {0}, job.Plane(1))) return Status::Failed;
     return JoinSmallLuma(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)},
@@ -129,8 +128,7 @@ Status CountChanges(const Job& job) {
     return CountFieldChanges(job.device, job.Plane(1), job.Plane(2), job.Plane(0), IsOdd(job));
 }
 
-// Measure noise, and remove it. Surfaces: luma, last luma, differences and, for `SumLines`, their sums by
-// line.
+// Measure noise, and remove it. Surfaces: luma, last luma, differences; `SumLines` also has sums by line.
 
 Status ComparePictures(const Job& job) {
     return CompareLuma(job.device, job.Plane(0), job.Plane(1), job.Plane(2));
@@ -142,7 +140,7 @@ Status SumLines(const Job& job) {
 Status FindLevel(const Job& job) {
     return FindNoiseLevel(job.device, job.Plane(0), job.Plane(1), job.words[0]);
 }
-/// Surfaces: luma, last result, last luma, vectors, target, changes, last sum, sum. The words are weights.
+/// Surfaces: luma, last result, last luma, vectors, target, changes, last sum, sum. Words: 3 weights, offset.
 Status FilterBlocks(const Job& job) {
     if (!HoldLuma(job, {4}, job.Plane(0))) return Status::Failed;
     return DenoiseBlocks(job.device,
@@ -151,8 +149,7 @@ Status FilterBlocks(const Job& job) {
                          job.Plane(0).width / 8,
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
-/// Surfaces: changes, vectors, mean, last mean. The shader's other surfaces aren't accessed here, so any will
-/// do.
+/// Surfaces: changes, vectors, mean, last mean. The first one stands in for surfaces that the shader ignores.
 Status SumBlocks(const Job& job) {
     const HwSurface &blocks = job.Plane(0), &vectors = job.Plane(1), &means = job.Plane(2),
                     &sums = job.Plane(3);
@@ -162,8 +159,7 @@ Status SumBlocks(const Job& job) {
 
 // Sharpen, and remove ringing, with kernels.
 
-/// Surfaces: luma, then three results: differences from the surroundings, and their largest and smallest
-/// luma.
+/// Surfaces: luma, then for each pixel the difference from the mean around it, and the most and least luma.
 Status FindDetails(const Job& job) {
     if (!HoldLuma(job, {1, 2, 3}, job.Plane(0))) return Status::Failed;
     return FindDetail(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)});
