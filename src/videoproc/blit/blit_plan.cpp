@@ -120,7 +120,7 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     // The bilinear filter would alias: it skips pixels when it downscales.
     if (shrinks) return {ScalerFilter::Taps88, true};
     if (!isNewest) return {};
-    // The newest GPUs have no program for the bilinear filter, so they take the one that comes closest.
+    // The newest GPUs have no program for the bilinear filter. `Taps22` comes closest, `Taps44` is smooth.
     return {wanted != 0 || mayConvertHdr ? ScalerFilter::Taps44 : ScalerFilter::Taps22};
 }
 
