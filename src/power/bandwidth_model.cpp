@@ -132,7 +132,6 @@ void PrintCount(const char* label, uint64_t value) {
 
 }  // namespace
 
-/// Finds what the model knows of a GPU.
 const BandwidthModel::Family& BandwidthModel::FamilyOf(uint32_t family, uint32_t revision) {
     // maxLevel, memReserve, decodeFactor, needsMemory
     static constexpr Family kExtended{kMaxFeatureLevel, 0, 4.5, false};
@@ -180,11 +179,11 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     PrintCount("Physical BW", physical);
     PrintCount("Effective BW", effective);
     PrintCount("Display BW", needs.display);
-    PrintCount("Encode BW", 0);
+    PrintCount("Encode BW", 0);  // the model knows no encoders
     PrintCount("Decode BW", needs.decode);
     PrintCount("DWM BW", needs.desktop);
     PrintCount("VP BW", needs.processing);
-    PrintCount("Virtual Resolution BW", 0);
+    PrintCount("Virtual Resolution BW", 0);  // is part of "DWM BW"
     PrintCount("DWM clocks", needs.desktopCycles);
     PrintCount("VP clocks", needs.processingCycles);
     PrintCount("Input Accum Mem BW", totals.memBandwidth);

@@ -19,7 +19,8 @@ struct BestLevel {
 /// and which clocks that takes. A feature level is a fixed set of video-processing features:
 ///
 ///   0     simple deinterlacing
-///   1, 2  better deinterlacing, pulldown removal
+///   1     better deinterlacing, pulldown removal
+///   2     the same at a higher cost; only runs if callers ask for this level
 ///   3     as 1, with stabilisation of shaky videos
 ///   4     as 1, with denoising, contrast and detail enhancement
 ///   5     as 4, with stabilisation

@@ -121,11 +121,11 @@ Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rul
     const bool takesOffers =
         rules == ClockRules::Dx9 || need == Need::FirstEncode || need == Need::EncodingDecode;
     EngineClocks offered;
-    status = queue.RequestDecodeClocks(device, {.engine = clocks->engine, .memory = clocks->memory}, 0,
-                                       engine, &offered);
+    status = queue.RequestDecodeClocks(device, {.engine = clocks->engine, .memory = clocks->memory},
+                                       /*mode=*/0, engine, &offered);
     if (status == Status::Adjusted && takesOffers) {
-        status = queue.RequestDecodeClocks(device, {.engine = offered.engine, .memory = offered.memory}, 0,
-                                           engine);
+        status = queue.RequestDecodeClocks(device, {.engine = offered.engine, .memory = offered.memory},
+                                           /*mode=*/0, engine);
     }
     // Clocks other than the requested ones are no failure: the engine runs with them, too.
     return status == Status::Adjusted ? Status::Ok : status;

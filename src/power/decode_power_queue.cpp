@@ -18,15 +18,17 @@
 namespace mmd {
 namespace {
 
-/// Whether a change between these levels may wait for a delay, as lower levels do. `Low` is the lowest one,
-/// so it may wait even if no level is requested yet (`None`). `None` never waits: it ends all requests.
+/// Whether a change between these levels may wait for a delay: each change to a lower one, and all to `Low`,
+/// even from `None`, as the lowest clocks are never urgent. `None` never waits: it ends all requests.
 bool MayWait(DecodePowerLevel from, DecodePowerLevel to) {
     if (to == DecodePowerLevel::None) return false;
     return to == DecodePowerLevel::Low ? from != to : to < from;
 }
 
 /// An engine's number in messages to the driver: fixed for the first eight kinds, the host's for the others.
+/// Engines that share a number are one to the driver.
 uint32_t EngineCodeOf(EngineKind engine, const GpuDevice& device) {
+    // Graphics, Decode, Plain2, Plain3, FirstEncode, FastFirstEncode, OldDisplayEncode, Plain7
     constexpr std::array<uint8_t, 8> kCodes{0, 3, 4, 8, 9, 10, 9, 8};
     const auto kind = static_cast<size_t>(engine);
     return kind < kCodes.size() ? kCodes[kind] : InfoOf(device).GetHostEngine(engine);
@@ -178,7 +180,8 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDev
     return clocks;
 }
 
-/// Starts, reads or stops the driver's measurement of how busy the GPU is.
+/// Starts, reads or stops the driver's measurement of how busy the GPU is. `activity` stays as it is if the
+/// driver fills in fewer bytes of its answer than the measured values take.
 Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query, EngineActivity* activity) {
     // In the order of `ActivityQuery`.
     constexpr std::array kKinds{ClockMessage::kStartActivity, ClockMessage::kStopActivity,
@@ -200,6 +203,7 @@ Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query
     return answer.result == EngineClockAnswer::kDone ? Status::Ok : Status::Failed;
 }
 
+/// Whether hosts can submit work through queues of the driver. The setting switches that off.
 bool DecodePowerQueue::IsQueueModeSupported(GpuDevice& device) {
     // The first and the last value of the answer are flags; the others aren't read.
     const auto answer = QueryPowerCapability(device, PowerCapability::QueueMode);

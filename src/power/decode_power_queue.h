@@ -55,7 +55,7 @@ public:
     /// difference. Succeeds if the driver can't be reached: the engine then runs with its current clocks.
     Status RequestDecodeClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine, EngineClocks* offered = nullptr);
-    /// Like `RequestDecodeClocks`, but fails if there is no driver or it offers others: callers repeat that.
+    /// The same for capability engines, which repeat what fails: other clocks or no driver are failures here.
     Status RequestSystemClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine);
     Status SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits, uint32_t mode,
@@ -63,10 +63,8 @@ public:
 
     /// Empty if the driver doesn't answer, or reports no clock.
     std::optional<SustainableClocks> QuerySustainableClocks(GpuDevice& device);
-    /// Starts, reads or stops the driver's measurement of how busy the GPU is.
     Status QueryEngineState(GpuDevice& device, ActivityQuery query,
                             EngineActivity* activity = nullptr) override;
-    /// Whether the driver has queues through which a host can submit work.
     bool IsQueueModeSupported(GpuDevice& device);
 
     /// The clocks of encode engines.

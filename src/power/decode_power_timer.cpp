@@ -58,7 +58,7 @@ void DecodePowerTimer::SetLater(GpuDevice& device, DecodePowerLevel level, std::
     pending_.reset();
 }
 
-/// Has the thread pool change the level. The level counts as requested from now on.
+/// Has the thread pool change the level, which counts as requested from now on. Some drivers take no levels.
 Status DecodePowerTimer::PostLevelAsync(GpuDevice& device, DecodePowerLevel level) {
     if (!sendsLevels_) return Status::Ok;
     std::unique_ptr<PoolTask> task(new (std::nothrow) PostedLevel(*this, device, level));
@@ -71,7 +71,6 @@ Status DecodePowerTimer::PostLevelAsync(GpuDevice& device, DecodePowerLevel leve
     return Status::Ok;
 }
 
-/// Remembers the level as the last one that was requested.
 void DecodePowerTimer::NoteRequest(DecodePowerLevel level) {
     if (sendsLevels_) requested_ = level;
 }
@@ -81,14 +80,14 @@ void DecodePowerTimer::ClearPending() {
     pending_.reset();
 }
 
-/// Finishes all that concerns the device, which is about to be destroyed.
 void DecodePowerTimer::Drain(GpuDevice& device) {
     const std::scoped_lock notFiring(firing_);
     if (ThreadPool* const pool = PoolOf(device)) pool->Flush(WorkerKind::Power, &device);
     const std::scoped_lock lock(lock_);
     if (!pending_ || pending_->device != &device) return;
     const DecodePowerLevel level = std::exchange(pending_, {})->level;
-    // A pending `None` is sent now. Otherwise, the last level would stay requested after the device has gone.
+    // Send a pending `None` now, or the last level would stay requested after the device has gone. Any other
+    // can be dropped: the next device that decodes requests its own level.
     if (level == DecodePowerLevel::None && SendChange(device, level)) requested_ = level_ = level;
 }
 
@@ -122,8 +121,7 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Gpu
     return Status::Ok;
 }
 
-/// Requests the new level from the driver and releases the current one. False if the driver refuses either;
-/// the current level then stays.
+/// Requests the new level and releases the current one, which stays if the driver refuses either (false).
 bool DecodePowerTimer::SendChange(GpuDevice& device, DecodePowerLevel level) const {
     const auto send = [&](bool isRequested, DecodePowerLevel which) {  // false: releases the level
         const EscapeBlock<8> request{isRequested, static_cast<uint32_t>(which)};

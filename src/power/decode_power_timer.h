@@ -36,9 +36,9 @@ public:
     /// The level that will be set once the thread pool has run all posted changes.
     DecodePowerLevel GetRequestedLevel() const { return requested_; }
 
-    /// Changes the level now if `delay` is 0, or else when it is over. A new level replaces a pending one,
-    /// which may be too low for the videos that play by then. If the driver refuses a level, it is sent again
-    /// every few seconds until it is accepted: callers only set a level when their load changes.
+    /// Changes the level now if `delay` is 0 (call `ClearPending` before), or else when it is over; a pending
+    /// level is then replaced. If the driver refuses a level, it is sent again every few seconds until it is
+    /// accepted: callers only set a level when their load changes.
     Status SetLevel(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay);
     /// Changes the level on the thread pool.
     Status PostLevelAsync(GpuDevice& device, DecodePowerLevel level);

@@ -138,7 +138,6 @@ void EventDispatcher::Unregister(GpuDevice& device) {
     }
 }
 
-/// Turns a notice of the power services into an event.
 void EventDispatcher::OnRegistryNotification(RegistryNotice& notice) {
     if (notice.kind != NoticeKind::PowerSetting) return;
     if (!notice.device || !notice.powerState) {
@@ -206,7 +205,8 @@ void EventDispatcher::HandleEvent(GpuDevice& device, const Event& event) {
     });
 }
 
-/// Runs `reaction` to an event of this type. If memory runs out, `RetryFailed` repeats it later.
+/// Runs `reaction` to an event of this type. If memory runs out, `RetryFailed` repeats it later for events
+/// about power and the user's choices. The quality manager repeats its reaction to the others itself.
 template <typename Reaction>
 void EventDispatcher::TryTo(uint32_t type, Reaction reaction) {
     try {

@@ -40,8 +40,7 @@ float FrameRateTracker::FramesPerSecond() const {
     return kIntervals / std::accumulate(intervals_.begin(), intervals_.end(), 0.0f);
 }
 
-/// Moves on in the states of `Rate`: from `Fast` or `Slow` to the state that waits for confirmation, and from
-/// there to the other rate or back.
+/// Moves on in the states of `Rate`: from `Fast` or `Slow` to one that waits for confirmation, or from there.
 void FrameRateTracker::UpdateRate(float framesPerSecond) {
     constexpr float kThreshold = 45;
     const bool isSlow = framesPerSecond <= kThreshold;
@@ -64,8 +63,7 @@ void FrameRateTracker::UpdateRate(float framesPerSecond) {
     }
 }
 
-/// Returns to the present rate if the last picture doesn't agree with the next one, and changes to that once
-/// ten pictures in a row have agreed.
+/// Changes to the `next` rate once ten pictures in a row agree with it, or back to `present` if one doesn't.
 void FrameRateTracker::Confirm(bool agrees, Rate present, Rate next) {
     constexpr uint32_t kNeeded = 10;
     if (!agrees) {

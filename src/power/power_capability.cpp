@@ -46,14 +46,14 @@ bool QueryPowerEscapeSupport(DriverEscapes& driver) {
     return answer && answer->front() != 0;
 }
 
-/// Requests the lowest clocks of the context with that power state.
+/// Requests the lowest clocks that a context may run with. `handle`: its power state; 0 creates one.
 Status RequestContextPowerState(GpuDevice& device, const EngineClocks& clocks, uint32_t& handle) {
     if (HasEngineRequests(device)) return Status::Ok;
     return SendForContext(device, {.lowestEngineClock = clocks.engine, .lowestMemoryClock = clocks.memory},
                           handle);
 }
 
-/// Requests lower and upper limits for the clocks of the context with that power state.
+/// Requests lower and upper limits for a context's clocks. `handle`: its power state; 0 creates one.
 Status RequestContextPowerLimits(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle) {
     if (HasEngineRequests(device)) return Status::Ok;
     return SendForContext(device,

@@ -21,8 +21,8 @@ enum PowerSetting : size_t {
     kSchemePersonality = 7
 };
 
-/// The system's identifiers of the power settings. Those with a comment instead of a name aren't part of the
-/// state, but their changes are broadcast, too.
+/// The system's identifiers of the power settings. The values of those with a comment instead of a name
+/// aren't kept: a change of one only publishes the present state once more.
 constexpr std::array<Guid, 8> kSettings{{
     platform::power_setting::kPowerSource,
     platform::power_setting::kBatteryPercent,
@@ -105,7 +105,7 @@ void PowerServices::OnPowerSetting(const Guid& setting, std::span<const std::byt
         if (Guid level; ReadRecord(data, level))
             UpdateLevel(kPlaybackLevels, level, state_.videoPlaybackLevel);
     } else if (Guid scheme; setting == kSettings[kSchemePersonality] && data.size() == sizeof scheme) {
-        ReadRecord(data, scheme);
+        ReadRecord(data, scheme);  // longer data isn't a scheme
         UpdateLevel(kPersonalities, scheme, state_.schemePersonality);
     }
     Broadcast();

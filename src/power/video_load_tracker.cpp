@@ -83,11 +83,11 @@ std::array<Level, 9> CachedLevels(const AdapterCore& adapter) {
 
 /// Asks the driver how many clock levels it has, then for the levels. Empty if it refuses either.
 std::optional<std::vector<Level>> QueryLevels(GpuDevice& device) {
-    const DriverRequest<20> countRequest(driver_request::kCountClockLevels);
+    const DriverRequest<20> countRequest(driver_request::kCountClockLevels);  // 20 bytes: no parameters
     ClockLevelCount offered;
     if (device.EscapeCommand(countRequest.Bytes(), WritableBytes(offered)) != 0) return {};
     constexpr uint32_t kMostLevels = 256;
-    const uint32_t count = std::clamp(offered.count, 1u, kMostLevels);
+    const uint32_t count = std::clamp(offered.count, 1u, kMostLevels);  // the second answer has the true one
 
     const DriverRequest<20> request(driver_request::kClockLevels);
     std::vector<std::byte> answer(sizeof(ClockLevelList) + count * sizeof(ClockLevel));
@@ -148,7 +148,8 @@ void VideoLoadTracker::Close(GpuDevice& device, EngineKind engine, const EngineS
         TracePoint(TraceCategory::Commands);
         return;
     }
-    // The group's other streams may need lower clocks. After its last one, it begins with a new power state.
+    // The group's other streams may need lower clocks. After its last one, the driver's power state isn't
+    // used again: the next stream gets a new one.
     const bool isManaged = found->policy.isManaged;
     streams_.erase(found);
     if (const std::optional<size_t> group = GroupOf(engine)) {
@@ -178,7 +179,7 @@ Status VideoLoadTracker::SetDemand(GpuDevice& device, const EngineStream& stream
 /// Requests the clocks of both groups again, as they depend on the power state.
 void VideoLoadTracker::Refresh(GpuDevice& device) {
     const std::scoped_lock lock(lock_);
-    for (const size_t group : {1, 0}) {
+    for (const size_t group : {1, 0}) {  // only drivers know whether the order matters
         const auto isManaged = [&](const Stream& stream) {
             return GroupOf(stream.engine) == group && stream.policy.isManaged;
         };
@@ -234,7 +235,7 @@ Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
         // With full power, engines request the first level, usually the lowest, whatever their demand, unless
         // they have to keep up with a display. The reason isn't known.
         const bool usesFirst = hasFullPower && !EncodesDisplay(stream.engine);
-        const Level& level = (*levels_)[usesFirst ? 0 : stream.demand + 1];
+        const Level& level = (*levels_)[usesFirst ? 0 : stream.demand + 1];  // levels 1 to 5: demands 0 to 4
         if (most && level.memory <= highest.memory && level.engine <= highest.engine) continue;
         most = &stream;
         highest = level;
