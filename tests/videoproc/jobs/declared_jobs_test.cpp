@@ -50,12 +50,12 @@ TEST(DeclaredJobs, TellWhatEachOneTakes) {
         ASSERT_TRUE(rows.contains(job.number));
         const JobRow& row = rows[job.number];
         const std::vector<Declared> surfaces = Read(job.surfaces), words = Read(job.words);
-        if (row.surfaces != JobRow::kCounted) {
+        if (row.surfaces != JobRow::kAny) {
             EXPECT_EQ(surfaces.size(), row.surfaces);
         }
         size_t count = 0, bytes = 0;
         for (const Declared& word : words) (word.isByte ? bytes : count) += word.count;
-        if (row.needs.pictureWords != 0) --count;  // one for each picture
+        if (row.needs.streamWords != 0) --count;  // one for each picture
         EXPECT_EQ(bytes != 0 ? 1 : count, row.words);
         EXPECT_EQ(bytes, row.needs.wordBytes);
         for (const JobNeeds::Memory& memory : row.needs.memory) {

@@ -62,8 +62,8 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
             for (const JobRow& row : *list) {
                 SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id.Number());
                 std::vector<VideoSurface*> surfaces(row.surfaces, surface.get());
-                const uint32_t pictures = row.needs.pictureWords != 0 ? row.surfaces - 1 : 0;
-                std::vector<uint32_t> words(row.words + size_t{pictures} * row.needs.pictureWords);
+                const uint32_t pictures = row.needs.streamWords != 0 ? row.surfaces - 1 : 0;
+                std::vector<uint32_t> words(row.words + size_t{pictures} * row.needs.streamWords);
                 if (pictures != 0) words[1] = pictures;
                 const auto run = [&] { return ExecuteJob({bed.device, row.id, surfaces, words}); };
                 for (VideoSurface*& replaced : surfaces) {
@@ -111,7 +111,7 @@ TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
         PlainJobBed bed(chip);
         for (const std::span<const JobRow>* const list : kJobLists)
             for (const JobRow& row : *list) {
-                if (row.surfaces == JobRow::kCounted) continue;
+                if (row.surfaces == JobRow::kAny) continue;
                 for (const uint32_t word : {0u, 8u, Bits(8)}) {
                     SCOPED_TRACE(testing::Message()
                                  << chip.family << ", job " << row.id.Number() << ": " << word);
@@ -134,7 +134,7 @@ TEST(JobExecutor, KeepsToSurfacesOfAnyFormat) {
             const OwnedSurface picture = bed.Make(kFullRows, 64, format);
             for (const std::span<const JobRow>* const list : kJobLists)
                 for (const JobRow& row : *list) {
-                    if (row.surfaces == JobRow::kCounted) continue;
+                    if (row.surfaces == JobRow::kAny) continue;
                     SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id.Number() << ", "
                                                     << GetSurfaceFormatName(format));
                     const std::vector<VideoSurface*> surfaces(row.surfaces, picture.get());
