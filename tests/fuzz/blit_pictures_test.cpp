@@ -24,7 +24,8 @@ struct Size {
     uint32_t height = 0;
 };
 
-/// A picture that changes evenly from edge to edge, so that no filter changes it. Y, U and V.
+/// A picture whose colours are linear gradients from edge to edge, which no filter changes. Colours are Y, U
+/// and V.
 struct Slope {
     Color start;
     Color perColumn;

@@ -16,7 +16,7 @@ namespace {
 using Table = DxxFunctionTable;
 constexpr uint32_t kOk = 0, kFailed = 0x80004005, kUnexpected = 0x8000FFFF, kInvalidArgument = 0x80070057;
 
-/// An application that computes with its textures.
+/// An application uses slices of a texture array in the compute runtime.
 TEST(DxxCommands, MakeImagesOfSlices) {
     constexpr uint32_t kMakeImage = 0x3E80003, kSlices = 3;
     constexpr int32_t kNotOneResource = -1007;
@@ -65,7 +65,8 @@ TEST(DxxCommands, RunJobs) {
     const DxxDecoderArguments arguments{.description = {.profile = private_device::kShaderTests},
                                         .config = {}};
     ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
-    static constexpr uint32_t kValue = 77;  // where nobody can write
+    // a value that the driver must find there, in memory that it only reads
+    static constexpr uint32_t kValue = 77;
     DxxDecoderExtension command{.function = kFillLuma,
                                 .input = &kValue,
                                 .inputSize = sizeof(kValue),
@@ -76,7 +77,7 @@ TEST(DxxCommands, RunJobs) {
     command.inputSize = 2;
     EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kFailed);
 
-    // The matrix of a conversion comes back where the tool wants it.
+    // The library writes the conversion's matrix to the address that the tool passes.
     const sim::SurfaceHandle rgb =
         device.CreateSurface({.width = 64, .height = 32, .format = sim::kXrgb8888});
     const std::array places{device.PlaceOf(rgb.resource), place};
@@ -94,7 +95,7 @@ TEST(DxxCommands, RunJobs) {
     device.Call(&Table::DestroyDecoder, &channel);
 }
 
-/// Each is made and ended like a decoder, but decodes nothing.
+/// Such a device is created and destroyed like a decoder, but refuses to decode pictures.
 TEST(DxxCommands, HaveNoPictures) {
     for (const auto& [profile, answer, toNothing] :
          {std::tuple(private_device::kCompute, kOk, kInvalidArgument),

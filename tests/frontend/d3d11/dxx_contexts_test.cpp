@@ -35,7 +35,7 @@ TEST(DxxContext, AsksForTheClocksOfItsEngineInTheEnd) {
         });
 }
 
-/// What had been opened before goes back to the host, or the test bed reports it.
+/// If one step fails, the steps before it are undone; otherwise the test bed reports a leak.
 TEST(DxxContext, OpensWithItsClocksOrNotAtAll) {
     struct Case {
         const char* what;
@@ -81,7 +81,7 @@ TEST(DxxContext, KnowsItsStreamAfterARefusal) {
 
 TEST(DxxContext, ServesHostsThatEndStreamsThemselves) {
     Testbed bed({.faults = sim::FaultPlan().Without(Callback::DxxUnregisterEngine)});
-    bed.onProblem = [](const std::string&) {};  // the streams stay
+    bed.onProblem = [](const std::string&) {};  // the streams are never ended
     GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Decode);
     EngineStream stream;
     ASSERT_EQ(context.Open({}, stream), Status::Ok);
@@ -102,7 +102,7 @@ TEST(DxxContext, TellsTheHostOfGraphicsWork) {
                 testing::ElementsAre(testing::Pair(5, 1)));
 }
 
-/// Encoders share the clocks of their engine, not its context.
+/// Encoders share the clock request of their engine, but each has a context of its own.
 TEST(DxxContext, OpensForEachEncoder) {
     constexpr EngineKind kFirstEncoder{4};
     Testbed bed;
@@ -119,7 +119,8 @@ TEST(DxxContext, OpensForEachEncoder) {
     loads.Close(device, kFirstEncoder, second);
 }
 
-/// A driver that is told of the end of a stream waits for its engine. The context takes the stream with it.
+/// When the driver is told that a stream ends, it waits for the engine. If the engine is busy, the stream is
+/// left to end with its context.
 TEST(DxxContext, LeavesStreamsOfABusyEngineToTheEndOfTheirContext) {
     constexpr uint32_t kCloseFence = 0x03004E03;
     for (const bool isBusy : {false, true}) {
@@ -139,7 +140,7 @@ TEST(DxxContext, LeavesStreamsOfABusyEngineToTheEndOfTheirContext) {
     }
 }
 
-/// The host then has no buffer, which isn't the library's fault.
+/// The host then provides no command buffer. That isn't reported as an error of the library.
 TEST(DxxContext, GoesOnAfterTheHostRefusedToPrepare) {
     Testbed bed;
     GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Graphics);

@@ -22,7 +22,7 @@ using sim::Testbed;
 
 constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
 
-/// The film's first picture, as a device decodes it.
+/// Decodes the first picture of the video.
 template <typename Device>
 sim::Frame FirstPicture(Device& device) {
     sim::ClipPlayer player(device, MainFilm());
@@ -30,7 +30,8 @@ sim::Frame FirstPicture(Device& device) {
     return player.Read(MainFilm().pictures[0]);
 }
 
-/// Older hosts know fewer callbacks, behind which the rest of their arguments follows, and fewer entries.
+/// Changes the records to those of an older host, with fewer callbacks and table entries. The remaining
+/// arguments follow right after the shorter list of callbacks.
 void MakeOlder(Records& records, uint32_t callbacks, uint32_t table) {
     constexpr size_t kCallbacks = offsetof(DxxDeviceArgs, callbacks);
     constexpr size_t kRest = offsetof(DxxDeviceArgs, recordA);
@@ -82,7 +83,7 @@ TEST(DxxDevice, HasDecodersForTheFormatsThatItOffers) {
     }
 }
 
-/// The event log is for what isn't as it should be.
+/// The event log is for problems only.
 TEST(DxxDevice, NotesNothingWhereAllGoesWell) {
     size_t events = 0;
     {
@@ -159,7 +160,7 @@ TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
     }
 }
 
-/// The host may lay them out like any others.
+/// Targets that are shown on an underlay may have the same layout as others.
 TEST(DxxDevice, DecodesIntoTargetsForUnderlays) {
     for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(135, 1), sim::ChipFor(135, 33), sim::kChip135,
                                   sim::kChip141, sim::kChip143, sim::kChip146}) {
@@ -195,7 +196,7 @@ TEST(DxxDevice, ShowsBlackForPicturesWithoutData) {
     EXPECT_TRUE(isFilled(shown.planes[1], 128) && isFilled(shown.planes[2], 128));
 }
 
-/// Of all codecs, while the other host asks for fewer.
+/// Direct3D 11 hosts get reports for all codecs, while Direct3D 9 hosts ask for fewer.
 TEST(DxxDevice, ReportsOnMpeg4) {
     Testbed bed;
     sim::Clip clip = sim::OpenClip("mpeg4_main.m4v");
@@ -253,7 +254,7 @@ TEST(DxxDevice, WorksBesideOthersOnSeveralThreads) {
     for (std::thread& thread : threads) thread.join();
 }
 
-/// As a game's do that load its pictures.
+/// Games create the surfaces of their pictures on several threads.
 TEST(DxxDevice, ThreadsMakeSurfacesOfOneDevice) {
     Testbed bed;
     const auto load = [](auto& device) {
@@ -273,9 +274,10 @@ TEST(DxxDevice, ThreadsMakeSurfacesOfOneDevice) {
     load(bed.OpenDx11());
 }
 
-/// A thread makes decoders, while the host's goes on with its commands.
+/// One thread creates decoders without enough memory, while the host's thread submits commands. The decoder's
+/// thread must not submit them.
 TEST(DxxDevice, LeavesCommandsToTheHostsThreadWhereDecodersFindNoMemory) {
-    for (const int missing : {1, 2}) {  // the second has the first given back
+    for (const int missing : {1, 2}) {  // if the second allocation fails, the first one is released again
         Testbed bed;
         sim::Dx11Device& device = bed.OpenDx11();
         const auto writer = device.Library()->MainWriter();
@@ -296,10 +298,11 @@ TEST(DxxDevice, LeavesCommandsToTheHostsThreadWhereDecodersFindNoMemory) {
     }
 }
 
-/// The engine still gets what was told as refused: it mustn't hear of a stream twice.
+/// A call was reported as refused, but the host runs its commands later. The engine must not get the
+/// beginning or end of a stream twice.
 TEST(DxxDevice, BeginsAndEndsStreamsOnceWhereTheHostHoldsThemBack) {
     constexpr int kBothTries = 2;
-    // The second one's stream begins anew with its first picture.
+    // The second clip restarts its stream with the first picture.
     for (const char* const name : {"mpeg2_interlaced.m2v", "h264_references.h264"}) {
         const sim::Clip film = sim::OpenClip(name);
         for (int nth = 0; nth < 8; ++nth) {
@@ -318,7 +321,7 @@ TEST(DxxDevice, BeginsAndEndsStreamsOnceWhereTheHostHoldsThemBack) {
     }
 }
 
-/// Else the host would keep the targets in GPU memory for good.
+/// Otherwise the host would keep the targets in GPU memory for good.
 TEST(DxxDevice, GivesUpTargetsOfPicturesThatFindNoMemory) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;
@@ -426,8 +429,8 @@ TEST(DxxDevice, TakesTwoBitsOffWhileItDecodes) {
     EXPECT_TRUE(decode(sim::Fourcc("NV12"), 103) == expected);
 }
 
-/// Draws need to know where their commands lie. What they wrote so far must not run once its surfaces are
-/// gone.
+/// A conversion draws, and draws need the address of their commands. If the host doesn't tell it, the picture
+/// is refused, and the commands that were written so far must not run after their surfaces are released.
 TEST(DxxDevice, RefusesConvertedPicturesWithoutThePlaceOfCommands) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;
@@ -443,7 +446,7 @@ TEST(DxxDevice, RefusesConvertedPicturesWithoutThePlaceOfCommands) {
 TEST(DxxDevice, RefusesConvertedPicturesThatTheHostKeepsFromAnEngine) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;
-    for (const int engine : {0, 1}) {  // the one that decodes, and graphics
+    for (const int engine : {0, 1}) {  // the decode engine, and graphics
         Testbed bed;
         sim::ClipPlayer player(bed.OpenDx11(), film);
         bed.faults.Fail(sim::Callback::DxxMakeResident, 2, engine);
@@ -465,7 +468,8 @@ TEST(DxxDevice, LeavesLocksOfPlainSurfacesToTheHost) {
     EXPECT_EQ(bed.journal.calls.size(), before);
 }
 
-/// Video processors prefer the features of decoded films to those of what lies over them.
+/// With several streams, video processors choose their features by the decoded one, so converted pictures
+/// must count as decoded.
 TEST(DxxDevice, MarksConvertedPicturesAsDecoded) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;

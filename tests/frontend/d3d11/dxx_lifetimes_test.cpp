@@ -23,7 +23,7 @@ using Table = DxxFunctionTable;
 
 const sim::Clip::Picture& Picture() { return MainFilm().pictures[0]; }
 
-/// A Direct3D 11 application that decodes one picture over and over.
+/// A Direct3D 11 application that decodes the same picture again and again.
 class DecodingScene : public Scene {
 public:
     explicit DecodingScene(const char* multiThread) : bed_({.settings = {{"EnableMTDecoder", multiThread}}}) {
@@ -64,7 +64,7 @@ TEST(DxxLifetimes, DecodersEndInAnyOrder) {
     }
 }
 
-/// The places that a host keeps for a video processor that shows one picture.
+/// The memory that a host provides for the objects of a video processor, which shows one picture.
 struct Player {
     explicit Player(sim::Dx11Device& device) : dx11(device) {
         const DxxProcessorContent content{.inputWidth = 64, .inputHeight = 64};
@@ -81,7 +81,7 @@ struct Player {
     uint32_t Show() {
         const std::array streams{DxxProcessorStream{.isEnabled = 1, .input = &source},
                                  DxxProcessorStream{.isEnabled = 1, .input = &source}};
-        const uint32_t count = ++frame % 2 + 1;  // alone, and by the compositor
+        const uint32_t count = ++frame % 2 + 1;  // one stream alone, then two, which the compositor draws
         return dx11.Call(&Table::BlitProcessor, &processor, &target, frame, count, streams.data());
     }
 
@@ -121,7 +121,7 @@ TEST(DxxLifetimes, ProcessorsEndInAnyOrder) {
     DestroyInEveryOrder([] { return std::make_unique<ShowingScene>(); }, 1);
 }
 
-/// A desk on which everything runs at once that a Direct3D 11 host can make.
+/// An application with everything at once that a Direct3D 11 host can create.
 class Desk : public Scene {
 public:
     explicit Desk(const sim::HostDescription& description) : bed_(description) {
@@ -165,7 +165,7 @@ public:
     }
 
 private:
-    /// What it is to a channel of another kind is no matter.
+    /// Opens a job on the channel. Whether a channel of another kind accepts it doesn't matter here.
     void OpenJob(const Ticket& channel) {
         constexpr std::array<uint32_t, 2> kOpen{4, 101};  // jobs by messages, and by registers
         for (const uint32_t number : kOpen) {
@@ -204,7 +204,7 @@ TEST(DxxLifetimes, EverythingEndsInAnyOrder) {
     }
 }
 
-/// Each callback refuses once, early or late in the life of a decoder and a video processor.
+/// Each callback is refused once, early or late in the life of a decoder and a video processor.
 TEST(DxxLifetimes, SurviveHostsThatRefuse) {
     using enum sim::Callback;
     for (const sim::Callback callback :
@@ -218,7 +218,8 @@ TEST(DxxLifetimes, SurviveHostsThatRefuse) {
         for (const int after : {0, 5, 50, 500}) {
             SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
             sim::Testbed bed({.chip = after % 2 == 0 ? sim::kChip143 : sim::kChip130});
-            bed.onProblem = [](const std::string&) {};  // what the host refuses to take back is its own
+            // the host itself causes a leak if it refuses to release something
+            bed.onProblem = [](const std::string&) {};
             bed.faults.Fail(callback, 1, after);
             sim::Dx11Device& dx11 = bed.OpenDx11();
             if (dx11) {
@@ -235,7 +236,7 @@ TEST(DxxLifetimes, SurviveHostsThatRefuse) {
     }
 }
 
-/// A GPU that lags behind changes nothing of what is shown in the end.
+/// The output is the same on a GPU that is late.
 TEST(DxxLifetimes, ProcessorsNeedNoIdleGpu) {
     sim::Testbed bed;
     Player player(bed.OpenDx11());

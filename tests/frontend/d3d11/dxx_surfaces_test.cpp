@@ -32,7 +32,7 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
         uint32_t width, height;
         SurfaceRequest request;
         SurfaceFormat format;
-        size_t allocations;  ///< the range among them
+        size_t allocations;  ///< range of allocations
     };
     SurfaceRequest visible = kLarge;
     visible.heapType = HeapType::Visible;
@@ -47,7 +47,7 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
         ASSERT_EQ(CreateSurface(device, surface, row.width, row.height, row.format, row.request), Status::Ok);
         EXPECT_EQ(taken(), row.allocations);
 
-        // The GPU reaches its last bytes.
+        // The GPU can address the last bytes.
         const auto writer = device.MainWriter();
         const HwSurface& plane = *surface->MainPlane();
         writer->BeginCommands(500, false);
@@ -61,7 +61,7 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
     }
 }
 
-/// The host refuses all else, and what it refuses is reported.
+/// The host refuses any other kind of access, and the library reports this.
 TEST(DxxSurfaces, GiveTheCpuWhatItWasAskedFor) {
     struct Case {
         CpuUse use;
@@ -88,7 +88,7 @@ TEST(DxxSurfaces, GiveTheCpuWhatItWasAskedFor) {
     }
 }
 
-/// The host has no surfaces that end between two pixels of one colour.
+/// The host has no surfaces that end within a chroma sample, so the library rounds the size up.
 TEST(DxxSurfaces, HoldPicturesOfAnySize) {
     sim::Testbed bed;
     GpuDevice& device = *bed.OpenDx11().Library();
@@ -153,7 +153,8 @@ TEST(DxxSurfaces, LieAsEncodersReadThem) {
     }
 }
 
-/// What the CPU does with a copy goes back by work that the host may refuse to run.
+/// The CPU's changes to a copy are written back by commands that the host may refuse to run. They must not be
+/// lost.
 TEST(DxxSurfaces, KeepChangesThatTheHostLost) {
     constexpr int kBothTries = 2;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
@@ -206,7 +207,7 @@ TEST(DxxSurfaces, DontStayLockedWhereTheHostTellsNoAddress) {
     EXPECT_NE(surface.Unlock(), Status::Ok);
 }
 
-/// Where a host that copies on a context of its own finds what the caller has for it.
+/// The arguments in which a host that copies on a context of its own finds the caller's data.
 struct GivenData {
     const void* toContext = nullptr;
     std::array<const void*, 3> toCopy{};
@@ -237,7 +238,8 @@ TEST(DxxSurfaces, BringTheHostAllDataForItsCopies) {
     EXPECT_EQ(given.toCopy, (std::array<const void*, 3>{start + 8, start + 72, start + 136}));
 }
 
-/// The GPU would write where others have their memory.
+/// Commands that the host defers still write to the surface. Its memory must not be reused before they have
+/// run.
 TEST(DxxSurfaces, AreGoneOnlyAfterWorkThatTheHostHeldBack) {
     constexpr int kBothTries = 2;
     sim::Testbed bed;
@@ -257,7 +259,7 @@ TEST(DxxSurfaces, AreGoneOnlyAfterWorkThatTheHostHeldBack) {
     writer->SubmitAndTime();
 }
 
-/// The same goes for targets of pictures that were told as failed.
+/// The same for decode targets, also if the picture was reported as failed.
 TEST(DxxSurfaces, AreGoneOnlyAfterPicturesThatTheHostHeldBack) {
     constexpr int kBothTries = 2;
     sim::Testbed bed;
@@ -275,14 +277,14 @@ TEST(DxxSurfaces, AreGoneOnlyAfterPicturesThatTheHostHeldBack) {
     ASSERT_EQ(decode(), 0u);
     const auto before = countReleases();
     ASSERT_EQ(decode(), 0u);
-    // The engine's job comes last.
+    // The decode engine's job is submitted last.
     bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries,
                     static_cast<int>(countReleases() - before) - 1);
     EXPECT_NE(decode(), 0u);
     EXPECT_EQ(decode(), 0u);
 }
 
-/// Decoders write large pictures where the CPU doesn't see them.
+/// Large pictures are decoded into memory that the CPU can't see.
 TEST(DxxSurfaces, LieWhereTheirArrayDoes) {
     sim::Testbed bed;
     sim::Dx11Device& device = bed.OpenDx11();

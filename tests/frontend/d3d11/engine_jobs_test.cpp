@@ -14,14 +14,14 @@
 namespace mmd::engine_jobs_test {
 namespace {
 
-/// Takes what the library sends. The journal keeps it.
+/// An engine that does nothing: the tests look at the submissions in the journal.
 struct SilentEngine final : sim::VideoEngine {
     void Run(sim::Work&) override {}
 };
 
 constexpr uint32_t kRegisters = 107;
 
-/// An application that speaks to an engine through one of the interfaces.
+/// An application that submits jobs to an engine through one of the interfaces.
 class Application {
 public:
     Application(uint32_t interfaceId, const sim::Chip& chip = sim::kChip143, sim::FaultPlan faults = {})
@@ -35,7 +35,7 @@ public:
             surface = device.CreateSurface({.width = 64, .height = 64});
     }
 
-    /// Answers what the record says, or 1 when the interface has no such command.
+    /// Returns the status in the record, or 1 if the interface has no such command.
     uint32_t Send(uint32_t number, size_t surfaceCount = 0) {
         Put(0, number);
         std::vector<sim::SurfaceHandle> sent;
@@ -171,7 +171,7 @@ namespace pictures {
 enum : uint32_t { kOpen = 101, kInitialize = 104, kEncode };
 constexpr uint32_t kFailed = 0x80000001;
 
-/// A host that moves memory learns which picture the engine reads, and for how long.
+/// Hosts may move memory, so they must be told which picture the engine reads, and until when.
 TEST(EngineJobs, KeepPicturesToBeCodedInMemory) {
     using enum sim::Callback;
     Application application(104);

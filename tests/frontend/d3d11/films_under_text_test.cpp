@@ -1,4 +1,4 @@
-// A film that is alone, and the same film under a text that nobody sees.
+// A video must look the same alone and under an invisible graphics layer.
 
 #include <cmath>
 #include <cstdlib>
@@ -24,7 +24,7 @@ using Table = DxxFunctionTable;
 constexpr uint32_t kHalfFloat = 113, kWidth = ProcessorApplication::kWidth,
                    kHeight = ProcessorApplication::kHeight;
 
-/// A format, and the number of a colour space if the application names one.
+/// A format, and the number of a colour space if the application sets one.
 struct Kind {
     uint32_t format;
     std::optional<uint32_t> space{};
@@ -65,7 +65,7 @@ Settings SettingsFor(Wish wish) {
     }
 }
 
-/// How large a film is, and which part of it is shown.
+/// The size of a video, and its source rectangle.
 struct Size {
     uint32_t width, height;
     std::optional<HostRect> part{};
@@ -101,8 +101,8 @@ std::ostream& operator<<(std::ostream& text, const Mixture& mixture) {
     return text << " wish " << int(mixture.wish);
 }
 
-/// Soft colours, which no plane has trouble with, and luma from black to white with fine lines. Pictures of a
-/// film move to the right.
+/// Draws moderate chroma, which every format can hold, and luma from black to white with fine lines. Pictures
+/// of a video move to the right.
 sim::SurfaceHandle Paint(ProcessorApplication& app, uint32_t format, uint32_t width, uint32_t height,
                          uint32_t moved = 0) {
     const sim::SurfaceHandle film =
@@ -136,7 +136,7 @@ sim::SurfaceHandle Paint(ProcessorApplication& app, uint32_t format, uint32_t wi
     return film;
 }
 
-/// All that an output holds, in steps of 1/255.
+/// All values of the output, in 8-bit steps.
 std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format,
                          uint32_t width = kWidth, uint32_t height = kHeight) {
     const auto view = app.device.View(screen);
@@ -194,7 +194,7 @@ void SetState(ProcessorApplication& app, Wish wish, const Kind& film, const Kind
     app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
 }
 
-/// By how many of 255 steps the text changes the film.
+/// The greatest change of the video by the layer, in 8-bit steps.
 double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
     ProcessorApplication app(chip, ProcessorApplication::kContent, 0, SettingsFor(mixture.wish));
     SetState(app, mixture.wish, mixture.film, mixture.output, mixture.size.part);
@@ -208,7 +208,7 @@ double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
         PoolOf(*app.device.Library())->Flush(WorkerKind::CapabilityRequests, app.device.Library());
         return Read(app, screen, mixture.output.format);
     };
-    show({film});  // the user's wishes are known from then on
+    show({film});  // from this frame on, the user's settings apply
     const std::vector<double> alone = show({film}), under = show({film, text});
     double most = 0;
     for (size_t i = 0; i < alone.size(); ++i) most = std::max(most, std::abs(alone[i] - under[i]));
@@ -217,11 +217,12 @@ double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
 
 class FilmsUnderText : public testing::TestWithParam<sim::Chip> {};
 
-/// A part of all mixtures is tried, or as many as MMD_MIXTURES says.
+/// Tests a twentieth of all combinations, or as many as MMD_MIXTURES says.
 TEST_P(FilmsUnderText, LookAsTheyDoAlone) {
     constexpr double kVisible = 3, kMost = 6;
     constexpr size_t kUsual = kMixtures / 20,
-                     kStep = 1031;  // which has no divisor in common with their number
+                     // has no common divisor with the number of combinations, so each one is tried once
+        kStep = 1031;
     const char* const wanted = std::getenv("MMD_MIXTURES");
     const size_t count = wanted ? std::strtoul(wanted, nullptr, 10) : kUsual;
     std::ostringstream changed;
@@ -242,16 +243,16 @@ HostRect SomeOf(uint32_t right, uint32_t bottom, std::mt19937& random) {
     return {left, top, int32_t(right - random() % (right / 3)), int32_t(bottom - random() % (bottom / 3))};
 }
 
-/// A film that is shown twice at the same time: alone, and under texts that nobody sees.
+/// A video that is shown twice at the same time: alone, and with invisible graphics layers.
 struct Sequence {
     Kind film, output;
     Wish wish;
-    uint32_t width, height;              ///< of the film
+    uint32_t width, height;              ///< of the video
     uint32_t windowWidth, windowHeight;  ///< of the output
     std::optional<HostRect> part{}, place{};
     bool hasFields;
-    uint32_t quarters = 0;           ///< by which the film is turned
-    bool hasProtectedTexts = false;  ///< the film isn't
+    uint32_t quarters = 0;           ///< clockwise rotation of the video, in quarter turns
+    bool hasProtectedTexts = false;  ///< protected layers over an unprotected video
 
     explicit Sequence(std::mt19937& random) {
         const auto below = [&](size_t count) { return random() % count; };
@@ -293,7 +294,7 @@ std::ostream& operator<<(std::ostream& text, const Sequence& sequence) {
                 << (sequence.hasProtectedTexts ? " beside protected texts" : "");
 }
 
-/// One of both.
+/// One of the two players.
 class Screening : ProcessorApplication {
 public:
     static constexpr uint32_t kPictures = 8, kMostTexts = 3;
@@ -337,10 +338,11 @@ public:
         SetStream(film_, true);
     }
 
-    /// Before each frame the host refuses each call once.
+    /// From now on, the host refuses each callback once before each frame.
     void Refuse() { refuses_ = true; }
 
-    /// Places of texts, of which each shows nothing. So many of them lie below the film.
+    /// Shows a frame with invisible layers at `texts`, `below` of which lie below the video. Returns the
+    /// values of the output.
     std::vector<double> Show(uint32_t picture, uint32_t field, std::span<const HostRect> texts,
                              uint32_t below) {
         if (below != film_) {
@@ -376,7 +378,7 @@ public:
 
 private:
     void SetStream(uint32_t stream, bool isFilm) {
-        // Nobody can take back that colours were told.
+        // Once a colour space is set, it can't be unset, so layers get one as well.
         const Kind text{.format = 0, .space = sequence_.film.space ? std::optional(0u) : std::nullopt};
         SetFilm(*this, stream, isFilm ? sequence_.wish : Wish::None, isFilm ? sequence_.film : text,
                 isFilm ? sequence_.part : std::nullopt);
@@ -398,7 +400,7 @@ private:
 
     const Sequence sequence_;
     std::optional<HostRect> place_;
-    uint32_t film_ = 0;                ///< its stream
+    uint32_t film_ = 0;                ///< index of the video's stream
     uint32_t width_ = 0, height_ = 0;  ///< of the output
     sim::SurfaceHandle screen_;
     std::vector<const Ticket*> pictures_;
@@ -408,7 +410,7 @@ private:
     bool refuses_ = false;
 };
 
-/// By how many of 255 steps texts that come and go change one of the film's frames while it plays, seeks,
+/// The greatest change of a frame, in 8-bit steps, by layers that come and go while the video plays, seeks,
 /// pauses, moves and gets another window.
 double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt19937& random,
                      bool hasRefusals = false) {
@@ -417,7 +419,7 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
     Screening alone(chip, sequence), under(chip, sequence);
     if (hasRefusals) under.Refuse();
     std::vector<HostRect> texts;
-    uint32_t lower = 0;  ///< texts that lie below the film
+    uint32_t lower = 0;  ///< number of layers below the video
     uint32_t picture = Screening::kPictures, width = sequence.windowWidth, height = sequence.windowHeight;
     double most = 0;
     for (uint32_t frame = 0; frame < kFrames; ++frame) {
@@ -453,7 +455,7 @@ double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt199
 
 constexpr double kMostChange = 6;
 
-/// As many as MMD_SEQUENCES says, from MMD_FIRST_SEQUENCE on.
+/// MMD_SEQUENCES sets the number of seeds, MMD_FIRST_SEQUENCE the first one.
 std::vector<uint32_t> SeedsOr(std::vector<uint32_t> usual) {
     const auto read = [](const char* name) {
         const char* const text = std::getenv(name);
@@ -467,7 +469,8 @@ std::vector<uint32_t> SeedsOr(std::vector<uint32_t> usual) {
 }
 
 TEST_P(FilmsUnderText, LookAsTheyDoAloneWhileTextsComeAndGo) {
-    // Odd places on bright planes, the user's gamma, untold colours, a turned film, protected texts.
+    // Odd positions on HDR outputs in YUV, the user's gamma, no colour space, a rotated video, protected
+    // layers.
     for (const uint32_t seed : SeedsOr({1, 4, 47, 114, 158, 165, 203})) {
         std::mt19937 random(seed);
         const Sequence sequence(random);
@@ -475,7 +478,7 @@ TEST_P(FilmsUnderText, LookAsTheyDoAloneWhileTextsComeAndGo) {
     }
 }
 
-/// Films that need no pictures of before are whole again with the next frame.
+/// Features without a history must show a correct frame right after a refusal.
 TEST_P(FilmsUnderText, AreWholeAfterEachRefusal) {
     for (const uint32_t seed : SeedsOr({0, 3, 34})) {
         std::mt19937 random(seed);

@@ -15,8 +15,8 @@
 #include "simulator/host/use_case_table.h"
 #include "simulator/player/stream_composer.h"
 
-/// A camera's pictures are shown and recorded at once, each on its thread. The user wants films improved, but
-/// whoever records wants them as they are.
+/// A camera's pictures are shown and recorded at the same time, each on its own thread. The user has switched
+/// on video improvements, which the preview must have and the recording must not.
 namespace mmd::preview_and_recording_test {
 namespace {
 
@@ -24,10 +24,10 @@ using Table = DxxFunctionTable;
 using Picture = std::vector<std::byte>;
 using Pictures = std::vector<Picture>;
 
-constexpr uint32_t kWide = 160, kHigh = 128;  // smaller films aren't steadied
+constexpr uint32_t kWide = 160, kHigh = 128;  // smaller videos aren't stabilised
 constexpr DxxProcessorContent kContent{.inputWidth = kWide, .inputHeight = kHigh};
 
-/// Older GPUs improve films only where a table says that they may.
+/// A model file that allows the improvements: older GPUs run them only if it does.
 class UseCases {
 public:
     UseCases() {
@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    /// Its user wants films cleaned, and those steadied that tremble.
+    /// The user wants noise reduction, and stabilisation if the camera trembles.
     static sim::HostDescription Describe(const sim::Chip& chip, const UseCases& cases, bool trembles) {
         sim::HostDescription computer{
             .chip = chip,
@@ -81,7 +81,7 @@ private:
         return computer;
     }
 
-    /// There is little light, so pictures are noisy.
+    /// Takes a picture in low light, with noise.
     sim::SurfaceHandle Take(uint32_t number) {
         constexpr int kTremble[] = {0, 3, -2, 4, -3, 1, -4, 2};
         const sim::SurfaceHandle picture = device_.CreateSurface({.width = kWide, .height = kHigh});
@@ -107,7 +107,7 @@ private:
         return picture;
     }
 
-    /// For the next picture.
+    /// Waits until the next picture is due.
     void Wait() { clock_.Advance(platform::ms(40)); }
 
     template <typename Waiting>
@@ -124,7 +124,7 @@ private:
         return shown;
     }
 
-    platform::ManualClock clock_;  // films that come to a halt look different
+    platform::ManualClock clock_;  // with real time, a busy computer would look like a paused video
     sim::Testbed bed_;
     sim::Dx11Device& device_ = bed_.OpenDx11();
     sim::StreamComposer preview_, recorder_;
@@ -138,7 +138,7 @@ uint32_t CountDifferent(const Pictures& some, const Pictures& others) {
     return count;
 }
 
-/// More pictures where MMD_CAMERA_PICTURES is set.
+/// MMD_CAMERA_PICTURES sets the number of pictures.
 TEST(PreviewAndRecording, GetWhatEachOfThemWants) {
     const char* const wanted = std::getenv("MMD_CAMERA_PICTURES");
     const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 12;

@@ -49,7 +49,7 @@ struct ProcessorApplication : ProcessorComputer, sim::StreamComposer {
         const auto part = [&](uint32_t i) { return std::to_integer<int>(row[4 * x + i]); };
         return {part(0), part(1), part(2)};
     }
-    /// Shows a film alone and then under a text that hides nothing. `look` checks each frame.
+    /// Shows a video alone, and then under an invisible graphics layer. Calls `look` after each frame.
     template <typename Look>
     void ShowAloneAndUnderText(sim::SurfaceHandle screen, sim::SurfaceHandle film, Look look) {
         Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);

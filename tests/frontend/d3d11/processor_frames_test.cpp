@@ -29,7 +29,7 @@ constexpr uint32_t kWidth = Application::kWidth, kHeight = Application::kHeight;
 constexpr uint32_t kStudioPq = 13, kHdr10 = 1;
 constexpr Color kWhite{255, 255, 255}, kBlack{};
 
-/// The calls of one kind since the journal had `first` calls.
+/// The calls of one callback after the journal's first `first` calls.
 std::vector<sim::HostCall> CallsOf(const sim::Journal& journal, Callback callback, size_t first) {
     std::vector<sim::HostCall> found;
     std::copy_if(journal.calls.begin() + std::ptrdiff_t(first), journal.calls.end(),
@@ -38,7 +38,8 @@ std::vector<sim::HostCall> CallsOf(const sim::Journal& journal, Callback callbac
     return found;
 }
 
-/// Also once a film has ended and only a text is left, which then isn't stronger than before.
+/// Bars around pictures are black, also after the video has ended and only a graphics layer is left, which
+/// keeps its opacity.
 TEST(ProcessorFrames, AreBlackAroundTheirPictures) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
@@ -65,7 +66,7 @@ TEST(ProcessorFrames, AreBlackAroundTheirPictures) {
     }
 }
 
-/// Red of the full range, with the matrix of high-definition television.
+/// Full-range red, with the matrix of BT.709.
 TEST(ProcessorFrames, HaveFullRangeColorsHoweverTheyAreTold) {
     constexpr uint32_t kFullBt709 = 9, kBits = 0x24;
     Application app;
@@ -87,7 +88,7 @@ TEST(ProcessorFrames, HaveFullRangeColorsHoweverTheyAreTold) {
     expectRed();
 }
 
-/// A film and windows above it that overlap in steps.
+/// A video and partly overlapping layers above it.
 TEST(ProcessorFrames, TakeNoNewMemoryOnceTheyAreSteady) {
     for (const auto& [chip, isInTiles] : {std::pair{sim::kChip130, false},
                                           {sim::kChip146, false},
@@ -114,7 +115,8 @@ TEST(ProcessorFrames, TakeNoNewMemoryOnceTheyAreSteady) {
     }
 }
 
-/// It is single also if the application names a stream that it has switched off, and if it fades.
+/// A video also counts as single if the application passes another stream that is switched off, and if the
+/// video is translucent.
 TEST(ProcessorFrames, AreBlackAroundAVideoWhoseNeighboursAreOff) {
     Application app;
     const DxxProcessorStream on{.isEnabled = 1, .input = app.Input(app.Surface(sim::kNv12, 126))}, off{};
@@ -133,7 +135,7 @@ TEST(ProcessorFrames, AreBlackAroundAVideoWhoseNeighboursAreOff) {
     }
 }
 
-/// A part that lies beside the picture, or ends before it begins, has nothing to show.
+/// A source rectangle outside the picture, or one with a negative size, shows nothing.
 TEST(ProcessorFrames, ShowTheirBackgroundInsteadOfEmptyParts) {
     constexpr float kRed[]{1, 0, 0, 1};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -189,8 +191,8 @@ TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
     constexpr uint32_t kRgb = 0, kBt601 = 6, kFullBt601 = 7, kBt709 = 8, kFullBt709 = 9;
     struct Case {
         uint32_t format, from, to;
-        std::array<int, 3> expected;  // Y, U, V
-        bool isDeep = false;          // the output
+        std::array<int, 3> expected;  // Y, Cb, Cr
+        bool isDeep = false;          // the output has ten bits
     };
     constexpr Case kCases[] = {{sim::kArgb8888, kRgb, kBt601, {82, 90, 240}},
                                {sim::kArgb8888, kRgb, kBt709, {63, 102, 240}},
@@ -214,7 +216,7 @@ TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
             app.Set(&Table::SetColorSpace, 0u, from);
             app.Set(&Table::SetOutputColorSpace, to);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
-            const auto at = [&](size_t plane, size_t x) {  // the high byte of what has two
+            const auto at = [&](size_t plane, size_t x) {  // the high byte of 16-bit samples
                 const auto row = app.device.View(screen).Row(plane, 10);
                 return std::to_integer<int>(row[isDeep ? 2 * x + 1 : x]);
             };
@@ -225,7 +227,7 @@ TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
     }
 }
 
-/// RGB may end at 16 and 235 on either side, with an alpha or without.
+/// Input and output may each have full or studio RGB, with an alpha channel or without.
 TEST(ProcessorFrames, KeepBlackAndWhiteInEachRangeOfRgb) {
     constexpr uint32_t kFull = 0, kStudio = 2, kFullBt601 = 5, kBt601 = 6;
     constexpr struct {
@@ -256,8 +258,7 @@ TEST(ProcessorFrames, KeepBlackAndWhiteInEachRangeOfRgb) {
                 }
 }
 
-/// What the user wishes changes films once, whatever else improves them or lies over them.
-/// There white of ten bits isn't four times that of eight.
+/// In the full range, white is 1023 in ten bits, which isn't four times the 255 of eight bits.
 TEST(ProcessorFrames, KeepWhiteOfTheFullRangeInAnyDepth) {
     constexpr uint32_t kFullBt709 = 9;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -275,6 +276,8 @@ TEST(ProcessorFrames, KeepWhiteOfTheFullRangeInAnyDepth) {
         }
 }
 
+/// The user's colour controls are applied exactly once, whatever other features run and whatever lies over the
+// video.
 TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     struct Wish {
         std::vector<std::pair<std::string, std::string>> settings;
@@ -288,7 +291,7 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
          146,
          141},
         {{{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "60"}, {"CmMode_StaticGamma", "1"}}, 33, 44},
-        // RGB from 16 to 235
+        // studio RGB
         {{{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}}, 80, 80},
         {{{"DynamicRange", "1"},
           {"CmMode_ColorRange", "1"},
@@ -317,7 +320,7 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     }
 }
 
-/// The user's curve begins with a line, however large a film is shown.
+/// The user's gamma curve begins with a linear segment, at each size of the video.
 TEST(ProcessorFrames, HaveOneCurveNearBlack) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143}) {
         Application app(chip, Application::kContent, 0,
@@ -334,8 +337,8 @@ TEST(ProcessorFrames, HaveOneCurveNearBlack) {
     }
 }
 
-/// Four pixels share their colour, whichever picture they belong to. It lies at the left ones, so the right
-/// ones have a quarter of it.
+/// Four pixels of a 4:2:0 output share a chroma sample, also if they belong to different pictures. With left
+/// siting, the pixels on the right contribute a quarter.
 TEST(ProcessorFrames, ShareColorsWithTurnedPictures) {
     constexpr int32_t kLeft = 21, kSize = 16;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -360,7 +363,7 @@ TEST(ProcessorFrames, ShareColorsWithTurnedPictures) {
         }
 }
 
-/// However large all of the film would be.
+/// The scaled video as a whole would be larger than surfaces can be, but only a part of it is seen.
 TEST(ProcessorFrames, ShowPartsOfTurnedFilms) {
     constexpr int32_t kHalf = 10000;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
@@ -368,7 +371,7 @@ TEST(ProcessorFrames, ShowPartsOfTurnedFilms) {
             Application app(chip);
             const sim::SurfaceHandle film = app.Surface(sim::kNv12, 235),
                                      screen = app.Surface(sim::kArgb8888, 0);
-            // Of the turned film, what is the upper left quarter now is black.
+            // After the rotation, this quarter of the video is at the upper left. It's black.
             const uint32_t left = quarters == 1 ? 0 : kWidth / 2, top = quarters == 3 ? 0 : kHeight / 2;
             for (uint32_t y = top; y < top + kHeight / 2; ++y)
                 std::ranges::fill(app.device.View(film).Row(0, y).subspan(left, kWidth / 2), std::byte{16});
@@ -381,15 +384,15 @@ TEST(ProcessorFrames, ShowPartsOfTurnedFilms) {
         }
 }
 
-/// Films whose colours change evenly, so that a formula tells that of each place: blue from the left, red
-/// from the top.
+/// A video whose colours are linear gradients, so a formula gives the colour at each point: blue changes from
+/// the left, red from the top.
 struct EvenColors {
-    using Place = std::array<double, 2>;  ///< from a corner, to the right and down
+    using Place = std::array<double, 2>;  ///< distance from the upper left corner, to the right and down
 
-    double first, step;  ///< code, and what a pixel adds
+    double first, step;  ///< value at the edge, and change for each pixel
 
     double At(double pixel) const { return first + step * pixel; }
-    /// `chroma`: where it lies among its four pixels.
+    /// `chroma` is the position of a chroma sample among its four pixels.
     sim::SurfaceHandle Draw(Application& app, uint32_t format, const Place& chroma) const {
         const sim::SurfaceHandle film = app.Surface(format, 128);
         for (uint32_t y = 0; y < kHeight / 2; ++y)
@@ -405,7 +408,7 @@ struct EvenColors {
                 }
         return film;
     }
-    /// What a place on the turned film shows, which is as large as before.
+    /// The point of the video that is seen at a point of the output, after a rotation without scaling.
     Place Shown(const Place& at, uint32_t quarters) const {
         const auto& [x, y] = at;
         const std::array<Place, 4> film{
@@ -414,13 +417,14 @@ struct EvenColors {
     }
 };
 
-/// However a film is turned, also in a window that is a part of its target.
+/// Chroma is resampled for the output's siting, however the video is rotated, also if the window is a part of
+/// its target.
 TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
     struct Space {
         uint32_t number;
         EvenColors::Place chroma;
     };
-    // Those of a pair are alike otherwise.
+    // Without a difference in siting, the other combinations are alike.
     constexpr Space kMiddle{5, {1, 1}}, kLeft{7, {0.5, 1}}, kWideLeft{10, {0.5, 1}},
         kWideCorner{15, {0.5, 0.5}};
     constexpr std::pair<Space, Space> kPairs[] = {{kLeft, kMiddle},         {kMiddle, kLeft},
@@ -440,7 +444,7 @@ TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
                         app.Set(&Table::SetRotation, 0u, 1, quarters);
                         const bool isPart = scale != 1;
                         if (isPart) app.Set(&Table::SetTargetRect, 1, &kWindow);
-                        // Such frames are drawn elsewhere first.
+                        // Constricted frames are first drawn to another surface.
                         if (isPart) app.Set(&Table::SetConstriction, 1, DxxSize{kWidth, kHeight});
                         const int32_t left = isPart ? 10 : 0, top = isPart ? 8 : 0;
                         const int32_t width = int32_t(quarters % 2 != 0 ? kHeight : kWidth) / scale,
@@ -459,7 +463,8 @@ TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
                                     {(2 * x + wanted.chroma[0]) * scale, (2 * y + wanted.chroma[1]) * scale},
                                     quarters);
                                 const auto row = app.device.View(screen).Row(1, uint32_t(top / 2 + y));
-                                const size_t bytes = format == sim::kP010 ? 2 : 1;  // the upper one is last
+                                // the high byte comes last
+                                const size_t bytes = format == sim::kP010 ? 2 : 1;
                                 for (size_t i = 0; i < 2; ++i)
                                     off[i] += std::to_integer<int>(
                                                   row[bytes * (size_t(left + 2 * x) + i + 1) - 1]) +
@@ -474,10 +479,10 @@ TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
 
 TEST(ProcessorFrames, ShowColorsOfTurnedFilmsInTheirPlace) {
     struct Case {
-        std::optional<uint32_t> space;  ///< empty: the application says nothing
+        std::optional<uint32_t> space;  ///< empty: the application sets none
         uint32_t output;
         EvenColors::Place chroma;
-        double luma, blue, red;  ///< what grey of 128 becomes, and what a step of chroma adds
+        double luma, blue, red;  ///< the value for a grey of 128, and the change for each step of chroma
         uint32_t format = sim::kNv12;
     };
     constexpr Case kCases[] = {{5, 0, {1, 1}, 128, 1.772, 1.402},
@@ -516,7 +521,8 @@ TEST(ProcessorFrames, ShowColorsOfTurnedFilmsInTheirPlace) {
             }
 }
 
-/// Bits that tell the usual colours of a small film aren't the number of a colour space.
+/// Older applications describe colours by bits. For a small video with standard colours, the bits must not be
+/// taken for the number of a colour space.
 TEST(ProcessorFrames, HaveTheUsersGammaWhereColorsAreToldByBits) {
     constexpr uint32_t kStudioYuv = 0x10, kBt709 = 0x4;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141}) {
@@ -533,7 +539,7 @@ TEST(ProcessorFrames, HaveTheUsersGammaWhereColorsAreToldByBits) {
     }
 }
 
-/// A line lies between the halves that it compares.
+/// A line separates the two halves, with and without improvements, that the demo mode compares.
 TEST(ProcessorFrames, DemonstrateTheirFilmWhereverItIsNamed) {
     for (const bool isFirst : {true, false}) {
         Application app(sim::kChip130, Application::kContent, 0, {{"CmMode_DemoMode", "2"}});
@@ -549,7 +555,7 @@ TEST(ProcessorFrames, DemonstrateTheirFilmWhereverItIsNamed) {
     }
 }
 
-/// It makes no difference which of two films the application names first, also when they change places.
+/// The result is the same whichever of two videos is the first stream, also if they change their positions.
 TEST(ProcessorFrames, HaveTheUsersColorsInAnyOrder) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130}) {
         Application app(chip, Application::kContent, 0,
@@ -568,8 +574,9 @@ TEST(ProcessorFrames, HaveTheUsersColorsInAnyOrder) {
     }
 }
 
-/// Shows a dark film on planes, with a text over it from frame `text` to frame `end`. With the user's gamma
-/// it is as bright in all frames, though some are made of several pictures, of which some had a text.
+/// Shows a dark video on a YUV output, with a graphics layer from frame `text` to frame `end`. With the
+/// user's gamma it must be equally bright in all frames, although some are made of several pictures, some of
+/// which had a layer.
 template <typename Film>
 void ExpectOneGamma(Application& app, uint32_t text, uint32_t end, uint32_t frames, Film film) {
     app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
@@ -599,7 +606,7 @@ TEST(ProcessorFrames, HaveTheUsersGammaOnceWhileFilmsAreSteadied) {
     });
 }
 
-/// Pictures are kept for a while there.
+/// Pulldown detection keeps pictures for a while before it shows them.
 TEST(ProcessorFrames, HaveTheUsersGammaOnceWhereFilmMayTurnUp) {
     TweakTool tool;
     tool.Set(0, "FrcWithModel", 1);
@@ -613,7 +620,8 @@ TEST(ProcessorFrames, HaveTheUsersGammaOnceWhereFilmMayTurnUp) {
     ExpectOneGamma(app, 8, 16, 24, [&] { return app.Surface(sim::kNv12, 80); });
 }
 
-/// Some hosts let the CPU write only where that was asked for.
+/// Skin tones are learnt from statistics of the CPU or the GPU, with the same result. Some hosts let the CPU
+/// write only to surfaces that were created for that.
 TEST(ProcessorFrames, HaveTheSameSkinWhoeverLearnsIt) {
     TweakTool tool;
     tool.Set(0, "ColoursByHue", 1);
@@ -633,7 +641,8 @@ TEST(ProcessorFrames, HaveTheSameSkinWhoeverLearnsIt) {
     EXPECT_EQ(seen[0], seen[1]);
 }
 
-/// Steadied films are zoomed, and shown some frames later: nobody is to see them jump.
+/// Stabilised videos are zoomed and shown some frames later. A layer that comes or goes must not make them
+/// jump.
 TEST(ProcessorFrames, StaySteadyUnderAText) {
     constexpr uint32_t kFilmWidth = 128, kFilmHeight = 72;
     struct Case {
@@ -668,7 +677,7 @@ TEST(ProcessorFrames, StaySteadyUnderAText) {
     }
 }
 
-/// Bright displays get the light that the film has.
+/// HDR displays get the transfer function of the video, and the user's gamma is applied in each.
 TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     constexpr uint32_t kFullBt601 = 7, kBt709 = 8, kPqRgb = 12;
     struct Case {
@@ -683,7 +692,7 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
                                {kBt709, sim::kP010, kBt709, sim::kNv12, 158},
                                {kFullBt601, sim::kNv12, kFullBt601, sim::kNv12, 167}};
     for (const sim::Chip& chip : {sim::kChip135, sim::kChip130, sim::kChip146}) {
-        // This one changes no light.
+        // Family 135 converts no transfer functions.
         const std::span<const Case> all(kCases);
         for (const auto& [space, source, display, format, value] : chip.family == 135 ? all.last(3) : all) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << space << " on " << display);
@@ -702,7 +711,7 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     }
 }
 
-/// Applications make new processors while the film stays the same, when their window changes, say.
+/// Applications create new processors during playback, for example if the window's size changes.
 TEST(ProcessorFrames, HaveTheUsersGammaFromEachProcessor) {
     Application app(sim::kChip120, Application::kContent, 0,
                     {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
@@ -716,7 +725,7 @@ TEST(ProcessorFrames, HaveTheUsersGammaFromEachProcessor) {
     }
 }
 
-/// On an output of planes, alone and under a text.
+/// Expects this luma on a YUV output, alone and under a graphics layer.
 void ExpectLuma(Application& app, uint8_t film, int shown) {
     const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
     app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, film), [&] {
@@ -732,7 +741,7 @@ TEST(ProcessorFrames, HaveTheUsersGammaAfterTheApplicationsContrast) {
     ExpectLuma(app, 80, 166);
 }
 
-/// The first programs for it take all films for those that end at 16 and 235.
+/// The first GPUs' gamma programs assume studio range.
 TEST(ProcessorFrames, OfTheFullRangeHaveTheUsersGammaOnOldGpus) {
     constexpr uint32_t kFullBt601 = 7;
     Application app(sim::kChip110, Application::kContent, 0,
@@ -758,7 +767,7 @@ TEST(ProcessorFrames, KeepBlackAndWhiteOfWideColorsWithTheUsersGamma) {
     }
 }
 
-/// Whether the user limits it or the application.
+/// Either the user or the application limits RGB to the studio range.
 TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
     constexpr uint32_t kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;
     const std::vector<std::pair<std::string, std::string>> limits{{"DynamicRange", "1"},
@@ -778,7 +787,7 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
     }
 }
 
-/// Some GPUs change the light only of what lies lowest.
+/// Some GPUs convert the transfer function of the lowest layer only.
 TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInItsLight) {
     constexpr uint32_t kStudioRgb = 2;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120}) {
@@ -863,7 +872,8 @@ TEST(ProcessorFrames, KeepTenBitsUnderATextWhereFilmsAreImproved) {
     }
 }
 
-/// Some applications describe colours by bits on one side and by a colour space or not at all on the other.
+/// Some applications describe the colours of one side by bits, and those of the other by a colour space or
+/// not at all.
 TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
     constexpr uint32_t kBits = 0x4, kStudioBits = 0x6, kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;
     struct Case {
@@ -894,7 +904,8 @@ TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
     }
 }
 
-/// Films have the usual colours if nobody tells them, and outputs those of the film.
+/// Videos without a colour space have the default one for their size, and outputs without one have that of
+/// the video.
 TEST(ProcessorFrames, HaveTheSameColorsUnderATextWhicheverSideIsTold) {
     constexpr uint32_t kFullBt601 = 7;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -962,7 +973,7 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirOutput) {
     }
 }
 
-/// Applications that don't tell their colours mean those that are usual for the film.
+/// If an application sets no colour space, the default for the video's size applies.
 TEST(ProcessorFrames, KeepTheUsualColorsBesideOthers) {
     constexpr int32_t kAll = 1 << 20;
     const HostRect corner{0, 0, 8, 8}, whole{0, 0, 2048, 1024}, part{1000, 500, 1064, 548};
@@ -986,7 +997,8 @@ TEST(ProcessorFrames, KeepTheUsualColorsBesideOthers) {
     }
 }
 
-/// So does a desktop when a film enters that is usually coded in others. Red has these codes in BT.709.
+/// The desktop must keep its colours when a video comes whose default colour space is another one. Red has
+/// these values in BT.709.
 TEST(ProcessorFrames, KeepTheColorsOfDesktopsUnderFilms) {
     constexpr HostRect kAll{0, 0, 1280, 720}, kCorner{0, 0, 64, 48};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -1010,7 +1022,8 @@ TEST(ProcessorFrames, KeepTheColorsOfDesktopsUnderFilms) {
     }
 }
 
-/// Between them, texts meet the film in places that lie below each other.
+/// The blended parts of the layers lie below each other in an intermediate surface. One of them is as wide as
+/// surfaces can be.
 TEST(ProcessorFrames, HaveTextsBelowALineAsLongAsPicturesCanBe) {
     constexpr int32_t kLongest = 16384, kSide = 20;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip146}) {
@@ -1047,9 +1060,11 @@ TEST(ProcessorFrames, HaveTextsBelowALineAsLongAsPicturesCanBe) {
     }
 }
 
-/// Also in their own size, where colours lie between pixels all the same.
+/// Nothing may bleed in from outside the source rectangle, also at 1:1, where chroma is interpolated all the
+/// same.
 TEST(ProcessorFrames, HaveNothingOfTheColorsBesideAPart) {
-    constexpr uint32_t kLeft = 8, kBright = 13, kTopLeft = 15;  // colour spaces
+    // colour spaces, by their chroma siting or HDR
+    constexpr uint32_t kLeft = 8, kBright = 13, kTopLeft = 15;
     constexpr int32_t kSide = 32;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12})
@@ -1102,7 +1117,8 @@ TEST(ProcessorFrames, EndWithTheLastRowOfOddOutputs) {
     }
 }
 
-/// Lines of such pictures have colours of their own, and no range of RGB.
+/// 4:2:2 pictures are copied unchanged: each line keeps its own chroma, and the user's range for RGB doesn't
+/// apply.
 TEST(ProcessorFrames, KeepPackedPictures) {
     constexpr uint32_t kBt2020 = 15;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -1129,7 +1145,7 @@ TEST(ProcessorFrames, KeepPackedPictures) {
     }
 }
 
-/// They share the memory in which pictures are prepared.
+/// Both kinds of videos use the same intermediate surface.
 TEST(ProcessorFrames, KeepTheColorsOfTenBitsAfterPackedFilms) {
     constexpr HostRect kPart{20, 16, 40, 30}, kSmall{0, 0, 10, 8}, kWhole{0, 0, kWidth, kHeight};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -1163,7 +1179,7 @@ TEST(ProcessorFrames, HaveTextsInAllWidths) {
     }
 }
 
-/// They aren't copied where the same codes would look different.
+/// Pictures are copied only if their values mean the same in the output's colour space.
 TEST(ProcessorFrames, HaveTheSameColorsUnderATextOnPackedOutputs) {
     constexpr int32_t kAll = 1 << 20;
     constexpr uint32_t kFullBt601 = 7, kBt709 = 8;
@@ -1221,7 +1237,7 @@ TEST(ProcessorFrames, KeepBarsGreyOnPackedOutputs) {
     }
 }
 
-/// Only the target changes, also where it begins or ends within a pair of pixels.
+/// Only pixels of the target rectangle change, also if it begins or ends within a pair of pixels.
 TEST(ProcessorFrames, HaveTargetsOnPackedOutputs) {
     constexpr HostRect kTarget{5, 7, 59, 41};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -1291,7 +1307,7 @@ TEST(ProcessorFrames, KeepAllPicturesInMemory) {
     EXPECT_EQ(released.back().Record<DxxResidency>().count, 4u);
 }
 
-/// Others may still work with them.
+/// The library evicts only pictures that the host has made resident for it, as others may still use them.
 TEST(ProcessorFrames, GiveNoPictureUpThatTheHostDidntKeep) {
     Application app;
     const Ticket *const output = app.Output(app.Surface(sim::kArgb8888, 0)),
@@ -1325,7 +1341,8 @@ TEST(ProcessorFrames, AnnounceWorkOnProtectedPictures) {
     }
 }
 
-/// Work on protected pictures may write to protected surfaces only.
+/// Work on protected pictures may write to protected surfaces only, so intermediate surfaces must be
+/// protected, too.
 TEST(ProcessorFrames, ProtectWhatTheyMakeOfProtectedPictures) {
     constexpr uint32_t kMark = 0x40, kBytes = 61;
     for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
@@ -1353,16 +1370,16 @@ TEST(ProcessorFrames, ProtectWhatTheyMakeOfProtectedPictures) {
     }
 }
 
-/// So do features that keep a film's pictures for later ones.
+/// The same for features that keep pictures of a video for later frames.
 TEST(ProcessorFrames, ProtectWhatTheyKeepOfProtectedFilms) {
     constexpr uint32_t kMark = 0x40, kNv12 = 103;
-    constexpr uint32_t kWide = 160, kHigh = 128;  // smaller films aren't steadied
+    constexpr uint32_t kWide = 160, kHigh = 128;  // smaller videos aren't stabilised
     struct Case {
         const char* feature;
         uint32_t rate;
-        int pictures;  ///< at the least
+        int pictures;  ///< smallest number of protected surfaces
     };
-    // Protected films aren't steadied.
+    // Protected videos aren't stabilised.
     for (const auto& [feature, rate, least] :
          {Case{"CmMode_FrameRateConv", 2, 6}, {"CmMode_CameraShake", 0, 1}}) {
         Application app(sim::kChip130, Application::kContent, rate,
@@ -1390,7 +1407,8 @@ TEST(ProcessorFrames, ProtectWhatTheyKeepOfProtectedFilms) {
     }
 }
 
-/// What isn't protected would see black in neighbours that are, and these would lose what is made of others.
+/// Unprotected pictures are shown without protected neighbours, which their work would read as black, and
+/// protected ones without unprotected neighbours.
 TEST(ProcessorFrames, LeaveOutNeighboursBeyondAChangeOfProtection) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2})
@@ -1425,7 +1443,7 @@ TEST(ProcessorFrames, LeaveOutNeighboursBeyondAChangeOfProtection) {
             }
 }
 
-/// The pictures that features make have their chroma where the film has it.
+/// Features write intermediate pictures with the same chroma siting as the video's.
 TEST(ProcessorFrames, KeepTheirColorsInPlaceWhereFilmsAreImproved) {
     constexpr uint32_t kChromaAtTheLeft = 8;
     struct Case {
@@ -1457,7 +1475,8 @@ TEST(ProcessorFrames, KeepTheirColorsInPlaceWhereFilmsAreImproved) {
     }
 }
 
-/// Such frames are first drawn in a surface of their own, which stays until others are shown.
+/// Some HDR frames are first drawn to a surface of their own, which is kept until frames of another kind are
+/// shown.
 TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
     struct Case {
         size_t streams;
@@ -1467,7 +1486,7 @@ TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
     constexpr Case kCases[] = {
         {1, kStudioPq, 0, 0, 0},       {2, 0, 0, 0, 0},
         {2, kStudioPq, 0, 0, 1},       {2, kStudioPq, 1000, 400, 1},
-        {2, kStudioPq, 1000, 1000, 0},  // the display shows all of it
+        {2, kStudioPq, 1000, 1000, 0},  // the display can show all of it
         {3, kStudioPq, 1000, 1000, 1}, {4, kStudioPq, 0, 0, 0},
     };
     for (const Case& row : kCases) {
@@ -1523,7 +1542,8 @@ TEST(ProcessorFrames, HaveNoLinesWhereBarsOfSharpenedVideosAreCutOff) {
         EXPECT_NEAR(app.PixelAt(screen, 40, y)[1], middle, 2) << "line " << y;
 }
 
-/// Black bars beside the part that is shown mustn't count, nor anything else that nobody sees.
+/// Contrast enhancement uses statistics of the visible part only: black bars and other hidden pixels mustn't
+/// count.
 TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
     constexpr int kHalf = kHeight / 2, kRight = int(kWidth);
     constexpr HostRect kUpper{0, 0, kRight, kHalf}, kBeyond{0, 0, kRight, 2 * int(kHeight)};
@@ -1565,8 +1585,8 @@ TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
     }
 }
 
-/// Whoever cuts off the bars of a film may do so between pixels that share their colour, and bars may be as
-/// thin as a pixel.
+/// Applications crop black bars also between two pixels with a common chroma sample, and bars may be only one
+/// pixel wide. Nothing may bleed in from them.
 TEST(ProcessorFrames, HaveNothingOfTheBarsThatAreCutOff) {
     constexpr uint32_t kRight = kWidth - 1, kBottom = kHeight - 1, kMiddle = 20;
     struct Case {
@@ -1607,7 +1627,8 @@ TEST(ProcessorFrames, HaveNothingOfTheBarsThatAreCutOff) {
         }
 }
 
-/// Turned films may have their chroma elsewhere, and packed ones become planes.
+/// The same for chroma, whose siting may change by a rotation or by the conversion of packed formats to
+/// 4:2:0.
 TEST(ProcessorFrames, HaveNoColorsOfTheBarsThatAreCutOff) {
     struct Case {
         uint32_t format, output;
@@ -1646,7 +1667,7 @@ TEST(ProcessorFrames, HaveNoColorsOfTheBarsThatAreCutOff) {
         }
 }
 
-/// Films that are enlarged need less of it, wherever that happens.
+/// Upscaled videos are sharpened less, whether they are scaled before or during composition.
 TEST(ProcessorFrames, KeepTheirSharpnessUnderATextWhileTheyAreEnlarged) {
     constexpr HostRect kPart{0, 0, kWidth / 4, kHeight / 4};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
@@ -1674,7 +1695,7 @@ TEST(ProcessorFrames, KeepTheirSharpnessUnderATextWhileTheyAreEnlarged) {
     }
 }
 
-/// Also where that is all that improves them.
+/// The feature that keeps chroma within luma edges works also if it's the only one.
 TEST(ProcessorFrames, KeepTheirColorsWithinEdgesUnderAText) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
         std::vector<int> colors;
@@ -1697,7 +1718,7 @@ TEST(ProcessorFrames, KeepTheirColorsWithinEdgesUnderAText) {
     }
 }
 
-/// Nothing improves such films while they are alone on RGB.
+/// No feature improves such videos when they are shown alone on RGB, so none may under a layer.
 TEST(ProcessorFrames, LeavePackedFilmsAsTheyAreUnderAText) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146}) {
         Application app(chip, Application::kContent, 0, {{"CmMode_DynamicContrast", "2"}});
@@ -1717,7 +1738,8 @@ TEST(ProcessorFrames, LeavePackedFilmsAsTheyAreUnderAText) {
     }
 }
 
-/// Further streams, even if they are off, have a frame drawn on its output at once. It looks the same.
+/// With further streams, even disabled ones, a frame is drawn to its output directly instead of to another
+/// surface. It must look the same.
 TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
     constexpr uint32_t kHalfFloat = 113, kPqRgb = 12;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -1752,7 +1774,7 @@ TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
     }
 }
 
-/// Four pixels share their chroma, also where the target ends between them.
+/// Four pixels share a chroma sample, also if the target rectangle ends between them.
 TEST(ProcessorFrames, MixWithNothingElseBesideTheirTarget) {
     Application app(sim::kChip146);
     const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
@@ -1769,7 +1791,7 @@ TEST(ProcessorFrames, MixWithNothingElseBesideTheirTarget) {
         EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(1, y)[21]), 128, 1) << y;
 }
 
-/// Alone and among others.
+/// Videos are converted to the output's transfer function, both alone and with other streams.
 TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
     constexpr uint32_t kHalfFloat = 113, kLinearRgb = 1, kPqRgb = 12, kBt709 = 8, kStudioHlg = 18;
     struct Case {
@@ -1799,7 +1821,8 @@ TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
     }
 }
 
-/// What the library needs for the first frame is refused, one after the other. The next frame is right.
+/// The host refuses each callback of the first frame once. The frame fails, or has the right transfer
+/// function, and the next one is right.
 TEST(ProcessorFrames, FailRatherThanChangeTheirLight) {
     struct Case {
         const sim::Chip& chip;
@@ -1863,9 +1886,10 @@ TEST(ProcessorFrames, HaveSharpEdgesWhenTheyAreConstricted) {
     }
 }
 
-/// Sizes tell how colours are meant: that of the output, however small the frame is that becomes it.
+/// The default colour space depends on the size: that of the output counts, not that of the smaller
+/// constricted frame.
 TEST(ProcessorFrames, HaveTheColorsOfLargeOutputsWhenTheyAreConstricted) {
-    constexpr int kBlue = 32;  // of BT.709; that of BT.601 has 41
+    constexpr int kBlue = 32;  // in BT.709; in BT.601 it would be 41
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
         for (const DxxSize size : {DxxSize{}, DxxSize{640, 360}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << size.width);
@@ -1892,7 +1916,7 @@ TEST(ProcessorFrames, AreNeverDrawnLargerThanSurfacesCanBe) {
     EXPECT_EQ(app.Blit(output, {video}), 0u);
 }
 
-/// The driver hears of clocks with the first picture, and again with the first one behind a pause.
+/// The library requests higher clocks with the first picture, and again with the first one after a pause.
 TEST(ProcessorFrames, TakeClocksOnlyWhileTheyPlay) {
     platform::ManualClock clock;
     Application app;
@@ -1910,7 +1934,8 @@ TEST(ProcessorFrames, TakeClocksOnlyWhileTheyPlay) {
     }
 }
 
-/// The user may move a slider while a frame is drawn, which counts from the next one on.
+/// The user may change a setting while a frame is drawn. It applies from the next frame on, and never to a
+/// part of a frame.
 TEST(ProcessorFrames, HaveTheUsersColorsAsAWhole) {
     constexpr uint32_t kStreams = 15, kColumn = 4;
     Application app(sim::kChip146, Application::kContent, 0, {{"QMXNextVideoSettings_NA", "1"}});

@@ -25,12 +25,12 @@ constexpr uint32_t kHalfFloat = 113;
 
 enum class Curve : uint8_t { Plain, Pq, Linear, Hlg };
 
-/// What the number of a colour space means.
+/// The properties of a numbered colour space.
 struct Space {
     uint32_t number = 0;
     Curve curve{};
     bool isWide = false;
-    bool isFull = false;  // of YUV
+    bool isFull = false;  // range of YUV
     bool isBt601 = false;
 };
 constexpr Space kPlainRgb{0}, kWideRgb{17, Curve::Plain, true}, kPqRgb{12, Curve::Pq, true},
@@ -40,24 +40,26 @@ constexpr Space kPlainRgb{0}, kWideRgb{17, Curve::Plain, true}, kPqRgb{12, Curve
 
 bool IsVideo(uint32_t format) { return format == sim::kNv12 || format == sim::kYuy2 || format == sim::kP010; }
 
-/// Frames and pictures consist of squares of one colour, in whose middle no filter mixes anything.
+/// Frames and pictures consist of squares of one colour. Pixels in their centre aren't blended with other
+/// squares by any filter.
 constexpr int kSquare = 16, kColumns = 4, kRows = 3;
 
 struct Stream {
     uint32_t format = 0;
     Space space{};
-    int left = 0, top = 0, columns = kColumns, rows = kRows;  // squares of the frame
-    int square = kSquare;                                     // pixels of the picture
-    uint32_t quarters = 0;                                    // it is turned by
-    std::vector<std::array<int, 4>> codes{};  // as stored: red, green, blue or Y, Cb, Cr; alpha
+    int left = 0, top = 0, columns = kColumns, rows = kRows;  // position and size, in squares of the frame
+    int square = kSquare;                                     // size of a square in the picture, in pixels
+    uint32_t quarters = 0;                                    // clockwise rotation, in quarter turns
+    // the stored values of each square: red, green, blue or Y, Cb, Cr; then alpha
+    std::vector<std::array<int, 4>> codes{};
     std::optional<float> alpha{};
     std::optional<std::array<float, 2>> key{};
-    std::optional<int> brightest{};  // nits
+    std::optional<int> brightest{};  // peak brightness in the HDR metadata, in nits
 
     bool IsTurned() const { return quarters % 2 == 1; }
     int PictureColumns() const { return IsTurned() ? rows : columns; }
     int PictureRows() const { return IsTurned() ? columns : rows; }
-    /// Null where it doesn't show.
+    /// The stored values of the square at a position of the frame; null outside the stream's rectangle.
     const std::array<int, 4>* At(int column, int row) const {
         int x = column - left, y = row - top;
         if (x < 0 || y < 0 || x >= columns || y >= rows) return nullptr;
@@ -71,7 +73,7 @@ struct Stream {
 struct Frame {
     uint32_t format = 0;
     Space space{};
-    std::optional<int> brightest{};  // nits of the display, which then has the colours of cinemas
+    std::optional<int> brightest{};  // peak brightness of the display, in nits; if set, its gamut is DCI-P3
     std::array<float, 4> background{};
     std::vector<Stream> streams{};
 
@@ -96,12 +98,12 @@ struct Frame {
     }
 };
 
-// YUV and RGB, from 0 to 1.
+// The luma coefficients of red and blue.
 std::array<double, 2> WeightsOf(const Space& space) {
     if (space.isWide) return {0.2627, 0.0593};
     return space.isBt601 ? std::array{0.299, 0.114} : std::array{0.2126, 0.0722};
 }
-/// Codes of ten bits.
+/// Converts RGB from 0 to 1 into ten-bit YCbCr.
 Color ToYuv(const Color& rgb, const Space& space) {
     const auto [red, blue] = WeightsOf(space);
     const double y = red * rgb[0] + (1 - red - blue) * rgb[1] + blue * rgb[2];
@@ -120,11 +122,11 @@ Color ToRgb(const Color& yuv, const Space& space) {
 }
 
 double MostOf(uint32_t format) {
-    if (format == kHalfFloat) return 64;  // which stands for 1, and isn't the most
+    if (format == kHalfFloat) return 64;  // 64 stands for 1.0, which isn't the largest value
     return format == sim::kP010 || format == sim::kRgb2101010 ? 1023 : 255;
 }
 
-/// Red, green and blue that the codes of a stream stand for.
+/// The RGB colour, from 0 to 1, that the stored values of a stream stand for.
 Color Decoded(const Stream& stream, const std::array<int, 4>& codes) {
     const double unit =
         IsVideo(stream.format) ? MostOf(stream.format) == 255 ? 4 : 1 : 1 / MostOf(stream.format);
@@ -152,18 +154,18 @@ void Clip(Color& light, double most) {
     for (double& part : light) part = std::clamp(part, 0.0, most);
 }
 
-/// What a frame holds of a stream's colour, as red, green and blue codes.
+/// The expected RGB values in the frame for a stream's colour.
 Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
     const Space &had = stream.space, &wanted = frame.space;
     const bool isVideo = IsVideo(stream.format), isBright = had.curve != Curve::Plain;
     const double usual = wanted.curve == Curve::Plain ? 80 : 500,
                  most = std::min<double>(frame.brightest.value_or(usual),
                                          wanted.curve == Curve::Hlg ? 1000 : 10000);
-    // Videos may be brighter than they tell.
+    // Videos may be brighter than their metadata say.
     const double brightest =
         had.curve == Curve::Hlg ? 1000 : std::max<double>(stream.brightest.value_or(4000), most);
     const bool isOther = had.curve != wanted.curve || had.isWide != wanted.isWide;
-    // Planes may never go to a display.
+    // An output in YUV may not go to a display, so there is no tone mapping without metadata of one.
     const bool hasDisplay = frame.brightest || !IsVideo(frame.format);
     const bool isTooBright = isVideo && isBright && hasDisplay && brightest > most;
     const bool isTooColorful = isVideo && had.isWide && frame.brightest;
@@ -185,7 +187,7 @@ Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
     } else if (had.isWide != wanted.isWide) {
         light = Mix(had.isWide ? kWideToBt709 : kBt709ToWide, light);
     }
-    // Light itself may name colours beyond its gamut.
+    // Linear RGB may have values outside the gamut.
     if (!isVideo)
         Clip(light, wanted.curve == Curve::Plain ? white : 10000);
     else if (wanted.curve != Curve::Linear || !frame.brightest)
@@ -203,10 +205,10 @@ Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
     return light;
 }
 
-/// Applications tell parts of 1, which become bytes.
+/// Applications pass floats from 0 to 1, which the library rounds to eight bits.
 double ByteOf(float part) { return int(part * 255) / 255.0; }
 
-/// By the formulas, red, green and blue codes of a square.
+/// The expected RGB values of a square, calculated by the published formulas.
 Color WantedAt(const Frame& frame, int column, int row) {
     Color color;
     for (size_t i = 0; i < 3; ++i) color[i] = ByteOf(frame.background[i]);
@@ -227,7 +229,7 @@ Color WantedAt(const Frame& frame, int column, int row) {
 
 constexpr std::array<float, 2> kKey{0.3f, 0.5f};
 
-/// The same as the output holds it.
+/// The same in the components of the output's format.
 Color HeldAt(const Frame& frame, int column, int row) {
     Color held = WantedAt(frame, column, row);
     if (!IsVideo(frame.format)) return held;
@@ -321,7 +323,7 @@ private:
         for (size_t i = 0; i < 3; ++i) codes[i] = int(std::lround(rgb[i] * unit));
         if (stream.format == sim::kArgb8888 || stream.format == sim::kAbgr8888)
             codes[3] = Pick(2) ? 255 : Pick(256);
-        // Whether the very ends belong to a key is a matter of rounding.
+        // Avoid values at the exact limits of a luma key, where rounding decides.
         for (const float end : kKey)
             if (stream.key && std::abs(codes[0] - end * most) < most / 100) codes[0] += int(most / 50);
         return codes;
@@ -330,7 +332,7 @@ private:
     std::mt19937 random_;
 };
 
-/// A number without small ones.
+/// Converts to a half float; subnormal numbers aren't supported.
 uint16_t ToHalf(double value) {
     if (value == 0) return 0;
     int exponent = 0;
@@ -395,7 +397,7 @@ sim::SurfaceHandle Paint(ProcessorApplication& app, const Stream& stream) {
     return picture;
 }
 
-/// What an output holds in the middle of a square: red, green and blue, or Y, Cb and Cr, from 0 to 1.
+/// The output's pixel in the centre of a square: red, green and blue, or Y, Cb and Cr, from 0 to 1.
 Color ReadAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format, int column, int row) {
     const int x = column * kSquare + kSquare / 2, y = row * kSquare + kSquare / 2;
     const auto view = app.device.View(screen);
@@ -473,7 +475,7 @@ void ExpectAsInFormulas(const sim::Chip& chip, const Frame& frame, bool isInTile
         }
 }
 
-/// Whatever comes together, and in whatever light.
+/// Random combinations of streams, formats and colour spaces match the published formulas.
 TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
     constexpr uint32_t kFrames = 60;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
@@ -483,7 +485,7 @@ TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
         }
 }
 
-/// Their colours lie where the things are, however they are turned.
+/// Chroma stays aligned with luma, however the pictures are rotated.
 TEST(ProcessorMixtures, KeepColorsInPlaceAsTheyTurn) {
     constexpr std::array<int, 4> kRed{500, 300, 300, 3}, kBlue{300, 300, 500, 3};
     for (const sim::Chip& chip : {sim::kChip142, sim::kChip143, sim::kChip146})
@@ -497,7 +499,7 @@ TEST(ProcessorMixtures, KeepColorsInPlaceAsTheyTurn) {
             }
 }
 
-/// A format by its numbers here and as applications ask about it.
+/// A format by its number in this test and by its DXGI number, with which applications query it.
 struct OfferedFormat {
     uint32_t format, dxgi;
 };
@@ -521,7 +523,7 @@ constexpr Space kOfferedSpaces[] = {kPlainRgb,
                                     kHlg,
                                     kFullHlg};
 
-/// Soft colours, for each square another one.
+/// A stream with moderate colours, different for each square.
 Stream OfferedStream(uint32_t format, const Space& space) {
     Stream stream{.format = format, .space = space};
     const double most = MostOf(format), unit = IsVideo(format) ? (most == 255 ? 0.25 : 1) : most;
@@ -535,7 +537,7 @@ Stream OfferedStream(uint32_t format, const Space& space) {
     return stream;
 }
 
-/// Each GPU shows a part of all that it offers, or all if MMD_MIXTURES is set.
+/// Each GPU tests a part of all combinations that it offers, or all if MMD_MIXTURES is set.
 TEST(ProcessorMixtures, AreShownWhereverTheyAreOffered) {
     const size_t step = std::getenv("MMD_MIXTURES") ? 1 : 11;
     size_t next = 0, shown = 0;
@@ -561,7 +563,7 @@ TEST(ProcessorMixtures, AreShownWhereverTheyAreOffered) {
     EXPECT_GT(shown, 100u);
 }
 
-/// Contrast turns around black, also that of a picture that is raised; hue and saturation leave luma alone.
+/// Contrast scales around black, also if brightness has raised it; hue and saturation don't change luma.
 TEST(ProcessorMixtures, ChangeAsFarAsFiltersGo) {
     constexpr std::array kFilm{110.0, 112.0, 146.0};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -602,7 +604,7 @@ TEST(ProcessorMixtures, TakeNothingFromTheHeapOnceTheyAreSteady) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip146})
         for (uint32_t seed = 0; seed < 24; ++seed) {
             Frame frame = RandomFrame(seed).Make();
-            if (seed % 2 != 0) frame.streams[0].square = 2 * kSquare;  // it shrinks
+            if (seed % 2 != 0) frame.streams[0].square = 2 * kSquare;  // the picture is downscaled
             ProcessorApplication app(chip);
             SetState(app, frame);
             const Ticket* const output = app.Output(app.device.CreateSurface(
@@ -615,7 +617,8 @@ TEST(ProcessorMixtures, TakeNothingFromTheHeapOnceTheyAreSteady) {
         }
 }
 
-/// Films have the colours that the display has, and all light that it can show, with subtitles or without.
+/// Videos are converted to the display's gamut and tone-mapped to its range, in the same way with subtitles
+/// and without.
 TEST(ProcessorMixtures, KeepTheColorsOfFilms) {
     constexpr struct {
         Kind film, output;
@@ -648,7 +651,7 @@ TEST(ProcessorMixtures, KeepTheColorsOfFilms) {
             }
 }
 
-/// So do the user's and the application's adjustments, which are made before anything else.
+/// The same for the colour controls of the user and the application, which are applied before the conversion.
 TEST(ProcessorMixtures, KeepTheAdjustmentsOfFilms) {
     constexpr std::pair<Kind, Kind> kShown[] = {{{sim::kNv12, kBt709}, {sim::kArgb8888, kPlainRgb}},
                                                 {{sim::kP010, kPq}, {sim::kArgb8888, kPlainRgb}},
@@ -687,13 +690,14 @@ TEST(ProcessorMixtures, KeepTheAdjustmentsOfFilms) {
                                                 << ", by the user: " << isByUser);
                 const double alone = show(false, true);
                 EXPECT_NEAR(show(true, true), alone, 0.01);
-                // Who shows an output of planes adjusts it to the user's wishes.
+                // A YUV output isn't adjusted to the user's settings, as the application that shows it does
+                // so.
                 const bool isChanged = !isByUser || !IsVideo(output.first);
                 EXPECT_EQ(std::abs(show(false, false) - alone) > 0.02, isChanged);
             }
 }
 
-/// The user may want black to be 16.
+/// The user may choose studio RGB, where black is 16.
 TEST(ProcessorMixtures, KeepTheRangeOfFilms) {
     constexpr uint32_t kPlain = 8, kBright = 13;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})

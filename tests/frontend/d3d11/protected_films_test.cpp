@@ -10,25 +10,27 @@
 #include "platform/clock.h"
 #include "simulator/player/clip_player.h"
 
-/// The simulated GPU lets protected work write to protected memory only, and complains of whoever tries more.
-/// The test bed passes that on.
+/// In the simulated GPU, protected work may write to protected memory only. It reports anything else as a
+/// fault, and the test bed fails the test.
 namespace mmd::protected_films_test {
 namespace {
 
 using Table = DxxFunctionTable;
 using Bytes = std::vector<std::byte>;
 
-constexpr uint32_t kWide = 160, kHigh = 128;  // smaller films aren't steadied
-constexpr uint32_t kPictures = 3;             // of each part of a film
+constexpr uint32_t kWide = 160, kHigh = 128;  // smaller videos aren't stabilised
+constexpr uint32_t kPictures = 3;             // of each part of a video
 
 struct Wish {
     std::vector<std::pair<std::string, std::string>> settings;
     uint32_t rate = 0;
-    bool needsNumbers = false;  ///< which the CPU reads, and so not of protected pictures
+    /// needs statistics that the CPU reads, so it can't run on protected pictures
+    bool needsNumbers = false;
 };
 
 const std::vector<Wish>& Wishes() {
-    // Some GPUs find out by themselves how strongly to denoise, and adjust contrast unless told otherwise.
+    // Some GPUs choose the strength of noise reduction automatically, and enhance contrast by default. Both
+    // depend on statistics of the pictures.
     const std::pair<std::string, std::string> denoises{"CmMode_Denoise", "1"},
         keepsContrast{"CmMode_DynamicContrast", "0"};
     static const std::vector<Wish> wishes{
@@ -50,7 +52,7 @@ const std::vector<Wish>& Wishes() {
     return wishes;
 }
 
-/// A film, parts of which may be protected.
+/// A video with protected and unprotected parts.
 class Film : public ProcessorApplication {
 public:
     Film(const sim::Chip& chip, const Wish& wish, bool hasFields)
@@ -62,7 +64,7 @@ public:
         Set(&Table::SetAutoProcessing, 0u, 1);
     }
 
-    /// All frames of the next part. What is in its pictures depends on the seed.
+    /// Returns all frames of the next part. `seed` determines the contents of its pictures.
     Bytes Show(bool isProtected, uint32_t seed) {
         std::vector<const Ticket*> pictures;
         for (uint32_t i = 0; i < kPictures; ++i) {
@@ -88,7 +90,7 @@ public:
         return shown;
     }
 
-    /// What anybody may read, but for commands and the memory in which the GPU notes times.
+    /// All unprotected memory, except for commands and the memory in which the GPU writes timestamps.
     std::vector<Bytes> PlainMemory() {
         constexpr size_t kTimes = 4096 * 33;
         std::vector<Bytes> memory;
@@ -115,7 +117,8 @@ private:
 
 class ProtectedFilms : public testing::TestWithParam<sim::Chip> {
 protected:
-    /// A fifth of all wishes with frames or with fields, or all of them if MMD_ALL_WISHES is set.
+    /// Tests a fifth of all features, with progressive and interlaced videos, or all if MMD_ALL_WISHES is
+    /// set.
     template <typename Check>
     static void ForEachWish(Check check) {
         constexpr size_t kPart = 5;
@@ -128,7 +131,7 @@ protected:
             const bool hasFields = i % 2 == 1;
             SCOPED_TRACE(testing::Message() << wish.settings[0].first << ' ' << wish.settings[0].second
                                             << (hasFields ? " with fields" : ""));
-            platform::ManualClock clock;  // films that come to a halt look different
+            platform::ManualClock clock;  // with real time, a busy computer would look like a paused video
             check(wish, hasFields);
         }
     }
@@ -144,7 +147,7 @@ TEST_P(ProtectedFilms, LookLikeOthers) {
     });
 }
 
-/// Neither in later films nor anywhere in memory that isn't protected.
+/// Protected pictures leave no trace in later videos or in unprotected memory.
 TEST_P(ProtectedFilms, LeaveNoTrace) {
     ForEachWish([](const Wish& wish, bool hasFields) {
         std::vector<Bytes> shown, memory;
@@ -162,8 +165,8 @@ TEST_P(ProtectedFilms, LeaveNoTrace) {
             for (size_t i = 0; i < plain.size(); ++i)
                 EXPECT_TRUE(memory[i] == plain[i]) << "memory " << i << " of " << plain[i].size() << " bytes";
         }
-        // Some GPUs make colours vivid by a table that a thread works out while the film plays, so that it
-        // may come a picture later. A trace would be there each time.
+        // Some GPUs enhance colours by a table that a thread calculates during playback, so it may apply one
+        // picture later. A real trace would be there each time.
         const auto showBehind = [&](uint32_t seed) {
             Film film(GetParam(), wish, hasFields);
             film.Show(true, seed);
@@ -174,7 +177,8 @@ TEST_P(ProtectedFilms, LeaveNoTrace) {
     });
 }
 
-/// Programs that see parts of a text's pixels get copies of it there.
+/// Programs that sample fractional positions of a tiled layer get a linear copy, which must be in protected
+/// memory.
 TEST(ProtectedFrames, ShowTextsThatLieInTiles) {
     constexpr uint32_t kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight;
     constexpr HostRect kCorner{0, 0, 40, 30};
@@ -197,7 +201,7 @@ TEST(ProtectedFrames, ShowTextsThatLieInTiles) {
     }
 }
 
-/// Where protection begins, and where it ends.
+/// The refusal comes at the beginning or the end of protected playback.
 TEST(ProtectedFilmsOnBadHosts, LookTheSameThoughTheHostRefusesOnceToChangeItsMode) {
     std::vector<Bytes> shown;
     for (const int after : {-1, 0, 1}) {
@@ -210,7 +214,7 @@ TEST(ProtectedFilmsOnBadHosts, LookTheSameThoughTheHostRefusesOnceToChangeItsMod
     }
 }
 
-/// What the host fills or copies in the wrong mode is lost. The test bed tells of it.
+/// If the host fills or copies in the wrong mode, the result is lost, and the test bed reports it.
 TEST(ProtectedFilmsOnBadHosts, AreRefusedWhileTheHostDoesNotChangeItsModeAndThenRight) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (int times = 0; times < 9; ++times) {
@@ -231,7 +235,8 @@ TEST(ProtectedFilmsOnBadHosts, AreRefusedWhileTheHostDoesNotChangeItsModeAndThen
         }
 }
 
-/// The host refuses what it knows of, but the library makes copies where the CPU can't read a picture itself.
+/// The host refuses to lock pictures that it knows as protected. Where the CPU can't read a picture directly,
+/// the library makes a copy, and has to refuse that itself.
 TEST(ProtectedPictures, ArentForTheCpu) {
     for (const char* const name : {"jpeg_422.mjpeg", "h264_main.h264"})
         for (const bool isInTiles : {false, true}) {
@@ -257,7 +262,7 @@ TEST(ProtectedPictures, ArentForTheCpu) {
         }
 }
 
-/// The host copies packed pictures, and heeds no protection.
+/// The host copies packed pictures without regard to protection, so the library must refuse.
 TEST(ProtectedPictures, ArentCopiedWhereTheCpuReadsThem) {
     ProcessorApplication app;
     constexpr std::byte kOld{7};

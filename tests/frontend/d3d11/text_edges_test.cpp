@@ -1,4 +1,4 @@
-// Subtitles that are larger on the screen than they were drawn.
+// Graphics layers, such as subtitles, that are upscaled.
 
 #include <array>
 #include <cmath>
@@ -21,7 +21,7 @@ struct Output {
 constexpr Output kOutputs[]{{sim::kArgb8888, 0}, {sim::kRgb2101010, 0}, {sim::kRgb2101010, 12},
                             {kHalfFloat, 1},     {sim::kNv12, 8},       {sim::kP010, 13}};
 
-/// Green, or luma, of a pixel in steps of 1/255.
+/// Green or luma of a pixel, in 8-bit steps.
 double CodeAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format, uint32_t x) {
     const auto row = app.device.View(screen).Row(0, 20);
     const auto load = [&]<typename T>(size_t index, T value) {
@@ -98,7 +98,7 @@ TEST(EnlargedTexts, OfHalfFloatsFadeIntoTheFilmWithoutADarkEdge) {
     }
 }
 
-/// One column of four is four times as bright as white, the others are invisible.
+/// The layer has one column in four with four times the brightness of white; the others are invisible.
 TEST(SmallTexts, OfHalfFloatsKeepAllOfTheirFineLines) {
     constexpr uint32_t kRatio = 4;
     constexpr std::array<uint16_t, 4> kLamp{0x4400, 0x4400, 0x4400, 0x3C00};
@@ -122,8 +122,8 @@ TEST(SmallTexts, OfHalfFloatsKeepAllOfTheirFineLines) {
     }
 }
 
-/// On two planes four pixels have one colour. At odd places some of them belong to the film. Where a colour
-/// space has it at the left one, the pixel before that has a part in it, too.
+/// In 4:2:0 outputs four pixels share a chroma sample. At odd positions some of them belong to the video.
+/// Where the colour space has left-sited chroma, the pixel before the pair contributes, too.
 void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
     constexpr int kSide = 5, kFilm = 128;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -156,7 +156,7 @@ void ExpectSharedColors(uint32_t space, bool isLeft, uint32_t quarters = 0) {
             EXPECT_GT(full, 200);
             for (int y = 0; y < 18; ++y)
                 for (int x = 0; x < 32; ++x) {
-                    // The frame's first pixel stands for the one before it.
+                    // The first pixel of the frame is repeated for the missing one before it.
                     const int before = x == 0 && isLeft ? left == 0 ? 2 : 0 : overlap(2 * x - isLeft, left),
                               across = before + overlap(2 * x, left);
                     EXPECT_NEAR(redOf(x, y), kFilm + across * overlap(2 * y, top) * (full - kFilm) / 8, 1)
@@ -171,8 +171,8 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
     for (const uint32_t quarters : {0u, 1u, 2u}) ExpectSharedColors(kOnTheLeft, true, quarters);
 }
 
-/// Several that are scaled get ready together. What lies beside their parts still belongs to nobody, whatever
-/// it is.
+/// Several scaled layers share an intermediate surface. Pixels next to each layer may hold anything, and must
+/// not bleed into it.
 TEST(EnlargedTexts, StayAsTheyAreWhenOthersCome) {
     constexpr uint32_t kSide = 24;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
@@ -214,7 +214,8 @@ TEST(EnlargedTexts, StayAsTheyAreWhenOthersCome) {
             }
 }
 
-/// Each is halved across only, below the one before, and nothing lies beside the first one.
+/// Each layer is downscaled horizontally only, and stored below the one before. Nothing of the wider layer
+/// may bleed into the narrower one.
 TEST(EnlargedTexts, HaveNothingOfOthersInThemWhereTheyAreNarrower) {
     constexpr HostRect kParts[]{{0, 0, 6, 1}, {0, 0, 24, 1}}, kPlaces[]{{10, 2, 11, 8}, {4, 10, 7, 46}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {

@@ -8,7 +8,8 @@
 namespace mmd::thin_lines_test {
 namespace {
 
-/// Each lies elsewhere among the new pixels. What it adds to them all is told by the sizes.
+/// Lines have different positions relative to the scaled pixels, but each must add the same brightness in
+/// total, which follows from the scaling ratio.
 TEST(ThinLines, KeepTheirLightWhateverSizeAPictureHas) {
     constexpr int kGround = 60, kLine = 200;
     constexpr uint32_t kWidth = ProcessorApplication::kWidth, kAside = 6;
@@ -24,7 +25,7 @@ TEST(ThinLines, KeepTheirLightWhateverSizeAPictureHas) {
                 for (uint32_t y = 0; y < (width + 1) * 3 / 4; ++y)
                     for (uint32_t x = 0; x < width; ++x) {
                         const auto value = std::byte(std::ranges::count(lines, x) != 0 ? kLine : kGround);
-                        // White that hides the film as much.
+                        // For the graphics layer: white, as opaque as the line is bright.
                         const std::array pixel =
                             isText ? std::array{std::byte(255), value} : std::array{value, std::byte(255)};
                         for (uint32_t i = 0; i < 4; ++i)

@@ -30,7 +30,8 @@ constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
 constexpr uint32_t kWidth = Application::kWidth, kHeight = Application::kHeight;
 constexpr Color kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
 
-/// What the host has swizzled for a plane of the display gets whole frames, which are composed elsewhere.
+/// A surface that the host has tiled for a display plane can't be drawn to directly: frames are composed
+/// elsewhere and copied as a whole.
 TEST(VideoProcessor, CopiesFramesToSwizzledPlanes) {
     for (const sim::Chip& chip : {sim::kChip141, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
@@ -89,9 +90,9 @@ TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
         EXPECT_EQ(app.PixelAt(screen, 30, 10), kWhite);
         EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack);
 
-        app.Set(&Table::SetDestinationRect, 1u, 2, &corner);  // only 1 switches on
+        app.Set(&Table::SetDestinationRect, 1u, 2, &corner);  // only 1 switches the rectangle on
         app.Set(&Table::SetLumaKey, 1u, 1, 0.0f, 0.5f);
-        app.Set(&Table::SetFilter, 0u, 1u, 1, 0);  // no contrast
+        app.Set(&Table::SetFilter, 0u, 1u, 1, 0);  // contrast 0
         EXPECT_EQ(app.Blit(output, {video, second}), 0u);
         EXPECT_EQ(app.PixelAt(screen, 50, 40), kBlack);
         EXPECT_EQ(app.PixelAt(screen, 2, 10), kRed) << "through the key";
@@ -104,7 +105,7 @@ TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
     }
 }
 
-/// Whether it fills the screen or not, a red video is red.
+/// A red video is red in each RGB format, whether it fills the output or not.
 TEST(VideoProcessor, ShowsVideosOnEachKindOfRgb) {
     struct Case {
         uint32_t format, redShift, blueShift, mask;
@@ -150,7 +151,7 @@ TEST(VideoProcessor, ShowsEachEyeItsView) {
     EXPECT_EQ(app.PixelAt({screen.resource, 1}, 20, 10), kBlack);
 }
 
-/// Developers see what is left without the library's programs.
+/// A developer setting leaves blits to the host, to show what is left without the library's programs.
 TEST(VideoProcessor, LeavesPartsToTheHostWhereDevelopersWantIt) {
     for (const auto& [mode, blits] : {std::pair{"0", 0}, {"1", 1}, {"2", 0}}) {
         Application app(sim::kChip130, Application::kContent, 0, {{"DX11_1_VpBltMode", mode}});
@@ -166,7 +167,7 @@ TEST(VideoProcessor, LeavesPartsToTheHostWhereDevelopersWantIt) {
     }
 }
 
-/// The host opens a slice first, and tells later where it lies.
+/// The host opens a slice of a texture array first, and provides its address later.
 TEST(VideoProcessor, RefusesSlicesWithoutMemory) {
     for (const char* const mode : {"0", "2"}) {
         Application app(sim::kChip110, Application::kContent, 0, {{"DX11_1_VpBltMode", mode}});
@@ -185,7 +186,6 @@ TEST(VideoProcessor, RefusesSlicesWithoutMemory) {
     }
 }
 
-/// Bright pictures get as much room on a plain display as their metadata ask for.
 TEST(VideoProcessor, ShowsBothEyesOnEachGpu) {
     enum Format : uint32_t { kSideBySide = 1, kTopAndBottom, kSeparate };
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -215,6 +215,7 @@ TEST(VideoProcessor, ShowsBothEyesOnEachGpu) {
         }
 }
 
+/// HDR pictures are tone-mapped to an SDR display by the brightness in their metadata.
 TEST(VideoProcessor, FitsLightToTheDisplay) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
@@ -240,7 +241,7 @@ TEST(VideoProcessor, FitsLightToTheDisplay) {
         EXPECT_EQ(app.Blit(output, {video}), 0u);
         EXPECT_EQ(app.PixelAt(screen, 20, 20)[1], wide) << "4,000 nits are usual";
 
-        // The same in a frame with another stream.
+        // The result is the same in a frame with another stream.
         const HostRect corner{40, 32, 64, 48};
         app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
         EXPECT_EQ(app.Blit(output, {video, app.Input(app.Surface(sim::kNv12, 16))}), 0u);
@@ -249,7 +250,7 @@ TEST(VideoProcessor, FitsLightToTheDisplay) {
     }
 }
 
-/// Whatever metadata say, what is brighter stays brighter, and grey stays grey.
+/// Whatever the metadata say, brighter values stay brighter, and grey stays grey.
 TEST(VideoProcessor, IsNotMisledByMetadata) {
     constexpr uint32_t kStudioPq = 13, kHdr10 = 1, kMost = UINT32_MAX, kNit = 10'000;
     constexpr DxxLightData kUsual{.red = {34000, 16000},
@@ -299,7 +300,8 @@ TEST(VideoProcessor, IsNotMisledByMetadata) {
     }
 }
 
-/// A user who wants more contrast gets it in each format, and in a part of the screen.
+/// The user's contrast enhancement works in each output format, and if the video covers only a part of the
+/// output.
 TEST(VideoProcessor, ImprovesVideosInEachFrame) {
     constexpr uint32_t kBigWidth = 640, kBigHeight = 368;
     const auto contrastOf = [&](uint32_t format, int32_t left, const char* wanted) {
@@ -348,7 +350,7 @@ TEST(VideoProcessor, FollowsTheUsersChanges) {
     EXPECT_GT(app.PixelAt(screen, 20, 20)[0], before + 20);
 }
 
-/// Such a target could also show what is darker than black and brighter than white.
+/// The target can also hold values below black and above white. Black and white keep their codes there.
 TEST(VideoProcessor, LeavesRoomBeyondBlackAndWhite) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
@@ -370,7 +372,7 @@ TEST(VideoProcessor, LeavesRoomBeyondBlackAndWhite) {
     }
 }
 
-/// Orange, from and to each kind of RGB, with black between two pictures.
+/// Orange, from and to each RGB format, with a black bar between two pictures.
 TEST(VideoProcessor, ShowsRgbWithRoomBeyondBlackAndWhite) {
     constexpr std::array<double, 3> kOrange{1, 0.5, 0};
     constexpr double kTenBits = 1023, kBlackStep = 384, kWhiteStep = 894;
@@ -415,7 +417,7 @@ TEST(VideoProcessor, ShowsRgbWithRoomBeyondBlackAndWhite) {
                 }
 }
 
-/// On a display for bright pictures, they are the same in each format.
+/// On an HDR display, HDR pictures look the same in each format.
 TEST(VideoProcessor, ShowsBrightPicturesInEachFormat) {
     constexpr uint32_t kPqRgb = 12, kStudioPq = 13;
     struct Case {
@@ -445,7 +447,7 @@ TEST(VideoProcessor, ShowsBrightPicturesInEachFormat) {
     }
 }
 
-/// By default, on each GPU, and whatever the processor was made for.
+/// The requested field is shown by default on each GPU, whatever frame format the processor was created for.
 TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t madeFor : {0u, 1u}) {
@@ -469,8 +471,8 @@ TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
         }
 }
 
-/// An application that hands over the neighbours that the library asks for sees each field once, and when it
-/// is due: in steady films, after a seek, and where films change between fields and whole frames.
+/// If the application passes the neighbouring pictures that the library asks for, each field is seen once and
+/// in time: in steady playback, after a seek, and where the video changes between interlaced and progressive.
 TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
     struct Picture {
         uint32_t number;
@@ -521,7 +523,7 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
         }
 }
 
-/// Whatever film lies below them.
+/// Static lines keep their full vertical resolution, whatever video lies below the layer.
 TEST(VideoProcessor, KeepsTheLinesOfFieldsThatStandStill) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
@@ -551,7 +553,7 @@ TEST(VideoProcessor, KeepsTheLinesOfFieldsThatStandStill) {
     }
 }
 
-/// Applications may switch the improvement of their pictures off and on.
+/// Applications may switch the improvements off and on again (automatic processing).
 TEST(VideoProcessor, ImprovesPicturesWheneverItMay) {
     for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(testing::Message() << chip.family << " " << chip.revision);
@@ -572,7 +574,7 @@ TEST(VideoProcessor, ImprovesPicturesWheneverItMay) {
     }
 }
 
-/// Shows fields, which the GPU would like to deinterlace.
+/// An application that shows an interlaced video, which the GPU deinterlaces by default.
 struct FieldsApplication : Application {
     static constexpr uint32_t kFields = 1;
 
@@ -586,7 +588,7 @@ struct FieldsApplication : Application {
     }
 };
 
-/// What runs follows from what is shown, which differs between films that take turns.
+/// The features in use depend on the video, so players that share a device must not get each other's.
 TEST(VideoProcessor, GivesEachFilmItsOwnModes) {
     FieldsApplication app;
     sim::StreamComposer other(app.device, Application::kContent);
@@ -598,7 +600,8 @@ TEST(VideoProcessor, GivesEachFilmItsOwnModes) {
     }
 }
 
-/// The largest stream decides, also one that reaches as far as numbers do.
+/// The largest stream decides which features run, also one with extreme coordinates, whose size would
+/// overflow.
 TEST(VideoProcessor, TakesEndlessStreamsForLarge) {
     FieldsApplication app;
     const HostRect endless{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
@@ -608,12 +611,12 @@ TEST(VideoProcessor, TakesEndlessStreamsForLarge) {
     EXPECT_TRUE(app.Deinterlaces());
 }
 
-/// Grey waves that move to the left, unlike any other part of themselves.
+/// A grey wave pattern that moves to the left and never repeats.
 int WaveAt(double x) { return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3)); }
 
-/// Between two pictures comes one on which everything is half way.
+/// In interpolated frames, everything is half way between two pictures.
 TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
-    platform::ManualClock clock;  // players don't wait where the computer is busy
+    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kTwice = 2, kLarge = 320, kHigh = 192, kStep = 8;
     Application app(sim::kChip130, Application::kContent, kTwice,
                     {{"QMXNextVideoSettings_NA", "1"}, {"FrameRateConv_ENABLE_DEF", "1"}});
@@ -635,7 +638,8 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
             picture = app.Input(video);
         }
         const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = picture};
-        // A frame whose commands the host refuses isn't shown, and those after it do without its pictures.
+        // A frame whose commands the host refuses isn't shown, and the following frames can't use its
+        // pictures.
         constexpr uint32_t kRefused = 5;
         if (frame == kRefused) app.bed.faults.Fail(sim::Callback::DxxCommitCommandBuffer, 1, 3);
         ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame) != 0, frame == kRefused);
@@ -651,12 +655,13 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
     }
 }
 
-/// Players that hand over as many of the next pictures as the library asks for see each frame when it is due,
-/// also after a seek, and after a frame that they have missed, which costs the next one little.
+/// Players that pass the following pictures that the library asks for see each frame in time, also after a
+/// seek. A missed frame hardly affects the next one.
 TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
-    platform::ManualClock clock;  // players don't wait where the computer is busy
+    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kLarge = 320, kHigh = 64, kStep = 8;
-    // Some count the display's frames, but pick pictures by a clock that is ahead by parts of a frame.
+    // The third player counts the display's frames, but chooses pictures by a clock that is ahead by a part
+    // of a frame.
     for (const auto& [conversion, frames, pictures, ahead] :
          {std::array{1u, 5u, 2u, 0u}, {2u, 2u, 1u, 0u}, {1u, 5u, 2u, 1u}}) {
         Application app(sim::kChip130, {.inputWidth = kLarge, .inputHeight = kHigh, .outputRate = {60, 1}},
@@ -710,11 +715,11 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
                     for (uint32_t x = 40; x < kLarge - 40; ++x)
                         errors[shift] += std::abs(std::to_integer<int>(line[x]) - WaveAt(x + shift + 10.0));
                 const auto best = uint32_t(std::ranges::min_element(errors) - errors.begin());
-                // Between the first two pictures nothing is known of their motion yet.
+                // Between the first two pictures, the motion isn't known yet.
                 EXPECT_NEAR(best, first * kStep + moved, i * pictures < frames ? kStep : 1)
                     << conversion << (ahead != 0 ? " by a clock" : "") << ", frame " << i
                     << " behind picture " << first;
-                // Colours don't leave their things by parts of a pixel.
+                // Chroma stays aligned with luma within a part of a pixel.
                 std::array<double, 3> misplaced{};
                 const auto colors = app.device.View(screen).Row(1, 15);
                 for (uint32_t x = 40; x < kLarge - 40; ++x)
@@ -726,10 +731,10 @@ TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
     }
 }
 
-/// What is kept of a film for frames between its pictures is of no use at another place of it. Steadied films
-/// show their last pictures before they go on there.
+/// The history for interpolated frames must not be used after a seek. Stabilised videos still show their last
+/// pictures before they continue at the new position.
 TEST(VideoProcessor, ShowsNothingOfBeforeWhenAFilmJumps) {
-    platform::ManualClock clock;  // players don't wait where the computer is busy
+    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80, kFrames = 8, kLate = 2;
     for (const uint32_t rate : {0u, kTwice}) {
         SCOPED_TRACE(rate);
@@ -759,9 +764,9 @@ TEST(VideoProcessor, ShowsNothingOfBeforeWhenAFilmJumps) {
     }
 }
 
-/// Players have few surfaces, and some count on over a jump.
+/// Players reuse a few surfaces, and some count frames on over a seek, so neither reveals it.
 TEST(VideoProcessor, ShowsNothingOfBeforeWhenSurfacesGoOnInTurn) {
-    platform::ManualClock clock;  // players don't wait where the computer is busy
+    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kTwice = 2, kWide = 96, kHigh = 80;
     constexpr int kJump = 8;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
@@ -813,14 +818,14 @@ TEST(VideoProcessor, RefusesWhatIsGone) {
     EXPECT_EQ(app.Blit(output, {nullptr}), kFailed);
     EXPECT_EQ(app.Blit(output, std::vector(17, input)), kFailed);
     const HostRect rect{0, 0, 8, 8};
-    app.Set(&Table::SetSourceRect, 16u, 1, &rect);  // there is no such stream
+    app.Set(&Table::SetSourceRect, 16u, 1, &rect);  // there is no stream 16
     app.device.DestroySurface(video);
     EXPECT_EQ(app.Blit(output, {input}), kFailed);
     app.device.Call(&Table::DestroyProcessor, &app.processor);
     EXPECT_EQ(app.Blit(output, std::vector<const Ticket*>()), kFailed);
 }
 
-/// Enumerators don't offer it.
+/// The library doesn't offer YUV with alpha as an input, so it's refused.
 TEST(VideoProcessor, RefusesYuvWithAlpha) {
     Application app;
     const Ticket* const screen = app.Output(app.Surface(sim::kArgb8888, 0));
@@ -832,7 +837,7 @@ TEST(VideoProcessor, RefusesYuvWithAlpha) {
     EXPECT_EQ(app.Blit(screen, {film}), 0u);
 }
 
-/// Its bytes are no picture, and fewer than one has.
+/// A buffer with compressed data isn't a picture, and is smaller than one.
 TEST(VideoProcessor, RefusesTheInputOfDecoders) {
     Application app;
     const sim::SurfaceHandle data = app.device.CreateSurface(
@@ -909,7 +914,7 @@ TEST(VideoProcessor, MakesNoPicturesOfTenBitsWhereItTakesNone) {
     }
 }
 
-/// GPUs that know no other light show its values.
+/// GPUs without programs that convert transfer functions show the values as they are.
 TEST(VideoProcessor, ShowsFilmsOfAnyLightBesideBars) {
     constexpr HostRect kPlace{8, 8, 40, 40};
     constexpr uint32_t kWide = 10, kPq = 13, kHlg = 18;
@@ -949,7 +954,7 @@ TEST(VideoProcessor, TellsHowItMakesFramesOfFields) {
 }
 
 TEST(VideoProcessor, OffersOtherRatesJustWhereItHasThem) {
-    platform::ManualClock clock;  // players don't wait where the computer is busy
+    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kNewPictures = 2;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const char* const isWanted : {"0", "1"}) {
@@ -1000,7 +1005,8 @@ TEST(VideoProcessor, TakesProvidersOfCapabilities) {
     EXPECT_EQ(told.processor, 0u) << "the first processor";
 }
 
-/// Whatever their own alpha says, and however much smaller they get.
+/// Pictures without a stream alpha are opaque, whatever their own alpha channel says, and however much they
+/// are downscaled.
 TEST(VideoProcessor, ShowsPicturesWithoutAStreamsAlphaOpaque) {
     constexpr int32_t kSide = 50;
     constexpr uint32_t kSeen = 0x806020;
