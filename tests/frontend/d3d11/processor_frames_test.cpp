@@ -277,7 +277,7 @@ TEST(ProcessorFrames, KeepWhiteOfTheFullRangeInAnyDepth) {
 }
 
 /// The user's colour controls are applied exactly once, whatever other features run and whatever lies over the
-// video.
+/// video.
 TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     struct Wish {
         std::vector<std::pair<std::string, std::string>> settings;

@@ -18,7 +18,7 @@ using Query = HostCapsQuery;
 constexpr uint32_t kFailed = 0x80004005;
 constexpr uint32_t kInvalidArgument = 0x80070057;
 
-/// An adapter that is asked as the Direct3D 9 host asks.
+/// Queries an adapter in the way of the Direct3D 9 host.
 class CapsQueries : public testing::Test {
 protected:
     void Open(const sim::Chip& chip, std::vector<std::pair<std::string, std::string>> settings = {}) {
@@ -30,7 +30,7 @@ protected:
         const HostCapsRequest request{.type = query, .info = info, .data = data};
         return bed_->Entries().GetCaps(adapter_, &request);
     }
-    /// Asks for a count, then for as many items; nothing may be written behind them.
+    /// Queries the number of items, then the list. The library must write nothing after the last item.
     template <typename Item>
     std::vector<Item> List(Query countQuery, Query listQuery, const void* info) {
         uint32_t count = 0;
@@ -211,7 +211,8 @@ TEST_F(CapsQueries, OverlaysAreTheGpusOrNone) {
     }
 }
 
-/// Power changes between the question for their count and that for the list.
+/// The power source may change between the queries for the count and the list. The list must still have as
+/// many items as announced.
 TEST_F(CapsQueries, ListsFillTheirRoom) {
     Open(sim::kChip130);
     const HostVideoDescription video{.width = 720, .height = 480, .format = sim::kNv12};

@@ -29,7 +29,7 @@ namespace {
 using namespace host_result;
 using enum DeviceEntry;
 
-/// An application with a device for commands of one kind.
+/// An application with an extension device for one kind of commands.
 struct Application {
     explicit Application(const Guid& guid, const sim::Chip& chip = sim::kChip130,
                          decltype(sim::HostDescription::settings) settings = {})
@@ -129,7 +129,7 @@ TEST(ComputeCommand, ListsTheGpu) {
     ComputeApplication app;
     void* const gpu = app.GetGpu();
     EXPECT_NE(gpu, nullptr);
-    for (int i = 0; i < 3; ++i) app.Release(0x30002, gpu);  // one time too many
+    for (int i = 0; i < 3; ++i) app.Release(0x30002, gpu);  // one time too often
     EXPECT_EQ(app.GetGpu(), gpu);
 
     struct Case {
@@ -250,7 +250,8 @@ TEST(CompositionCommand, ShowsStreams) {
     }
 }
 
-/// Also where the part ends with the film, for which kernels need no copy.
+/// Nothing may bleed in from outside the source rectangle, also where it ends with the video, so that compute
+/// kernels need no copy.
 TEST(CompositionCommand, ShowsNoColorsFromBesideAPart) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         CompositionApplication app(chip);
@@ -276,7 +277,8 @@ TEST(CompositionCommand, ShowsNoColorsFromBesideAPart) {
     }
 }
 
-/// On YUY2, a window at an odd place shares colours of other pixels. RGB has to share its own on the way.
+/// On YUY2, a window at an odd position shares chroma with other pixels. RGB pictures are converted to shared
+/// chroma on the way.
 TEST(VideoProcessCommand, ShowsNoColorsFromBesideAPart) {
     constexpr uint32_t kBeginsWithRed = 31;  // in ten bits
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142})
@@ -308,7 +310,7 @@ TEST(VideoProcessCommand, ShowsNoColorsFromBesideAPart) {
         }
 }
 
-/// There is less left of a pixel than numbers can count.
+/// The source rectangle is a tiny fraction of a pixel high, less than the GPU's numbers can hold.
 TEST(CompositionCommand, ShowsALineThatFillsTheWindow) {
     CompositionApplication app(sim::ChipFor(135, 1));
     const std::pair opening{CompositionOpening{.flags = CompositionOpening::kDrawsToHostSurfaces},
@@ -355,7 +357,7 @@ TEST(CompositionCommand, TellsWhatItComposes) {
     EXPECT_EQ(ask(), CompositionResult::Invalid);
 }
 
-/// On this GPU, only what makes frames of a video's fields does.
+/// On this GPU, only deinterlacing counts as an improvement.
 TEST(CompositionCommand, TellsWhetherItImprovesVideos) {
     const struct {
         decltype(sim::HostDescription::settings) settings;
@@ -374,7 +376,7 @@ TEST(CompositionCommand, TellsWhetherItImprovesVideos) {
     }
 }
 
-/// A host gives up a frame for which there was no memory, and goes on with the next one.
+/// After memory ran out, the host drops the frame and begins the next one.
 TEST(CompositionCommand, GoesOnAfterMemoryRanOut) {
     using enum CompositionFunction;
     CompositionApplication app(sim::kChip130);
@@ -409,7 +411,7 @@ TEST(CompositionCommand, GoesOnAfterMemoryRanOut) {
     EXPECT_GT(failed, 0u);
 }
 
-/// Players give up a frame that is refused. Begun and never drawn, it would keep all others out.
+/// Players drop a refused frame. If it stayed open, no other frame could begin.
 TEST(CompositionCommand, GoesOnAfterTheHostDidNotFindItsDevice) {
     for (const int after : {0, 1, 2}) {
         sim::Testbed bed;
@@ -478,7 +480,7 @@ TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
               ptrdiff_t{4 * open.opened.queuedFrames});
 }
 
-/// What the host tells while videos are shown waits for the next step of video processing.
+/// The host's events during playback are applied with the next step of video processing.
 TEST(ToolCommands, KnowWhatTheHostTold) {
     for (const Guid& guid : {ShaderTestCommand::kGuid, StabilizationCommand::kGuid}) {
         Application app(guid);
@@ -497,7 +499,8 @@ TEST(ToolCommands, KnowWhatTheHostTold) {
 TEST(EncodeSupportCommand, TellsWhichVideosAreDecoded) {
     using enum EncodeSupport;
     Application app(EncodeSupportCommand::kGuid);
-    /// A provider that knows which classes of streams the GPU decodes, first and second.
+    /// A capability provider that reports which classes of streams the GPU decodes as the first and as the
+    /// second one.
     struct Gpu {
         uint32_t composes;
         std::array<uint32_t, 2> classes;
@@ -540,7 +543,7 @@ TEST(EncodeSupportCommand, TellsWhetherThereAreCopies) {
         EXPECT_EQ(app.Send(&answer), kOk);
         return answer;
     };
-    // NV12, YV12 and YUY2, the second of which not all GPUs write.
+    // Bits for NV12, YV12 and YUY2. Not all GPUs write YV12.
     const std::pair<sim::Chip, uint32_t> cases[] = {
         {sim::kChip130, 7}, {sim::kChip143, 5}, {sim::kChip146, 5}};
     for (const auto& [chip, formats] : cases) {
@@ -556,9 +559,9 @@ TEST(EncodeSupportCommand, TellsWhetherThereAreCopies) {
     EXPECT_EQ(none.formats, 1u);
 }
 
-/// Without the kind and the size of its GPU.
+/// Another computer's description, without the kind and the memory size of its GPU.
 constexpr SystemDescription kOtherComputer{
-    .choices = 0x40004002 | 4 << 6,  // less noise, adaptive deinterlacing, also on battery
+    .choices = 0x40004002 | 4 << 6,  // noise reduction, adaptive deinterlacing, also on battery
     .memoryKind = {'G', 'D', 'D', 'R', '5'},
     .engineClock = 100000,
     .memoryClock = 125000,
@@ -635,7 +638,7 @@ TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
     }
 }
 
-/// Packed pictures take more of the GPU, so that less runs in some sizes.
+/// Packed pictures need more of the GPU's time, so fewer features run at some sizes.
 TEST(CapsReportCommand, KnowsTheFormatOfPicturesInAnyMemory) {
     Application app(CapsReportCommand::kGuid, sim::kChip146);
     const auto make = [&](uint32_t format, uint32_t pool) {

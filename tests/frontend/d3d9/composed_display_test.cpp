@@ -21,7 +21,7 @@ using enum CompositionFunction;
 using enum CompositionResult;
 using Opening = CompositionOpening;
 
-/// An application whose frames go to the display's own plane.
+/// An application that composes frames for the display's own plane.
 struct Application {
     explicit Application(const sim::HostDescription& description = {}) : bed(description) { Begin(); }
 
@@ -49,7 +49,7 @@ struct Application {
         } open{{.flags = flags | Opening::kDrawsToOverlay, .window = window, .stereoMode = stereoMode}};
         return Run(CompositionFunction::Open, open);
     }
-    /// A colour for each view, in a part of the output.
+    /// Composes a frame with one colour for each view, in a part of the output.
     void Compose(const CompositionOutput& output, uint32_t color = 0xFFFF0000, uint32_t second = 0xFF0000FF) {
         EXPECT_EQ(Run(SetOutput, output), Ok);
         blit.samples = &none;
@@ -89,7 +89,7 @@ struct Application {
     void Close() {
         EXPECT_EQ(dx9.Call<DeviceEntry::DestroyExtensionDevice>(blit.extension), host_result::kOk);
     }
-    /// The computer has these displays from now on, and the host tells of them.
+    /// Connects these displays instead of the current ones, and sends the host's event for it.
     void Connect(const std::vector<platform::DisplayMode>& displays, uint32_t quarters = 0) {
         constexpr uint32_t kDisplays = 5;
         const std::array<std::byte, 1024> data{};
@@ -107,7 +107,7 @@ struct Application {
 constexpr uint32_t kRgb = 0xFFFFFF;
 const std::vector<platform::DisplayMode> kSmall{{640, 360, 32, 60, false}};
 
-/// A display that turns, grows, shrinks and goes away.
+/// A display that rotates, grows, shrinks and disappears at random.
 struct RestlessDisplay {
     uint32_t Pick(size_t count) { return static_cast<uint32_t>(random() % count); }
     void Change(bool isThere) {
@@ -131,8 +131,8 @@ struct RestlessDisplay {
 TEST(ComposedDisplay, IsTurned) {
     struct Case {
         uint32_t turns;
-        std::array<uint32_t, 2> inside;  // where the desktop's pixel 30, 5 is
-        HostRect place;                  // that of 0, 0, 80, 50
+        std::array<uint32_t, 2> inside;  // position of the desktop's pixel 30, 5 on the plane
+        HostRect place;                  // position of the rectangle 0, 0, 80, 50
     };
     constexpr Case kCases[] = {{0, {30, 5}, {0, 0, 80, 50}},
                                {1, {634, 30}, {590, 0, 640, 80}},
@@ -155,8 +155,9 @@ TEST(ComposedDisplay, IsTurned) {
     }
 }
 
-/// Films have their chroma at the left one of four pixels, which lies elsewhere on a turned display. Colours
-/// change evenly, so that of each place is known: blue from the left, red from the top.
+/// Chroma of the video is sited at the left one of four pixels, which is at another side on a rotated
+/// display. Colours are linear gradients, so the colour at each point is known: blue changes from the left,
+/// red from the top.
 TEST(ComposedDisplay, HasTheColorsOfFilmsInTheirPlaceWhenItIsTurned) {
     constexpr uint32_t kWidth = 64, kHeight = 48, kEdge = 8;
     constexpr CompositionRect kAll{0, 0, kWidth, kHeight};
@@ -219,8 +220,8 @@ TEST(ComposedDisplay, MayGrowWhileAFilmRuns) {
     }
 }
 
-/// Displays turn, grow, shrink and go away, and come back while the player draws ahead, waits or shows all
-/// that it has drawn.
+/// Displays rotate, grow, shrink, disappear and come back, while the player draws ahead, waits, or presents
+/// everything that it has drawn.
 TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
@@ -228,7 +229,8 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
     const auto& size = display.size;
     uint32_t waiting = 0;
     bool isThere = true;
-    std::optional<std::pair<std::array<uint32_t, 2>, uint32_t>> known;  // the display of the last picture
+    // the display's size and rotation at the last picture
+    std::optional<std::pair<std::array<uint32_t, 2>, uint32_t>> known;
     for (uint32_t round = 0; round < 300; ++round) {
         SCOPED_TRACE(round);
         if (display.Pick(4) == 0) {
@@ -272,7 +274,7 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
                 EXPECT_EQ(app.Last<OverlayShowEscape>().description.width, size[0]);
             }
         }
-        // Each picture that was drawn may be presented, also those that came too late for their display.
+        // Every drawn picture may be presented, also one that was drawn for a display that has changed since.
         if (isThere && known == std::pair(size, display.quarters) && waiting != 0 && display.Pick(2) == 0) {
             EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
             --waiting;
@@ -280,8 +282,8 @@ TEST(ComposedDisplay, IsFilledByTheNextPictureWhateverChanges) {
     }
 }
 
-/// Also in the middle of a frame: what is drawn then is left out or shown, and the next frame fills the
-/// display.
+/// The display may also change while a frame is composed. The frame is dropped or shown, and the next one
+/// fills the display.
 TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
     Application app({.displays = kSmall});
     ASSERT_EQ(app.Open(Opening::kNeverWaits), Ok);
@@ -325,7 +327,7 @@ TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
         compose(display.Pick(4), 2 * round);
         display.Change(true);
         for (const CompositionResult result : compose(4, 2 * round + 1)) EXPECT_EQ(result, Ok);
-        // A display that is as before keeps its surfaces, of which the next one is shown.
+        // If the display is unchanged, the library keeps its surfaces and shows the next one.
         const auto shows = [&](uint32_t buffer) {
             return (app.PixelAt(display.size[0] - 1, display.size[1] - 1, false, buffer) & kRgb) ==
                    2 * round + 1;
@@ -335,7 +337,7 @@ TEST(ComposedDisplay, MayChangeWhileAFrameIsMade) {
     }
 }
 
-/// Another window gets the plane while the first one's display is gone, with frames that wait for it.
+/// The first window's display disappears while its frames wait, and another window gets the plane.
 TEST(ComposedDisplay, StaysWithTheWindowThatHasItNow) {
     Application app({.displays = kSmall});
     const HostHandle first = app.blit.extension;
@@ -356,7 +358,7 @@ TEST(ComposedDisplay, StaysWithTheWindowThatHasItNow) {
     EXPECT_EQ(app.bed.journal.escapes.size(), sent);
 }
 
-/// What an earlier overlay had asked for is over.
+/// The colour key of an earlier overlay no longer applies.
 TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
     constexpr uint32_t kKey = 0x102030;
     Application app;
@@ -376,7 +378,7 @@ TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
     EXPECT_EQ(shown.sourceKeyOn, 0u);
 }
 
-/// The display goes on reading the surfaces of a plane that the driver doesn't hide.
+/// If the driver refuses to hide the plane, the display still reads its surfaces, so they must be kept.
 TEST(ComposedDisplay, KeepsItsSurfacesUntilItIsHidden) {
     constexpr uint32_t kHide = 0x06000E03;
     Application app({.displays = kSmall});
@@ -400,7 +402,7 @@ TEST(ComposedDisplay, IsTheWindows) {
         .displays = {{1920, 1080, 32, 60, false}, {640, 360, 32, 120, false}, {1920, 1080, 32, 24, false}}};
     host.machine.windows = {{7, "\\\\.\\DISPLAY2"}, {8, "\\\\.\\DISPLAY3"}};
     Application app(host);
-    for (const size_t list : {0, 1}) {  // pictures in turns, and above each other
+    for (const size_t list : {0, 1}) {  // alternating pictures, and pictures above each other
         CompositionQuery query{.window = 7 + list};
         ASSERT_EQ(app.Run(QueryCaps, query), Ok);
         EXPECT_NE(query.caps.flags & CompositionCaps::kHasOverlay, 0u);
@@ -505,7 +507,7 @@ TEST(ComposedDisplay, LearnsWhichFramesHaveFields) {
     }
 }
 
-/// Colours as luma and chroma, and what the display has to know of their light.
+/// Ten-bit outputs in YUV, with the HDR metadata that the display needs.
 TEST(ComposedDisplay, ShowsTenBits) {
     Application app({.chip = sim::kChip125, .displays = kSmall, .settings = {{"ForceXvYCC", "1"}}});
     CompositionQuery query;

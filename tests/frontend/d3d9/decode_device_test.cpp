@@ -9,7 +9,7 @@
 namespace mmd::decode_device_test {
 namespace {
 
-/// A device that makes its decoder in the background.
+/// A device that creates its decoder on a thread in the background.
 struct Stream : DecodeBed {
     explicit Stream(uint32_t startupSyncFrames = 0) : DecodeBed({.startupSyncFrames = startupSyncFrames}) {
         EXPECT_EQ(CreateSurface(environment.device, target, 320, 240, SurfaceFormat::NV12,

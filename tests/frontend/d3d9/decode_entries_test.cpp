@@ -42,14 +42,14 @@ const sim::Clip& Film() {
     return film;
 }
 
-/// An application that decodes the first picture of a film, over and over.
+/// An application that decodes the first picture of a video again and again.
 struct Application {
     explicit Application(sim::Dx9Device& device) : dx9(device) {
         EXPECT_TRUE(decoder);
         TakeTarget();
     }
 
-    /// A surface that was never decoded into.
+    /// Creates a target that was never decoded into.
     void TakeTarget() {
         target = dx9.CreateSurface(
             {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget});
@@ -60,7 +60,7 @@ struct Application {
         return dx9.Call<DecodeExtensionExecute>(HostDecodeExtension{
             .decoder = decoder.Handle(), .function = function, .input = input, .output = output});
     }
-    /// Whether the target has the picture.
+    /// Whether the target holds the decoded picture.
     bool ShowsPicture() {
         static const sim::Frame expected = sim::DecodeH264(sim::LoadClip(kFilm))[0];
         return sim::ReadFrame(dx9.View(target), picture.shownWidth, picture.shownHeight) == expected;
@@ -222,7 +222,7 @@ TEST(DecodeEntries, ServeExtensions) {
     EXPECT_EQ(application.Decode(), kOk);
 }
 
-/// Applications that read pictures themselves have a say in how they get them.
+/// Applications that read decoded pictures with the CPU can choose the format of the copies.
 TEST(DecodeEntries, MakeCopiesForTheCpu) {
     struct Case {
         uint32_t mode, width, height, kind;
@@ -278,7 +278,7 @@ TEST(DecodeEntries, MakeCopiesForTheCpu) {
     }
 }
 
-/// Hears what the entries announce.
+/// Records the notices that the decode entries publish.
 class NoticeListener : public TrackedObject {
 public:
     explicit NoticeListener(GpuDevice& device) : device_(device) {
@@ -322,7 +322,7 @@ TEST(DecodeEntries, SurviveRefusalsOfTheHost) {
     }
 }
 
-/// From the creation of a decoder to its end, each allocation fails once.
+/// Each allocation fails once, from the creation of a decoder to its end.
 TEST(DecodeEntries, SurviveAFullHeap) {
     for (const char* multiThread : {"0", "1"}) {
         Testbed bed({.settings = {{"EnableDx9MTDecoder", multiThread}}});

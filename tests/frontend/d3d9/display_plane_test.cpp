@@ -27,7 +27,7 @@ Record Last(const SurfaceBed& bed) {
     return record;
 }
 
-/// Answers the question what overlays can do.
+/// Sets the driver's answer to the query for overlay capabilities.
 void SetCapabilities(SurfaceBed& bed, uint32_t capabilities) {
     bed.bed.faults.Reply(0x06001103, [capabilities](auto, std::span<std::byte> answer) {
         std::memcpy(&answer[12], &capabilities, sizeof(capabilities));

@@ -41,7 +41,7 @@ TEST(Dx9Device, SendsCommandsOnEveryFamily) {
 TEST(Dx9Device, SteadyFramesAllocateNothing) {
     Testbed bed;
     GpuDevice& device = *bed.OpenDx9().Library();
-    const sim::IdleCommands idle(Host());  // the simulated host allocates
+    const sim::IdleCommands idle(Host());  // the simulated host allocates, too
     const auto drawFrame = [&] {
         {
             const CommandScope scope(device);
@@ -55,7 +55,7 @@ TEST(Dx9Device, SteadyFramesAllocateNothing) {
 TEST(Dx9Device, SurvivesEachFailingAllocation) {
     Testbed bed;
     AdapterCore* adapter = bed.OpenAdapter();
-    Host().HostEscape = nullptr;  // no allocation of the host shall fail
+    Host().HostEscape = nullptr;  // so that no allocation of the host fails
     size_t refused = 0;
     size_t nth = 1;
     for (bool failed = true; failed; ++nth) {
@@ -150,7 +150,7 @@ TEST(Dx9Device, ReadsTheHostsStates) {
         return std::array{device.IsExclusive(), device.IsStereo(), device.QueryHostState3()};
     };
     EXPECT_EQ(states(), (std::array{false, false, false}));
-    dx9.hostState[0] = 2;  // only 1 counts
+    dx9.hostState[0] = 2;  // only the value 1 counts
     dx9.hostState[1] = 0x40;
     dx9.hostState[2] = 2;
     EXPECT_EQ(states(), (std::array{false, true, true}));
@@ -190,7 +190,7 @@ TEST(Dx9Device, FollowsNotices) {
         holdEscapeLock(false);
     });
     std::this_thread::sleep_for(platform::ms(5));
-    holdEscapeLock(false);  // must get past the one that waits
+    holdEscapeLock(false);  // must pass the one that waits
     next.join();
     EXPECT_TRUE(isEscapeLockFree());
 }

@@ -25,7 +25,7 @@ constexpr EngineKind kBlitEngine{3};
 constexpr EngineKind kFirstEncoder{4};
 constexpr EngineKind kSecondEncoder{12};
 
-// Whatever a test leaves behind at the host, the test bed reports.
+// If a test leaves objects behind at the host, the test bed fails it.
 
 GpuJobContext& ContextOf(GpuDevice& device, EngineKind kind) {
     return device.GetEngineWriter(kind)->Context();
@@ -90,7 +90,7 @@ TEST(Dx9GpuContext, SurvivesRefusals) {
     }
 }
 
-/// Else a film would lack what programs do for it.
+/// A context that forgot its stream would skip the programs that improve the video.
 TEST(Dx9GpuContext, KnowsItsStreamAfterARefusal) {
     Testbed bed;
     GpuJobContext& context = bed.OpenDx9().Library()->MainWriter()->Context();
@@ -152,7 +152,8 @@ TEST(Dx9GpuContext, NamesAllocationsToEveryHost) {
         EXPECT_EQ(context.AcquireBuffer(100, 2), Status::Ok);
         context.Append(nop);
         context.Commit();
-        context.AddAllocation(relocation);  // counts from the next dword, whatever was committed
+        // counts from the next 32-bit value, whatever was committed before
+        context.AddAllocation(relocation);
         context.Append(nop);
         context.Commit();
         context.ReleaseBuffer();
@@ -195,7 +196,7 @@ TEST(Dx9GpuContext, TellsTheEngineWhatChanged) {
     };
     context.SetEngineValues({99, 0, 5, 0, 8});
     EXPECT_EQ(flush(), 1u);
-    context.SetBusyHint(true);  // all other values end
+    context.SetBusyHint(true);  // all values but 1 switch it off
     EXPECT_EQ(flush(), 2u);
     EXPECT_THAT(bed.contexts.GetEngineValues(dx9.GraphicsStream()),
                 ElementsAre(Pair(2, 0), Pair(4, 0), Pair(7, 1)));

@@ -159,7 +159,7 @@ TEST(Dx9Surface, PassesTheHostsWordsOn) {
               HostAllocationProperty::kPlain);
 }
 
-/// A device that can show surfaces on an underlay and notes what it sends to the driver.
+/// A device that can show surfaces on an underlay, and records what it sends to the driver.
 struct UnderlayDevice : GpuDevice {
     using GpuDevice::GpuDevice;
     bool HasDisplayPlane() const override { return true; }
@@ -183,7 +183,8 @@ struct UnderlaySurface : Dx9VideoSurface {
     }
 };
 
-/// Hosts free a surface's memory as soon as the library has heard of its end.
+/// Hosts free a surface's memory as soon as the library has returned from its destruction, so the commands
+/// that use it must have been submitted.
 TEST(Dx9Surface, OutlivesTheCommandsThatNameIt) {
     SurfaceBed bed;
     const OwnedSurface copy = bed.Make(64, 48, SurfaceFormat::NV12);
@@ -195,7 +196,8 @@ TEST(Dx9Surface, OutlivesTheCommandsThatNameIt) {
     EXPECT_EQ(bed.Look(*copy).Row(0, 10)[20], std::byte{99});
 }
 
-/// Whoever took 0 for the answer would write rows into tiles.
+/// The host may not know the tiling yet. If the library took the answer 0 for linear, it would write linear
+/// data into a tiled surface.
 TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip, .tilesPictures = true});
@@ -217,7 +219,7 @@ TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
     }
 }
 
-/// The last three questions are about tiles.
+/// The last three queries concern tiling only, so they are skipped for linear surfaces.
 TEST(Dx9Surface, IsUsedInRowsWhateverElseTheHostTells) {
     SurfaceBed bed({.chip = sim::kChip130});
     const auto countQuestions = [&] { return bed.bed.journal.Count(Callback::QueryAllocationInfo); };
@@ -266,7 +268,7 @@ TEST(Dx9Surface, TellsTheDriverAboutChangesOfItsUnderlayState) {
         EXPECT_THAT(device.sent.back(),
                     ElementsAre(128, 2, allocation, 2, 2, 2, linear, 0, 0, 0, 0, 256, 256 * 48, 128, 0));
 
-        // The driver knows what it announced itself.
+        // The driver knows what it has announced itself, so it gets no message.
         RegistryNotice notice{.kind = NoticeKind::UnderlayState, .device = &device, .value = 1};
         ObjectRegistry::Get()->Publish(notice);
         surface.ApplyUnderlayState(false);

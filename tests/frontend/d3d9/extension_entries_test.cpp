@@ -30,7 +30,7 @@ struct LibraryCommand {
 
 TEST(ExtensionEntries, CarryCommands) {
     sim::Testbed bed;
-    bed.onProblem = [](const std::string&) {};  // hears of the sample that is no surface
+    bed.onProblem = [](const std::string&) {};  // reports the sample that isn't a surface
     sim::Dx9Device& dx9 = bed.OpenDx9();
     HostExtensionRequest request = RequestFor(kLibraryLoader);
     ASSERT_EQ(dx9.Call<CreateExtensionDevice>(request), kOk);

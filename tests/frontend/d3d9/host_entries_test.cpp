@@ -75,7 +75,7 @@ TEST_F(HandOver, ForwardsTheHostsOverlayCalls) {
     EXPECT_EQ(record_.HostDestroyOverlay(41, nullptr), 42u);
 }
 
-/// Parts of a program may each load the library.
+/// Several parts of a process may each load the library, while devices are at work.
 TEST(HostEntries, AreHandedOverWhileDevicesWork) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();

@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "mmd/event_records.h"
 #include "frontend/host_result.h"
+#include "mmd/event_records.h"
 #include "mmd/extension_records.h"
 #include "mmd/overlay_records.h"
 #include "simulator/host/testbed.h"
@@ -39,11 +39,11 @@ protected:
     sim::Testbed bed_;
     AdapterCore* const adapter_ = bed_.OpenAdapter();
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
-    /// The host may pass this on when the device is gone.
+    /// Hosts may still pass this pointer after the device is destroyed.
     GpuDevice* const device_ = dx9_.Library();
 };
 
-/// An application that decodes one picture over and over.
+/// An application that decodes the same picture again and again.
 class DecodingScene : public Dx9Scene {
 public:
     explicit DecodingScene(const sim::HostDescription& description) : Dx9Scene(description) {
@@ -86,7 +86,7 @@ private:
     int step_ = 0;
 };
 
-/// The host fills, copies and locks an application's pictures.
+/// An application whose pictures the host fills, copies and locks.
 class PictureScene : public Dx9Scene {
 public:
     PictureScene() {
@@ -137,7 +137,7 @@ public:
         const bool isDead = IsGone("device") || IsGone("overlay");
         const uint32_t refused = IsGone("device") ? kFailed : kInvalidArgument;
         EXPECT_TRUE(!isDead || Destroy() == refused) << "a second time";
-        if (isDead || !IsGone("picture")) {  // the host knows which surfaces there are
+        if (isDead || !IsGone("picture")) {  // a host passes existing surfaces only
             const uint32_t expected = isDead ? refused : kOk;
             HostUpdateOverlayRequest move{.overlay = create_.overlay, .picture = create_.picture};
             HostFlipOverlayRequest flip{.overlay = create_.overlay, .resource = picture_.resource};
@@ -157,7 +157,7 @@ private:
         .picture = {.resource = picture_.resource, .destination = {5, 5, 69, 37}, .source = {0, 0, 64, 32}}};
 };
 
-/// A player shows a picture in its window.
+/// A player that shows a picture in its window.
 class ProcessorScene : public Dx9Scene {
 public:
     ProcessorScene() {
@@ -195,7 +195,7 @@ TEST(Lifetimes, ProcessorsEndInAnyOrder) {
     DestroyInEveryOrder([] { return std::make_unique<ProcessorScene>(); }, 1);
 }
 
-/// An application that encodes one picture over and over.
+/// An application that encodes the same picture again and again.
 class EncodingScene : public Dx9Scene {
 public:
     EncodingScene() {
@@ -261,7 +261,7 @@ TEST(Lifetimes, DevicesEndOnThreadsOfTheirOwn) {
     }
 }
 
-/// Each callback refuses once, early or late in the life of a decoder.
+/// Each callback is refused once, early or late in the life of a decoder.
 TEST(Lifetimes, SurviveHostsThatRefuse) {
     using enum sim::Callback;
     for (const sim::Callback callback : {DeviceFromHandle,
@@ -295,7 +295,8 @@ TEST(Lifetimes, SurviveHostsThatRefuse) {
         for (const int after : {0, 5, 50, 500}) {
             SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
             sim::Testbed bed;
-            bed.onProblem = [](const std::string&) {};  // what the host refuses to take back is its own
+            // the host itself causes a leak if it refuses to release something
+            bed.onProblem = [](const std::string&) {};
             bed.faults.Fail(callback, 1, after);
             sim::Dx9Device& dx9 = bed.OpenDx9();
             if (dx9) {

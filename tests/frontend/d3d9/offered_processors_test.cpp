@@ -1,4 +1,4 @@
-// All that Direct3D 9 players are told a processor can do.
+// Everything that the library offers to Direct3D 9 players must work.
 
 #include <cmath>
 #include <cstring>
@@ -14,7 +14,7 @@ using namespace processor_player;
 constexpr uint32_t kUyvy = 0x59565955;
 constexpr std::array kInputs{sim::kNv12, kYuy2, kUyvy, sim::kP010};
 
-/// Luma, then blue and red, of eight bits.
+/// Luma, Cb and Cr, in eight bits.
 using Yuv = std::array<double, 3>;
 constexpr Yuv kFilm{110, 112, 146};
 
@@ -38,7 +38,7 @@ Color ToRgb(const Yuv& film) {
     return color;
 }
 
-/// The places of luma, blue and red: which plane, and which byte of a row.
+/// The plane of luma, Cb and Cr, and their byte within a row.
 std::array<std::array<uint32_t, 2>, 3> PlacesOf(uint32_t format) {
     if (format == kYuy2) return {{{0, 0}, {0, 1}, {0, 3}}};
     if (format == kUyvy) return {{{0, 1}, {0, 0}, {0, 2}}};

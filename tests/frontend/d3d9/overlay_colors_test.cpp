@@ -34,7 +34,7 @@ TEST(OverlayColors, ComeBackAsTheyWereSet) {
     EXPECT_EQ(colors.gamma, 500);
 }
 
-/// Players do so whenever their menu opens.
+/// Players read the colour controls and write them back whenever their menu opens. That must not change them.
 TEST(OverlayColors, StayWhenTheyAreReadAndWrittenBack) {
     SurfaceBed bed;
     constexpr int kBrightest = 10'000, kMost = 20'000;

@@ -36,7 +36,7 @@ constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 
 HostRect At(int32_t x, int32_t y) { return {x, y, x + int32_t(kWidth), y + int32_t(kHeight)}; }
 
-/// An application with a surface for overlays, and the small display that it sees.
+/// An application with a surface for overlays, and the small display on which they appear.
 struct Player {
     explicit Player(const sim::Chip& chip = sim::kChip130,
                     const std::vector<std::pair<std::string, std::string>>& settings = {})
@@ -45,14 +45,14 @@ struct Player {
         EXPECT_TRUE(surface);
     }
 
-    /// In place of the one before.
+    /// Replaces the surface by one of another format.
     void UseSurface(uint32_t format) {
         if (surface) bed.dx9.DestroySurface(surface);
         surface = bed.dx9.CreateSurface(
             {.width = kWidth, .height = kHeight, .format = format, .use = sim::Use::Overlay});
     }
 
-    /// Every pixel tells its picture and its place.
+    /// The colour of a pixel, which identifies its picture and position.
     static uint32_t Pixel(uint32_t picture, uint32_t x, uint32_t y) { return picture << 16 | y << 8 | x; }
     void Paint(uint32_t picture) {
         const sim::SurfaceView view = bed.dx9.View(surface);
@@ -92,7 +92,7 @@ struct Player {
     }
 
     sim::Displays::Plane Shown() { return bed.bed.displays.Get(bed.dx9.GraphicsStream()); }
-    /// The pixel that the display shows at a place.
+    /// The pixel of the display at a position.
     uint32_t ScreenAt(int32_t x, int32_t y) {
         const sim::Displays::Plane plane = Shown();
         const bool isInside =
@@ -111,7 +111,7 @@ struct Player {
         }
     }
 
-    /// What the user chooses for overlays in the control panel reaches the library with an event.
+    /// Sends the event by which the user's choice in the control panel reaches the library.
     void SetUnderlay(bool isOn) {
         const HostVideoSettings choices{.underlayMode = isOn};
         bed.bed.Entries().PostEvent(&bed.device, HostEvent::VideoSettings, &choices);
@@ -167,7 +167,7 @@ TEST(Overlay, CutsWhatLiesBeyondTheDisplay) {
     player.ExpectPicture(3, 0, 0);
 }
 
-/// A part that ends a hair later would go on with the next line.
+/// If the end of the source rectangle were rounded up, the next pixel would show.
 TEST(Overlay, ShowsNothingBesideThePartThatItIsTold) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const int32_t side : {25, 50, 54, 57, 100, 119}) {
@@ -194,13 +194,13 @@ TEST(Overlay, OutlivesTheSurfaceOfItsPicture) {
         player.bed.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
     EXPECT_EQ(player.Flip(2), kOk);
     player.ExpectPicture(2, 0, 0);
-    // The device goes without a word.
+    // The device is destroyed while the overlay is open.
 }
 
 TEST(Overlay, SkipsPicturesThatTheDisplayHasNoRoomFor) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-    player.Flip(2);  // the first one moves
+    player.Flip(2);  // the first flip moves the overlay
     sim::Gpu& gpu = player.bed.bed.gpu;
     gpu.Hold();
     std::vector<HostHandle> shown;
@@ -213,7 +213,7 @@ TEST(Overlay, SkipsPicturesThatTheDisplayHasNoRoomFor) {
     gpu.Release();
     EXPECT_EQ(player.Flip(9), kOk);
     player.ExpectPicture(9, 0, 0);
-    // A driver that can't tell how far the display is doesn't stop the film.
+    // Playback continues if the driver can't tell which flips the display has done.
     player.bed.bed.faults.FailEscape(0x06001303, 1, 100);
     for (uint32_t picture = 10; picture < 20; ++picture) player.Flip(picture);
     player.ExpectPicture(19, 0, 0);
@@ -226,7 +226,8 @@ TEST(Overlay, ShowsNoOldPictureAfterOneThatFailed) {
     player.bed.bed.faults.Fail(Callback::AcquireCommandBuffer, 100);
     ASSERT_EQ(player.Flip(8), kFailed);
     player.bed.bed.faults = {};
-    player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });  // all buffers wait
+    // no flip is done, so all buffers are in use
+    player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });
     EXPECT_EQ(player.Flip(9), kOk);
     player.ExpectPicture(7, 0, 0);
 }
@@ -304,8 +305,8 @@ TEST(Overlay, MovesAsSoonAsTheHostAgrees) {
     player.ExpectPicture(5, 100, 50);
 }
 
-/// A window may be dragged faster than the display shows pictures, and its film may stand still. Where flips
-/// go through the stream, the plane itself only moves with the next one.
+/// A window may be moved faster than the display shows pictures, also while the video is paused. If flips go
+/// through the command stream, the overlay moves only with the next flip.
 TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
     for (const bool flipsByStream : {false, true}) {
         Player player;
@@ -330,7 +331,7 @@ TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
     }
 }
 
-/// The host hears of no overlay without a surface.
+/// The library must not announce an overlay without a surface to the host.
 TEST(Overlay, FailsWhereTheHostDoesNotTellAboutItsSurfaces) {
     for (int after = 0; after < 20; ++after) {
         Player player;
@@ -348,7 +349,7 @@ TEST(Overlay, FailsWhereTheHostDoesNotTellAboutItsSurfaces) {
     }
 }
 
-/// Players don't ask again, and the next film begins.
+/// Players don't repeat the call that hides an overlay. The next video must get the plane all the same.
 TEST(Overlay, GivesWayWhenTheHostRefusedToHideIt) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
@@ -361,7 +362,7 @@ TEST(Overlay, GivesWayWhenTheHostRefusedToHideIt) {
     EXPECT_EQ(player.Destroy(), kInvalidArgument);
 }
 
-/// It may have other pictures.
+/// The next video may need a surface of another size or format.
 TEST(Overlay, GivesWayToTheSurfaceOfTheNextFilm) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
@@ -373,7 +374,7 @@ TEST(Overlay, GivesWayToTheSurfaceOfTheNextFilm) {
     EXPECT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
 }
 
-/// The display still reads the surface then.
+/// The display still reads the surface, so its memory must not be freed.
 TEST(Overlay, KeepsItsMemoryWhereTheHostNeverHidesIt) {
     std::vector<std::string> problems;
     {
@@ -387,13 +388,14 @@ TEST(Overlay, KeepsItsMemoryWhereTheHostNeverHidesIt) {
     for (const std::string& problem : problems) EXPECT_TRUE(problem.starts_with("left behind")) << problem;
 }
 
-/// Players that go on while the user changes the display's mode, turns it or plugs in a larger one.
+/// The player continues while the user changes the display mode, rotates the display or connects a larger
+/// one.
 TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
     constexpr uint32_t kDisplays = 5;
     const std::array<std::byte, 1024> data{};
     for (const bool isShown : {true, false}) {
         Player player;
-        // While the application has a video in a window, too, events wait for the next picture.
+        // Events wait for the next picture while the application has a video in a window, too.
         HostExtensionRequest video{.guid = &processor::kBob, .video = {.format = sim::kNv12}};
         ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateExtensionDevice>(video), kOk);
         GpuDevice* const hearsOfEvents = player.bed.bed.OpenDx9().Library();
@@ -426,7 +428,8 @@ TEST(Overlay, FillsDisplaysThatGrowAndTurn) {
     }
 }
 
-/// Displays change and go away while a player shows its film, lets it stand still, or begins again.
+/// Displays change and disappear while a player plays, pauses or restarts a video. The next picture fills the
+/// display that is there.
 TEST(Overlay, FillsWhateverDisplayIsThereWithTheNextPicture) {
     constexpr std::array<std::pair<uint32_t, uint32_t>, 4> kSizes{
         {{200, 150}, {76, 50}, {160, 90}, {126, 126}}};
@@ -471,7 +474,7 @@ TEST(Overlay, FillsWhateverDisplayIsThereWithTheNextPicture) {
     }
 }
 
-/// The display has let go of the old surfaces by then.
+/// By then, the display no longer reads the old surfaces.
 TEST(Overlay, ComesBackWithAPictureWhenThereIsRoomOnADisplayThatGrew) {
     constexpr int32_t kWide = 800, kHigh = 600;
     const std::array<std::byte, 1024> data{};
@@ -521,9 +524,9 @@ TEST(Overlay, ConvertsVideo) {
     }
 }
 
-/// Films have the colour of two pixels at the left one.
+/// A chroma sample of the video belongs to two pixels, and is sited at the left one.
 TEST(Overlay, HasTheColorsOfFilmsInTheirPlace) {
-    constexpr int kBlue = 60, kStep = 6, kScale = 2;  // of each two columns
+    constexpr int kBlue = 60, kStep = 6, kScale = 2;  // change for each two columns
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.UseSurface(sim::kNv12);
@@ -545,7 +548,7 @@ TEST(Overlay, HasTheColorsOfFilmsInTheirPlace) {
     }
 }
 
-/// Their plane has no alpha channel.
+/// The display's plane has no alpha channel, so alpha is ignored.
 TEST(Overlay, ShowsPicturesOfFewColors) {
     constexpr uint16_t kRed = 0x7C00;
     for (const uint32_t format : {sim::kXrgb1555, sim::kArgb1555}) {
@@ -562,7 +565,7 @@ TEST(Overlay, ShowsPicturesOfFewColors) {
     }
 }
 
-/// Films are zoomed to get rid of the black bars around them.
+/// Players zoom in on videos to hide black bars. Nothing of the bars may bleed in.
 TEST(Overlay, ShowsNothingBesideThePartOfAVideo) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const HostRect& film : {HostRect{8, 8, 56, 24}, {0, 0, 55, 23}}) {
@@ -601,7 +604,7 @@ TEST(Overlay, ShowsFieldsAsFrames) {
                     player.bed.dx9.Call<DeviceEntry::FlipOverlay>(HostFlipOverlayRequest{
                         .overlay = request.overlay, .resource = player.surface.resource, .flags = field}),
                     kOk);
-                if (*method != '1' && flip > 3) continue;  // still lines come from both fields
+                if (*method != '1' && flip > 3) continue;  // static lines are taken from both fields
                 for (const int32_t y : {8, 9})
                     EXPECT_NEAR(player.ScreenAt(9, y) & 0xFF, kShown[flip % 2], 2) << flip << " line " << y;
             }
@@ -619,7 +622,7 @@ struct FieldPlayer : Player {
         EXPECT_EQ(bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
         overlay = request.overlay;
     }
-    /// The next picture comes in a new surface.
+    /// Draws the next picture into a new surface.
     void Replace(uint8_t luma) {
         bed.dx9.DestroySurface(surface);
         surface = bed.dx9.CreateSurface(
@@ -645,7 +648,7 @@ TEST(Overlay, KnowsANewPictureFromTheLastOnesOtherField) {
     }
 }
 
-/// Displays may be faster than the film.
+/// Displays may have a higher frame rate than the video, so fields are repeated.
 TEST(Overlay, NeverStepsBackWhereFieldsAreShownAgain) {
     FieldPlayer player("8");
     uint32_t last = 0;
@@ -656,13 +659,13 @@ TEST(Overlay, NeverStepsBackWhereFieldsAreShownAgain) {
         for (const uint32_t field : {player.kEven, player.kEven, player.kOdd, player.kOdd}) {
             ASSERT_EQ(player.FlipField(field), kOk);
             const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
-            EXPECT_TRUE(i == 0 || shown >= last) << i;  // at first, surfaces may not take turns
+            EXPECT_TRUE(i == 0 || shown >= last) << i;  // at first, the surfaces may not alternate yet
             last = shown;
         }
     }
 }
 
-/// While a film is paused, players may go on showing its last field.
+/// While a video is paused, players may show its last field repeatedly.
 TEST(Overlay, NeverStepsBackInAPause) {
     platform::ManualClock clock;
     FieldPlayer player("8");
@@ -683,7 +686,7 @@ TEST(Overlay, NeverStepsBackInAPause) {
     for (uint32_t i = 0; i < 12; ++i) flip(player.kOdd);
 }
 
-/// A picture that stays has moved all the same, so its fields don't belong together.
+/// A paused picture of a moving scene: its two fields show different times, so they must not be woven.
 TEST(Overlay, ShowsOneFieldInAPause) {
     platform::ManualClock clock;
     FieldPlayer player("64");
@@ -708,7 +711,7 @@ TEST(Overlay, ShowsOneFieldInAPause) {
     for (const int32_t y : {8, 9}) EXPECT_NEAR(player.ScreenAt(9, y) & 0xFF, 51, 2) << y;
 }
 
-/// Some players copy a picture into the surface again for its second field.
+/// Some players copy a picture into the surface again before they show its second field.
 TEST(Overlay, GoesOnEvenlyWhereFieldsAreWrittenOneByOne) {
     FieldPlayer player("8");
     const sim::SurfaceView view = player.bed.dx9.View(player.surface);
@@ -724,7 +727,8 @@ TEST(Overlay, GoesOnEvenlyWhereFieldsAreWrittenOneByOne) {
     }
 }
 
-/// Good deinterlacers show fields one picture late.
+/// Motion-adaptive deinterlacers show fields one picture late. A progressive picture in between must not be
+/// followed by an older one.
 TEST(Overlay, NeverFallsBackBehindWholeFrames) {
     FieldPlayer player("64");
     constexpr std::array kHaveFields{true, true, true, true, false, true, false, false, true, true, true};
@@ -740,7 +744,7 @@ TEST(Overlay, NeverFallsBackBehindWholeFrames) {
     }
 }
 
-/// As other films do, and whoever else wants to know what runs.
+/// Overlays with interlaced videos request clocks, and report the features in use, as videos in windows do.
 TEST(Overlay, HasClocksAndFeaturesForFields) {
     const platform::ManualClock clock;
     FieldPlayer player;
@@ -833,7 +837,7 @@ TEST(Overlay, GoesOnWhereTheUnderlayFails) {
     Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
     player.SetUnderlay(true);
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-    // A display that never comes to the underlay's flips only stops the underlay.
+    // If the display never finishes the underlay's flips, only the underlay stops.
     player.bed.bed.faults.Reply(kFlipsDone, [](std::span<const std::byte> question, auto answer) {
         const uint32_t done = question[4] == std::byte{1} ? 0 : 1'000;
         std::memcpy(&answer[4], &done, sizeof(done));
@@ -844,7 +848,7 @@ TEST(Overlay, GoesOnWhereTheUnderlayFails) {
         player.ExpectPicture(picture, 0, 0);
     }
     EXPECT_EQ(player.Underlay().flipsDone, 3u);
-    // No memory for it.
+    // There is no memory for the underlay.
     player.SetUnderlay(false);
     player.Flip(9);
     player.SetUnderlay(true);
@@ -852,12 +856,12 @@ TEST(Overlay, GoesOnWhereTheUnderlayFails) {
     EXPECT_EQ(player.Flip(10), kOk);
     player.ExpectPicture(10, 0, 0);
     EXPECT_EQ(player.Underlay().overlay, 0u);
-    // The device goes with the underlay on.
+    // The device is destroyed while the underlay is on.
     player.Flip(11);
     EXPECT_NE(player.Underlay().overlay, 0u);
 }
 
-/// The display goes on reading the surfaces of an underlay that the driver doesn't hide.
+/// If the driver refuses to hide an underlay, the display still reads its surfaces, so they must be kept.
 TEST(Overlay, KeepsTheUnderlayUntilItIsHidden) {
     Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
     player.SetUnderlay(true);
@@ -869,15 +873,16 @@ TEST(Overlay, KeepsTheUnderlayUntilItIsHidden) {
     EXPECT_EQ(player.UnderlayAt(5, 5), Player::Pixel(2, 5, 5)) << "it gives way to the next film";
 }
 
-/// Applications may ask for any place and any part of their picture.
+/// An overlay can be closed also where the host has no callback to destroy it.
 TEST(Overlay, EndsWhereTheHostHasNoCallForThat) {
     Player player(sim::kChip130);
-    player.bed.bed.onProblem = [](const std::string&) {};  // its displays go on for a while
+    player.bed.bed.onProblem = [](const std::string&) {};  // the displays still read the surfaces for a while
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
     Host().HostDestroyOverlay = nullptr;
     EXPECT_EQ(player.Destroy(), kOk);
 }
 
+/// Applications may choose any position and any source rectangle.
 TEST(Overlay, TakesEveryPlace) {
     constexpr std::array kEdges{
         std::numeric_limits<int32_t>::min(), -100'000, -1, 0, 1, 31, 64, 199, 400, 401, 100'000,
@@ -910,7 +915,7 @@ TEST(Overlay, TakesEveryPlace) {
         }
 }
 
-/// All that applications do with an overlay, whatever the answers are.
+/// All calls that an application makes with an overlay, regardless of their results.
 void ShowSomePictures(Player& player) {
     player.Create(1, At(0, 0));
     player.Flip(2);
@@ -932,8 +937,9 @@ TEST(Overlay, SurvivesEachRefusal) {
     }
     for (const Callback callback :
          {Callback::DestroyResource, Callback::UnlockAllocation, Callback::QueryAllocationInfo})
-        calls.erase(callback);  // the host keeps what it refuses to take back, and the last can't refuse
-    // Nor does the display leave what it isn't told of, or the GPU write where it has no reference.
+        calls.erase(callback);  // the host keeps what it refuses to release, and the last one can't refuse
+    // If the host refuses these, the display may still read a freed surface, or the GPU write without a
+    // reference. That is the host's fault.
     const std::set kBlamed{Callback::Escape, Callback::AddAllocationRefEx, Callback::AddAllocationRefEx2};
     for (const auto& [callback, count] : calls) {
         for (int after = 0; after < count; after += 1 + count / 3) {
@@ -943,7 +949,7 @@ TEST(Overlay, SurvivesEachRefusal) {
             player.SetUnderlay(true);
             player.bed.bed.faults.Fail(callback, 1, after);
             ShowSomePictures(player);
-            player.Destroy();  // again, if it was refused
+            player.Destroy();  // again, in case it was refused
             ASSERT_EQ(player.Create(5, At(10, 10)), kOk);
             EXPECT_EQ(player.Flip(6), kOk);
             player.ExpectPicture(6, 10, 10);

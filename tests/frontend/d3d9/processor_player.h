@@ -12,7 +12,7 @@
 #include "mmd/extension_records.h"
 #include "simulator/host/testbed.h"
 
-/// A Direct3D 9 application that shows small pictures through a video processor.
+/// Tools for tests with a Direct3D 9 application that shows small pictures through a video processor.
 namespace mmd::processor_player {
 
 inline constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559;
@@ -21,7 +21,7 @@ inline constexpr HostRect kAll{0, 0, kWidth, kHeight};
 
 using Color = std::array<int, 3>;
 
-/// An application with a processor and a window.
+/// An application with a video processor and a window.
 struct Player {
     explicit Player(const sim::Chip& chip, const Guid& kind = processor::kProgressive,
                     uint32_t format = kXrgb, std::vector<std::pair<std::string, std::string>> settings = {})
@@ -37,7 +37,7 @@ struct Player {
         blit.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
     }
 
-    /// Every line has its own luma.
+    /// Creates a picture with the luma `luma(line)` in each line, and the same chroma everywhere.
     sim::SurfaceHandle MakeVideo(const std::function<int(uint32_t line)>& luma, int u = 128, int v = 128) {
         const sim::SurfaceHandle video = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         for (uint32_t y = 0; y < kHeight; ++y)
@@ -62,7 +62,7 @@ struct Player {
         blit.sampleCount = static_cast<uint32_t>(samples.size());
         return dx9.Call<DeviceEntry::ExtensionExecute>(blit);
     }
-    /// Red, green and blue.
+    /// Red, green and blue of a pixel in the window.
     Color At(uint32_t x, uint32_t y) {
         const auto row = dx9.View(window).Row(0, y);
         const auto byte = [&](uint32_t index) { return std::to_integer<int>(row[4 * x + index]); };

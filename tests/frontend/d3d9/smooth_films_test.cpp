@@ -1,4 +1,4 @@
-// Films that applications show at a higher rate than they have.
+// Videos that are shown at a higher frame rate than they have.
 
 #include <array>
 #include <cmath>
@@ -31,7 +31,7 @@ struct SmoothPlayer : Player {
                 std::ranges::fill(dx9.View(film).Row(1, y), std::byte{128});
         }
     }
-    /// Returns a row of the window. `time`: since the picture's start.
+    /// Returns a row of the window at `time` since the picture's start.
     std::vector<std::byte> ShowAt(uint32_t picture, int64_t time) {
         const sim::SurfaceHandle film = films[picture % films.size()];
         for (uint32_t y = 0; y < kHigh; ++y)
@@ -53,13 +53,14 @@ struct SmoothPlayer : Player {
     }
 
     std::array<sim::SurfaceHandle, 4> films;
-    int64_t begin = 0;  ///< of the film
+    int64_t begin = 0;  ///< start time of the video
 };
 
-/// How many of the last frames show nothing new. One of them may be missed, or told to be late.
+/// Returns how many of the last frames repeat the one before. One frame, `odd`, may be missed, or have a time
+/// that is `late`.
 int CountRepetitions(const sim::Chip& chip, bool isSmoothed, uint32_t frames, uint32_t pictures,
                      std::optional<uint32_t> odd = {}, int64_t late = 0) {
-    platform::ManualClock clock;  // players don't wait where the computer is busy
+    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     SmoothPlayer player(chip, isSmoothed);
     constexpr uint32_t kAll = 20, kMeasured = 10;
     std::vector<std::byte> last;
@@ -116,7 +117,7 @@ TEST(SmoothFilms, GoOnWhereTheirTimesBeginAnew) {
                 if (frame >= 10) repetitions += shown == last;
                 last = std::move(shown);
             }
-            // Nobody has times that are so far away.
+            // No real video has times so near to the limits of the type.
             if (begin != kLatest && begin != kEarliest) {
                 EXPECT_EQ(repetitions, 0) << begin;
             }
@@ -124,7 +125,8 @@ TEST(SmoothFilms, GoOnWhereTheirTimesBeginAnew) {
     }
 }
 
-/// Now and then a picture gets a frame more or less, and the others don't notice.
+/// If the clocks of the display and the player differ a little, a picture sometimes gets one frame more or
+/// fewer. The other frames stay evenly spaced.
 TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayOrThePlayersClockIsntExact) {
     struct Display {
         int64_t frame, begin;
@@ -155,7 +157,8 @@ TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayOrThePlayersClockIsntExact) {
         }
 }
 
-/// While they play, their frames come late.
+/// During playback, interpolated frames are delayed. After a pause, the picture at which the player stopped
+/// must be shown.
 TEST(SmoothFilms, ShowThePictureAtWhichTheyArePausedAndTheNextOnes) {
     constexpr uint32_t kPause = 12;
     constexpr platform::ms kFrame{20}, kWait{300};

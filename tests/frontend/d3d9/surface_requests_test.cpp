@@ -111,7 +111,7 @@ TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 63, 2);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(1, 50)[101]), 240, 2);
-        request.conversion = 2;  // colours of small pictures
+        request.conversion = 2;  // the default colour space of small pictures
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 81, 2);
         request.conversion = 1;
@@ -131,7 +131,7 @@ TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
     }
 }
 
-/// Decoded pictures have a copy for the CPU, which is outdated once the host fills the surface or copies
+/// Decoded pictures have a CPU-readable copy. It is outdated as soon as the host fills the surface or copies
 /// another one into it.
 TEST(SurfaceCopies, AreReadWhereTheHostMakesThemItself) {
     constexpr HostRect kAll{0, 0, 64, 32};

@@ -12,7 +12,7 @@ namespace {
 constexpr HostHandle kDevice = 7;
 constexpr HostHandle kContext = 8;
 
-/// A host that numbers its objects and notes what is done with them.
+/// A host that numbers its sync objects and records the calls for them.
 class HostObjectsTest : public testing::Test {
 protected:
     HostObjectsTest() {

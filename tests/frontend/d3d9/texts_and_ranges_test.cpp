@@ -1,4 +1,4 @@
-// Texts over films, and films whose black and white lie elsewhere than usual.
+// Graphics layers over videos, and videos with full or studio range.
 
 #include <cmath>
 #include <cstring>
@@ -14,9 +14,9 @@ namespace {
 using namespace processor_player;
 
 constexpr int32_t kOne = 65536;
-constexpr uint32_t kFullRange = 1 << 12;  // of a sample's format
+constexpr uint32_t kFullRange = 1 << 12;  // a bit of a sample's format
 
-/// White at the left, and nothing at the right.
+/// A layer that is opaque white on the left, and invisible on the right.
 sim::SurfaceHandle MakeText(Player& player) {
     const sim::SurfaceHandle text =
         player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv});
@@ -27,12 +27,12 @@ sim::SurfaceHandle MakeText(Player& player) {
     return text;
 }
 
-/// Luma, or the first of the colours that follow it in all formats but RGB.
+/// A byte of the window: luma, or the first chroma component in planar formats.
 int ByteAt(Player& player, size_t plane, uint32_t x, uint32_t y) {
     return std::to_integer<int>(player.dx9.View(player.window).Row(plane, y)[x]);
 }
 
-/// Colours that nobody sees have no part in the edges of texts.
+/// The colours of invisible pixels must not bleed into the edges of the letters.
 TEST(TextsOverFilms, HaveCleanEdgesInAnySize) {
     constexpr int kFilm = 180;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -62,7 +62,8 @@ TEST(TextsOverFilms, HaveCleanEdgesInAnySize) {
             }
 }
 
-/// Their programs are new to a GPU that has hung, or has much to do.
+/// A layer's programs are used for the first time while the GPU is busy or hangs. The library mustn't wait
+/// for it.
 TEST(TextsOverFilms, AppearWhileTheGpuIsBehind) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {kXrgb, sim::kNv12, kYuy2}) {
@@ -118,7 +119,7 @@ TEST(FilmRanges, KeepTheirBlackWhateverTheContrast) {
         }
 }
 
-/// Shadows and highlights of films from 0 to 255.
+/// Shadows and highlights of full-range videos, from 0 to 255, survive the improvements.
 TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
@@ -135,7 +136,7 @@ TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
         ExpectNear(sharp.At(50, 10), {0, 0, 0}, 3);
         ExpectNear(sharp.At(50, 90), {255, 255, 255}, 3);
 
-        if (chip.family >= 143) continue;  // has no program for gamma on planes
+        if (chip.family >= 143) continue;  // no program for gamma on YUV outputs
         Player dark(chip, processor::kProgressive, sim::kNv12,
                     {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
         show(dark);
@@ -145,8 +146,8 @@ TEST(FilmRanges, LoseNothingToWhatImprovesTheFilm) {
     }
 }
 
-/// On two planes four pixels have one colour. At odd places some of them belong to the film. As it lies at
-/// the left one, the pixel before that has a part in it, too.
+/// In 4:2:0 outputs four pixels share a chroma sample. At odd positions some of them belong to the video.
+/// With left siting, the pixel before the pair contributes, too.
 TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
     constexpr int kSide = 5, kFilm = 128, kText = 60;
     constexpr HostRect kPart{0, 0, kSide, kSide};
@@ -180,7 +181,7 @@ TEST(Texts, ShareTheirColorsWithTheFilmAtOddPlaces) {
         }
 }
 
-/// A text of one colour.
+/// A layer of one colour.
 sim::SurfaceHandle MakeBox(Player& player, int luma, int alpha = 255) {
     const sim::SurfaceHandle box = player.dx9.CreateSurface({.width = 16, .height = 16, .format = kAyuv});
     for (uint32_t y = 0; y < 16; ++y)
@@ -189,7 +190,7 @@ sim::SurfaceHandle MakeBox(Player& player, int luma, int alpha = 255) {
     return box;
 }
 
-/// A whole one, over all that is there.
+/// Adds the whole layer above all samples so far.
 void AddText(Player& player, sim::SurfaceHandle text, const HostRect& place) {
     player.Add(text, place, HostSampleFormat::Overlay);
     player.samples.back().source = {0, 0, 16, 16};
@@ -213,7 +214,7 @@ TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
             for (const auto& [texts, size, most] :
                  {std::array{1, 16, 7}, {5, 16, 15}, {15, 16, 35}, {15, 20, 65}}) {
                 Player player(chip, processor::kProgressive, format);
-                // Pictures that come again need less than new ones, so the film goes on.
+                // Repeated pictures need less work than new ones, so the video must continue.
                 const auto showNext = [&] {
                     HostVideoSample& film = player.samples[0];
                     player.blit.targetTime = film.startTime = film.endTime;
@@ -239,7 +240,7 @@ TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
             }
 }
 
-/// Those that lie over none are drawn at once.
+/// Layers that don't overlap others are drawn in a common pass. The order of overlapping ones must stay.
 TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
     std::minstd_rand random(7);
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -263,7 +264,8 @@ TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
     }
 }
 
-/// Also where the film is scaled: it has the same filter with a text and without.
+/// Pixels next to a layer stay unchanged, also if the video is scaled: its filter must be the same with a
+/// layer and without.
 TEST(TextsOverFilms, ChangeNothingBesideThem) {
     constexpr uint32_t kAbove = 70;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -284,7 +286,7 @@ TEST(TextsOverFilms, ChangeNothingBesideThem) {
         }
 }
 
-/// Nor do its finest colours get softer. In between they may be rounded.
+/// Nor may a layer soften the finest chroma of the video. Intermediate results may be rounded.
 TEST(TextsOverFilms, LeaveColorsAsSharp) {
     constexpr int kRounded = 2;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
@@ -305,12 +307,12 @@ TEST(TextsOverFilms, LeaveColorsAsSharp) {
     }
 }
 
-/// Nor do they change where a text is invisible, however fine they are.
+/// Fine chroma also stays unchanged under the invisible parts of a layer.
 TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t format : {sim::kNv12, kYuy2})
             for (const int side : {16, 32}) {
-                if (format == kYuy2 && side != 16) continue;  // there, scaled texts soften them
+                if (format == kYuy2 && side != 16) continue;  // on YUY2, scaled layers soften the chroma
                 SCOPED_TRACE(testing::Message() << chip.family << ", format " << format << ", side " << side);
                 Player player(chip, processor::kProgressive, format);
                 const sim::SurfaceHandle film = player.MakeVideo([](uint32_t) { return 120; });
@@ -333,7 +335,7 @@ TEST(TextsOverFilms, LeaveColorsAloneWhereTheyAreInvisible) {
             }
 }
 
-/// Of each pair of pixels, both texts have the same one.
+/// Two overlapping layers cover the same pixel of each pair, and share the pair's chroma with the video.
 TEST(TextsOverFilms, ShareTheColorsOfPairsAlsoAboveEachOther) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
@@ -352,7 +354,7 @@ TEST(TextsOverFilms, ShareTheColorsOfPairsAlsoAboveEachOther) {
     }
 }
 
-/// Where a text has half of a pair of pixels, the film has the other half of their colour.
+/// Where a layer covers one pixel of a pair, the video contributes half of the pair's chroma.
 TEST(TextsOverFilms, ShareTheColorsOfPairs) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
@@ -366,7 +368,7 @@ TEST(TextsOverFilms, ShareTheColorsOfPairs) {
     }
 }
 
-/// Windows begin with red or with blue, wherever the film ends, and under texts.
+/// Red stays red in RGB formats with either byte order, at the edges of the video and under layers.
 TEST(RgbWindows, ShowRedAsRed) {
     constexpr uint32_t kTenBitsWithRedFirst = 31;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -401,13 +403,14 @@ TEST(TextsOverFilms, LeaveWindowsWithAlphaAsOpaqueAsTheyAre) {
         player.Add(player.MakeVideo([](uint32_t) { return 100; }), {0, 16, 128, 80});
         AddText(player, MakeBox(player, 200, 128), {30, 5, 46, 21});
         ASSERT_EQ(player.Show(), 0u);
-        for (const uint32_t x : {20u, 40u})  // beside the text and under it
+        for (const uint32_t x : {20u, 40u})  // next to the layer and under it
             for (const uint32_t y : {8u, 20u})
                 EXPECT_EQ(ByteAt(player, 0, 4 * x + 3, y), 255) << chip.family << ": " << x << ", " << y;
     }
 }
 
-/// A text then may have its colours a little beside its letters, or the application hears of it.
+/// After memory ran out, the layer is shown again, perhaps with its chroma slightly shifted, or the call
+/// fails.
 TEST(TextsOverFilms, AreThereAgainAfterMemoryRanOut) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (int nth = 1; nth < 20; ++nth) {

@@ -1,4 +1,4 @@
-// Video processors as an application uses them.
+// Video processors, as Direct3D 9 applications use them.
 
 #include <algorithm>
 #include <array>
@@ -22,7 +22,7 @@ namespace {
 using namespace processor_player;
 
 TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
-    // Y 120, U 90, V 200 by the matrix of BT.601.
+    // Y 120, U 90, V 200, converted with the matrix of BT.601.
     constexpr Color kPicture{236, 77, 44};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const HostRect& place : {HostRect{0, 0, 128, 96}, {32, 32, 96, 64}, {16, 0, 112, 96}}) {
@@ -33,13 +33,13 @@ TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
             ExpectNear(player.At(64, 48), kPicture);
             ExpectNear(player.At(static_cast<uint32_t>(place.left), static_cast<uint32_t>(place.top)),
                        kPicture);
-            ExpectNear(player.At(0, 95), place.left == 0 ? kPicture : Color{});  // letters' boxes are black
+            ExpectNear(player.At(0, 95), place.left == 0 ? kPicture : Color{});  // letterbox bars are black
             ExpectNear(player.At(127, 0), place.left == 0 ? kPicture : Color{});
         }
 }
 
-/// The format says where that is; else it is the left pixel. The film's colours change evenly, so that of
-/// each place is known. A text that shows nothing changes nothing.
+/// The sample's format gives the chroma siting; without it, chroma is sited at the left pixel. The video's
+/// colours are linear gradients, so the colour at each point is known. An invisible layer changes nothing.
 TEST(VideoProcessor, FindsColorsWhereFilmsHaveThem) {
     struct Place {
         uint32_t format;
@@ -82,19 +82,19 @@ TEST(VideoProcessor, FindsColorsWhereFilmsHaveThem) {
                 }
 }
 
-/// Those who set none get no green.
+/// Applications that set no background get black, not the green of zeros in YUV.
 TEST(VideoProcessor, HasABlackBackgroundUnlessAnotherIsWanted) {
     Player player(sim::kChip130);
     player.Add(player.MakeVideo([](uint32_t) { return 120; }), {32, 32, 96, 64});
     player.blit.background = {};
     ASSERT_EQ(player.Show(), 0u);
     ExpectNear(player.At(0, 0), {0, 0, 0});
-    player.blit.background = {0xF0F0, 0x5A5A, 0x5151, 0xFFFF};  // red by BT.601
+    player.blit.background = {0xF0F0, 0x5A5A, 0x5151, 0xFFFF};  // red in BT.601
     ASSERT_EQ(player.Show(), 0u);
     ExpectNear(player.At(0, 0), {255, 0, 0}, 2);
 }
 
-/// They have the sixteen bits of their background, of which 0xFFFF is 255.
+/// Bars have the 16-bit background colour that the application sets, with 0xFFFF as 255.
 TEST(VideoProcessor, HasBarsOfTheWantedCodes) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kNv12);
@@ -107,7 +107,7 @@ TEST(VideoProcessor, HasBarsOfTheWantedCodes) {
     }
 }
 
-/// Nobody looks through them at what lies behind a window.
+/// Bars are opaque, so that nothing behind the window shows through.
 TEST(VideoProcessor, HasOpaqueBars) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         Player player(chip, processor::kProgressive, sim::kArgb8888);
@@ -142,7 +142,7 @@ TEST(VideoProcessor, AdjustsColors) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.Add(player.MakeVideo([](uint32_t) { return 100; }, 90, 200), {0, 0, 128, 96});
-        player.blit.colors = {10 * kOne, kOne, 0, 0};  // brighter, without colours
+        player.blit.colors = {10 * kOne, kOne, 0, 0};  // brighter, without saturation
         ASSERT_EQ(player.Show(), 0u);
         ExpectNear(player.At(50, 50), {109, 109, 109});
         player.blit.colors = {0, kOne / 2, 0, 0};
@@ -179,14 +179,14 @@ TEST(VideoProcessor, LaysSubtitlesOverPictures) {
             for (size_t i = 0; i < count; ++i) player.Add(text, {32, 60, 96, 92}, HostSampleFormat::Overlay);
             ASSERT_EQ(player.Show(), 0u);
             ExpectNear(player.At(40, 70), {255, 255, 255});
-            ExpectNear(player.At(80, 70), {128, 128, 128});  // the text is transparent there
+            ExpectNear(player.At(80, 70), {128, 128, 128});  // the layer is transparent there
             ExpectNear(player.At(20, 20), {128, 128, 128});
             player.samples.erase(player.samples.begin());
-            EXPECT_NE(player.Show(), 0u);  // texts need a picture
+            EXPECT_NE(player.Show(), 0u);  // layers need a video
             player.samples.clear();
             for (const HostSampleFormat fields : {HostSampleFormat::Progressive, HostSampleFormat::Overlay})
                 player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96}, fields);
-            EXPECT_NE(player.Show(), 0u);  // a video is no text
+            EXPECT_NE(player.Show(), 0u);  // a video format can't be a layer
         }
 }
 
@@ -208,12 +208,12 @@ TEST(VideoProcessor, LimitsTheRangeOfRgbAlsoWithTheUsersGamma) {
                 player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv});
             if (hasText) player.Add(text, {32, 32, 96, 64}, HostSampleFormat::Overlay);
             ASSERT_EQ(player.Show(), 0u);
-            ExpectNear(player.At(0, 0), {16, 16, 16});  // beside the film
+            ExpectNear(player.At(0, 0), {16, 16, 16});  // next to the video
             ExpectNear(player.At(64, 36), {16, 16, 16});
             ExpectNear(player.At(64, 48), {141, 141, 141});
             ExpectNear(player.At(64, 60), {235, 235, 235});
             if (!hasText) continue;
-            // Pictures of RGB have their own range, also under a text.
+            // RGB pictures keep their own range, also under a layer.
             player.samples[0].resource =
                 player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kXrgb}).resource;
             ASSERT_EQ(player.Show(), 0u);
@@ -246,7 +246,7 @@ TEST(VideoProcessor, ShowsNothingThatLiesBesideAPartOfAText) {
     }
 }
 
-/// Two pixels share a word there.
+/// Two pixels of a packed format share a 32-bit value, so the ends of a rectangle may lie within one.
 TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
     constexpr int kOld = 7, kSource = 3, kBrighter = 10;
     struct Case {
@@ -289,7 +289,7 @@ TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
         }
 }
 
-/// A user who wants no deinterlacing sees both fields at once.
+/// If the user has switched deinterlacing off, both fields are shown woven.
 TEST(VideoProcessor, LeavesFieldsTogetherForWhoWantsIt) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours, kXrgb,
@@ -338,7 +338,8 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
     }
 }
 
-/// Such pictures have half the lines of a frame, which don't move from one to the next.
+/// Pictures with a single field have half the lines of a frame. Lines must not move from one field to the
+/// next.
 TEST(VideoProcessor, ShowsFieldsThatComeAlone) {
     const auto lumaOf = [](uint32_t line) { return int(40 + 2 * line); };  // of the frame
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
@@ -359,9 +360,9 @@ TEST(VideoProcessor, ShowsFieldsThatComeAlone) {
     }
 }
 
-/// An application that hands over the neighbours that a processor asks for sees each picture once, when it is
-/// due: where fields and whole frames take turns, and after a seek. So does one that never has the next
-/// picture.
+/// If the application passes the neighbouring pictures that a processor asks for, each picture is seen once
+/// and in time, also where the video changes between interlaced and progressive, and after a seek. The same
+/// holds for applications that never have the next picture.
 TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
     constexpr uint32_t kPictures = 18;
     constexpr int64_t kTime = 400, kSeek = 1'000'000;
@@ -407,7 +408,7 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
                     for (uint32_t field = 0; field <= uint32_t{hasFields(due)}; ++field) {
                         player.blit.targetTime = start + due * kTime + field * kTime / 2;
                         ASSERT_EQ(player.Show(), 0u);
-                        // Each field has lines of its own.
+                        // The two fields have different lines.
                         EXPECT_NEAR(player.At(30, 10 + field)[0], (lumaOf(due, field) - 16) * 255 / 219, 3)
                             << "picture " << due << ", field " << field;
                     }
@@ -416,7 +417,7 @@ TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
     }
 }
 
-/// Each field has its own colour.
+/// The two fields have different colours.
 TEST(VideoProcessor, ShowsPausedPackedPicturesWithAndWithoutTheirFields) {
     constexpr std::array kColors{90, 170};
     Player player(sim::kChip130, processor::kBob, sim::kNv12);
@@ -453,7 +454,7 @@ TEST(VideoProcessor, WritesVideoTargets) {
     }
 }
 
-/// Some begin with red.
+/// Some ten-bit formats have red in the lowest bits, others blue.
 TEST(VideoProcessor, KeepsTheColorsOfDeepPicturesInEachSize) {
     constexpr uint32_t kBeginsWithRed = 31, kBeginsWithBlue = 35, kRed = 0x3FF, kBlue = kRed << 20;
     constexpr int kRedness = 240;
@@ -479,8 +480,8 @@ TEST(VideoProcessor, KeepsTheColorsOfDeepPicturesInEachSize) {
         }
 }
 
-/// With the contrast that suits it. Where that comes with other improvements, films are shown one picture
-/// late.
+/// The shown picture also has the right contrast. If contrast enhancement runs with other features, videos
+/// are delayed by one picture.
 TEST(VideoProcessor, ShowsTheNewPlaceAtOnceWhereAPausedFilmJumpsByLessThanASecond) {
     constexpr int64_t kDuration = 400'000;
     constexpr int kPause = 5, kStep = 8;
@@ -546,7 +547,7 @@ TEST(VideoProcessor, SurvivesWhatGoesMissing) {
     HostExtensionTarget nowhere{player.extension};
     EXPECT_NE(player.dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(nowhere), 0u);
     EXPECT_EQ(player.Show(), 0u) << "the last target stays";
-    constexpr uint32_t kSystemMemory = 1;  // which engines can't reach
+    constexpr uint32_t kSystemMemory = 1;  // memory that engines can't access
     player.samples[0].resource =
         player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .pool = kSystemMemory}).resource;
     EXPECT_NE(player.Show(), 0u);
@@ -598,8 +599,8 @@ TEST(VideoProcessor, GoesOnAfterARefusal) {
     }
 }
 
-/// The host refuses each call once, wherever it comes from. Then all is shown: a film, its fields, and a text
-/// at an odd place.
+/// The host refuses each callback once, wherever it is called. Afterwards a video, its fields, and a layer at
+/// an odd position are shown correctly.
 TEST(VideoProcessor, GoesOnAfterEachRefusal) {
     for (const sim::Chip& chip : FamiliesForFilms())
         for (const uint32_t target : {kXrgb, sim::kNv12}) {
@@ -628,7 +629,7 @@ TEST(VideoProcessor, GoesOnAfterEachRefusal) {
         }
 }
 
-/// While a film plays, newer GPUs scale the host's own copies with its filters, too.
+/// During playback, newer GPUs use the library's filters also for the host's own scaled copies.
 TEST(VideoProcessor, LendsItsFiltersToCopies) {
     constexpr int32_t kSize = 64;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
@@ -659,7 +660,7 @@ TEST(VideoProcessor, LendsItsFiltersToCopies) {
     }
 }
 
-/// Of UYVY videos, which newer GPUs have no programs for.
+/// Graphics layers over UYVY videos are offered only on GPUs that have programs for them.
 TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
     constexpr uint32_t kUyvy = 0x59565955;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -686,13 +687,14 @@ TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
         }
 }
 
-/// No program of newer GPUs knows UYVY.
+/// Newer GPUs have no program that reads UYVY, so the host copies such pictures, and needs their colour
+/// space.
 TEST(VideoProcessor, TellsTheHostTheColorsOfItsCopies) {
     Player player(sim::kChip143);
     player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = 0x59565955}),
                {0, 0, 128, 96});
     player.blit.colors = {10 * 65536, 65536, 0, 65536};
-    player.Show();  // the simulated host doesn't convert
+    player.Show();  // the simulated host doesn't convert colours
     std::vector<float> offsets;
     for (const sim::HostCall& call : player.bed.journal.calls) {
         if (call.callback == sim::Callback::SetColorConversion)
@@ -745,7 +747,7 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(range.most, 2 * 65536);
     question.maxSubstreams = 3;
     EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), 0x80070057u);
-    // Fields of packed pictures have fewer helpers.
+    // The processor for packed interlaced videos has fewer capabilities.
     question = {.guid = &processor::kWithNeighbours, .video = {.format = kYuy2}};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), 0x8876086Cu);
     constexpr Guid kUnknown{1};
@@ -753,7 +755,7 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(ask(HostCapsQuery::ProcessorTargets, &question, formats), 0x80004001u);
 }
 
-/// The driver hears of clocks with the first picture, and again with the first one behind a pause.
+/// The library requests higher clocks with the first picture, and again with the first one after a pause.
 TEST(VideoProcessor, TakesClocksOnlyWhileItPlays) {
     platform::ManualClock clock;
     Player player(sim::kChip130);

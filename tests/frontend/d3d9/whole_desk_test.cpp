@@ -27,7 +27,7 @@ namespace {
 using namespace host_result;
 using enum DeviceEntry;
 
-/// An application that uses the compute runtime through a device for commands.
+/// An application that uses the compute runtime through an extension device.
 class Computer {
 public:
     Computer(sim::Dx9Device& dx9, sim::SurfaceHandle picture) : picture_(picture) {
@@ -43,7 +43,7 @@ public:
         EXPECT_TRUE(image);
     }
 
-    /// Commands go through this device from now on.
+    /// Opens an extension device on `dx9`, through which all further commands go.
     void Open(sim::Dx9Device& dx9) {
         dx9_ = &dx9;
         HostExtensionRequest request{.guid = &ComputeCommand::kGuid};
@@ -73,7 +73,7 @@ public:
         ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
         if (Send(request.kCommand, &request, true) == kOk) image = request.image;
     }
-    /// Fills a buffer and, as a whole, the picture.
+    /// Fills a buffer and the whole picture.
     bool Fill() {
         const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};
         const std::array<uint64_t, 3> start{}, all{64, 64, 1};
@@ -93,13 +93,13 @@ private:
     const sim::SurfaceHandle picture_;
 };
 
-/// The objects of a compute application.
+/// The objects of a compute application, which are released in any order.
 class ComputeScene : public Scene {
 public:
     ComputeScene() {
         Add("device", [this] {
             dx9_.CloseLibrary();
-            app_.Open(neighbour_);  // which knows the handles, too
+            app_.Open(neighbour_);  // the other device knows the handles, too
         });
         Add("picture", [this] { dx9_.DestroySurface(picture_); });
         Add("context", [this] { Release(0x40003, app_.context); });
@@ -112,7 +112,8 @@ public:
     }
 
 private:
-    /// The second time it isn't the application's any more.
+    /// Releases an object twice. The second time it must fail, as the object isn't the application's any
+    /// more.
     void Release(uint32_t command, void* object) {
         EXPECT_EQ(app_.Run(command, object) == 0, !IsGone("device"));
         EXPECT_NE(app_.Run(command, object), 0);
@@ -130,7 +131,7 @@ TEST(Lifetimes, ComputeObjectsEndInAnyOrder) {
     DestroyInEveryOrder([] { return std::make_unique<ComputeScene>(); }, 1);
 }
 
-/// A desk on which everything runs at once that a Direct3D 9 host can make.
+/// An application with everything at once that a Direct3D 9 host can create.
 class Desk : public Scene {
 public:
     explicit Desk(const sim::HostDescription& description) : bed_(description) {
@@ -163,7 +164,7 @@ public:
     }
 
     void Step() override {
-        // The host knows which surfaces there are.
+        // A host passes existing surfaces only.
         if (!IsGone("target")) decoder_.Begin(target_);
         decoder_.Execute(decoder_.Fill(MainFilm().pictures[0].buffers));
         decoder_.End();
