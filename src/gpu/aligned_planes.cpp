@@ -70,7 +70,7 @@ const HwSurface* AlignedPlanes::CopyOf(const HwSurface& plane, uint32_t pitch, I
         const bool isOfMemory = pitch == plane.pitch && VariantOf(device_) >= GpuVariant::Gpu143a;
         moved.pitch = isOfMemory ? place.pitch / plane.bytesPerElement : pitch;
         moved.paddedHeight = plane.height;
-        Move(plane, moved, false);  // also for writing, as programs may write only a part
+        Move(plane, moved, /*byLine=*/false);  // also for writing, as programs may write only a part
     }
     copy->isWritten |= access == ImageAccess::Write;
     return &*copy->plane;
@@ -96,7 +96,7 @@ void AlignedPlanes::Release() {
 /// Copies a plane's rows with the command processor: all at once, or in single lines if `byLine` is set or
 /// the pitches differ.
 void AlignedPlanes::Move(const HwSurface& from, const HwSurface& to, bool byLine) const {
-    constexpr uint32_t kMostParts = 60;  // each names two allocations, and a sequence may name 128
+    constexpr uint32_t kMostParts = 60;  // each references two allocations, and a sequence 128 at most
     const auto pitchOf = [](const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8); };
     const bool isWhole = !byLine && from.pitch == to.pitch;
     // Rows of a frame are copied with the padding after the picture, which programs may use. After the lines

@@ -16,7 +16,8 @@
 namespace mmd {
 namespace {
 
-/// The watch of this thread; null without one.
+/// This thread's watch, which finds out whether the host has passed all of the thread's commands on to the
+/// GPU. Null without one.
 thread_local ArrivalWatch* arrivalWatch = nullptr;
 /// Number of the last watch. It doesn't begin with 1, as new memory may still hold the numbers of another
 /// device's watches.
@@ -55,8 +56,8 @@ void ArrivalWatch::MarkScope(PacketWriter& writer) {
                                .address = plane.GetGpuAddress()});
 }
 
-/// A busy fence is on its way: the GPU has the commands that write it. An idle one must hold the watch's
-/// number, or the host has dropped or deferred these commands.
+/// Checks each fence of the watch. If it's busy, the GPU has the commands that write it. An idle one must
+/// hold the watch's number, or the host has dropped or deferred these commands.
 bool ArrivalWatch::HasAllArrived() const {
     if (!isNeeded_) return true;
     const auto hasArrived = [this](const SurfaceFences::Fence& fence) {

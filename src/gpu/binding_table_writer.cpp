@@ -23,7 +23,8 @@ bool IsImage(std::span<const uint32_t> entry) { return entry[3] >> 30 != 0; }
 }  // namespace
 
 /// Describes the address in a descriptor to the host. The descriptor's first dword is dword `dword` of what
-/// is written next; `inTable` says that it goes into a table, not into registers.
+/// is written next; `inTable` says that it goes into a table, not into registers. Only there, hosts of older
+/// GPUs have a code of their own for buffers that programs write.
 Relocation BindingTable::AddressOf(std::span<const uint32_t> entry, HostHandle allocation, Use use,
                                    bool inTable, uint32_t dword) const {
     const bool isImage = IsImage(entry), isWritten = use == Use::Written;
@@ -48,12 +49,12 @@ void BindingTable::WriteEntry(const Group<kWidth>& group, Use use, uint32_t firs
     constexpr uint32_t kHead = 2, kAddressWords = 2;  // a packet's header and register number; an address
     if (index >= kEntries || count < kAddressWords) return TracePoint(TraceCategory::Bindings);
     const auto entry = group.Entry(index);
-    TraceBindingUnless(count == (kWidth == 4 || IsImage(entry) ? kWidth : 4));
+    TraceBindingUnless(count == (kWidth == 4 || IsImage(entry) ? kWidth : 4));  // a buffer has 4
     const auto words = std::span<const uint32_t>(entry).first(std::min<size_t>(count, kWidth));
 
     if (!writer_.EnsureRoom(kHead + words.size())) return;
     if (use != Use::NoAddress)
-        writer_.WriteRelocation(AddressOf(entry, group.allocations[index], use, false, kHead));
+        writer_.WriteRelocation(AddressOf(entry, group.allocations[index], use, /*inTable=*/false, kHead));
     writer_.SetShRegRange(firstRegister, words);
 }
 
@@ -73,13 +74,13 @@ void BindingTable::WriteTable(const Group<kWidth>& group, Use use, uint32_t firs
     if (!writer_.EnsureRoom(kHeader + padding + words.size() + kAddressPacket)) return;
     for (uint32_t i = 0; use != Use::NoAddress && i < group.count; ++i) {
         const HostHandle allocation = group.allocations[i];
-        // On older GPUs, the host isn't told about entries of this table that weren't set. It is for others.
+        // Older GPUs' hosts aren't told of unset entries of written images. Why just these, isn't known.
         if (allocation == 0 && use == Use::Written && !isNewer_) continue;
-        writer_.WriteRelocation(
-            AddressOf(group.Entry(i), allocation, use, true, kHeader + padding + i * uint32_t{kWidth}));
+        writer_.WriteRelocation(AddressOf(group.Entry(i), allocation, use, /*inTable=*/true,
+                                          kHeader + padding + i * uint32_t{kWidth}));
     }
     writer_.WriteNopData(padding, words);
-    writer_.SetShRegOffset(firstRegister, start + padding * kDword, 0);
+    writer_.SetShRegOffset(firstRegister, start + padding * kDword, /*index=*/0);
 }
 
 void BindingTable::WriteResource(uint32_t firstRegister, uint32_t count, uint32_t index) const {

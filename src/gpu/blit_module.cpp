@@ -27,7 +27,6 @@ Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t 
     writer->SubmitAndTime();
     surface.MarkWritten();
     BlitModule& module = device.GetBlitModule();
-    // Hosts write beyond the surface, too.
     const auto width = static_cast<float>(surface.GetWidth()),
                height = static_cast<float>(surface.GetHeight());
     const SurfaceRect part{std::max(rect.left, 0.0f), std::max(rect.top, 0.0f), std::min(rect.right, width),

@@ -16,7 +16,7 @@ class PacketWriter;
 class BorderColorTable {
 public:
     static constexpr uint32_t kEntries = 32;
-    using Entry = std::array<uint32_t, 4>;
+    using Entry = std::array<uint32_t, 4>;  ///< the bits of the four floats
 
     explicit BorderColorTable(GpuDevice& device) : device_(device) {}
 

@@ -9,14 +9,15 @@ namespace mmd {
 /// What a GPU variant begins with, before `Init` corrects it.
 struct ChipQuirks::Defaults {
     ChipTraits traits;
-    uint32_t blocksPerSecond = 0;
-    uint32_t macroblocksPerSecond = 0;
+    uint32_t blocksPerSecond = 0;       ///< of HEVC, with 64 x 64 samples
+    uint32_t macroblocksPerSecond = 0;  ///< of H.264, with 16 x 16 samples
     ChipCheck check = ChipCheck::None;
     bool limitsSwizzleModes = false;
 };
 
 /// Returns what a variant begins with. Rates are 0 if it has no such encoder; 143c has none either, but the
-/// rates of 143b, whose rules it shares.
+/// rates of 143b, whose rules it shares. `PreEncodesUhd` only lifts a limit of chips with `PreEncodes`, so it
+/// has no effect on the others that have it.
 const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
     using enum GpuVariant;
     using enum ChipTrait;

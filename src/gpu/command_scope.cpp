@@ -25,7 +25,7 @@ CommandScope::CommandScope(GpuDevice& device)
     constexpr uint32_t kBudget = 5000;  // dwords
     if (writer_) {
         monitor_.EnsureStarted();
-        writer_->BeginCommands(kBudget, true);
+        writer_->BeginCommands(kBudget, /*wantPreamble=*/true);
     } else {
         TracePoint(TraceCategory::CommandScopes);
     }

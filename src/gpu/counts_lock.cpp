@@ -9,7 +9,6 @@ namespace mmd {
 CountsLock::CountsLock(VideoSurface& counts, uint32_t flags)
     : SurfaceLock(counts, counts.Device().Get<GpuHangWatch>().LockUnlessHung(counts, flags)) {}
 
-/// Copies the first numbers that the GPU has counted.
 Status ReadCounts(VideoSurface& counts, std::span<std::byte> bytes) {
     const CountsLock lock(counts);
     if (lock.Result() != Status::Ok) return lock.Result();

@@ -54,10 +54,7 @@ private:
     bool HasRoomFor(size_t bytes) const { return offset_ + bytes <= Plane().GetSizeBytes(); }
     /// Continues in another block. Submits the draws that read this one, unless their stream is still open.
     Status MoveOn();
-    /// Makes another block the current one: the one that was unused for longest or, if the GPU still reads
-    /// that, a new one.
     Status TakeBlock();
-    /// Continues in another block if the current one has too little space.
     Status EnsureRoomFor(size_t bytes);
     /// Takes space in the current block, filled with zeros, as programs may read constants that weren't set.
     std::span<std::byte> Take(size_t bytes);

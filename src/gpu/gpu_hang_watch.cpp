@@ -8,7 +8,6 @@
 #include "platform/clock.h"
 
 namespace mmd {
-
 namespace {
 
 /// Whether the GPU hasn't yet come to the commands that write the fence.

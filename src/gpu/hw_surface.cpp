@@ -36,7 +36,6 @@ bool HwSurface::IsLinear() const {
     return (tiles == 0 || tiles == kNoTileMode) && (swizzles == 0 || swizzles == kNoSwizzleMode);
 }
 
-/// From pixels of the frame or field to elements of the plane.
 SurfacePoint HwSurface::ScalePointToSurface(const SurfacePoint& point) const {
     return {point.x / static_cast<float>(columnsOfPixels), point.y / static_cast<float>(rowsOfPixels)};
 }
@@ -46,7 +45,6 @@ SurfacePoint HwSurface::ScalePointToSurface(const SurfacePoint& point) const {
 SurfaceRect HwSurface::ScaleRectToSurface(const SurfaceRect& rect) const {
     const SurfacePoint from = ScalePointToSurface({rect.left, rect.top});
     const SurfacePoint to = ScalePointToSurface({rect.right, rect.bottom});
-    // The last pixel of an odd size has an element of its own.
     const auto end = [](float pixel, uint32_t pixels, float element, uint32_t elements) {
         return pixel == static_cast<float>(pixels) ? std::max(element, static_cast<float>(elements))
                                                    : element;
@@ -64,7 +62,8 @@ SurfaceRect HwSurface::ScaleRectToFormatWidth(const SurfaceRect& rect, HwFormat 
     return {scaled(rect.left), rect.top, scaled(rect.right), rect.bottom};
 }
 
-/// Depends on the elements' size, and isn't possible in tiles.
+/// Elements of four bytes and the decode engine's tiles always count as aligned, and larger elements never
+/// do. Smaller ones have to fill whole dwords of a linear surface.
 bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
     const auto isAligned = [&](float elements) {
         return hostTileMode == 0 && hostSwizzleMode == 0 && std::fmod(rect.left, elements) == 0 &&

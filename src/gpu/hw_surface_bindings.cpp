@@ -106,7 +106,7 @@ void HwSurface::BindVertexConstants(BindingTable& table, uint32_t bytes, uint32_
 /// Binds memory that a compute program's threads share out among each other.
 void HwSurface::BindThreadMemory(BindingTable& table, uint32_t bytes, uint32_t start, uint32_t slot) const {
     table.SetComputeBuffer(allocation,
-                           DescribeBuffer(TraceUnlessAligned(GetGpuAddress() + start), 0,
+                           DescribeBuffer(TraceUnlessAligned(GetGpuAddress() + start), /*stride=*/0,
                                           AlignUp(bytes, kBufferAlignment), rules_.threadMemoryLastWord),
                            slot);
 }

@@ -69,7 +69,7 @@ uint32_t PixelOrder(uint32_t swizzleMode) {
     }
 }
 
-// Pitches in units of 16 bytes, and the length in dwords, as the engines' registers take them.
+// Pitches in units of 16 bytes (a chroma element has two), and the length in dwords, as registers have them.
 uint32_t LumaPitch(const JpegPicture& picture) { return picture.pitches[0] >> 4; }
 uint32_t ChromaPitch(const JpegPicture& picture) { return picture.pitches[1] * 2 >> 4; }
 uint32_t BitstreamDwords(const JpegPicture& picture) { return picture.bitstreamBytes >> 2; }
@@ -123,15 +123,15 @@ public:
 
     /// Has the engine write 1 to memory once it's done.
     void SignalCompletion(const EngineMemory& memory) const {
-        memory.Announce(writer_, 6, 7);
-        writer_.WriteCondWriteRegister(0x3A2A, 0, 0, kAllBits, MemorySpace::Memory,
+        memory.Announce(writer_, /*lowDword=*/6, /*highDword=*/7);
+        writer_.WriteCondWriteRegister(0x3A2A, /*pollHigh=*/0, /*reference=*/0, kAllBits, MemorySpace::Memory,
                                        memory.low | uint64_t{memory.high} << 32, 1);
     }
 
 private:
     void Set(uint32_t number, uint32_t value) const { writer_.WriteComputeRegister(number, value); }
     void SetAddress(uint32_t highNumber, const EngineMemory& memory) const {
-        memory.Announce(writer_, 8, 2);
+        memory.Announce(writer_, /*lowDword=*/8, /*highDword=*/2);
         writer_.CopyImmediateToRegister(highNumber, memory.high);
         writer_.CopyImmediateToRegister(highNumber + 1, memory.low);
     }
@@ -194,7 +194,7 @@ public:
     }
 
     void SignalCompletion(const EngineMemory& memory) const {
-        memory.Announce(writer_, 3, 7);
+        memory.Announce(writer_, /*lowDword=*/3, /*highDword=*/7);
         SetIndirect(452, memory.low);
         SetIndirect(453, memory.high);
         SetIndirect(451, 0);
@@ -205,18 +205,18 @@ private:
     static constexpr uint32_t kControl = 0x200, kIndirectNumber = 0x528, kIndirectValue = 0x529;
 
     void Set(uint32_t number, uint32_t value) const {
-        writer_.WriteRawRegister(writer_.EngineBase() + number, 0, kWrite, value);
+        writer_.WriteRawRegister(writer_.EngineBase() + number, /*condition=*/0, kWrite, value);
     }
     /// Waits until the register, under a mask, has the value that is in indirect register 451.
     void Wait(uint32_t number, uint32_t mask) const {
-        writer_.WriteRawRegister(writer_.EngineBase() + number, 0, kWait, mask);
+        writer_.WriteRawRegister(writer_.EngineBase() + number, /*condition=*/0, kWait, mask);
     }
     void SetIndirect(uint32_t number, uint32_t value) const {
         Set(kIndirectNumber, number);
         Set(kIndirectValue, value);
     }
     void SetAddress(uint32_t highNumber, const EngineMemory& memory) const {
-        memory.Announce(writer_, 3, 1);
+        memory.Announce(writer_, /*lowDword=*/3, /*highDword=*/1);
         Set(highNumber, memory.high);
         Set(highNumber + 1, memory.low);
     }
@@ -233,7 +233,8 @@ private:
     const bool is142_;
 };
 
-/// The JPEG engine of all later GPUs, whose registers have numbers of their own.
+/// The JPEG engine of all later GPUs, whose registers have numbers of their own. 0x408F is set before each
+/// wait, and before the flag is written: it holds the value that the register in question has to reach.
 class OwnJpegEngine {
 public:
     explicit OwnJpegEngine(PacketWriter& writer) : writer_(writer) {}
@@ -279,7 +280,7 @@ public:
     }
 
     void SignalCompletion(const EngineMemory& memory) const {
-        memory.Announce(writer_, 1, 3);
+        memory.Announce(writer_, /*lowDword=*/1, /*highDword=*/3);
         Set(0x40EE, memory.low);
         Set(0x40EF, memory.high);
         Set(0x408F, 0);
@@ -287,16 +288,18 @@ public:
     }
 
 private:
-    void Set(uint32_t number, uint32_t value) const { writer_.WriteRawRegister(number, 0, kWrite, value); }
+    void Set(uint32_t number, uint32_t value) const {
+        writer_.WriteRawRegister(number, /*condition=*/0, kWrite, value);
+    }
     /// Waits until the register, under a mask, has the value that is in register 0x408F.
     void Wait(uint32_t number, uint32_t mask) const {
         constexpr uint32_t kCondition = 3;  // older engines want 0
         writer_.WriteRawRegister(number, kCondition, kWait, mask);
     }
     void SetAddress(uint32_t highNumber, const EngineMemory& memory) const {
-        memory.Announce(writer_, 3, 1);
+        memory.Announce(writer_, /*lowDword=*/3, /*highDword=*/1);
         Set(highNumber, memory.high);
-        Set(highNumber - 1, memory.low);
+        Set(highNumber - 1, memory.low);  // older engines have it after the high half
     }
 
     PacketWriter& writer_;
@@ -341,7 +344,7 @@ void HwSurface::SendDecodeCommand(uint32_t command, uint32_t start) const {
         device_.GetEngineWriter(rules_.newEngines ? EngineKind::NewDecode : EngineKind::Decode);
     if (!writer->EnsureRoom(kDwords)) return;
     const EngineMemory memory(allocation, GetGpuAddress() + start);
-    memory.Announce(*writer, 1, 3);
+    memory.Announce(*writer, /*lowDword=*/1, /*highDword=*/3);
     writer->WriteEngineData0(memory.low);
     writer->WriteEngineData1(memory.high);
     writer->WriteEngineCommand(command);

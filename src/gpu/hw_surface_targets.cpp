@@ -37,10 +37,10 @@ public:
         for (const uint32_t number : numbers) Set(number, 0);
     }
 
-    /// Tells the host about an address that the next packet begins with.
+    /// Tells the host about an address that the next packet begins with, and for which target it is.
     void Announce(Relocation relocation) const {
-        relocation.lowDword = 2;
-        relocation.lastValue = target_;
+        relocation.lowDword = 2;         // after the packet's header and the register's number
+        relocation.lastValue = target_;  // where the host expects the target's number
         writer_.WriteRelocation(relocation);
     }
     /// Writes the plane's address, divided by 256, to two registers: `kBase` and `highNumber`. Each has a

@@ -1,5 +1,6 @@
 // Writes the packets of all GPU variants. `PacketRules` says which forms a variant has. In a packet, dword 0
-// is the header; the array of each function has the dwords from 1 on.
+// is the header; the array of each function has the dwords from 1 on. `{allocation, field, 3, 4}` after it
+// says that dwords 3 and 4 have the two halves of an address, which the host may have to change.
 
 #include "gpu/packet_writer.h"
 
@@ -46,7 +47,7 @@ struct PacketAddress {
     AddressField field{};  // the field's codes for the host
     uint32_t low = 0;
     uint32_t high = 0;
-    uint32_t lastValue = 0;
+    uint32_t lastValue = 0;  ///< 1 where a copy writes; 0 in all other fields
 };
 
 /// Whether there can be a packet of this length. Longer ones aren't written at all, not even in parts.
@@ -358,10 +359,10 @@ void PacketWriter::WriteIdleSync() {
 /// Makes caches coherent for a range of memory. Newer GPUs have another packet for it; compute streams of
 /// families 120 to 135 need an event before the old one.
 void PacketWriter::WriteSurfaceSync(uint32_t size, uint32_t base, uint32_t control) {
-    constexpr uint32_t kEngine = 0x80000000;
+    constexpr uint32_t kAlwaysSet = 0x80000000;  // the GPU expects this bit; what it does isn't known
     if (rules_.packets == PacketSet::From120 && IsComputeStream()) WriteEventWrite(kCacheFlushEvent);
-    WriteRelocation({.lowKind = field::kCacheSync});
-    control |= kEngine;
+    WriteRelocation({.lowKind = field::kCacheSync});  // no address: says that a cache packet follows
+    control |= kAlwaysSet;
     switch (rules_.packets) {
         case PacketSet::From110:
         case PacketSet::From120:
@@ -393,7 +394,8 @@ void PacketWriter::WriteWaitRegMem(MemorySpace space, Comparison function, const
                 {{surface->allocation, field::kWait, 2, 3}});
 }
 
-/// Skips the next `dwords` if the value at the address is 0. Later GPUs want a further dword.
+/// Skips the next `dwords` if the value at the address is 0. Later GPUs want a further dword. A low half of 0
+/// looks like a missing address, and is logged; the packet is written all the same.
 void PacketWriter::WriteCondExec(HostHandle allocation, uint64_t address, uint32_t dwords) {
     TraceUnless(Low(address) != 0);
     const uint32_t low = Low(address) & ~3u, high = High16(address), skipped = dwords & 0x3FFF;
@@ -421,7 +423,8 @@ void PacketWriter::WriteWriteData(HostHandle allocation, uint64_t address, std::
                 {{allocation, field::kWriteData, 2, 3}}, data);
 }
 
-/// Writes a value if another one, in memory or a register, compares with a reference.
+/// Writes a value if another one, in memory or a register, compares with a reference. Low halves
+/// of 0 are logged, as they look like missing addresses.
 void PacketWriter::WriteCondWrite(const ConditionalWrite& write) {
     TraceUnless(Low(write.pollAddress) != 0 && Low(write.writeAddress) != 0);
     const bool polls = write.pollSpace == MemorySpace::Memory;
@@ -497,7 +500,7 @@ void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destinati
              uint32_t{confirm} << 20,
          Low(from), High(from), Low(to), High(to)},
         {fromMemory ? PacketAddress{source.surface->allocation, field::kCopyData, 2, 3} : PacketAddress{},
-         toMemory ? PacketAddress{destination.surface->allocation, field::kCopyData, 4, 5, 1}
+         toMemory ? PacketAddress{destination.surface->allocation, field::kCopyData, 4, 5, /*lastValue=*/1}
                   : PacketAddress{}});
 }
 

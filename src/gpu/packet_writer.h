@@ -202,10 +202,8 @@ private:
     };
 
     void WritePreamble() override;
-    /// Sets all registers to their initial values.
     void WriteInitialState();
     void WriteState(std::span<const StateWrite> state);
-    /// Returns the value of a `StateWrite` that depends on the adapter or the device.
     uint32_t StateValue(const StateWrite& write) const;
     /// All colour components, or none while a developer measures the time without them.
     uint32_t TargetMask() const;

@@ -55,7 +55,7 @@ const ElementCodes& CodesOf(HwFormat format) {
 
 /// Returns the code for a kind of number that descriptors have up to family 142.
 uint32_t NumberCode(NumberKind number) {
-    constexpr std::array<uint8_t, 11> kCodes{0, 1, 2, 3, 4, 5, 9, 7, 10, 12, 13};
+    constexpr std::array<uint8_t, 11> kCodes{0, 1, 2, 3, 4, 5, 9, 7, 10, 12, 13};  // by `NumberKind`
     const auto kind = static_cast<size_t>(number);
     return kind < kCodes.size() ? kCodes[kind] : 0;
 }
@@ -70,7 +70,7 @@ uint32_t UnifiedCode(HwFormat format, NumberKind number) {
 
 /// Packs four components, three bits each.
 uint32_t SelectWord(const ComponentSelects& selects) {
-    constexpr std::array<uint8_t, 6> kCodes{4, 5, 6, 7, 0, 1};
+    constexpr std::array<uint8_t, 6> kCodes{4, 5, 6, 7, 0, 1};  // by `ComponentSelect`
     uint32_t word = 0;
     for (size_t i = 0; i < selects.size(); ++i) word |= kCodes[static_cast<size_t>(selects[i])] << 3 * i;
     return word;

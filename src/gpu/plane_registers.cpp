@@ -21,7 +21,7 @@ constexpr PlaneRegisters MakeFamily(uint32_t layoutMask) {
             .keyControl = 0x1A53,
             .keyMask = 0x1A54,
             .graphicsKey = 0x1A55,
-            .overlayKey = 0x1A55,
+            .overlayKey = 0x1A55,  // the same: the mode decides which key counts
             .startMask = 0x3FFF,
             .layoutMask = layoutMask,
             .tilings = {1, 1, 2, 1, 1, 1, 3, 4, 1, 1, 7, 1, 1, 1, 12, 13, 1, 1}};  // by the host's tile mode

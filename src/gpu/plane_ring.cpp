@@ -51,6 +51,7 @@ std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEa
         case SurfaceFormat::YV12:
         case SurfaceFormat::YUY2:
         case SurfaceFormat::UYVY:
+            // Early displays show it as YUV, and get 8-bit black even for ten bits; others need RGB.
             if (isEarly) return RingSurface{yuv.format, yuv.flags, 0x8080};
             return RingSurface{SurfaceFormat::XRGB8888, kFlags | kTiled | 4, 0};
         case SurfaceFormat::AYUV8888:
@@ -148,7 +149,7 @@ void PlaneRing::Release() {
 
 VideoSurface* PlaneRing::GetSurface(size_t index, bool second) const {
     if (index >= kMostSurfaces) return nullptr;
-    return (second && !registers_.isEarly ? seconds_ : surfaces_)[index].get();
+    return (second && !registers_.isEarly ? seconds_ : surfaces_)[index].get();  // early ones have no pairs
 }
 
 // Settings.
@@ -290,7 +291,7 @@ void PlaneRing::QueueFlip(uint64_t address) {
     const auto write = [&](uint32_t number, uint32_t value) {
         writer->WriteRegisterPair(static_cast<uint16_t>(number), value);
     };
-    writer->BeginCommands(kBudget, true);
+    writer->BeginCommands(kBudget, /*wantPreamble=*/true);
     ForEachPipe([&](uint32_t pipe) {
         write(registers_.flipControl + pipe, flips << 4);
         if (registers_.addressHigh != 0)
@@ -382,14 +383,14 @@ void PlaneRing::ApplyKeys(uint32_t changes) {
 /// Writes the key that the desktop is compared with, a component at a time. On a 10-bit desktop, 255 becomes
 /// 1023.
 void PlaneRing::WriteGraphicsKey() const {
-    constexpr uint32_t kMask = 0xFFFF0000;
+    constexpr uint32_t kMask = 0xFFFF0000;  // the compared bits; displays get no other value
     const uint32_t color = *graphicsKey_;
     Components components{};
     if (desktopBytes_ == 1) components = {color & 0xFF, color & 0xFF, color & 0xFF};
     if (desktopBytes_ == 2) components = Split(color, 5, 6, 5);
     if (desktopBytes_ == 3 || desktopBytes_ == 4) {
         components = Split(color, 8, 8, 8);
-        if (!registers_.isEarly && componentDepth_ == 2)
+        if (!registers_.isEarly && componentDepth_ == 2)  // code 2: ten bits for each component
             for (uint32_t& value : components) value = value * 1023 / 255;
     }
     ForEachPipe([&](uint32_t pipe) {

@@ -93,7 +93,6 @@ private:
     Status CreateSurfaces(const PlaneRequest& request);
     void ReleaseSurfaces();
     bool FlipsInStream() const;
-    /// Makes the next surface of the ring the current one.
     void Advance() { current_ = (current_ + 1) % count_; }
 
     /// Calls `action` for each pipe that shows the plane, with the distance of its registers.
@@ -102,7 +101,6 @@ private:
     /// Read and write a register of the display.
     uint32_t Read(uint32_t number) const;
     void Write(uint32_t number, uint32_t value) const;
-    /// Changes some bits of a register.
     void Change(uint32_t number, uint32_t clear, uint32_t set) const;
 
     void ApplyKeys(uint32_t changes);

@@ -140,7 +140,8 @@ bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayo
     const auto ask = [&](TargetLayout::Plane& plane, uint32_t planeWidth, uint32_t planeHeight) {
         SurfaceLayoutOutput output;
         if (!library_->ComputeLayout(planeWidth, planeHeight, static_cast<uint32_t>(plane.format), kTileMode,
-                                     false, false, output, plane.tilingWord, layout.tileMode)) {
+                                     /*display=*/false, /*displayMinPitch=*/false, output, plane.tilingWord,
+                                     layout.tileMode)) {
             return false;
         }
         plane.pitch = isTiled ? output.pitch * output.bpp / 8 : output.pitch;

@@ -55,7 +55,6 @@ public:
                              TargetLayout& layout) const;
 
 private:
-    /// Fills in what depends on the GPU: by the addressing library, or with fixed alignments without it.
     bool AskLibrary(uint32_t width, uint32_t height, TargetLayout& layout) const;
     void UseFixedAlignments(uint32_t width, uint32_t height, TargetLayout& layout) const;
 

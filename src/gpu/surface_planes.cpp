@@ -202,7 +202,8 @@ bool VideoSurface::FitPicture(uint32_t width, uint32_t height) {
 }
 
 /// Creates the planes of a surface that the host has laid out, and those of its fields. Of the formats with
-/// fields, only NV12 and P010 take over the host's tiling.
+/// fields, only NV12 and P010 take over the host's tiling. A format without planes still gets a first one
+/// with a size, so that `MainPlane` says where the memory is.
 void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     const FormatRule rule = RuleOf(format_);
     if (IsTwoPlane420(format_) && (width_ | height_) & 1) TracePoint(TraceCategory::Surfaces);
@@ -217,7 +218,7 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
         plane.rowsOfPixels = shape.rows;
         SetSizeOf(plane);
         plane.paddedHeight = DivideUp(layout.height != 0 ? layout.height : height_, shape.rows);
-        if (shape.format == HwFormat::None) break;
+        if (shape.format == HwFormat::None) break;  // the first plane, which has its size now
 
         plane.format = shape.format;
         plane.bytesPerElement = GetFormatBytesPerElement(shape.format);

@@ -78,8 +78,8 @@ SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
     return format_ == without ? nullptr : &views_[index];
 }
 
-/// Locks the surface for a further thread. Only the first one really locks it; the others just wait for the
-/// GPU.
+/// Locks the surface for a further thread. The first one locks it, unless it is locked already: then `LetGo`
+/// has to leave it locked. All others just wait for the GPU.
 Status VideoSurface::Hold() {
     const std::scoped_lock lock(holdLock_);
     Status status = Status::Ok;
@@ -167,11 +167,11 @@ Status VideoSurface::CopyBack() {
     return status;
 }
 
-/// Ends all locks of the copy, and releases it.
+/// Ends all locks of the copy for the CPU, and releases the copy.
 Status VideoSurface::ReleaseAllocation() {
     Status status = Status::Ok;
     if (backingUses_ != 0) {
-        backingUses_ = 1;  // so that later unlocks have no effect
+        backingUses_ = 1;  // counts as the last lock, whatever the number, so that the next line unlocks
         status = UnlockAllocation();
     }
     backing_.reset();

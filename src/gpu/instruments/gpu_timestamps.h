@@ -65,7 +65,6 @@ private:
 
     bool IsInRing(uint64_t batch) const;
     Entry& EntryOf(uint64_t batch) const { return entries_[batch % kCapacity]; }
-    /// Has the GPU write its clock to one of the two words of the next batch's entry.
     bool WriteStamp(PacketWriter& writer, uint64_t Entry::*word);
 
     OwnedSurface surface_;

@@ -59,7 +59,6 @@ private:
     void WriteMoments(JsonWriter& writer);
     /// Returns false if some of the GPU's work isn't in the report.
     bool WriteSubmissions(JsonWriter& writer, const GpuTimestamps* timestamps);
-    /// Adds how busy the GPU is, as the kernel-mode driver measures it.
     void WriteActivity(JsonWriter& writer, uint32_t frame);
     /// Seconds since the first GPU time that was ever reported.
     double SecondsOf(uint64_t gpuTicks);

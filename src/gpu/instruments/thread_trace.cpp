@@ -61,7 +61,7 @@ class ThreadTrace::Sequence {
 public:
     explicit Sequence(GpuDevice& device) : writer_(device.MainWriter()), isOwn_(!writer_->HasSequence()) {
         constexpr uint32_t kBudget = 900;  // a start with all engines and counters
-        if (isOwn_) writer_->BeginCommands(kBudget, false);
+        if (isOwn_) writer_->BeginCommands(kBudget, /*wantPreamble=*/false);  // nothing is drawn
     }
     Sequence(const Sequence&) = delete;
     Sequence& operator=(const Sequence&) = delete;
@@ -87,7 +87,7 @@ Status ThreadTrace::CreateResultSurface() {
 
 uint32_t ThreadTrace::GetEngineCount() const { return InfoOf(device_).Hardware().shaderEngines; }
 
-/// Refuses parameters with which the GPU can't trace.
+/// Refuses parameters with which the GPU can't trace. Why the stages have to be 15 or more isn't known.
 bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     using P = ThreadTraceParameters;
     const auto& words = parameters.words;
@@ -244,7 +244,8 @@ void ThreadTrace::EmitStop() {
     }
     if (HasSelection()) writer->WriteEventWrite(kPause);
     WriteRegister(kTraceMode, TraceMode() & ~kEnableOrEnd);
-    writer->WriteWaitRegMem(MemorySpace::Register, Comparison::Equal, nullptr, kStatus2, 0, kBusy);
+    writer->WriteWaitRegMem(MemorySpace::Register, Comparison::Equal, /*surface=*/nullptr, kStatus2,
+                            /*reference=*/0, kBusy);
     for (uint32_t engine = 0; engine < GetEngineCount(); ++engine) {
         SelectEngine(engine);
         uint32_t offset = engine * sizeof(EngineResult);

@@ -17,9 +17,9 @@ namespace mmd {
 /// The data of a thread trace, in the form in which they are saved or sent: a header, a record for each
 /// engine, and then the engines' data (mmd/trace_file.h).
 struct TraceDump {
-    TraceFileHeader header;   ///< sizes and counts are filled in later
-    uint32_t targetUnit = 0;  ///< as in `ThreadTraceParameters`, as the next
-    uint32_t targetArray = 0;
+    TraceFileHeader header;                         ///< sizes and counts are filled in later
+    uint32_t targetUnit = 0;                        ///< the shader unit that was recorded in detail
+    uint32_t targetArray = 0;                       ///< the shader array with that unit
     std::vector<std::vector<std::byte>> engines{};  ///< the data of each shader engine
 
     /// Write the trace to a new file, or send it to a trace host. Return false if it wasn't written or sent

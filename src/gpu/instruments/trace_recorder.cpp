@@ -122,7 +122,7 @@ void TraceRecorder::ConnectToHost(std::string_view address) {
 }
 
 bool TraceRecorder::CreateBuffers() {
-    // A trace file has space for so many. GPUs with more aren't traced, as each engine needs a buffer.
+    // A trace file has space for four. GPUs with more engines aren't traced, as each needs a buffer.
     constexpr uint32_t kMostEngines = 4;
     buffers_.resize(std::min(trace_.GetEngineCount(), kMostEngines));
     return !buffers_.empty() && std::ranges::all_of(buffers_, [&](OwnedSurface& buffer) {

@@ -63,7 +63,6 @@ private:
     void Start();
     /// Pauses or resumes the trace.
     void Apply(TraceSelection::Change change);
-    /// Saves or sends the last record, if there is one.
     void Dump();
     void WriteDump();
     std::vector<std::byte> ReadEngine(uint32_t engine);
