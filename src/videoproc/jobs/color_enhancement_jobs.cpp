@@ -19,7 +19,7 @@ Status CountColorJob(const Job& job) {
 /// Surfaces: histograms, counts. The word divides the counts.
 Status PackCountsJob(const Job& job) { return PackColorCounts(job.Plane(0), job.Plane(1), job.words[0]); }
 
-/// Surfaces: histograms, then the members of `SkinMemory`.
+/// Surfaces: histograms, hues, smoothed hues, saturations, best hue, best saturation, scale of luma.
 Status SkinJob(const Job& job) {
     return LearnSkin(job.Plane(0),
                      {job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5), job.Plane(6)},

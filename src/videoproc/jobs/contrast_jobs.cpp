@@ -220,7 +220,7 @@ Status CopyJob(const Job& job) {
 }
 
 /// Surfaces: target, source, last picture, table, histogram, spent histogram, next picture. The words are the
-/// modes (`DelayedNumbers`), and the strengths of the sharpener and against noise.
+/// modes (1 denoises, 2 sharpens), and the strengths of the sharpener and against noise.
 Status DelayJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;

@@ -83,7 +83,7 @@ Status FilterField(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
     return FilterVectors(job.device, Kernel, FieldAt(job, 2), FieldAt(job, 0));
 }
-/// Surfaces: luma, last luma, motion field, motion field with blocks of half the size. Word: gain, if newer.
+/// Surfaces: luma, last luma, motion field, one with blocks of half the size. Word: the newer kernel's gain.
 template <KernelName Kernel>
 Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
@@ -146,7 +146,7 @@ Status CountZones(const Job& job) {
     return CountFilmZones(job.device, job.Plane(1), job.Plane(0), zones);
 }
 
-/// Surfaces: last histograms, histograms, then the other members of `BrightnessHistory`.
+/// Surfaces: last histograms, histograms, values, last values, change. Words: levels, zones down and across.
 Status CompareZones(const Job& job) {
     const uint32_t levels = job.words[0], down = job.words[1], across = job.words[2];
     const uint64_t words = uint64_t{across} * across * levels;

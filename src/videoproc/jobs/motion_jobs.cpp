@@ -161,7 +161,7 @@ Status MakeDiagonal(const Job& job) {
                ? MakeDiagonalPixels(job.device, diagonal, halves)
                : Status::Failed;
 }
-/// Surfaces: vectors, then the other members of `HalfPixelPlanes`.
+/// Surfaces: vectors, luma, last luma, results of `MakeHalves` and of `MakeDiagonal`.
 Status MoveVectors(const Job& job) {
     constexpr uint32_t kBlock = 16;
     const HwSurface &vectors = job.Plane(0), &now = job.Plane(1);

@@ -94,7 +94,8 @@ Status Spread(const Job& job) {
     return SpreadField(job.device, job.Plane(2), job.Plane(0), job.Plane(1), IsOdd(job),
                        job.id == Shader::SpreadLargeField);
 }
-/// Surfaces: five fields, then the other members of `LumaJoin`.
+/// Surfaces: five fields, copy of the frame, motion, frame, last history, history, counts. The word is a
+/// mode.
 Status JoinFiveFields(const Job& job) {
     std::array<const HwSurface*, 5> fields;
     for (size_t i = 0; i < fields.size(); ++i) fields[i] = &job.Plane(i);
