@@ -12,14 +12,14 @@ using enum HostSampleFormat;
 
 struct Case {
     const char* name;
-    std::vector<HostSampleFormat> fields;  ///< each picture lasts 400
+    std::vector<HostSampleFormat> fields;  ///< each picture has a duration of 400
     int64_t time;
     size_t current;
     uint32_t deinterlacer;
     bool showsOddField;
-    bool changesSize = false;  ///< with the newest picture
+    bool changesSize = false;  ///< at the newest picture
     int64_t step = 400;        ///< from one picture to the next
-    int64_t begin = 0;         ///< of the first one
+    int64_t begin = 0;         ///< time of the first picture
 };
 
 TEST(BlitParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
@@ -83,8 +83,8 @@ TEST(PictureFormat, KnowsTwoRangesAndTwoMatrices) {
     }
 }
 
-/// Films of 29.97 pictures a second on displays with 60 Hz, by players that have the next picture once it is
-/// due. Their clocks begin with the film, with the computer, or in 1601.
+/// Videos of 29.97 pictures a second on 60 Hz displays. The players have the next picture only when it's due.
+/// Their times count from the beginning of the video, from the start of the computer, or from the year 1601.
 TEST(FieldWatch, KeepsFieldsInTheirOrderAndLosesNone) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);

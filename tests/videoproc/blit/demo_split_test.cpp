@@ -22,7 +22,7 @@ namespace {
 constexpr uint32_t kWidth = 640, kHeight = 368;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 
-/// The driver keeps settings for the application, which are switched on and hold nothing.
+/// A computer whose driver has an application profile, which is on but has no settings.
 sim::HostDescription ComputerFor(const char* demo, bool hasProfile) {
     sim::HostDescription host{.chip = sim::kChip130,
                               .settings = {{"CmMode_DemoMode", demo},
@@ -37,7 +37,7 @@ sim::HostDescription ComputerFor(const char* demo, bool hasProfile) {
     return host;
 }
 
-/// An application whose user wants more contrast, and to see what that is good for.
+/// An application whose user has switched on contrast enhancement and its demonstration.
 struct Screen {
     explicit Screen(const char* demo, bool hasProfile = false, uint32_t format = sim::kNv12)
         : Screen(ComputerFor(demo, hasProfile), format) {}
@@ -62,7 +62,7 @@ struct Screen {
         ++frame;
         EXPECT_EQ(blitter->Blit({sample}, {.targetTime = sample.startTime, .target = kWhole}), 0u);
     }
-    /// The user changed something in the control panel.
+    /// Sends the event for a change in the control panel.
     void PostChange() {
         constexpr uint32_t kVideoSettings = 2;
         const std::array<std::byte, 128> nothing{};
@@ -78,7 +78,7 @@ struct Screen {
     int64_t frame = 0;
 };
 
-/// The right half is the usual picture, the left one as if nothing ran.
+/// The right half has the user's settings, the left one is shown without improvements.
 TEST(DemoSplit, ComparesTwoHalves) {
     Screen usual("0"), plain("1"), split("2");
     uint32_t differs = 0, wrong = 0;
@@ -93,8 +93,8 @@ TEST(DemoSplit, ComparesTwoHalves) {
     EXPECT_LT(split.At(kWidth / 2, 200), 16) << "a line lies between them";
 }
 
-/// A steadied film can show its original beside it. Half a demonstration then has nothing to add, a full one
-/// has.
+/// Stabilised videos have a comparison with the original of their own. Then the split demo adds nothing,
+/// while the full one does.
 TEST(DemoSplit, ComparesSteadiedFilmsIfBothModesAreWished) {
     for (const char* const demo : {"2", "3"}) {
         sim::HostDescription host = ComputerFor(demo, false);
@@ -106,7 +106,7 @@ TEST(DemoSplit, ComparesSteadiedFilmsIfBothModesAreWished) {
     }
 }
 
-/// They are a part of what is demonstrated.
+/// The user's colour settings are a part of the demonstration.
 TEST(DemoSplit, ShowsTheUsersColorsInTheBetterHalfAlone) {
     constexpr uint32_t kBytes = 4, kOwnMixture = 1 << 7;
     Screen screen("2", false, sim::kXrgb8888);
@@ -120,7 +120,7 @@ TEST(DemoSplit, ShowsTheUsersColorsInTheBetterHalfAlone) {
     EXPECT_GT(green(500), right + 20);
 }
 
-/// In the corner of the better half, in the same picture.
+/// The logo is in a corner of the improved half.
 TEST(DemoSplit, ShowsItsSignOnEachTarget) {
     std::string name = std::filesystem::temp_directory_path() / "demoXXXXXX";
     const std::filesystem::path folder = std::string(mkdtemp(name.data())) + "/";
@@ -147,7 +147,7 @@ TEST(DemoSplit, ShowsItsSignOnEachTarget) {
         EXPECT_NEAR(split.At(pixel * (kWidth - 3) + part, 3), white, 2) << format;
         EXPECT_LT(split.At(pixel * (kWidth - 3) + part, 60), 200) << format;
     }
-    // Windows may take turns. Each form is read once.
+    // Windows may alternate. The file is read once for each format.
     sim::HostDescription host = ComputerFor("2", false);
     host.machine.systemDirectory = folder;
     Screen screen(host, sim::kNv12);

@@ -12,7 +12,7 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// Tells what it was asked for, and fills the planes that it writes.
+/// Logs the calls that it gets, and fills the planes that it writes.
 class FillStage : public EnhancementStage {
 public:
     FillStage(std::string& log, char name, EnhancedPlanes planes, uint8_t value)
@@ -39,7 +39,7 @@ public:
 
     SurfaceRect area{};
     bool isIdle = false;
-    bool isKnown = false;  ///< the picture
+    bool isKnown = false;  ///< whether the picture was shown before
 
 private:
     std::string& log_;
@@ -52,7 +52,7 @@ struct PipelineBed : PictureBed {
     explicit PipelineBed(const sim::Chip& chip) : PictureBed(chip) {
         blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};
     }
-    /// As `VideoProcess` does.
+    /// Follows the playback and runs the pipeline, as `VideoProcess` does.
     Status Show(EnhancementPipeline& shown) {
         VideoSurface* from = picture.get();
         blit.playback = playback.Follow(blit);
@@ -84,11 +84,11 @@ TEST(EnhancementPipeline, RunsStagesInTheirOrderAndCopiesWhatTheyLeave) {
         stages.push_back(make('b', EnhancedPlanes::Luma, 30));
         const auto& last = static_cast<FillStage&>(*stages.back());
         ASSERT_EQ(bed.Run(std::move(stages)), Status::Ok);
-        EXPECT_EQ(log, "|abAB");  // who has nothing to do forgets the film
+        EXPECT_EQ(log, "|abAB");  // stages without work drop their history
         EXPECT_NE(bed.result, bed.picture.get());
         EXPECT_EQ(bed.At(*bed.result, 0, 20, 10), 30);
         EXPECT_EQ(bed.At(*bed.result, 1, 20, 5), bed.At(*bed.picture, 1, 20, 5));
-        // What filters read around the shown part is there, too.
+        // The area includes the margin that filters read around the source rectangle.
         EXPECT_EQ(last.area, (SurfaceRect{0, 4, 44, 24}));
     }
 }
@@ -107,7 +107,7 @@ TEST(EnhancementPipeline, TellsItsStagesWhereAFilmBeginsAnew) {
     EXPECT_EQ(log, "aAaAaA|aAaA|aA");
 }
 
-/// Whoever compares a paused film with and without them sees the same again.
+/// If the user switches features off and on during a pause, the paused video must look the same again.
 TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
     PipelineBed bed(sim::kChip130);
     std::string log;
@@ -128,7 +128,7 @@ TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
     EXPECT_EQ(log, "aAaAaA|aA");
 }
 
-/// Decoders write into the same surface again, and some paused players don't tell that they are elsewhere.
+/// Decoders reuse surfaces, and some paused players don't pass a new time after a seek.
 TEST(EnhancementPipeline, KnowsNoPictureThatIsWrittenAnew) {
     PipelineBed bed(sim::kChip130);
     std::string log;

@@ -23,7 +23,7 @@ struct FieldBed : PictureBed {
     const OwnedSurface film = Make(kWidth, kHeight, NV12);
 };
 
-/// Players that show interlaced films as they are see lines of both fields.
+/// Players that show interlaced videos without deinterlacing show the lines of both fields.
 TEST(FieldColors, StayInTheirLines) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {XRGB8888, YUY2}) {
@@ -44,7 +44,7 @@ TEST(FieldColors, StayInTheirLines) {
         }
 }
 
-/// Decoded fields come one by one. The first one mustn't change with the second.
+/// Decoders write one field after the other. The first one mustn't change when the second is written.
 TEST(FieldColors, StayWithFieldsThatArePacked) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         FieldBed bed(chip);

@@ -59,7 +59,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
         samples[1].format.fields = HostSampleFormat::Overlay;
     }
     AddSamples(params, samples);
-    // What the user and the GPU's class improve isn't looked at here.
+    // The user's settings and the features of the GPU's class are left out here.
     RecordBlit(film, params);
     EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
     bed.device.MainWriter()->SubmitAndTime();
@@ -67,7 +67,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
     for (size_t plane = 0; plane < (IsTwoPlane420(format) ? 2u : 1u); ++plane)
         for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {
             const auto row = bed.Row(*target, plane, y);
-            // Of ten bits the upper ones, as nothing else is there in films of eight.
+            // For ten-bit formats, only the upper bytes, as eight-bit videos have nothing in the lower ones.
             for (size_t x = format == P010; x < kWidth * (format == XRGB8888 ? 4
                                                           : format == NV12   ? 1
                                                                              : 2);
@@ -135,8 +135,8 @@ TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
     for (const SurfaceFormat format : {XRGB8888, NV12, P010})
         for (const Blit& blit : kBlits) {
             SCOPED_TRACE(testing::Message() << blit.name << " to " << GetSurfaceFormatName(format));
-            // Newer GPUs use kernels, and each class of GPUs has its own filters for scaling. One of them
-            // lacks that for chroma.
+            // Newer GPUs use compute kernels, and each class of GPUs has its own scaling filters. One GPU
+            // lacks the filter for chroma.
             using Way = std::array<uint32_t, 4>;
             std::map<Way, std::vector<std::byte>> shown;
             for (const auto& bed : beds) {

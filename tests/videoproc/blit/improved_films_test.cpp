@@ -1,4 +1,4 @@
-// Films as the features that improve them show them, whatever was shown before or beside them.
+// Videos with improvements must look the same, whatever was shown before or beside them.
 
 #include <algorithm>
 #include <cstdlib>
@@ -46,7 +46,7 @@ const Settings kEnlarges{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "8"}}
 struct FilmsBed : PictureBed {
     FilmsBed(const sim::Chip& chip, const Settings& settings)
         : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
-        // What may run follows from what is shown.
+        // The available features depend on the stream, so a picture is shown first.
         QualityManager& manager = QualityOf(device);
         manager.AddHoldReference();
         const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
@@ -64,7 +64,7 @@ struct FilmsBed : PictureBed {
     }
     ~FilmsBed() { QualityOf(device).ReleaseHoldReference(); }
 
-    /// Who wants all that may run.
+    /// The settings of a user who has switched on every feature.
     static Settings WithUser(Settings settings) {
         for (const char* const name :
              {"QMXNextVideoSettings_NA", "Denoise_ENABLE_DEF", "Detail_ENABLE_DEF", "Fleshtone_ENABLE_DEF",
@@ -73,7 +73,7 @@ struct FilmsBed : PictureBed {
             settings.emplace_back(name, "1");
         return settings;
     }
-    /// A noisy pan. Both fields have times of their own.
+    /// A noisy pan, whose two fields have different times.
     OwnedSurface Shoot(int film, int time) {
         const uint32_t width = film == 0 ? kWidth : 64;
         OwnedSurface picture = Make(width, kHeight, NV12);
@@ -127,15 +127,15 @@ struct FilmsBed : PictureBed {
 
     static constexpr uint32_t kWidth = 160, kHeight = 96;
     static constexpr int kPictures = 12;
-    platform::ManualClock clock;  ///< no film pauses because a computer is slow
+    platform::ManualClock clock;  ///< with real time, a slow computer would look like a paused player
     std::vector<OwnedSurface> films[2];
     bool hasTimes = true;
-    bool isAtDoubleRate = false;  ///< each frame of a film is followed by one between it and the next
+    bool isAtDoubleRate = false;  ///< an interpolated frame follows each picture
 };
 
 TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
     constexpr int kFirst = 2, kEnd = 11;
-    // Not all GPUs measure a film's noise.
+    // Not all GPUs measure the noise of a video.
     for (const auto& [chip, settings] :
          {std::pair{sim::kChip120, &kMeasures}, std::pair{sim::kChip130, &kRemembers},
           std::pair{sim::kChip143, &kMeasures}, std::pair{sim::kChip143, &kRemembers}}) {
@@ -161,7 +161,7 @@ TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
             for (int i = kFirst; i < kEnd; ++i) {
                 const OwnedSurface& target = targets[static_cast<size_t>(i - kFirst)];
                 ASSERT_EQ(bed.Show(other, *target, 0, i, hasFields), Status::Ok);
-                // In the end the film stands still for a moment.
+                // The video pauses shortly before its end.
                 for (int again = 0; again < (i == kEnd - 2 ? 3 : 1); ++again)
                     ASSERT_EQ(bed.Show(other, *window, 0, i, hasFields), Status::Ok);
             }
@@ -177,7 +177,7 @@ TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
     }
 }
 
-/// Programs can't read all pictures; they then read copies.
+/// Programs can't read some pictures directly, and read copies instead.
 TEST(ImprovedFilms, LookTheSameAsCopiesAndNeedNoNewMemory) {
     constexpr int kFrames = 50, kBegin = 10;
     TweakTool tool;
@@ -230,7 +230,7 @@ TEST(ImprovedFilms, TakeNothingFromTheHeapOnceTheyRun) {
         }
 }
 
-/// Some pictures later, as they are shown.
+/// Stabilised pictures are delayed, so their contrast must be adjusted later, too.
 TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyAreSteadied) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130})
         for (const auto& [width, height] : {std::array{62u, 64u}, {134, 62}, {320, 192}}) {
@@ -255,12 +255,13 @@ TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyAreSteadied) {
                 contrast =
                     bed.At(*target, 0, width / 2, height * 3 / 4) - bed.At(*target, 0, width / 2, height / 4);
             }
-            EXPECT_LE(contrasts[1], 31);  // still the first picture, of which nothing was known
+            EXPECT_LE(contrasts[1], 31);  // still the first picture, which hadn't been measured
             EXPECT_GE(contrasts.back(), 35);
         }
 }
 
-/// Nothing is known of a film's first picture when it comes, but soon after.
+/// The first picture is measured only after it was shown. If the video pauses there, its contrast must still
+/// be adjusted soon.
 TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyPauseAtOnce) {
     for (const auto& [chip, mode] :
          {std::pair{sim::kChip120, "1"}, std::pair{sim::kChip130, "2"}, std::pair{sim::kChip130, "4"}}) {
@@ -314,7 +315,8 @@ TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
         int most = 0;
         for (size_t i = 0; i < shown.size(); ++i)
             most = std::max(most, std::abs(std::to_integer<int>(shown[i]) - std::to_integer<int>(wanted[i])));
-        constexpr int kNoise = 8;  // of the film, with more contrast: some of it stays in other places
+        // noise of the video, amplified by the contrast; the rest of it differs between pictures
+        constexpr int kNoise = 8;
         EXPECT_LE(most, kNoise);
     }
 }
@@ -336,7 +338,7 @@ TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyAreZoomed) {
     }
 }
 
-/// Each of their pictures begins another part of the film.
+/// When a video is played backwards, each picture looks like a seek.
 TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyArePlayedBackwards) {
     constexpr int kLast = 60, kBegin = 40;
     for (const auto& [chip, settings] :
@@ -354,7 +356,7 @@ TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyArePlayedBackwards) {
         }
 }
 
-/// What compression has done to a film is known wherever the user seeks or steps.
+/// The measured compression artefacts of a video stay known after seeks and steps.
 TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
     FilmsBed bed(sim::kChip130, {{"CmMode_ComprArtifRemov", "1"},
                                  {"CmMode_MosquitoNR", "1"},
@@ -364,7 +366,7 @@ TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
                                  {"CmMode_FalseContour", "1"},
                                  {"CmMode_Denoise", "1"},
                                  {"CmMode_DetailEnhance", "0"}});
-    // It was scaled up from a small one.
+    // The video is upscaled from a small one.
     const OwnedSurface small = bed.Make(128, 64, NV12);
     uint32_t noise = 1;
     for (size_t plane = 0; plane < 2; ++plane)
@@ -384,13 +386,14 @@ TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
         ASSERT_EQ(bed.Show(backwards, *other, 0, 11 - i, false), Status::Ok);
     }
     EXPECT_FALSE(bed.BytesOf(*target) == bed.BytesOf(*bed.films[0][0]));
-    // The first picture was cleaned before anything was known, and noise removal remembers some of it.
+    // The first picture was processed before anything was measured, and the denoiser's history keeps some of
+    // it.
     EXPECT_TRUE(std::ranges::equal(bed.BytesOf(*target), bed.BytesOf(*other), [](auto one, auto another) {
         return std::abs(int(one) - int(another)) <= 1;
     }));
 }
 
-/// A place that is sought has nothing of the last one, which paused players would keep showing.
+/// After a seek, the denoiser must not blend in the last position, which a paused player would keep showing.
 TEST(ImprovedFilms, LoseTheirNoiseAlsoBackwardsAndInTimeLapse) {
     for (const char* const mode : {"1", "2"}) {
         FilmsBed bed(
@@ -406,7 +409,7 @@ TEST(ImprovedFilms, LoseTheirNoiseAlsoBackwardsAndInTimeLapse) {
         const auto play = [&](int64_t step, int first) {
             VideoProcess process(bed.device);
             for (int i = first; i < 10; ++i) {
-                // Cinema films on television show pictures for two fields and for three.
+                // As after 3:2 pulldown, pictures last for two and three fields.
                 const int64_t start = 1000 * kFrame + i * step + i % 2 * step / 5;
                 for (int frame = 0; frame < 2; ++frame) show(process, i, start);
             }
@@ -420,12 +423,12 @@ TEST(ImprovedFilms, LoseTheirNoiseAlsoBackwardsAndInTimeLapse) {
         const auto usual = play(kFrame, 1);
         EXPECT_FALSE(usual.first == bed.BytesOf(*bed.films[0][9])) << mode;
         EXPECT_TRUE(usual.second == sought) << mode;
-        EXPECT_TRUE(play(-kFrame, 0) == usual) << mode;  // the first step may be a jump
+        EXPECT_TRUE(play(-kFrame, 0) == usual) << mode;  // the first step may count as a seek
         EXPECT_TRUE(play(60 * kFrame, 0) == usual) << mode;
     }
 }
 
-/// Steady pictures, and those between two others, are made of several.
+/// Stabilised and interpolated frames are made of several pictures.
 TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
     for (const char* const changed : {"CmMode_CameraShake", "CmMode_FrameRateConv"}) {
         FilmsBed bed(sim::kChip130, {{changed, "1"},
@@ -454,7 +457,7 @@ TEST(ImprovedFilms, GoOnWhileWhatTheyBecameIsShownAgain) {
     for (int i = 2; i < 8; ++i) {
         ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
-        // Decoded pictures get better like others.
+        // Decoded pictures are improved as others are.
         PictureRecordOf(*bed.films[0][static_cast<size_t>(i)])[kDecodedByte] = std::byte{1};
         ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
         EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
@@ -496,7 +499,7 @@ TEST(ImprovedFilms, BeginAnewWhereMemoryRanOut) {
     }
 }
 
-/// The user's own level counts only where the pictures don't decide.
+/// The user's own level applies only if the automatic mode is off.
 TEST(ImprovedFilms, LoseTheirNoiseByThemselves) {
     for (const bool isAutomatic : {false, true}) {
         FilmsBed bed(sim::kChip120, {{"Denoise_DEF", "1"},
@@ -515,7 +518,7 @@ TEST(ImprovedFilms, LoseTheirNoiseByThemselves) {
     }
 }
 
-/// On RGB targets they are shown as they are.
+/// On RGB targets, packed videos aren't improved.
 TEST(ImprovedFilms, LookTheSameBesideOtherTargetsWhenTheyArePacked) {
     FilmsBed bed(sim::kChip130, kRemembers);
     for (OwnedSurface& picture : bed.films[0]) {
@@ -583,7 +586,7 @@ TEST(ImprovedFilms, HaveNoLinesWhereBarsAreCutOff) {
     }
 }
 
-/// Decoders leave them in whole macroblocks.
+/// Decoders pad pictures to whole macroblocks.
 TEST(ImprovedFilms, AreSharpenedWithoutACopyWhereTheirSurfaceEndsLater) {
     constexpr uint32_t kEnd = 90;
     for (const char* const mode : {"1", "2"}) {

@@ -12,7 +12,8 @@ using Color = std::array<int, 3>;
 
 constexpr Color kFilm{120, 90, 200}, kText{60, 150, 100};
 
-/// The part of a colour that a byte holds. Deep pictures have their lower byte first, and no use for it here.
+/// The byte that a component has in a picture. Ten-bit formats have their lower byte first, which isn't used
+/// here.
 int ValueIn(SurfaceFormat format, size_t plane, size_t byte, const Color& color) {
     if (format == AYUV8888) return std::array{color[2], color[1], color[0], 255}[byte % 4];
     if (format == YUY2) return byte % 2 == 0 ? color[0] : color[1 + byte / 2 % 2];
@@ -35,7 +36,7 @@ struct FilmBed : PictureBed {
     }
 };
 
-/// Luma of ten bits stays so below and around a text.
+/// Ten-bit luma keeps its precision below and around a graphics layer.
 TEST(VideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
@@ -46,7 +47,7 @@ TEST(VideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
             const std::span<std::byte> text = bed.Row(*over, 0, y), luma = bed.Row(*video, 0, y);
             for (uint32_t x = 0; x < kWidth; ++x) {
                 text[4 * x + 2] = std::byte{240};
-                text[4 * x + 3] = std::byte(x < 16 ? 0 : 51);  // a fifth
+                text[4 * x + 3] = std::byte(x < 16 ? 0 : 51);  // an alpha of a fifth
                 const uint32_t code = (200 + x) << 6;
                 luma[2 * x] = std::byte(code);
                 luma[2 * x + 1] = std::byte(code >> 8);
@@ -54,14 +55,14 @@ TEST(VideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
         }
         const SurfaceRect all = WholeRect(*target);
         BlitParams params{.target = all};
-        // The video's pixel is three on from the text's, and a line below.
+        // The video's pixel is three columns to the right and one line below the layer's.
         std::vector<BlitSample> samples{
             {.surface = video.get(), .source = all, .destination = all},
             {.surface = over.get(), .source = {4, 2, 29, 11}, .destination = {7, 3, 32, 12}}};
         samples[0].format.fields = HostSampleFormat::Progressive;
         samples[1].format.fields = HostSampleFormat::Overlay;
         AddSamples(params, samples);
-        RecordBlit(*video, params);  // nothing improves it
+        RecordBlit(*video, params);  // no feature improves it
         ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
         bed.device.MainWriter()->SubmitAndTime();
         for (const uint32_t y : {2u, 5u, 12u})
@@ -76,14 +77,14 @@ TEST(VideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
     }
 }
 
-/// Films and texts that reach to the ends of their targets fill them, and keep their places.
+/// Videos and layers that end at the edge of the target fill it, and keep their positions.
 TEST(VideoProcess, ShowsTextsOverFilmsOfAnySize) {
     struct Case {
         SurfaceFormat from, to;
         bool isAdjusted = false;
     };
     constexpr Case kCases[] = {{NV12, NV12}, {P010, P010}, {P010, NV12}, {YUY2, YUY2}, {YUY2, YUY2, true}};
-    constexpr uint32_t kLeft = 14, kTop = 12;  // of the text
+    constexpr uint32_t kLeft = 14, kTop = 12;  // of the layer
     for (const sim::Chip& chip :
          {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
         for (const auto& [width, height] : {std::pair{31u, 25u}, {59u, 30u}, {44u, 29u}})
@@ -122,7 +123,7 @@ TEST(VideoProcess, ShowsTextsOverFilmsOfAnySize) {
             }
 }
 
-/// Lines of packed targets have chroma of their own, wherever the part that is shown ends.
+/// Each line of a packed target has chroma of its own, wherever the source rectangle ends.
 TEST(VideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
     constexpr uint32_t kWidth = 64, kHeight = 48, kBegin = 8;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
@@ -148,7 +149,7 @@ TEST(VideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
         }
 }
 
-/// The last pixel of an odd width has its chroma for itself.
+/// The last pixel of an odd width has a chroma sample of its own.
 TEST(VideoProcess, ColorsEnlargedFilmsUpToTheLastPixelOfPackedTargets) {
     constexpr uint32_t kWidth = 45, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -165,14 +166,14 @@ TEST(VideoProcess, ColorsEnlargedFilmsUpToTheLastPixelOfPackedTargets) {
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
             bed.device.MainWriter()->SubmitAndTime();
             for (uint32_t i = 2 * left + 2; i < 2 * kWidth + 2; ++i) {
-                if (i == 2 * kWidth) continue;  // nobody's luma
+                if (i == 2 * kWidth) continue;  // luma of no pixel
                 ASSERT_NEAR(bed.At(*target, 0, i, 9), ValueIn(YUY2, 0, i, kFilm), 2)
                     << chip.family << ", byte " << i << " of a film from column " << left;
             }
         }
 }
 
-/// Pixels share their chroma with others there than in the film.
+/// In the target, other pixels share chroma samples than in the video.
 TEST(VideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
     constexpr uint32_t kWidth = 96, kHeight = 64;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -200,8 +201,8 @@ TEST(VideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
         }
 }
 
-/// Films with fields are read from copies whose rows go on. They are as colourful at their ends, and as large
-/// as before where sizes tell how colours are meant.
+/// Interlaced videos are read from copies with longer rows. Their edges must keep their chroma, and the size
+/// that determines the colour space must be the original one.
 TEST(VideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
     constexpr std::array<int, 4> kShown{44, 78, 236, 255};  // kFilm in BT.601: blue, green, red
     struct Case {
@@ -238,7 +239,7 @@ TEST(VideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
         }
 }
 
-/// Applications hand over more pictures than one frame is made of. Those take neither memory nor time.
+/// Applications pass more pictures than a frame needs. The others must cost neither memory nor time.
 TEST(VideoProcess, CopiesOnlyTheNearestPictures) {
     constexpr size_t kShown = 3;
     const auto blocksFor = [](size_t first, size_t last) {

@@ -19,7 +19,7 @@ TEST(PlaybackWatch, KnowsPicturesAgainAndThoseThatStay) {
         int64_t start, end;
         bool isRepeated;
         bool isAlone = false;
-        int wait = 40;  ///< before it
+        int wait = 40;  ///< time since the last picture, in ms
         bool showsOddField = false;
         bool isFrameOfSlowFilm = false;
         bool showsField = true;
@@ -29,7 +29,7 @@ TEST(PlaybackWatch, KnowsPicturesAgainAndThoseThatStay) {
         {*surface, 0, 400, false},
         {*surface, 0, 400, true},
         {*surface, 0, 400, true},
-        {*surface, 0, 400, false},  // there is no clock
+        {*surface, 0, 400, false},  // without a clock
         {*surface, 400, 800, false},
         {*surface, 400, 800, true},
         {*surface, 400, 800, false, false, 40, true},
@@ -40,7 +40,7 @@ TEST(PlaybackWatch, KnowsPicturesAgainAndThoseThatStay) {
         {*surface, 1600, 2000, false, false, 40, false, true},
         {*surface, 2000, 2400, false, false, 40, false, false, false},
         {*surface, 2000, 2400, true, false, 40, true, false, false},
-        {*surface, 2000, 2400, true, true, 400},  // it is paused
+        {*surface, 2000, 2400, true, true, 400},  // paused
         {*surface, 2000, 2400, true, false, 400},
         {*other, 2400, 2800, false, true, 1},
         {*surface, 2800, 3200, false},
@@ -54,10 +54,11 @@ TEST(PlaybackWatch, KnowsPicturesAgainAndThoseThatStay) {
         {*surface, 6'000'800, 6'001'200, false, true, 40, false, false, true, 1},
         {*other, 6'001'200, 6'001'600, false, false, 40, false, false, true, 1},
         {*surface, 6'001'600, 6'002'000, false, false, 40, false, false, true, 1},
-        {*other, 6'001'200, 6'001'600, false, true, 40, false, false, true, 1},  // back a little
+        {*other, 6'001'200, 6'001'600, false, true, 40, false, false, true, 1},  // a short step back
         {*surface, 6'000'800, 6'001'200, false, false, 40, false, false, true, 1},
         {*surface, 6'001'200, 6'001'600, true, false, 40, false, true, true, 1},
-        {*surface, 90'000'000, 90'000'400, false, true, 40, false, true, true, 1}};  // drawn anew elsewhere
+        // redrawn at another position
+        {*surface, 90'000'000, 90'000'400, false, true, 40, false, true, true, 1}};
     platform::ManualClock clock;
     PlaybackWatch watch;
     for (const Blit& blit : blits) {
@@ -95,7 +96,7 @@ TEST(PlaybackWatch, LetsNoPictureWaitForOthersThatComeSeldom) {
     PlaybackWatch watch;
     for (int64_t i = 0; i < 12; ++i) {
         clock.Advance(platform::ms(500));
-        // The application tells how long a frame of the display lasts.
+        // The application passes the duration of a display frame.
         const int64_t start = i * platform::kTicksPerSecond / 2, frame = platform::kTicksPerSecond / 60;
         const PlaybackStep playback = watch.Follow(
             {.pictures = {{.start = start, .end = start + frame, .surface = &*pictures[i % 2]}}});
@@ -103,7 +104,7 @@ TEST(PlaybackWatch, LetsNoPictureWaitForOthersThatComeSeldom) {
     }
 }
 
-/// Whoever shows a film one picture late goes on to its last one when no other comes.
+/// A feature that delays a video by one picture has to show the last one when no other follows.
 TEST(PlaybackWatch, CountsPausesFromTheLastPictureThatCame) {
     PictureBed bed(sim::kChip130);
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
@@ -112,7 +113,7 @@ TEST(PlaybackWatch, CountsPausesFromTheLastPictureThatCame) {
     int64_t lastNewPictureTime = 0;
     for (int64_t i = 0; i < 20; ++i) {
         clock.Advance(platform::ms(40));
-        constexpr int64_t kLast = 8;  // picture that comes
+        constexpr int64_t kLast = 8;  // the last picture that comes
         if (i <= kLast) lastNewPictureTime = platform::Ticks();
         const int64_t shown = std::min(i, i < kLast + 3 ? kLast - 1 : kLast);
         const PlaybackStep playback = watch.Follow(
@@ -122,7 +123,7 @@ TEST(PlaybackWatch, CountsPausesFromTheLastPictureThatCame) {
     }
 }
 
-/// Neither tells more than that pictures follow each other. What is recorded may take long for each one.
+/// Both have only a sequence of pictures. When recording, each one may take a long time.
 TEST(PlaybackWatch, TellsSlidesFromRecordings) {
     PictureBed bed(sim::kChip130);
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12)};
@@ -138,7 +139,8 @@ TEST(PlaybackWatch, TellsSlidesFromRecordings) {
     }
 }
 
-/// Nobody tells a pause from new pictures that all lie in one surface. Those that come beside others don't.
+/// If all pictures come in one surface, a pause can't be distinguished from new pictures. If neighbours are
+/// passed as well, it can.
 TEST(PlaybackWatch, KnowsPausesOfFieldsWhateverIsCounted) {
     PictureBed bed(sim::kChip130);
     const std::array pictures{bed.Make(64, 32, SurfaceFormat::NV12), bed.Make(64, 32, SurfaceFormat::NV12),

@@ -22,7 +22,7 @@ using enum SurfaceFormat;
 constexpr uint32_t kWidth = 384, kHeight = 256;
 constexpr int kGrey = 126;
 
-/// Where in a row a pixel's luma lies, or the green of RGB.
+/// Offset of a pixel's luma, or of green in RGB, within its row.
 uint32_t LumaByte(SurfaceFormat format, uint32_t x) {
     switch (format) {
         case NV12:
@@ -37,7 +37,7 @@ uint32_t LumaByte(SurfaceFormat format, uint32_t x) {
     }
 }
 
-/// Grey of 0 to 255 in each component of a pixel that isn't made of bytes.
+/// Writes a grey from 0 to 255 to a pixel whose components aren't bytes.
 void SetWideGrey(std::span<std::byte> pixel, SurfaceFormat format, float grey) {
     if (format == RGB2101010) {
         const auto code = static_cast<uint32_t>(std::lround(grey * 1023 / 255));
@@ -69,7 +69,7 @@ float GreyAt(std::span<const std::byte> row, SurfaceFormat format, uint32_t x) {
 struct SmallFilmBed : PictureBed {
     explicit SmallFilmBed(const sim::Chip& chip) : PictureBed(chip) {}
 
-    /// Grey, or what `lumaAt` says.
+    /// Draws a grey picture with the values of `lumaAt`.
     template <typename LumaAt>
     void Draw(VideoSurface& picture, const LumaAt& lumaAt) {
         const SurfaceFormat format = picture.GetFormat();
@@ -122,7 +122,7 @@ TEST(SmallFilms, AreAsSharpAsBeforeAlongSidesThatKeepTheirLength) {
     }
 }
 
-/// However much they shrink along the other one.
+/// The other side may be downscaled by any ratio.
 TEST(SmallFilms, HaveNoGhostsOfLinesAlongSidesThatGrow) {
     constexpr uint32_t kHigh = 100, kLine = 50;
     constexpr int kMost = 3;
@@ -140,7 +140,7 @@ TEST(SmallFilms, HaveNoGhostsOfLinesAlongSidesThatGrow) {
     }
 }
 
-/// A window's edge may lie between two of their pixels.
+/// The edge of the window may be between two pixels of the video.
 TEST(SmallFilms, GoOnBeforeTheWindowAlongSidesThatGrow) {
     constexpr float kStep = 16, kMost = 3;
     constexpr uint32_t kTimes = 10;
@@ -165,7 +165,7 @@ TEST(SmallFilms, GoOnBeforeTheWindowAlongSidesThatGrow) {
         }
 }
 
-/// Then a single step has more to do than it does well.
+/// Without intermediate surfaces, one pass has to do what it can't do well.
 TEST(SmallFilms, KeepTheirLightWithoutMemoryForSteps) {
     constexpr uint32_t kSize = 100, kLarge = 327;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
@@ -185,13 +185,13 @@ TEST(SmallFilms, KeepTheirLightWithoutMemoryForSteps) {
         }
 }
 
-/// What is finer than the new pixels turns grey, wherever it moves, instead of coming and going.
+/// Patterns that are finer than the new pixels fade to their mean, wherever they move, instead of shimmering.
 TEST(SmallFilms, KeepTheLightOfFinePatterns) {
     struct Way {
         SurfaceFormat had, wanted;
-        float most = 3;  ///< in percent of the way from black to white
+        float most = 3;  ///< in percent of the range from black to white
     };
-    constexpr float kFewTaps = 19;  // the same for programs that have two or four
+    constexpr float kFewTaps = 19;  // the same for programs with two or four taps
     const Way ways[] = {{NV12, NV12},
                         {NV12, XRGB8888},
                         {P010, P010},
@@ -238,10 +238,10 @@ TEST(SmallFilms, KeepTheLightOfFinePatterns) {
         }
 }
 
-/// Programs that change light have only a few taps of their own.
+/// Programs that convert transfer functions have only a few taps of their own.
 TEST(SmallFilms, KeepTheirDetailAlsoInBrightLight) {
     constexpr PictureColors kPq{PictureColors::Matrix::Bt2020, true, programs::TransferFunction::Pq};
-    constexpr float kPeriod = 4, kContrast = 40;  // in pixels of the target, and in codes of eight bits
+    constexpr float kPeriod = 4, kContrast = 40;  // in pixels of the target, and in 8-bit steps
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const float ratio : {1.6f, 2.0f, 3.0f, 5.0f}) {
             SmallFilmBed bed(chip);
@@ -268,7 +268,8 @@ TEST(SmallFilms, KeepTheirDetailAlsoInBrightLight) {
         }
 }
 
-/// They are many times as bright as white. Filters that subtract would leave nothing of what is beside them.
+/// Lamps are many times brighter than white. Filters with negative weights would leave black rings around
+/// them.
 TEST(SmallFilms, HaveNoBlackRingsAroundLamps) {
     constexpr float kLamp = 20 * 255;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -287,7 +288,7 @@ TEST(SmallFilms, HaveNoBlackRingsAroundLamps) {
         }
 }
 
-/// The CPU may read decoded pictures meanwhile, in a smaller size as well.
+/// Meanwhile, the CPU may read decoded pictures on other threads, also downscaled.
 TEST(SmallFilms, KeepTheirPictureWhileOtherThreadsCopyOthers) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SmallFilmBed bed(chip);
@@ -310,7 +311,7 @@ TEST(SmallFilms, KeepTheirPictureWhileOtherThreadsCopyOthers) {
     }
 }
 
-/// Parts begin there where a film lies partly outside its window, or is zoomed.
+/// Source rectangles begin between two pixels if a video is partly outside its window, or zoomed.
 TEST(SmallFilms, AreAsSharpWhereTheyBeginBetweenTwoPixels) {
     constexpr float kRatio = 2.4f, kWave = 2 * std::numbers::pi_v<float> / 9;
     const std::pair<SurfaceFormat, SurfaceFormat> ways[] = {
@@ -348,8 +349,8 @@ TEST(SmallFilms, AreAsSharpWhereTheyBeginBetweenTwoPixels) {
             }
 }
 
-/// Softer filters would take a quarter of these waves, which small pictures can still hold. Programs for RGB
-/// have only few taps.
+/// Small pictures can still show these waves, but softer filters would reduce them by a quarter. Programs for
+/// RGB have only a few taps.
 TEST(SmallFilms, KeepTheFinestDetailThatTheyCanHold) {
     constexpr float kPixels = 2.8f, kSwing = 60;
     const std::pair<SurfaceFormat, SurfaceFormat> ways[] = {
@@ -381,7 +382,7 @@ TEST(SmallFilms, KeepTheFinestDetailThatTheyCanHold) {
             }
 }
 
-/// Two taps would take a fifth of these waves.
+/// A bilinear filter would reduce these waves by a fifth.
 TEST(SmallFilms, KeepFineWavesWhereTheyAreHardlySmaller) {
     constexpr uint32_t kWidthShown = 288;
     constexpr float kRatio = float{kWidth} / kWidthShown, kSwing = 60;
@@ -405,7 +406,7 @@ TEST(SmallFilms, KeepFineWavesWhereTheyAreHardlySmaller) {
         }
 }
 
-/// As players do that lay texts over films with Direct3D 9.
+/// Composes in a session, as Direct3D 9 players do for graphics layers over videos.
 void ComposeInSession(VideoSurface& target, VideoSurface& film) {
     const auto whole = [](const VideoSurface& surface) {
         return CompositionRect{0, 0, int32_t(surface.GetWidth()), int32_t(surface.GetHeight())};
@@ -426,11 +427,11 @@ void ComposeInSession(VideoSurface& target, VideoSurface& film) {
     ASSERT_EQ(session.Blit({}), CompositionResult::Ok);
 }
 
-/// Windows of RGB can show colours as fine as luma, though films have fewer of them.
+/// RGB windows can show colours as finely as luma, although videos have subsampled chroma.
 TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
     enum class Way : uint8_t { Blit, Composed, InSession };
     constexpr float kWave = 2 * std::numbers::pi_v<float> / 12, kSwing = 25;
-    // Some windows make films shorter only one way.
+    // Some windows downscale videos in one direction only.
     constexpr std::pair<float, float> kRatios[] = {{1.6f, 1.6f}, {3.2f, 3.2f}, {0.8f, 3.2f}, {3.2f, 0.8f}};
     const auto redAt = [](float x, float y) { return kSwing * (std::cos(kWave * x) + std::cos(kWave * y)); };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -485,8 +486,8 @@ TEST(SmallFilms, KeepColorsAsFineAsTheWindowCanShowThem) {
                 }
 }
 
-/// Nor do those come and go that a window over several displays shows wider, but lower. GPUs have no picture
-/// of twice its width.
+/// A window across several displays upscales the video's width and downscales its height. No surface can be
+/// twice as wide, and fine lines must not shimmer all the same.
 TEST(SmallFilms, KeepTheLightOfFineLinesInTheWidestWindows) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         SmallFilmBed bed(chip);
@@ -500,7 +501,7 @@ TEST(SmallFilms, KeepTheLightOfFineLinesInTheWidestWindows) {
     }
 }
 
-/// Of a film that lies nearly outside of its window, a column is left.
+/// Only one column of a video is visible if it's nearly outside its window.
 TEST(SmallFilms, ShowTheRightPartInASingleColumn) {
     constexpr uint32_t kLines = 100;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -520,7 +521,7 @@ TEST(SmallFilms, ShowTheRightPartInASingleColumn) {
         }
 }
 
-/// By the filters that there are, which then miss some of them.
+/// The filters that need no memory are used, although they miss some of the pixels.
 TEST(SmallFilms, AreShownWhereMemoryRunsOut) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
         for (const SurfaceFormat format : {NV12, YUY2, XRGB8888, RGB2101010, R16G16B16A16F})
@@ -540,7 +541,7 @@ TEST(SmallFilms, AreShownWhereMemoryRunsOut) {
             }
 }
 
-/// Also of parts that begin anywhere, and wherever films have their chroma.
+/// Also if the source rectangle begins between pixels, and for each chroma siting.
 TEST(SmallFilms, KeepTheirColorsInPlace) {
     const auto chromaAt = [](float pixel) { return 19.5f + pixel / 2; };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})

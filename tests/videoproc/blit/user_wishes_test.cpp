@@ -1,4 +1,4 @@
-// What the user asks for, as it shows in a film.
+// The effect of the user's settings on a video.
 
 #include <array>
 #include <chrono>
@@ -20,12 +20,12 @@ namespace {
 
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
-/// What is wrong with a film.
+/// A quality problem of a video.
 enum class Fault : uint8_t { None, Noise, Ringing, Blocks, Contours, Dullness };
 
 constexpr uint32_t kWidth = FeatureBed::kWidth, kHeight = FeatureBed::kHeight;
 
-/// Soft hills and a fence with hard edges.
+/// Smooth hills, and a fence with sharp edges.
 int SceneAt(uint32_t x, uint32_t y) {
     if (y >= kHeight / 2 && x % 80 < 30) return 200;
     return int(std::lround(90 + 25 * std::sin(x / 41.0) + 15 * std::cos(y / 27.0)));
@@ -33,7 +33,7 @@ int SceneAt(uint32_t x, uint32_t y) {
 int TextureAt(uint32_t x, uint32_t y) {
     return 110 + int(std::lround(24 * std::sin(x * 1.1) * std::cos(y * 0.9)));
 }
-/// Steps of one, three and five levels.
+/// Steps of one, three and five values.
 int StairsAt(uint32_t x) {
     constexpr std::array kLevels{0, 1, 4};
     return 40 + int(x / 60) * 9 + kLevels[x / 20 % 3];
@@ -46,7 +46,7 @@ struct Player : FeatureBed {
     }
     ~Player() { device.Adapter().Quality().ReleaseHoldReference(); }
 
-    /// Its left half has the colour of skin in a greenish light, the right one is green.
+    /// The left half has the colour of skin in greenish light, the right half is green.
     OwnedSurface Shoot(Fault fault) {
         std::normal_distribution<double> noise(0, 4);
         const auto luma = [&](uint32_t x, uint32_t y) {
@@ -58,7 +58,7 @@ struct Player : FeatureBed {
                 case Fault::Noise:
                     return value + int(std::lround(noise(random)));
                 case Fault::Ringing:
-                    // What was compressed shows its blocks, too.
+                    // Compressed pictures also have blocking.
                     if (y < kHeight / 2) return value + int(x / 8 + y / 8) % 2;
                     return x % 80 >= 30 && fromFence < 6 ? value + ((x + y) % 2 == 0 ? 6 : -6) : value;
                 case Fault::Blocks:
@@ -78,7 +78,7 @@ struct Player : FeatureBed {
         };
         return Paint(luma, chroma);
     }
-    /// The last picture of a film, which each call goes on with.
+    /// Plays on, and returns the last picture.
     OwnedSurface Play(Fault fault) {
         constexpr int64_t kFrame = 333'667;
         OwnedSurface target = Target();
@@ -106,7 +106,7 @@ struct Player : FeatureBed {
     int64_t time = 0;
 };
 
-/// More is better in each of these.
+/// A measured quality, where more is better.
 using Measure = double (*)(Player& player, const VideoSurface& shown);
 
 double MeanOf(Player& player, const VideoSurface& shown,
@@ -147,7 +147,7 @@ double NearnessToSkin(Player& player, const VideoSurface& shown) {
 double Contrast(Player& player, const VideoSurface& shown) {
     return player.At(shown, 0, 10, 150) - player.At(shown, 0, 50, 150);
 }
-/// Of the means of columns, since steps may be dithered.
+/// Measured by the means of columns, as steps may be dithered.
 double Smoothness(Player& player, const VideoSurface& shown) {
     player.device.MainWriter()->SubmitAndTime();
     std::vector<double> means(kWidth);
@@ -161,14 +161,14 @@ double Smoothness(Player& player, const VideoSurface& shown) {
 }
 
 struct Wish {
-    const char* feature;  ///< as the settings that force its modes name it
+    const char* feature;  ///< as in the names of the settings that force its modes
     const char* mode;
     const char* user;  ///< the user's switch
     const char* strength;
     std::array<const char*, 2> levels;
     Fault fault;
     Measure measure;
-    double least;  ///< that each level adds
+    double least;  ///< smallest improvement by each level
     uint32_t lastFamily = 142;
 };
 constexpr Wish kWishes[] = {
@@ -236,8 +236,8 @@ constexpr Wish kWishes[] = {
     {"DynamicContrast", "2", "DynamicContrast_ENABLE", nullptr, {}, Fault::Dullness, Contrast, 1},
 };
 
-/// On a computer where nothing else improves films. Some of them have to play for a while until a thread of
-/// the library has worked out what becomes of colours: `least` is what a wish must reach then.
+/// Measures a video with only this feature on. For some features, the video has to play until a thread of the
+/// library has calculated a table: it plays until the measure reaches `least`.
 double Measured(const sim::Chip& chip, const Wish& wish, const char* level,
                 double least = -std::numeric_limits<double>::infinity()) {
     Settings settings{{"QMXNextVideoSettings_NA", "1"},
@@ -275,7 +275,7 @@ TEST(UserWishes, ShowTheMoreTheStrongerTheyAre) {
         }
 }
 
-/// They see then what a blit costs without its pictures.
+/// Developers replace all images by tiny ones to measure what a blit costs without memory accesses.
 TEST(ImprovedFilms, RunWhereDevelopersMakeAllImagesTiny) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);

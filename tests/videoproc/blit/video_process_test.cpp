@@ -30,7 +30,7 @@ Color Adjust(const Color& yuv, const ColorControls& by) {
             ByteOf((std::cos(angle) * u + std::sin(angle) * v) * strength + 128),
             ByteOf((std::cos(angle) * v - std::sin(angle) * u) * strength + 128)};
 }
-/// BT.601, blue first.
+/// Converts by BT.601, with blue first.
 Color ToRgb(const Color& yuv) {
     const float y = 1.164f * (static_cast<float>(yuv[0]) - 16);
     const float u = static_cast<float>(yuv[1]) - 128, v = static_cast<float>(yuv[2]) - 128;
@@ -40,7 +40,7 @@ Color ToRgb(const Color& yuv) {
 struct BlitBed : PictureBed {
     using PictureBed::PictureBed;
 
-    /// What a pixel of an even column consists of: a place in a plane for each part.
+    /// The plane and the byte of each component, for a pixel in an even column.
     static std::array<std::array<uint32_t, 2>, 3> PartsOf(SurfaceFormat format, uint32_t x) {
         switch (format) {
             case NV12:
@@ -77,7 +77,7 @@ struct BlitBed : PictureBed {
             }
         return surface;
     }
-    /// The left half is text.
+    /// A graphics layer that is opaque in its left half.
     OwnedSurface MakeText() {
         OwnedSurface text = Make(kWidth, kHeight, AYUV8888);
         for (uint32_t y = 0; y < kHeight; ++y) {
@@ -98,7 +98,7 @@ struct Way {
 constexpr Way kWays[] = {{NV12, XRGB8888}, {NV12, NV12}, {NV12, P010},     {YUY2, XRGB8888}, {YUY2, YUY2},
                          {YUY2, NV12},     {P010, P010}, {P010, XRGB8888}, {UYVY, XRGB8888}, {UYVY, UYVY}};
 
-/// Zoomed films show nothing of what lies around their part, such as black bars.
+/// Zoomed videos show nothing from outside their source rectangle, such as black bars.
 TEST(VideoProcess, ShowsNothingBesideThePartOfAFilm) {
     constexpr Color kBars{16, 128, 128};
     constexpr uint32_t kTop = 6, kBottom = 26;
@@ -138,7 +138,7 @@ TEST(VideoProcess, ShowsNothingBesideThePartOfAFilm) {
     }
 }
 
-/// RGB has planes for a while where its colours are adjusted.
+/// RGB is converted to YUV planes for colour controls, where pixels share chroma samples.
 TEST(VideoProcess, ShowsNoColorsBesideThePartOfAnAdjustedDesktop) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
         BlitBed bed(chip);
@@ -154,10 +154,10 @@ TEST(VideoProcess, ShowsNoColorsBesideThePartOfAnAdjustedDesktop) {
     }
 }
 
-/// Sizes tell how colours are meant: that of the target, also where a small photo becomes planes on its way
-/// or lies partly outside.
+/// The size determines the default colour space. That of the target counts, also if a small photo is
+/// converted to YUV on the way, or lies partly outside.
 TEST(VideoProcess, GivesSmallPhotosTheColorsOfLargeTargets) {
-    constexpr Color kGreen{144, 88, 63};  // of BT.709
+    constexpr Color kGreen{144, 88, 63};  // in BT.709
     constexpr float kWidth = 64, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         BlitBed bed(chip);
@@ -166,7 +166,7 @@ TEST(VideoProcess, GivesSmallPhotosTheColorsOfLargeTargets) {
         for (const SurfaceFormat format : {NV12, YUY2, UYVY})
             for (const float left : {0.0f, -8.0f})
                 for (const bool isAdjusted : {false, true}) {
-                    if (format == UYVY && chip.family >= 143) continue;  // the host's work
+                    if (format == UYVY && chip.family >= 143) continue;  // left to the host
                     SCOPED_TRACE(testing::Message() << chip.family << ", " << GetSurfaceFormatName(format)
                                                     << ", " << left << isAdjusted);
                     const OwnedSurface target = bed.Make(1280, 720, format);
@@ -208,7 +208,7 @@ TEST(VideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
     EXPECT_EQ(show(ABGR8888), show(ARGB8888));
 }
 
-/// In small windows, too, fine colours don't depend on which one comes first.
+/// Fine colours are the same in small windows, whichever component the format has first.
 TEST(VideoProcess, ShrinksBrightFilmsAlikeToEachKindOfRgb) {
     constexpr uint32_t kWidth = 480, kHeight = 288, kTimes = 6;
     BlitBed bed(sim::kChip130);
@@ -263,7 +263,7 @@ TEST(VideoProcess, ShowsTheSameColorsWhateverTheWay) {
                             samples.back().format.fields = HostSampleFormat::Overlay;
                         }
                         AddSamples(params, samples);
-                        // New GPUs don't read this layout.
+                        // New GPUs can't read this layout.
                         if (from == UYVY && chip.family >= 143 && (to != UYVY || texts != 0)) continue;
                         const Status status = process.Blit(*target, params);
                         EXPECT_EQ(status, Status::Ok);
@@ -277,7 +277,7 @@ TEST(VideoProcess, ShowsTheSameColorsWhateverTheWay) {
                         const Color film = isAdjusted ? Adjust(kPicture, kAdjusted) : kPicture;
                         expect(40, 40, film);
                         expect(90, 60, film);
-                        // Nobody wants grey bars.
+                        // Bars are black, not grey.
                         expect(4, 4, {16, 128, 128});
                         if (texts != 0) expect(56, 70, kText);
                     }
@@ -300,7 +300,7 @@ struct FilmBed : BlitBed {
     }
 };
 
-/// A GPU that can't go in steps has its filter, whatever developers ask for.
+/// GPUs without the kernels for separate passes use the combined filter, whatever developers choose.
 TEST(VideoProcess, ShowsBrightPicturesTheSameWayWithoutTheKernelsForSteps) {
     const auto show = [](const char* isCombined) {
         FilmBed bed(sim::HostDescription{.chip = sim::kChip143,
@@ -320,7 +320,7 @@ TEST(VideoProcess, ShrinksRgbToThumbnails) {
     for (const SurfaceFormat format : {RGB2101010, R16G16B16A16F}) {
         FilmBed bed(sim::kChip143);
         const OwnedSurface picture = bed.Make(3840, 64, format), target = bed.Make(64, 16, NV12);
-        // White of either format.
+        // White in either format.
         for (uint32_t y = 0; y < 64; ++y) {
             const auto row = bed.Row(*picture, 0, y);
             for (size_t i = 0; i < row.size(); ++i)
@@ -357,7 +357,7 @@ TEST(VideoProcess, FillsWhatNoPictureCovers) {
         }
 }
 
-/// They share no colours with the pixels beside them, with or without a film below.
+/// Without a video below, layers share no chroma with the pixels next to them.
 TEST(VideoProcess, TextsEndAtAnyPixelWithoutAFilm) {
     constexpr uint32_t kEnd = 37;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
@@ -413,7 +413,7 @@ TEST(VideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
                 const SurfaceRect all = WholeRect(*picture);
                 const OwnedSurface target = bed.Make(128, 96, format);
                 BlitParams params{.target = WholeRect(*target), .background = 0xFF108080};
-                // The second text shares colours with pixels beside it.
+                // The second layer shares chroma samples with pixels next to it.
                 std::vector<BlitSample> samples(
                     1 + texts, {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
                 if (texts == 2) samples[2].destination = {47, 59, 111, 91};
@@ -436,7 +436,8 @@ TEST(VideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
     }
 }
 
-/// As the format word of the film tells them, or that of the window, or else the film's size.
+/// The colour space comes from the format word of the video, from that of the window, or from the video's
+/// size.
 TEST(VideoProcess, TellsDevelopersWhichColorsAFilmHas) {
     constexpr uint32_t kWidth = 480, kHeight = 180;
     BlitBed bed({.settings = {{"EnableVisualizer", "1"}}});
@@ -483,7 +484,7 @@ TEST(VideoProcess, MarksWhatItMade) {
     }
 }
 
-/// Tools name filters by their taps, across and down.
+/// Tools choose filters by their numbers of horizontal and vertical taps.
 TEST(VideoProcess, ScalesWithTheFilterThatToolsWant) {
     TweakTool tool;
     FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
@@ -503,7 +504,7 @@ TEST(VideoProcess, ScalesWithTheFilterThatToolsWant) {
         }
 }
 
-/// Also where the screen is too large to do it there.
+/// Also if the output is too large to be sharpened, so that it happens before scaling.
 TEST(VideoProcess, SharpensEnlargedPicturesOnce) {
     TweakTool tool;
     FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
@@ -534,8 +535,8 @@ TEST(VideoProcess, SharpensEnlargedPicturesOnce) {
     }
 }
 
-/// Applications tell where colours lie once it is a picture's turn. It may have been copied for the one
-/// before.
+/// Applications may set the chroma siting only when a picture is shown. It may already have been copied as a
+/// neighbour of the one before.
 TEST(VideoProcess, KeepsTheColorsOfCopiesInPlace) {
     FilmBed bed(sim::kChip130);
     const OwnedSurface film = bed.Make(54, 32, NV12), target = bed.Make(108, 64, XRGB8888);
@@ -561,7 +562,7 @@ TEST(VideoProcess, KeepsTheColorsOfCopiesInPlace) {
     EXPECT_EQ(shown, show(other));
 }
 
-/// What is drawn into packed surfaces may change without a new time.
+/// The contents of packed surfaces may change while their time stays the same.
 TEST(VideoProcess, CopiesOnlyPlanesOnceForAsLongAsTheyAreShown) {
     TweakTool tool;
     tool.Set(0, "DetiledFormat", 1);
@@ -596,13 +597,13 @@ TEST(VideoProcess, CopiesOnlyPlanesOnceForAsLongAsTheyAreShown) {
     }
 }
 
-/// Film among sixty frames a second jerks: its pictures last for three frames, then for two. Evenly spaced
-/// ones take the place of the repeated ones.
+/// Film at 60 frames a second judders: its pictures last for three frames, then for two. Interpolated frames
+/// replace the repeated ones.
 TEST(VideoProcess, SmoothsFilmThatItFinds) {
     constexpr uint32_t kWide = 512, kHigh = 96, kStep = 10, kFrames = 150;
     constexpr int64_t kSixtieth = 166'667;
     TweakTool tool;
-    platform::ManualClock clock;  // a busy computer must not look like a pause
+    platform::ManualClock clock;  // with real time, a busy computer would look like a pause
     tool.Set(0, "FrcWithModel", 1);
     tool.Set(1, "FindFilm24", 1);
     BlitBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});

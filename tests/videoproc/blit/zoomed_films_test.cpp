@@ -22,12 +22,12 @@ struct ZoomBed : PictureBed {
         text = Make(64, 32, AYUV8888);
         for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(Row(*text, 0, y), std::byte{200});
     }
-    /// In and out again, while the picture moves.
+    /// Zooms in and out again, while the picture moves.
     static SurfaceRect PartAt(int frame) {
         const auto zoomed = static_cast<float>(frame < 25 ? frame : 50 - frame);
         return {2 + 2 * zoomed, 3 + zoomed, kWidth - 2 * zoomed, kHeight - 1.5f * zoomed};
     }
-    /// Its window grows and shrinks, too.
+    /// The window grows and shrinks, too.
     std::vector<std::byte> Show(VideoProcess& process, VideoSurface& target, VideoSurface& picture, int frame,
                                 const ColorControls& colors) {
         const auto smaller = static_cast<float>(frame < 25 ? 25 - frame : frame - 25);
@@ -47,9 +47,9 @@ struct ZoomBed : PictureBed {
     OwnedSurface text;
 };
 
-/// Parts of all sizes take turns in the same memory.
+/// Source rectangles of all sizes use the same memory.
 TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
-    // Each of the pictures that are made on the way grows a few times.
+    // Each intermediate surface grows a few times.
     constexpr std::ptrdiff_t kFew = 20;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         ZoomBed bed(chip), fresh(chip);
@@ -69,7 +69,7 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
                     const auto shown = bed.Show(process, *target, *bed.pictures[i], frame, colors);
                     made += bed.bed.journal.Count(sim::Callback::CreateResource, begin);
                     if (frame % 12 != 11) continue;
-                    VideoProcess alone(fresh.device);  // whose end takes all memory with it
+                    VideoProcess alone(fresh.device);  // releases all memory when it's destroyed
                     std::ranges::copy(shown, fresh.Look(*other).bytes.begin());
                     EXPECT_TRUE(fresh.Show(alone, *other, *fresh.pictures[i], frame, colors) == shown)
                         << "frame " << frame;

@@ -51,7 +51,8 @@ TEST(CscMatrix, TellsTheHostTheSameColors) {
     ExpectNear(converted, matrix.Convert({120.0f / 255, 90.0f / 255, 200.0f / 255}), 1e-5f);
 }
 
-/// They are four times the codes of eight bits, unless they use all that there are.
+/// Ten-bit values are four times those of eight bits, except in the full range, where both end with the
+/// largest value.
 TEST(CscMatrix, KnowsTheCodesOfTenBits) {
     struct Case {
         ColorConversion conversion;
@@ -97,7 +98,7 @@ TEST(CscMatrix, AdjustsColors) {
     ExpectNear(convert({.saturation = 0}), {0.5f, 0.5f, 0.5f});
     ExpectNear(convert({.brightness = 51, .saturation = 0}), {0.7f, 0.7f, 0.7f});
     ExpectNear(convert({.contrast = 0.5f, .saturation = 0}), {0.25f, 0.25f, 0.25f});
-    // Half a turn exchanges colours.
+    // A hue of 180 degrees exchanges the colours.
     ExpectNear(convert({.hue = 180}), CscMatrix(FullBt601ToRgb).Convert({0.5f, 0.604f, 0.304f}));
     EXPECT_EQ(CscMatrix(Bt601ToStudioRgb).ConvertPacked(0x7FEB8080), 0x7FEBEBEBu);
 }
@@ -142,7 +143,7 @@ TEST(GamutMatrix, ChangesPrimariesAndKeepsWhite) {
     ExpectNear(apply(GamutMatrix(Gamut::Bt2020, Gamut::Bt709) * wider, {0.2f, 0.5f, 0.9f}),
                {0.2f, 0.5f, 0.9f}, 1e-4f);
     EXPECT_EQ(GamutMatrix(Gamut::Bt601, GamutOf(Bt601ToRgb)), kIdentity3);
-    // Primaries on a line tell nothing, so the usual ones hold.
+    // Primaries on a line are invalid, so the defaults apply.
     const ColorPrimaries line{{0.1f, 0.1f}, {0.2f, 0.2f}, {0.3f, 0.3f}, {0.3f, 0.3f}};
     EXPECT_EQ(GamutMatrix(Gamut::Bt709, Gamut::Bt2020, &line), wider);
     EXPECT_EQ(GamutMatrix(Gamut::Bt601, Gamut::Bt2020, &PrimariesOf(Gamut::Bt709)), wider);

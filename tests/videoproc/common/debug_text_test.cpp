@@ -12,7 +12,8 @@ namespace {
 
 constexpr uint32_t kWidth = 64, kHeight = 32;
 
-/// The letters' shapes as they lie in a picture: '#' is bright, '.' dark, ' ' something else.
+/// The shapes of the letters in a picture: '#' for the foreground, '.' for the background, ' ' for anything
+/// else.
 std::vector<std::string> Read(PictureBed& bed, const VideoSurface& surface, uint32_t bytesPerPixel,
                               uint32_t left, uint32_t top, uint32_t columns, uint32_t rows) {
     std::vector<std::string> lines;
@@ -39,7 +40,7 @@ TEST(DebugText, LiesInPicturesOfEachKind) {
             const bool isRgb = format == SurfaceFormat::XRGB8888;
             OwnedSurface surface = bed.Make(kWidth, kHeight, format);
             ASSERT_EQ(FillSurface(*surface, isRgb ? 0x646464 : 0x648080), Status::Ok);
-            // Blue, green and red of the one kind, brightness of the other.
+            // Blue, green and red for RGB, luma for YUV.
             const DebugTextStyle style{.x = 5, .y = 1, .foreground = 0xEBEBEBEB, .background = 0x10101010};
             ASSERT_EQ(DrawDebugText(*surface, "\t\nI+", style), Status::Ok);
             EXPECT_EQ(Read(bed, *surface, isRgb ? 4 : 1, 5, 0, 16, 24), expected) << chip.family << isRgb;

@@ -38,8 +38,8 @@ struct StackBed : FrameBed {
     ComposePlan plan;
 };
 
-/// What is seen of sheets at a point, if all is blended there at once. The lowest has nothing to let through,
-/// and between sheets that lie beside each other it is black.
+/// The expected colour at a point if all layers are blended there at once. The lowest layer is opaque, with
+/// black next to it.
 Color ColorAt(const std::vector<FrameLayer>& layers, const std::vector<Sheet>& sheets, int32_t x, int32_t y,
               const Color& before) {
     std::array<float, 3> color{};
@@ -76,7 +76,8 @@ TEST(ComposePlan, LooksAsIfAllWereBlendedAtOnce) {
                 sheets.push_back({{pick(256), pick(256), pick(256)}, alphas[size_t(pick(3))]});
                 layers.push_back(bed.Lay(sheets.back(), (hasFloor && i == 0) || pick(6) == 0 ? kAll : place));
             }
-            if (hasFloor && frame % 2 == 0) layers.back().rotation = 90;  // so they come one by one
+            // rotated layers are drawn one by one
+            if (hasFloor && frame % 2 == 0) layers.back().rotation = 90;
             const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
             const Color before{10, 200, 90};
             FillSurface(*target, 0xFF5AC80A);
@@ -99,9 +100,9 @@ TEST(ComposePlan, LooksAsIfAllWereBlendedAtOnce) {
 
 struct Case {
     const char* what;
-    std::vector<std::pair<float, PixelRect>> sheets;  ///< how opaque, and where
-    std::vector<size_t> places;                       ///< of each step
-    uint32_t rotation = 0;                            ///< of the highest
+    std::vector<std::pair<float, PixelRect>> sheets;  ///< opacity and position of each layer
+    std::vector<size_t> places;                       ///< rectangles that each pass draws
+    uint32_t rotation = 0;                            ///< of the highest layer
 };
 
 TEST(ComposePlan, DrawsNoMoreThanItHasTo) {
@@ -144,7 +145,7 @@ TEST(FrameLayer, ShowsPartsOfItsSourceInPartsOfItsPlace) {
     EXPECT_FLOAT_EQ(part.bottom, 300);
 }
 
-/// A part that began before its picture would count as another one.
+/// A part that starts before the picture would be taken for another one.
 TEST(FrameLayer, HasNoSurroundingsBeforeItsPicture) {
     for (int32_t width = 10; width <= 100; ++width) {
         FrameLayer layer{.source = {0, 0, 200, 200}, .destination = {-1, -1, width - 1, width - 1}};

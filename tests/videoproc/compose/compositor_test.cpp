@@ -16,7 +16,7 @@ constexpr uint32_t kWidth = 96, kHeight = 64;
 
 using enum FrameLayer::Kind;
 
-/// Pictures of each kind, and a target.
+/// Pictures of several formats, and a target.
 struct Scene : PictureBed {
     Scene(const sim::Chip& chip, SurfaceFormat targetFormat) : PictureBed(chip), format(targetFormat) {}
 
@@ -39,7 +39,7 @@ struct Scene : PictureBed {
                 }
         });
     }
-    /// Colours that change slowly, and an alpha that does, too.
+    /// Adds a graphics layer whose colours and alpha are smooth gradients.
     VideoSurface& Plane(uint32_t width, uint32_t height,
                         SurfaceFormat planeFormat = SurfaceFormat::ARGB8888) {
         return Keep(planeFormat, width, height, [&](VideoSurface& surface) {
@@ -60,10 +60,10 @@ struct Scene : PictureBed {
         return *surfaces.back();
     }
 
-    /// All planes of the target, one after the other.
+    /// Draws the layers, and returns the bytes of all planes of the target.
     std::vector<int> Draw(std::span<const FrameLayer> layers, bool withKernels) {
         const OwnedSurface target = Make(kWidth, kHeight, format);
-        if (IsTwoPlane420(format)) {  // on which nothing blends
+        if (IsTwoPlane420(format)) {  // the compositor can't blend on 4:2:0 targets
             EXPECT_EQ(FrameComposer(device, withKernels).Compose(layers, *target), Status::Ok);
         } else {
             const std::unique_ptr<Compositor> compositor = MakeCompositor(device, withKernels);
@@ -85,7 +85,7 @@ struct Scene : PictureBed {
         const bool hasTenBits = format == SurfaceFormat::RGB2101010 || format == SurfaceFormat::AYUV8888;
         return hasTenBits ? ColorsOfTenBits(all) : all;
     }
-    /// Of eight bits, from whole numbers of 16 bits or half floats.
+    /// Converts 16-bit integers or half floats to 8-bit steps.
     static std::vector<int> StepsOf(const std::vector<int>& bytes, bool areWhole) {
         std::vector<int> steps;
         for (size_t i = 0; i < bytes.size(); i += 2) {
@@ -95,7 +95,7 @@ struct Scene : PictureBed {
         }
         return steps;
     }
-    /// The upper eight bits of each colour.
+    /// The upper eight bits of each ten-bit component.
     static std::vector<int> ColorsOfTenBits(const std::vector<int>& bytes) {
         std::vector<int> colors;
         for (size_t i = 0; i < bytes.size(); i += 4) {
@@ -178,7 +178,7 @@ const SceneCase kScenes[] = {
      }},
 };
 
-/// How many values differ by more than a step.
+/// Counts the values that differ by more than `step`.
 size_t CountDifferences(const std::vector<int>& first, const std::vector<int>& second, int step = 1) {
     EXPECT_EQ(first.size(), second.size());
     size_t count = 0;
@@ -205,7 +205,7 @@ TEST(Compositors, DrawTheSameOnEveryGpu) {
     }
 }
 
-/// What a pixel of layers that aren't scaled must be, from the pictures themselves.
+/// Calculates the expected pixels of unscaled layers from the pictures themselves.
 TEST(Compositors, BlendPlanesOverVideo) {
     for (const bool withKernels : {false, true}) {
         Scene scene(sim::kChip130, SurfaceFormat::ARGB8888);
@@ -228,7 +228,7 @@ TEST(Compositors, BlendPlanesOverVideo) {
                     const float alpha = std::to_integer<int>(pixel[3]) / 255.0f * 100 / 255;
                     wanted += (float(std::to_integer<int>(pixel[i])) - wanted) * alpha;
                 }
-                // Chroma lies between the samples.
+                // Chroma is interpolated between the samples.
                 EXPECT_NEAR(picture[4 * (kWidth * y + x) + i], wanted, 12) << "colour " << i;
             }
         }
@@ -236,7 +236,7 @@ TEST(Compositors, BlendPlanesOverVideo) {
 }
 
 TEST(Compositors, ReadChromaWhereItLies) {
-    constexpr uint32_t kEdge = 40;  // the first pixel of the right half
+    constexpr uint32_t kEdge = 40;  // first pixel of the right half
     for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {
         Scene scene(sim::kChip130, SurfaceFormat::ARGB8888);
         VideoSurface& video = scene.Video(kWidth, kHeight);
@@ -270,7 +270,8 @@ TEST(Compositors, DrawOnOtherFormats) {
                 const std::vector<int> picture = scene.Draw(layers, withKernels);
                 if (expected.empty()) expected = picture;
                 EXPECT_NE(std::ranges::min(picture), std::ranges::max(picture));
-                // Kernels reach YUV through RGB, and at a layer's edge a sample of chroma mixes both sides.
+                // Kernels convert through RGB for YUV targets, and at a layer's edge, a chroma sample mixes
+                // both sides.
                 const bool isYuv = IsTwoPlane420(format);
                 EXPECT_LE(CountDifferences(picture, expected, isYuv ? 7 : 1),
                           isYuv ? picture.size() * layers.size() / 128 : 0);
@@ -279,7 +280,7 @@ TEST(Compositors, DrawOnOtherFormats) {
     }
 }
 
-/// Some get luma and chroma of ten bits.
+/// Some displays get ten-bit YUV.
 TEST(Compositors, DrawTheSameForDisplays) {
     const CscMatrix toYuv(ColorConversion::RgbToBt709);
     for (const SceneCase& c : kScenes) {
@@ -292,13 +293,13 @@ TEST(Compositors, DrawTheSameForDisplays) {
             const auto [y, u, v] = toYuv.Convert({part(2), part(1), part(0)});
             for (const float value : {v, u, y}) expected.push_back(int(std::lround(value * 255)));
             if (wanted[i + 3] == 0)
-                std::copy_n(expected.end() - 3, 3, &picture[i / 4 * 3]);  // nothing is there
+                std::copy_n(expected.end() - 3, 3, &picture[i / 4 * 3]);  // the last pixel isn't drawn
         }
         EXPECT_EQ(CountDifferences(picture, expected, 3), 0u);
     }
 }
 
-/// White and grey have the same names in eight bits and in ten, but for two zeros.
+/// White and grey must have the same values in ten bits as in eight, shifted by two.
 TEST(Compositors, KeepWhiteAndGreyInOtherDepths) {
     constexpr std::array kCodes{235, 128};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -334,7 +335,7 @@ TEST(Compositors, KeepWhiteAndGreyInOtherDepths) {
         }
 }
 
-/// Lines of the other one never show, however much the picture grows.
+/// Lines of the other field must never show, however much the picture is upscaled.
 TEST(Compositors, ShowASingleFieldOfAFilm) {
     using enum SurfaceFormat;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip142})

@@ -13,7 +13,7 @@ using Color = std::array<int, 3>;  // blue first
 
 inline constexpr Color kRed{0, 0, 255}, kBlue{255, 0, 0}, kWhite{255, 255, 255}, kBlack{};
 
-/// Plain pictures and a target.
+/// Pictures of a single colour, and a target.
 struct FrameBed : PictureBed {
     using PictureBed::PictureBed;
 
@@ -27,7 +27,7 @@ struct FrameBed : PictureBed {
                 Row(plane, 0, y)[x] = std::byte(x % 4 == 3 ? alpha : color[x % 4]);
         return plane;
     }
-    /// Grey of this luma.
+    /// A grey picture with this luma.
     VideoSurface& Video(int luma, SurfaceFormat format = SurfaceFormat::NV12) {
         VideoSurface& video = Keep(Make(32, 32, format));
         const bool isPacked = format == SurfaceFormat::YUY2;

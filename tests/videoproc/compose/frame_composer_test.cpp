@@ -26,7 +26,7 @@ FrameStream Show(VideoSurface& surface, const SurfaceRect& to) {
     return {.views = {{{&surface, WholeRect(surface)}}}, .destination = to};
 }
 
-constexpr sim::Chip kBothWays[] = {sim::kChip125, sim::kChip146};  // by drawing and by kernels
+constexpr sim::Chip kBothWays[] = {sim::kChip125, sim::kChip146};  // by drawing, and by compute kernels
 
 TEST(FrameComposer, LaysStreamsOverTheBackground) {
     for (const sim::Chip& chip : kBothWays) {
@@ -45,10 +45,10 @@ TEST(FrameComposer, LaysStreamsOverTheBackground) {
                                          .background = {{.color = {1, 0, 0}}},
                                          .streams = streams}),
                   Status::Ok);
-        EXPECT_EQ(bed.PixelAt(target, 60, 10), kRed);  // nothing but the background
+        EXPECT_EQ(bed.PixelAt(target, 60, 10), kRed);  // only the background
         EXPECT_EQ(bed.PixelAt(target, 20, 20), kWhite);
         EXPECT_EQ(bed.PixelAt(target, 2, 2), kRed);
-        EXPECT_EQ(bed.PixelAt(target, 44, 20), kWhite);  // through the key
+        EXPECT_EQ(bed.PixelAt(target, 44, 20), kWhite);  // visible through the luma key
         EXPECT_EQ(bed.PixelAt(target, 0, 43), kBlue);
         EXPECT_EQ(bed.PixelAt(target, 15, 40), kBlue);
         EXPECT_EQ(bed.PixelAt(target, 30, 44), kBlack) << "outside of the frame's target";
@@ -113,7 +113,8 @@ TEST(FrameComposer, KeysLumaOfAnyDepthExactly) {
         }
 }
 
-/// What filters leave between two steps of eight bits counts as the nearer one.
+/// Downscaling leaves values between two 8-bit steps, which must be rounded before they are compared with the
+/// key.
 TEST(FrameComposer, KeysFilmsThatGetSmaller) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {NV12, YUY2}) {
@@ -136,7 +137,7 @@ TEST(FrameComposer, KeysFilmsThatGetSmaller) {
         }
 }
 
-/// Chroma of both lies on the left of its pixels, which are larger in the film.
+/// Chroma of both formats is left-sited, but the video's pixels are larger than those of the frame.
 TEST(FrameComposer, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
     constexpr uint32_t kRatio = 4, kSize = 32 * kRatio;
     constexpr double kFirst = 40, kStep = 12;
@@ -179,7 +180,7 @@ TEST(FrameComposer, KeepsTheColorsOfPackedFilmsInPlaceOnPlanes) {
     }
 }
 
-/// Its blue lies between two steps, and isn't rounded before it is shown.
+/// The mean of the video's blue lies between two 8-bit steps, and must not be rounded before the output.
 TEST(FrameComposer, KeepsTheTintOfFilmsThatGetSmaller) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {NV12, YUY2}) {
@@ -200,7 +201,8 @@ TEST(FrameComposer, KeepsTheTintOfFilmsThatGetSmaller) {
         }
 }
 
-/// They get taller and much narrower, and the last line that is shown lies between two of the film.
+/// The videos are upscaled vertically and strongly downscaled horizontally. The last visible line lies
+/// between two lines of the video.
 TEST(FrameComposer, ShowsNarrowFilmsToTheEdgeOfTheFrame) {
     constexpr uint32_t kRatio = 8, kShown = 20 * kRatio;
     for (const sim::Chip& chip : kBothWays) {
@@ -219,7 +221,7 @@ TEST(FrameComposer, ShowsNarrowFilmsToTheEdgeOfTheFrame) {
     }
 }
 
-/// All together they are wider than any surface.
+/// Side by side, the layers are wider than any surface.
 TEST(FrameComposer, ShrinksManyWideTexts) {
     constexpr uint32_t kTexts = 6, kTextWidth = 4000, kTextHeight = 4, kShownWidth = 660;
     for (const sim::Chip& chip : kBothWays) {
@@ -245,15 +247,16 @@ TEST(FrameComposer, ShrinksManyWideTexts) {
     }
 }
 
-/// Each pixel counts as much as it is seen, whatever colour those have that nobody sees.
+/// Pixels are weighted with their alpha, so the colours of invisible pixels don't count.
 TEST(FrameComposer, ShrinksTextsWithTheirColorsAndAlpha) {
     struct Pixel {
         Color color;
         int alpha;
     };
     constexpr Pixel kColumns[] = {{{0, 200, 250}, 255}, {kRed, 85}, {kWhite, 0}, {kBlack, 0}};
-    constexpr Color kWanted{170, 50, 84};  // over blue: the mean of a whole one, a third of one, and nothing
-    // Some older GPUs prefer kernels, of which they have fewer.
+    // over blue: the mean of an opaque pixel, one with an alpha of a third, and an invisible one
+    constexpr Color kWanted{170, 50, 84};
+    // With this setting, older GPUs prefer compute kernels, of which they have fewer.
     const sim::HostDescription older{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}};
     for (const sim::HostDescription& host : {sim::HostDescription{.chip = sim::kChip110},
                                              {.chip = sim::kChip130},
@@ -322,7 +325,7 @@ TEST(FrameComposer, ForgetsSmallTextsOfFramesForWhichMemoryRanOut) {
     }
 }
 
-/// Commands name each allocation that they touch, which is what the host works for.
+/// Counts the allocations that the commands reference. The host's work grows with them.
 template <typename Draw>
 size_t CountNamed(FrameBed& bed, const Draw& draw) {
     sim::Journal& journal = bed.bed.journal;
@@ -376,7 +379,7 @@ TEST(FrameComposer, ShrinksManyTextsTogether) {
     }
 }
 
-/// Each kind of text has copies of its own format.
+/// Downscaled copies of layers are kept in the format of each layer.
 TEST(FrameComposer, NeedsNoNewMemoryForTextsOfSeveralKinds) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FrameBed bed(chip);
@@ -403,7 +406,7 @@ TEST(FrameComposer, NeedsNoNewMemoryForTextsOfSeveralKinds) {
     }
 }
 
-/// Texts that turn around or fly in are at times narrow, but as high as before.
+/// Layers that rotate or fly in are narrow at times, but keep their height.
 TEST(FrameComposer, SqueezesTextsInLittleMemory) {
     constexpr uint32_t kRatio = 16;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
@@ -422,7 +425,7 @@ TEST(FrameComposer, SqueezesTextsInLittleMemory) {
                                          .background = {{.color = {0, 0, 1}}},
                                          .streams = {&text, 1}}),
                   Status::Ok);
-        uint64_t most = 0;  // pixels of anything that it takes
+        uint64_t most = 0;  // pixels of the largest surface
         for (const sim::HostCall& call : bed.bed.journal.calls) {
             if (call.callback != sim::Callback::CreateResource) continue;
             const auto made = call.Record<HostCreateRecord>();
@@ -436,7 +439,7 @@ TEST(FrameComposer, SqueezesTextsInLittleMemory) {
     }
 }
 
-/// Filters that took their colours and their alpha apart would make a dark seam of it.
+/// A filter that averages colours and alpha separately would leave a dark seam between letters and shadows.
 TEST(FrameComposer, MixesLettersWithTheirShadowsAsMuchAsBothAreSeen) {
     constexpr uint32_t kRatio = 4, kLetter = kWidth / kRatio / 2;
     constexpr float kShadow = 128, kBelow = 128, kWhole = 255;
@@ -466,13 +469,13 @@ TEST(FrameComposer, MixesLettersWithTheirShadowsAsMuchAsBothAreSeen) {
     }
 }
 
-/// What lies beside the part that is shown doesn't mix with its edges.
+/// Pixels outside the source rectangle don't bleed in.
 TEST(FrameComposer, ShowsNothingBesideThePartOfAPicture) {
     struct Case {
         SurfaceFormat format;
         uint32_t start, end;
     };
-    // Pixels of RGB share nothing with their neighbours.
+    // RGB pixels share no chroma with their neighbours.
     constexpr Case kCases[] = {{NV12, 4, 12}, {NV12, 0, 11}, {ARGB8888, 3, 11}, {ABGR8888, 3, 11}};
     for (const sim::Chip& chip : kBothWays)
         for (const auto& [format, start, end] : kCases) {
@@ -501,7 +504,7 @@ TEST(FrameComposer, ShowsNothingBesideThePartOfAPicture) {
         }
 }
 
-/// Also where it needn't become a picture of its own for the first place.
+/// The first rectangle may not need a cropped copy of the picture, while the second one does.
 TEST(FrameComposer, ShowsAPartInSeveralPlaces) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {NV12, ARGB8888}) {
@@ -550,7 +553,7 @@ TEST(FrameComposer, TakesTheShapeOfAPictureFromTheSamePart) {
     }
 }
 
-/// The host lost what the CPU wrote on its way to the picture; it comes there with the next use.
+/// The host lost the CPU's changes on their way to the picture. They must be there at the next use.
 TEST(FrameComposer, ShowsLateChangesInPartsOfPictures) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
@@ -573,7 +576,7 @@ TEST(FrameComposer, ShowsLateChangesInPartsOfPictures) {
     }
 }
 
-/// Cut at the frame's edge, a picture keeps its size and place however it is turned.
+/// A picture that is cropped at the frame's edge keeps its scale and position in each rotation.
 TEST(FrameComposer, CutsPicturesAtTheTarget) {
     for (const sim::Chip& chip : kBothWays) {
         for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
@@ -618,8 +621,7 @@ TEST(FrameComposer, ShowsColorsAsTheirStreamsSay) {
     }
 }
 
-/// The same light on plain displays and on bright ones. Films that are brighter than a plain one have their
-/// white at 203 nits there.
+/// SDR content looks the same on SDR and HDR displays. HDR videos have their white at 203 nits there.
 TEST(FrameComposer, ShowsLightOnEachDisplay) {
     using programs::TransferFunction;
     constexpr PictureColors kPq{.matrix = PictureColors::Matrix::Bt2020, .curve = TransferFunction::Pq},
@@ -638,7 +640,8 @@ TEST(FrameComposer, ShowsLightOnEachDisplay) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         FrameBed bed(chip);
         const auto kernels = bed.device.Get<KernelLibrary>();
-        if (!kernels->GetKernel(KernelName::ComposeNv12Light)) continue;  // values are shown as they are
+        // such GPUs show the values without a conversion
+        if (!kernels->GetKernel(KernelName::ComposeNv12Light)) continue;
         ++capable;
         FrameComposer composer(bed.device, true);
         for (const SurfaceFormat format : {NV12, YUY2}) {
@@ -647,7 +650,7 @@ TEST(FrameComposer, ShowsLightOnEachDisplay) {
                 VideoSurface &video = bed.Video(luma, format), &target = bed.Target();
                 std::array streams{Show(video, kAll), Show(bed.Plane(kBlue, 0), kAll)};
                 streams[0].colors = colors;
-                streams[1].alpha = 1.0f;  // nothing of it shows
+                streams[1].alpha = 1.0f;  // fully transparent
                 for (const size_t count : {1u, 2u}) {
                     const ComposedFrame frame{.outputs = {&target},
                                               .target = kAll,
@@ -664,7 +667,7 @@ TEST(FrameComposer, ShowsLightOnEachDisplay) {
     EXPECT_GE(capable, 3u);
 }
 
-/// Which lies on the left ones of the pixels that share it.
+/// Chroma of the frame is left-sited: it must be that of the left one of the pixels that share it.
 TEST(FrameComposer, PutsTheColorsOfPicturesWhereTheFrameHasItsOwn) {
     constexpr uint32_t kStep = 16;
     for (const sim::Chip& chip : kBothWays) {
@@ -688,7 +691,7 @@ TEST(FrameComposer, PutsTheColorsOfPicturesWhereTheFrameHasItsOwn) {
 TEST(FrameComposer, KeepsVideoOnTwoPlanes) {
     std::vector<sim::Chip> chips(std::begin(sim::kChipOfEachFamily), std::end(sim::kChipOfEachFamily));
     chips.push_back(sim::kChip110);
-    chips.back().deviceId = 0x6610;  // gets another pass
+    chips.back().deviceId = 0x6610;  // this GPU needs another pass
     for (const sim::Chip& chip : chips) {
         FrameBed bed(chip);
         FrameComposer composer(bed.device, true);
@@ -708,7 +711,7 @@ TEST(FrameComposer, KeepsVideoOnTwoPlanes) {
     }
 }
 
-/// Planes of two pixels by two have no odd places, but the picture keeps its own.
+/// Chroma samples cover two by two pixels. Pictures at odd positions must still be placed exactly.
 TEST(FrameComposer, PutsPicturesAtOddPlacesOfTwoPlanes) {
     constexpr SurfaceRect kTo{5, 7, 45, 39};
     for (const sim::Chip& chip : kBothWays)
@@ -755,7 +758,7 @@ TEST(FrameComposer, MixesChromaWithNothingOfEarlierFrames) {
     }
 }
 
-/// However many places that makes.
+/// The number of overlapping parts isn't limited.
 TEST(FrameComposer, ShowsAnyNumberOfCrossingPictures) {
     constexpr int kCount = 160;
     constexpr auto kSize = static_cast<float>(4 * kCount);
@@ -773,7 +776,8 @@ TEST(FrameComposer, ShowsAnyNumberOfCrossingPictures) {
               Status::Ok);
 }
 
-/// Until its last picture is there, a line has no chroma of its own.
+/// A chroma line gets its final value only when the last picture that covers it is drawn. Until then it must
+/// be neutral.
 TEST(FrameComposer, KeepsGreyAtOddPlacesOfTwoPlanes) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
@@ -788,7 +792,7 @@ TEST(FrameComposer, KeepsGreyAtOddPlacesOfTwoPlanes) {
     }
 }
 
-/// Nothing of the last frame's chroma, which lies beside places that are drawn early.
+/// Blending must not use the chroma of the last frame next to rectangles that are drawn early.
 TEST(FrameComposer, BlendsPlanesWithChromaOfTheirFrame) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
@@ -810,7 +814,7 @@ TEST(FrameComposer, BlendsPlanesWithChromaOfTheirFrame) {
     }
 }
 
-/// Subtitles often lie in the bar below the film, or half in it.
+/// Subtitles often lie in the bar below the video, or across its edge.
 TEST(FrameComposer, ColorsTextsBesideTheFilmAsThoseOnIt) {
     constexpr int kFullRed = 240;
     constexpr float kFilmHeight = 24;
@@ -830,7 +834,8 @@ TEST(FrameComposer, ColorsTextsBesideTheFilmAsThoseOnIt) {
         }
 }
 
-/// Their shadows come below their colours, whatever lies between them and the texts before.
+/// On YUV targets, each scaled layer is drawn as a shadow, which darkens what lies below, and as colours that
+/// are added. The shadow must come first, whatever layers lie between.
 TEST(FrameComposer, ShowsScaledTextsBesideOthersOnPlanes) {
     constexpr PixelRect kCut{-8, -8, 24, 24}, kScaled[] = {{30, 2, 42, 14}, {4, 30, 36, 46}};
     for (const sim::Chip& chip : kBothWays) {
@@ -849,7 +854,8 @@ TEST(FrameComposer, ShowsScaledTextsBesideOthersOnPlanes) {
     }
 }
 
-/// Also codes beyond black and white, and colours that no RGB has.
+/// Video pixels without a layer must not change at all, not even values beyond black and white, or colours
+/// that RGB can't express.
 TEST(FrameComposer, LeavesFilmsAsTheyAreAroundTexts) {
     constexpr PixelRect kTexts[] = {{5, 3, 16, 12}, {30, 20, 47, 31}};
     for (const sim::Chip& chip : kBothWays)
@@ -898,7 +904,7 @@ TEST(FrameComposer, LeavesFilmsAsTheyAreAroundTexts) {
             }
 }
 
-/// At whose edges pixels share their chroma with others.
+/// Where another picture covers the video, its edge pixels share a chroma sample with the video.
 TEST(FrameComposer, ShowsNoColorsOfFilmsThatOthersHide) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
@@ -944,8 +950,8 @@ TEST(FrameComposer, KeepsTenBitsUnderOtherPictures) {
     }
 }
 
-/// A host that shows protected pictures lets the GPU write to protected surfaces only. Other films are made
-/// ready in work of their own, so that they look the same beside them.
+/// For protected pictures, the host lets the GPU write to protected surfaces only. Intermediate copies of
+/// unprotected videos are made in separate work, so that they look the same.
 TEST(FrameComposer, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
     FrameBed bed;
     OwnedSurface guarded;
@@ -974,7 +980,7 @@ TEST(FrameComposer, ProtectsWhatItMakesOfTextsBesideProtectedPictures) {
     }
 }
 
-/// Turned pictures are drawn one by one, over the background if there is one.
+/// Rotated pictures are drawn one by one, over the background if there is one.
 TEST(FrameComposer, BlendsTurnedPicturesWithWhatTheTargetHolds) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {ARGB8888, NV12}) {
@@ -1000,7 +1006,7 @@ TEST(FrameComposer, BlendsTurnedPicturesWithWhatTheTargetHolds) {
         }
 }
 
-/// Players leave their menus over the film when they have faded away.
+/// Players leave a menu over the video after it has faded out.
 TEST(FrameComposer, DrawsNothingOfInvisibleTexts) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
@@ -1017,7 +1023,7 @@ TEST(FrameComposer, DrawsNothingOfInvisibleTexts) {
         streams[1].alpha = 0;
         EXPECT_EQ(countPrograms(streams), countPrograms({streams.data(), 1})) << chip.family;
         EXPECT_EQ(bed.At(target, 0, 20, 20), 235);
-        // The lowest one hides what the frame held before.
+        // The lowest layer, though invisible, hides the frame's old contents.
         std::swap(streams[0], streams[1]);
         streams.pop_back();
         EXPECT_EQ(composer.ComposeFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
@@ -1026,7 +1032,7 @@ TEST(FrameComposer, DrawsNothingOfInvisibleTexts) {
     }
 }
 
-/// Each frame looks as if it were the first.
+/// Each frame looks as if it were the first one.
 TEST(FrameComposer, FollowsStreamsThatComeAndGo) {
     for (const sim::Chip& chip : kBothWays) {
         SCOPED_TRACE(chip.family);

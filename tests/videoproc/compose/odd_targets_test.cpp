@@ -22,7 +22,7 @@ Color ToYuv(const Color& bgr) {
             128 + (red - luma) / 1.402 * 224 / 255};
 }
 
-/// A picture whose colours change evenly: Y, Cb, Cr or blue, green, red.
+/// A picture whose colours are linear gradients: Y, Cb, Cr or blue, green, red.
 struct Ramp {
     bool isVideo = false;
     int width = 0, height = 0;
@@ -35,7 +35,7 @@ struct Ramp {
         for (size_t i = 0; i < color.size(); ++i) color[i] = first[i] + x * across[i] + y * down[i];
         return color;
     }
-    /// For the middle of a pixel of the target.
+    /// The expected colour in the centre of a pixel of the target.
     Color ShownAt(double x, double y) const {
         const auto placeOf = [](double at, int begin, int end, int size) {
             return std::clamp((at + 0.5 - begin) * size / (end - begin) - 0.5, 0.0, size - 1.0);
@@ -61,7 +61,7 @@ struct Ramp {
     }
 };
 
-/// Up to three pictures over each other, the lowest over all of the target.
+/// Up to three overlapping pictures. The lowest one covers the whole target.
 std::vector<Ramp> MakeRamps(std::mt19937& random, int width, int height) {
     const auto pick = [&](int from, int to) { return std::uniform_int_distribution(from, to)(random); };
     std::vector<Ramp> ramps(size_t(pick(1, 3)));
@@ -86,7 +86,7 @@ std::vector<Ramp> MakeRamps(std::mt19937& random, int width, int height) {
     return ramps;
 }
 
-/// Four pixels share their chroma, but for those at the end of odd sizes.
+/// Four pixels share a chroma sample, except at the end of odd sizes.
 TEST(FrameComposer, FillsTwoPlanesOfAnySize) {
     constexpr uint32_t kFrames = 50;
     for (const sim::Chip& chip :
@@ -100,7 +100,7 @@ TEST(FrameComposer, FillsTwoPlanesOfAnySize) {
                                             << height << ' ' << GetSurfaceFormatName(format));
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(uint32_t(width), uint32_t(height), format));
-            const bool isLeft = seed % 2 != 0;  // where films mostly have their chroma
+            const bool isLeft = seed % 2 != 0;  // where videos mostly have their chroma
             target.SetChromaSiting(isLeft ? ChromaSiting::Left : ChromaSiting::Middle);
             const std::vector<Ramp> ramps = MakeRamps(random, width, height);
             std::vector<FrameStream> streams;
@@ -120,14 +120,14 @@ TEST(FrameComposer, FillsTwoPlanesOfAnySize) {
             bed.device.MainWriter()->SubmitAndTime();
 
             const auto valueAt = [&](size_t plane, int x, int y) {
-                const size_t bytes = format == P010 ? 2 : 1;  // the lower one first
+                const size_t bytes = format == P010 ? 2 : 1;  // the lower byte first
                 return std::to_integer<int>(
                     bed.Row(target, plane, uint32_t(y))[size_t(x) * bytes + bytes - 1]);
             };
             for (int y = 0; y < height; ++y)
                 for (int x = 0; x < width; ++x) {
                     Color luma{}, chroma{};
-                    bool isMixed = false;  // of pixels with other pictures
+                    bool isMixed = false;  // shared with pixels of other pictures
                     const int nextX = std::min(x + 1, width - 1), nextY = std::min(y + 1, height - 1),
                               lastX = isLeft ? std::max(x - 1, 0) : x;
                     for (const Ramp& ramp : ramps) {
@@ -144,7 +144,7 @@ TEST(FrameComposer, FillsTwoPlanesOfAnySize) {
                     }
                     ASSERT_NEAR(valueAt(0, x, y), luma[0], 2) << x << ", " << y;
                     if (x % 2 + y % 2 != 0 || isMixed) continue;
-                    // Kernels have that of a single last column half a pixel too far left.
+                    // Compute kernels place the chroma of a single last column half a pixel too far left.
                     const double most = x == width - 1 ? 3 : 2;
                     ASSERT_NEAR(valueAt(1, x, y / 2), chroma[1], most) << x << ", " << y;
                     ASSERT_NEAR(valueAt(1, x + 1, y / 2), chroma[2], most) << x << ", " << y;

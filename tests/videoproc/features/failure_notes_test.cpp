@@ -14,7 +14,7 @@
 namespace mmd::failure_notes_test {
 namespace {
 
-/// Remembers which files of the library's source have noted something.
+/// Records which source files of the library have logged something.
 struct NotedBed : FeatureBed {
     explicit NotedBed(const sim::Chip& chip = sim::kChip130)
         : FeatureBed({.chip = chip, .settings = {{"DebugLogLevels", std::string(44, 'F')}}}) {
@@ -36,8 +36,7 @@ struct NotedBed : FeatureBed {
     std::set<uint32_t> files;
 };
 
-/// The log leads to the feature that had no memory, not only to whoever asked it for a picture. Whatever it
-/// lacks, it says so.
+/// If memory is missing, the log must name the feature that needed it, not only its caller.
 TEST(FeatureFailures, AreNotedWhereTheyHappen) {
     struct Case {
         const char* file;
@@ -72,7 +71,7 @@ TEST(FeatureFailures, AreNotedWhereTheyHappen) {
             bed.files.clear();
             bed.bed.faults.FailAllocation(nth);
             const Status status = work(bed, *target, *picture);
-            // Unless that is still to come, the feature has asked for all that it needs.
+            // If the failure is still pending, the feature has already got all of its memory.
             for (int left = 0; left < nth; ++left) fails = fails && !bed.bed.faults.TakeAllocationFailure();
             EXPECT_EQ(status != Status::Ok, fails);
             EXPECT_TRUE(bed.HasNoted(file) || nth != 1);
@@ -81,7 +80,7 @@ TEST(FeatureFailures, AreNotedWhereTheyHappen) {
     }
 }
 
-/// The newest GPUs have no program for that.
+/// The newest GPUs have no program for these features.
 TEST(FeatureFailures, AreNotedWhereFeaturesDraw) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         NotedBed bed(chip);

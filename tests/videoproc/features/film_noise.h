@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// What films of tests are made of: smooth, from 0 to 1, and nowhere like anywhere else.
+/// A smooth random texture from 0 to 1 that never repeats, from which tests draw their videos.
 inline float FilmNoise(float x, float y) {
     const auto corner = [](int32_t column, int32_t row) {
         uint32_t hash =

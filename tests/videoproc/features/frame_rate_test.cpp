@@ -16,12 +16,12 @@ namespace {
 
 constexpr uint32_t kWidth = 320, kHeight = 192;
 
-/// A film at any time: its background moves to the left and up, a disc to the right.
+/// A video whose background moves to the left and up, and a disc to the right. It can be drawn for any time.
 struct Film {
     float panX = -6, panY = -2, discX = 4;
-    float cut = 1000;                    ///< the picture with which another film begins
+    float cut = 1000;                    ///< the picture with which another scene begins
     float radius = 40, brightness = 30;  ///< of the disc
-    float flashing = 0;                  ///< so much on the left has new lights in each picture
+    float flashing = 0;                  ///< width of a region on the left with random lights in each picture
 
     uint8_t At(float time, float x, float y) const {
         const float right = x - kWidth / 2.0f - discX * time + 60, below = y - kHeight / 2.0f;
@@ -37,10 +37,10 @@ struct Film {
 struct Area {
     uint32_t left, top, right, bottom;
 };
-/// All but the edges, which nobody can know.
+/// All but the edges, where the motion can't be known.
 constexpr Area kInner{16, 16, kWidth - 16, kHeight - 16};
 
-/// How near a picture is to the film at a time, in dB.
+/// PSNR of a picture against the video at a time, in dB.
 template <typename At>
 double LikenessOf(const Area& area, const Film& film, float time, At at) {
     double sum = 1;
@@ -73,7 +73,7 @@ struct RateBed : PictureBed {
     }
 };
 
-/// All vectors but those at the edges lie within a pixel of the truth.
+/// All motion vectors but those at the edges must be correct to a pixel.
 TEST(MotionEstimator, FindsWhatMoves) {
     for (const auto& [kernels, levels] :
          {std::pair{MotionEstimator::kPlain, 5u}, {MotionEstimator::kWithModel, 5u}}) {
@@ -102,7 +102,7 @@ TEST(MotionEstimator, FindsWhatMoves) {
             uint32_t wrong = 0;
             for (uint32_t y = 2; y < kHeight / 8 - 2; ++y)
                 for (uint32_t x = 2; x < kWidth / 8 - 2; ++x) {
-                    std::array<int16_t, 2> vector;  // half pixels
+                    std::array<int16_t, 2> vector;  // in half pixels
                     std::memcpy(vector.data(), &bed.Row(*field.vectors, 0, y)[4 * x], sizeof(vector));
                     const auto isAt = [&](int16_t part, float moved) {
                         return std::abs(static_cast<float>(part) + 2 * static_cast<float>(sign) * moved) <= 2;
@@ -116,7 +116,7 @@ TEST(MotionEstimator, FindsWhatMoves) {
     }
 }
 
-/// A converter at work on a film.
+/// A frame-rate converter with a video.
 struct Converter : RateBed {
     Converter(const sim::Chip& chip, RateRatio wanted, bool isTuned = false)
         : RateBed(sim::HostDescription{.chip = chip, .settings = {{"TPActive", isTuned ? "1" : "0"}}}),
@@ -129,11 +129,11 @@ struct Converter : RateBed {
             converter = std::make_unique<OlderRateConverter>(device);
     }
 
-    /// The next frame of the output.
+    /// Converts the next frame of the output.
     void Show(const Film& film, uint32_t width = kWidth, uint32_t height = kHeight) {
         phase = phase % (ratio == RateRatio::TwoForOne ? 2 : 5) + 1;
         if (!output || output->GetWidth() != width) output = Make(width, height, SurfaceFormat::NV12);
-        device.MainWriter()->SubmitAndTime();  // the last frame may still be on its way there
+        device.MainWriter()->SubmitAndTime();  // the last frame may still be written to the target
         const bool isNew = RateConverter::IsNewInputPhase(ratio, phase);
         if (isNew) Draw(*output, film, static_cast<float>(++newest));
         ASSERT_EQ(history.Add(*output, isNew), Status::Ok);
@@ -157,12 +157,12 @@ struct Converter : RateBed {
     int newest = -1;
 };
 
-/// Frames between two pictures come much closer to the truth than the nearer one, or a mixture of both.
+/// Interpolated frames must be much closer to the true motion than the nearer picture, or a blend of both.
 TEST(FrameRateConversion, FindsWhatLiesBetween) {
     struct Showing {
         sim::Chip chip;
         RateRatio ratio;
-        std::vector<float> delays;  ///< of a cycle's frames behind the newest picture
+        std::vector<float> delays;  ///< delay of each frame in a cycle, against the newest picture
     };
     const Showing kShowings[] = {
         {sim::kChip110, RateRatio::TwoForOne, {2, 1.5f}},
@@ -171,12 +171,12 @@ TEST(FrameRateConversion, FindsWhatLiesBetween) {
         {sim::kChip141, RateRatio::FiveForTwo, {2.4f, 2, 1.6f, 2.2f, 1.8f}},
     };
     const Film film;
-    // Behind the disc the background comes to light.
+    // Behind the disc, the background is uncovered.
     const auto uncovered = [&](float time) {
         const auto edge = static_cast<uint32_t>(kWidth / 2 - 60 - 40 + film.discX * time);
         return Area{edge - 10, kHeight / 2 - 20, edge + 6, kHeight / 2 + 20};
     };
-    /// The better one of a mixture and the nearer picture.
+    /// The better result of a blend and of the nearer picture.
     const auto simple = [&](float time, const Area& area) {
         const float before = std::floor(time), share = time - before;
         const auto mix = [&](float part) {
@@ -198,7 +198,7 @@ TEST(FrameRateConversion, FindsWhatLiesBetween) {
             converter.Show(film);
             if (frame < 4 * delays.size()) continue;
             const float time = static_cast<float>(converter.newest) - delays[frame % delays.size()];
-            // Vectors are whole pixels of a picture in the end.
+            // Vectors are rounded to whole pixels, so times that are a little off may fit better.
             const auto quality = [&](const Area& area) {
                 double best = 0;
                 for (const float late : {-0.04f, 0.0f, 0.04f})
@@ -219,7 +219,8 @@ TEST(FrameRateConversion, FindsWhatLiesBetween) {
     }
 }
 
-/// What nobody can follow is where the nearer picture has it, and nowhere else.
+/// If an object's motion can't be followed, it must stay where the nearer picture has it, without a second
+/// copy.
 TEST(FrameRateConversion, KeepsSmallBallsWhole) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         Converter converter(chip, RateRatio::TwoForOne);
@@ -236,14 +237,14 @@ TEST(FrameRateConversion, KeepsSmallBallsWhole) {
     }
 }
 
-/// Where much of the picture has no motion that could be followed, who wants it smoother gets the rest
-/// smooth.
+/// If large parts of the picture have no motion that can be followed, a higher strength still interpolates
+/// the rest.
 TEST(FrameRateConversion, GoesOnLongerWithHigherStrengths) {
     constexpr Area kCalm{kWidth * 3 / 5 + 48, 16, kWidth - 16, kHeight - 16};
     TweakTool tool;
     std::array<double, 2> qualities{};
     for (const bool isStrong : {false, true}) {
-        tool.Set(0, "FrcStrength", isStrong ? 100 : -1);  // no less than nothing
+        tool.Set(0, "FrcStrength", isStrong ? 100 : -1);  // negative values count as 0
         Converter converter(sim::kChip130, RateRatio::TwoForOne, true);
         const Film film{.discX = 0, .flashing = kWidth * 3 / 5};
         for (int frame = 0; frame < 16; ++frame) converter.Show(film);
@@ -254,7 +255,7 @@ TEST(FrameRateConversion, GoesOnLongerWithHigherStrengths) {
     EXPECT_GT(qualities[1], qualities[0] + 10);
 }
 
-/// A cut shows the end of one scene or the beginning of the next, but no mixture.
+/// At a cut, a frame shows the end of one scene or the beginning of the next, but no blend.
 TEST(FrameRateConversion, KeepsScenesApart) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         Converter converter(chip, RateRatio::TwoForOne);
@@ -275,7 +276,7 @@ TEST(FrameRateConversion, GoesOnWhereMemoryRanOut) {
     Converter converter(sim::kChip110, RateRatio::TwoForOne);
     const Film film;
     for (int frame = 0; frame < 24; ++frame) {
-        constexpr int kRefused = 4, kHistory = 1;  // the latter takes its memory first
+        constexpr int kRefused = 4, kHistory = 1;  // the history allocates its memory first
         if (frame == kRefused) converter.bed.faults.Fail(sim::Callback::CreateResource, 1, kHistory);
         converter.Show(film);
         ASSERT_FALSE(HasFatalFailure()) << "frame " << frame;
@@ -296,14 +297,14 @@ TEST(FrameRateConversion, BeginsAnewWithAnotherSize) {
     }
 }
 
-/// Programs take four pixels at once, which 854 columns don't fill.
+/// Programs process four pixels at once, and these widths aren't a multiple of four.
 TEST(FrameRateConversion, ReachesTheEdgesOfAnySize) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
         for (const auto& [width, height] : {std::pair{kWidth + 2, kHeight + 2}, {8u, 48u}, {2u, 2u}}) {
             Converter converter(chip, RateRatio::FiveForTwo);
             const Film film{.panX = 0, .panY = 0, .discX = 0};
             for (int frame = 0; frame < 20; ++frame) {
-                converter.output.reset();  // nothing is there yet
+                converter.output.reset();  // no output yet
                 converter.Show(film, width, height);
                 ASSERT_GT(converter.Quality(*converter.shown, film, 0, {0, 0, width, height}), 45)
                     << "family " << chip.family << ", width " << width << ", frame " << frame;
@@ -311,7 +312,7 @@ TEST(FrameRateConversion, ReachesTheEdgesOfAnySize) {
         }
 }
 
-/// Of players whose surfaces take turns, with five frames for two pictures. Some count what they show.
+/// Players with a ring of surfaces show five frames for two pictures. Some count the frames that they show.
 TEST(PhaseWatch, FollowsThePicturesWhateverIsCounted) {
     constexpr uint32_t kSurfaces = 8;
     struct Frame {
@@ -325,36 +326,37 @@ TEST(PhaseWatch, FollowsThePicturesWhateverIsCounted) {
          {11, 28, 4, 4},
          {11, 29, 5, 5},
          {12, 30, 1, 1}},
-        // A pause, in which some go on counting.
+        // A pause, during which some players count on.
         {{10, 25, 1, 1, false},
          {10, 26, 2, 2},
          {10, 27, 3, 3},
          {10, 28, 4, 3},
          {10, 29, 5, 3},
          {11, 30, 1, 4}},
-        // Pictures by a clock, whose frames have no number.
+        // A player that chooses pictures by a clock, and passes no frame numbers.
         {{10, 0, 1, 1, false}, {10, 0, 2, 2}, {11, 0, 3, 1}, {11, 0, 4, 2}, {11, 0, 5, 3}, {12, 0, 1, 4}},
-        // Each picture begins with the first phase.
+        // Each picture starts with phase 1.
         {{10, 25, 1, 1, false},
          {10, 26, 2, 2},
          {10, 27, 3, 3},
          {11, 28, 1, 4},
          {11, 29, 2, 5},
          {12, 30, 1, 1}},
-        // Two frames are missed, which were all of a picture.
+        // The player misses two frames, which were all of one picture.
         {{10, 0, 1, 1, false}, {10, 0, 2, 2}, {10, 0, 3, 3}, {12, 0, 1, 1}},
-        // Two frames are missed, then the film goes back.
+        // The player misses two frames, then plays backwards.
         {{10, 0, 1, 1, false}, {10, 0, 2, 2}, {11, 0, 5, 5}, {11, 0, 4, 4, false}, {10, 0, 3, 3, false}},
-        // A jump to a place where the surfaces look as if the film went on.
+        // A seek to a position with the same surfaces as in steady playback.
         {{10, 25, 1, 1, false}, {10, 26, 2, 2}, {11 + 3 * kSurfaces, 88, 4, 4, false}},
-        // Back by a frame, and faster.
+        // One frame back, and then faster.
         {{10, 25, 1, 1, false}, {10, 26, 2, 2}, {10, 25, 1, 1, false}, {11, 28, 4, 4}, {12, 31, 2, 2}}};
     for (const std::vector<Frame>& film : films) {
         PhaseWatch watch;
         for (const Frame& frame : film) {
             std::vector<PhaseWatch::Picture> pictures;
             for (uint32_t i = frame.picture - 2; i <= frame.picture + 3; ++i)
-                pictures.emplace_back(Ticket{1 + std::max(i, 10u) % kSurfaces}, 0);  // it begins with 10
+                // the ring starts with picture 10
+                pictures.emplace_back(Ticket{1 + std::max(i, 10u) % kSurfaces}, 0);
             RateConversion rates{.ratio = RateRatio::FiveForTwo, .phase = frame.told};
             EXPECT_EQ(watch.Follow(rates, frame.number, pictures, 2) != PhaseWatch::Step::Jumps,
                       frame.goesOn);
@@ -364,7 +366,8 @@ TEST(PhaseWatch, FollowsThePicturesWhateverIsCounted) {
     }
 }
 
-/// As browsers hand them over. Each has a new version, and may change before the phase that is told.
+/// Browsers pass pictures without neighbours. Each one has a new version, and may change earlier than the
+/// phase says.
 TEST(PhaseWatch, GoesOnWithPicturesThatComeAlone) {
     struct Frame {
         uint32_t picture, number, told, wanted;
@@ -382,7 +385,7 @@ TEST(PhaseWatch, GoesOnWithPicturesThatComeAlone) {
           {13, 35, 1, 4}}},
         {RateRatio::TwoForOne,
          {{10, 21, 2, 2}, {10, 22, 1, 2}, {11, 23, 2, 1}, {11, 24, 1, 2}, {12, 25, 2, 1}}},
-        // Only pictures are counted, and a display misses a frame.
+        // The player counts pictures only, and the display misses a frame.
         {RateRatio::FiveForTwo,
          {{10, 10, 1, 1}, {10, 10, 2, 2}, {11, 11, 4, 4}, {11, 11, 5, 5}, {12, 12, 1, 1}}},
         // A pause with counting, and a seek.

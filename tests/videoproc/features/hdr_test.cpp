@@ -15,7 +15,7 @@ namespace {
 using namespace light_formulas;
 using programs::TransferFunction;
 
-/// A colour as P010 has it: luma, U and V of ten bits.
+/// A colour in P010: ten-bit luma, U and V.
 struct TenBits {
     std::array<int, 3> codes{};
 
@@ -33,7 +33,7 @@ struct TenBits {
     }
 };
 
-/// Greys from the darkest on, colours, highlights.
+/// Greys from the darkest on, colours, and highlights, in nits.
 std::vector<Color> PatchesInNits() {
     std::vector<Color> patches;
     for (const double grey :
@@ -75,7 +75,7 @@ struct HdrBed : PictureBed {
 constexpr PictureColors kWidePq{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq};
 constexpr PictureColors kPlain{PictureColors::Matrix::Bt709};
 
-/// What a plain display shows of a colour, from 0 to 1.
+/// The expected colour on an SDR display, from 0 to 1.
 Color ShownOf(const TenBits& sample, TransferFunction curve, double darkest, double brightest, double most) {
     Color light = sample.Rgb();
     if (curve == TransferFunction::Hlg) {
@@ -113,7 +113,7 @@ Color Bt709Of(const Color& rgb) {
 struct FilterBed : HdrBed {
     using HdrBed::HdrBed;
 
-    /// Brings a picture to a plain display, as its metadata say.
+    /// Tone-maps a picture to an SDR display, by its metadata.
     void Convert(VideoSurface& source, VideoSurface& target, const PictureColors& colors,
                  const HdrMetadata* stream = nullptr, const PictureColors& targetColors = kPlain) {
         const Settings& settings = SettingsOf(device);
@@ -129,7 +129,7 @@ struct FilterBed : HdrBed {
                               .keepsTones = colors.curve == TransferFunction::Sdr}),
                   Status::Ok);
     }
-    /// In steps of 255: red, green and blue, or luma, U and V.
+    /// In 8-bit steps: red, green and blue, or luma, U and V.
     Color At(const VideoSurface& picture, uint32_t x, uint32_t y) {
         const auto byte = [&](size_t plane, uint32_t column, uint32_t row) {
             return double(PictureBed::At(picture, plane, column, row));
@@ -184,13 +184,13 @@ TEST(HdrCombinedFilter, ShowsAllLightOnPlainDisplays) {
     }
 }
 
-/// The tiniest numbers don't matter here.
+/// Converts a half float, except for subnormal numbers.
 double HalfOf(int bits) {
     const double value = std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15);
     return (bits & 0x8000) != 0 ? -value : value;
 }
 
-/// Displays with more range than plain ones get light itself or its codes.
+/// HDR displays get linear light, or values of their transfer function.
 TEST(HdrBlit, ShowsLightOnBrightDisplays) {
     constexpr PictureColors kHlg{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
     constexpr PictureColors kLinear{PictureColors::Matrix::Bt709, false, TransferFunction::Linear},
@@ -206,7 +206,7 @@ TEST(HdrBlit, ShowsLightOnBrightDisplays) {
         for (const PictureColors& colors : {kWidePq, kHlg})
             for (const uint32_t divisor : {1u, 2u, 16u}) cases.push_back({chip, colors, divisor});
     for (const auto& [chip, colors, divisor] : cases) {
-        // Steps, where there are any, come to the same.
+        // Separate passes, where they exist, give the same result.
         const bool isInSteps = colors.curve == TransferFunction::Pq;
         FilterBed bed(sim::HostDescription{.chip = chip,
                                            .settings = {{"HDREnableCombinedFilter", isInSteps ? "0" : "1"}}});
@@ -253,7 +253,7 @@ TEST(HdrBlit, ShowsLightOnBrightDisplays) {
     }
 }
 
-/// A stream must not be shown by the curve of an earlier one.
+/// A stream must not be shown with the transfer function of an earlier one.
 TEST(HdrCombinedFilter, FollowsStreamsThatChange) {
     FilterBed bed(sim::kChip141);
     const double nits = 900;
@@ -269,7 +269,7 @@ TEST(HdrCombinedFilter, FollowsStreamsThatChange) {
     }
 }
 
-/// Developers' steps can't shrink pictures as much as the filter does.
+/// The separate passes for developers can't downscale as much as the combined filter does.
 TEST(HdrBlit, ShrinksPicturesToNearlyNothing) {
     HdrBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"HDREnableCombinedFilter", "0"}}});
     const double code = NitsToPq(40);
@@ -283,7 +283,7 @@ TEST(HdrBlit, ShrinksPicturesToNearlyNothing) {
     }
 }
 
-/// Applications mix up units, or hand over whatever lies in their memory.
+/// Applications confuse units, or pass uninitialised memory as metadata.
 TEST(HdrMetadata, IsIgnoredWhereNoScreenIsLikeThat) {
     constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
     const PictureBed bed;
@@ -310,7 +310,7 @@ TEST(HdrMetadata, IsIgnoredWhereNoScreenIsLikeThat) {
     EXPECT_EQ(ChooseDisplayMetadata(settings, &purple, SurfaceFormat::P010).primaries.white[1], 0.329f);
 }
 
-/// Displays whose black is far from dark get no picture in which that is brighter than the dark.
+/// Also for displays with a high black level, a brighter input never gives a darker output.
 TEST(TransferCurves, NeverFall) {
     for (const LuminanceRange& display : {LuminanceRange{0, 80}, {20, 10'000}, {2, 1000}})
         for (const LuminanceRange& made : {LuminanceRange{0, 4000}, {2, 1000}, {0, 100}}) {
@@ -320,7 +320,7 @@ TEST(TransferCurves, NeverFall) {
         }
 }
 
-/// The bright bars beside a film don't shine into it.
+/// Bright bars next to the source rectangle don't bleed in.
 TEST(HdrBlit, ShowsNothingBesideThePart) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         FilterBed bed(chip);
@@ -336,14 +336,14 @@ TEST(HdrBlit, ShowsNothingBesideThePart) {
     }
 }
 
-/// RGB of ten bits and half floats becomes luma and chroma.
+/// Ten-bit RGB and half floats are converted to luma and chroma.
 TEST(HdrCombinedFilter, TakesRgb) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         FilterBed bed(chip);
         const OwnedSurface deep = bed.Make(kPatch, kPatch, SurfaceFormat::RGB2101010),
                            light = bed.Make(kPatch, kPatch, SurfaceFormat::R16G16B16A16F),
                            target = bed.Make(kPatch, kPatch, SurfaceFormat::NV12);
-        // 60 % red, 40 % green and 20 % blue, which an unchanged picture keeps.
+        // 60 % red, 40 % green and 20 % blue, which a picture without a conversion keeps.
         const uint32_t packed = 614 | 409 << 10 | 205 << 20;
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 4 * kPatch; ++x)
@@ -352,7 +352,7 @@ TEST(HdrCombinedFilter, TakesRgb) {
         const Color wanted = Bt709Of({0.6, 0.4, 0.2}), is = bed.At(*target, 8, 8);
         for (size_t part = 0; part < 3; ++part) EXPECT_NEAR(is[part], wanted[part], 1) << part;
 
-        // Light of 80 nits, of at most 4,000.
+        // 80 nits, of a peak brightness of 4,000.
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 8 * kPatch; ++x)
                 bed.Row(*light, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);
@@ -361,7 +361,7 @@ TEST(HdrCombinedFilter, TakesRgb) {
     }
 }
 
-/// Chroma that changes from column to column stays where it was.
+/// Chroma that changes from column to column isn't shifted.
 TEST(HdrCombinedFilter, KeepsChromaInPlace) {
     constexpr uint32_t kWidth = 160, kStep = 2;
     for (const ChromaSiting siting : {ChromaSiting::Middle, ChromaSiting::Left}) {
@@ -392,7 +392,7 @@ TEST(HdrCombinedFilter, KeepsChromaInPlace) {
     }
 }
 
-/// The blit finds by itself what a stream needs, at once or in steps.
+/// The blit chooses the conversion that a stream needs, in one pass or in several.
 TEST(HdrBlit, FollowsSettingsAndDescriptions) {
     using Settings = decltype(sim::HostDescription::settings);
     const double nits = 203;
@@ -413,14 +413,14 @@ TEST(HdrBlit, FollowsSettingsAndDescriptions) {
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}}), mapped, 1.5);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "1"}}), mapped, 1.5);
     EXPECT_NEAR(shownWith({{"ToneMapper_Enable", "0"}}), 255, 0);
-    // A picture without anything brighter needs less room above its grey.
+    // A picture without anything brighter needs less headroom above its grey.
     EXPECT_GT(
         shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "2"}, {"EnableVisualizer", "88"}}),
         mapped + 20);
     EXPECT_NEAR(shownWith({{"HDREnableCombinedFilter", "0"}, {"ToneMapper_Enable", "0"}}), 255, 0);
 }
 
-/// Developers who look at the steps see the picture that everybody else gets.
+/// Developers who look at the single passes get the same picture as users.
 TEST(HdrBlit, ShowsTheSameInSteps) {
     constexpr ColorPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
@@ -453,7 +453,7 @@ TEST(HdrBlit, ShowsTheSameInSteps) {
         {"3", {kWidePq, kPlain, HdrMetadata{kWide, {0, 400}}, better}},
         {"3", {kWidePlain, kPlain, HdrMetadata{kWide, {0, 400}}, better}},
         {"3", {kWidePq, kPlain, HdrMetadata{kWide, {0, 4000}}, plain}, SurfaceFormat::ABGR8888},
-        // Where metadata are asked for and missing, tones stay as they are.
+        // If metadata are required but missing, there is no tone mapping.
         {"1", {kWidePq, kPlain}},
         {"2", {kWidePq, kPlain}},
         {"3", {kWidePq, kPlain}},
@@ -469,7 +469,7 @@ TEST(HdrBlit, ShowsTheSameInSteps) {
     }
 }
 
-/// One blit serves streams and displays that change, and shows each as a new one would.
+/// A single blit object handles changing streams and displays, with the same result as a new one.
 TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
     constexpr ColorPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
@@ -515,7 +515,7 @@ TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
     }
 }
 
-/// Only where a step of its own fits pictures to the display do developers read of that.
+/// The debug text about tone mapping appears only if that is a separate pass.
 TEST(HdrBlit, TellsDevelopersWhatIsDoneToThePicture) {
     constexpr uint32_t kWidth = 480, kHeight = 330;
     constexpr PictureColors kWidePlain{PictureColors::Matrix::Bt2020, true};

@@ -1,4 +1,4 @@
-// Where features want the host to put what they work out.
+// In which heap the library wants its features' intermediate results.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -15,8 +15,8 @@
 namespace mmd::own_memory_test {
 namespace {
 
-/// Sizes as the host knows them, and its heaps: 0 is the GPU's memory that the CPU sees, 1 the rest, and 2
-/// the computer's own.
+/// The sizes and heaps of the allocations that `run` requests. Heap 0 is GPU memory that the CPU can access,
+/// 1 is the rest of it, and 2 is system memory.
 template <typename Run>
 std::vector<std::string> AskedBy(PictureBed& bed, Run run) {
     bed.bed.journal.calls.clear();
@@ -58,7 +58,7 @@ TEST(OwnMemory, LiesWhereItIsUsed) {
                 IsSupersetOf({"512x1 in 0 2", "320x192 in 0 2", "320x192 in 0 2"}));
 }
 
-/// Later ones would have rows as long as theirs.
+/// Otherwise later surfaces would get the same long rows.
 TEST(OwnMemory, IsNeverSharedWithPicturesThatAreTooWideForPrograms) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface film = bed.MakeNv12(64, 48);

@@ -18,7 +18,7 @@ struct ReadbackBed : SurfaceBed {
                   Status::Ok);
     }
 
-    /// Lets the GPU write this number everywhere.
+    /// Makes the GPU fill the memory with this number.
     void Write(uint8_t number) {
         {
             const SurfaceLock lock(*source);
@@ -53,7 +53,7 @@ TEST(Readback, GivesWhatThePictureBeforeCounted) {
     EXPECT_EQ(next(), -1);
 }
 
-/// Programs add to what they find there.
+/// Programs add to the memory's contents, so it must be zero after a restart.
 TEST(Readback, BeginsWithZerosAfterAJump) {
     ReadbackBed bed;
     bed.Write(5);
@@ -63,8 +63,8 @@ TEST(Readback, BeginsWithZerosAfterAJump) {
     EXPECT_EQ(bed.numbers.Next(), Numbers{});
 }
 
-/// Where the host lays surfaces out in tiles, a few rows lie all over the memory of eight or more, and the
-/// address that programs get says how tiles are swizzled.
+/// In a tiled surface, a few rows are spread over the memory of eight or more, and the address that programs
+/// get also holds the swizzle of the tiles.
 TEST(ClearOnGpu, ClearsAllTilesAndNothingElse) {
     constexpr uint32_t kWidth = 64, kRows = 16;
     SurfaceBed bed({.chip = sim::kChip130});

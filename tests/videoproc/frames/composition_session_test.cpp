@@ -30,7 +30,7 @@ using Stream = CompositionStream;
 
 constexpr CompositionRect kAll{0, 0, FrameBed::kWidth, FrameBed::kHeight};
 
-/// A host that composes one frame after the other.
+/// A host that composes frames one after the other.
 struct SessionBed : FrameBed {
     explicit SessionBed(const sim::Chip& chip = sim::kChip130, uint32_t stereoMode = 0)
         : SessionBed(sim::HostDescription{.chip = chip}, stereoMode) {}
@@ -60,7 +60,7 @@ struct SessionBed : FrameBed {
         streams.count = 0;
         return result;
     }
-    /// The whole frame.
+    /// Composes a frame from the streams that were added.
     CompositionResult Compose() {
         EXPECT_EQ(SetOutput(), Ok);
         const CompositionResult result = SetStreams();
@@ -87,7 +87,7 @@ TEST(CompositionSession, ComposesStreams) {
         faint.flags = Stream::kIsColor | Stream::kHasAlpha;
         faint.alpha = 102;
         faint.color = 0xFF;
-        bed.Add(&bed.Plane(kRed), {100, 0, 110, 10}, Stream::kPlane);  // outside
+        bed.Add(&bed.Plane(kRed), {100, 0, 110, 10}, Stream::kPlane);  // outside the frame
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.PixelAt(bed.target, 4, 20), kWhite);
         EXPECT_EQ(bed.PixelAt(bed.target, 12, 12), kRed);
@@ -96,14 +96,14 @@ TEST(CompositionSession, ComposesStreams) {
         EXPECT_EQ(bed.PixelAt(bed.target, 40, 20), kBlack);
         EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[0], 255, 1);
         EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[2], 255 - 102, 1) << "under a colour on " << chip.family;
-        // The host learns what is shown.
+        // The host gets the rectangles and the matrix that are in use.
         EXPECT_EQ(video.destination.left, 0);
         EXPECT_EQ(video.source.left, 32 * 16 / 48);
         EXPECT_EQ(video.matrix, 1u);
     }
 }
 
-/// A program outside the library hears what runs with each frame, and may change it.
+/// An external program gets the features of each frame, and may change them.
 TEST(CompositionSession, KeepsItsFeaturesWhileAProgramListens) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         SessionBed bed(chip);
@@ -129,7 +129,7 @@ TEST(CompositionSession, KeepsItsFeaturesWhileAProgramListens) {
     }
 }
 
-/// Hosts leave the alpha of such pictures as it is.
+/// Hosts leave the alpha values of such pictures undefined, so they must be ignored.
 TEST(CompositionSession, ShowsAllOfALowestPictureThatFillsTheTarget) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip);
@@ -139,7 +139,7 @@ TEST(CompositionSession, ShowsAllOfALowestPictureThatFillsTheTarget) {
     }
 }
 
-/// With black below them.
+/// They are then blended with black.
 TEST(CompositionSession, ShowsTextsAndKeyedVideosAsTheyWereOnceTheFilmBelowHasEnded) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip);
@@ -218,9 +218,9 @@ TEST(CompositionSession, KeepsItsOrder) {
     EXPECT_EQ(bed.SetStreams(2), Invalid);
     bed.streams.count = CompositionStreams::kMost + 1;
     EXPECT_EQ(bed.SetStreams(), Invalid);
-    EXPECT_EQ(bed.session.Blit({}), Ok);  // black without streams
+    EXPECT_EQ(bed.session.Blit({}), Ok);  // without streams, the frame is black
     EXPECT_EQ(bed.session.Blit({}), Refused);
-    // A picture may end before it is drawn.
+    // The host may end a frame before it's drawn.
     EXPECT_EQ(bed.SetOutput(), Ok);
     bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
     EXPECT_EQ(bed.SetStreams(), Ok);
@@ -229,7 +229,7 @@ TEST(CompositionSession, KeepsItsOrder) {
     EXPECT_EQ(bed.session.Blit({}), Refused);
 }
 
-/// Hosts give up a frame of which something is wrong, and go on with the next one.
+/// Hosts drop a frame that failed, and compose the next one.
 TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
     SessionBed bed;
     bed.Add(&bed.Plane(kRed), {0, 0, 32, 48}, Stream::kPlane);
@@ -248,7 +248,7 @@ TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
     EXPECT_EQ(bed.Compose(), Ok);
     EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kBlue);
 
-    // A video that has ended can't get further places.
+    // A video that has ended can't get further rectangles.
     VideoSurface& plane = bed.Plane(kBlue);
     bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
     EXPECT_EQ(bed.SetOutput(), Ok);
@@ -299,10 +299,10 @@ TEST(CompositionSession, ComposesWhatItHasAfterMemoryRanOut) {
     EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
 }
 
-/// Nothing that the host dropped is missing in a frame that succeeds.
+/// A frame is reported as successful only if the host dropped none of its references.
 TEST(CompositionSession, TellsWhatTheGpuDidNotGet) {
     constexpr sim::Callback kCallback = sim::Callback::AddAllocationRefEx2;
-    constexpr int kStep = 20;  // some references of each draw
+    constexpr int kStep = 20;  // fails every 20th reference
     for (const bool isReduced : {false, true}) {
         ptrdiff_t references = 1;
         for (int refused = -1; refused < references; refused += kStep) {
@@ -343,7 +343,7 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
         stream.changed = changed;
         EXPECT_EQ(bed.Compose(), expected);
     };
-    // A picture that was never read whole is so the next time.
+    // A picture that wasn't fully read is read again the next time.
     bed.bed.faults.Fail(sim::Callback::LockAllocation).Fail(sim::Callback::LockAllocationEx);
     expected = Refused;
     compose({});
@@ -360,7 +360,7 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
 
     picture.pitch = 28;
     expected = Refused;
-    compose({0, 0, 8, 8});  // whose last row would end behind its memory
+    compose({0, 0, 8, 8});  // the last row would end after the picture's memory
 }
 
 TEST(CompositionSession, WaitsOnceForAGpuThatHangs) {
@@ -385,7 +385,8 @@ TEST(CompositionSession, WaitsOnceForAGpuThatHangs) {
     EXPECT_EQ(bed.PixelAt(bed.target, 4, 4), kRed);
 }
 
-/// Whoever wants them copied hears that it can't be done, others that there is no picture.
+/// Only RGB pictures can be read from memory. For others, callers that ask for a new copy get `Refused`, and
+/// the rest `Invalid`, as there is no picture.
 TEST(CompositionSession, ReadsOnlyPixelsInMemory) {
     SessionBed bed;
     const std::vector<uint32_t> pixels(8 * 8);
@@ -401,7 +402,7 @@ TEST(CompositionSession, ReadsOnlyPixelsInMemory) {
         }
 }
 
-/// Memory of the GPU may hold anything before.
+/// New GPU memory may hold anything, so a picture is also copied if it's marked as unchanged.
 TEST(CompositionSession, ReadsNewPicturesInMemoryAlsoIfTheyAreNotChanged) {
     SessionBed bed;
     for (const auto& [id, pixel, color] : {std::tuple(5u, 0xFFFF0000u, kRed), {6u, 0xFF0000FFu, kBlue}}) {
@@ -417,7 +418,7 @@ TEST(CompositionSession, ReadsNewPicturesInMemoryAlsoIfTheyAreNotChanged) {
     }
 }
 
-/// Each eye may have pictures of its own, or both see one that is read once.
+/// Each eye may have its own pictures, or both share one, which is read only once.
 TEST(CompositionSession, ReadsPicturesInMemoryForBothEyes) {
     constexpr uint32_t kRows = 2;
     SessionBed bed(sim::kChip130, kRows);
@@ -447,7 +448,7 @@ TEST(CompositionSession, ReadsPicturesInMemoryForBothEyes) {
     }
 }
 
-/// Whatever hosts ask for, no command goes wrong on the GPU.
+/// Random streams must not cause faults on the GPU.
 TEST(CompositionSession, SurvivesAnyStreams) {
     std::minstd_rand random(7);
     const auto pick = [&](auto... values) {
@@ -486,7 +487,7 @@ TEST(CompositionSession, SurvivesAnyStreams) {
     }
 }
 
-/// Of a picture with a white and a black field, a frame shows only the one that is due.
+/// The picture has a white and a black field. Each frame shows only the requested one.
 TEST(CompositionSession, MakesFramesOfFields) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2}) {
@@ -518,7 +519,7 @@ TEST(CompositionSession, MakesFramesOfFields) {
     }
 }
 
-/// Lines that differ would flicker if each field became a frame of its own.
+/// If each field became a frame of its own, static lines would flicker.
 TEST(CompositionSession, KeepsTheLinesOfStillScenes) {
     constexpr int64_t kPicture = 400'000;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
@@ -550,15 +551,15 @@ TEST(CompositionSession, KeepsTheLinesOfStillScenes) {
                 EXPECT_NEAR(even, 51, 2) << picture << ", " << field;
                 EXPECT_NEAR(odd, 214, 2) << picture << ", " << field;
             }
-        // The last picture comes, too, though none follows it.
+        // The last picture is shown, too, though none follows it.
         paint(235, 235);
         for (int i = 0; i < 10; ++i) show(10, 2);
         EXPECT_NEAR(show(10, 2)[1], 255, 2);
     }
 }
 
-/// Lines of films that get much smaller, such as the people in a conference, would else come and go, and show
-/// as coarse patterns.
+/// If downscaled videos, such as the participants of a conference, lost whole lines, they would shimmer and
+/// show moiré patterns.
 TEST(CompositionSession, MixesTheLinesOfFilmsThatGetSmaller) {
     constexpr uint32_t kWidth = 164, kHeight = 122;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
@@ -581,7 +582,7 @@ TEST(CompositionSession, MixesTheLinesOfFilmsThatGetSmaller) {
     }
 }
 
-/// They have no alpha that would have to get smaller with them.
+/// Photos have no alpha that would have to be downscaled with them.
 TEST(CompositionSession, KeepsTheLinesOfPhotosOverFilms) {
     constexpr uint32_t kColumns = 250, kMargin = 16, kStep = 7;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
@@ -623,7 +624,7 @@ TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
                 std::memcpy(&word, &bed.Row(output, 0, 24)[size_t{x} * bytes], bytes);
                 return word;
             };
-            // Grey, and red beside it.
+            // Grey, with red next to it.
             const auto lumaAt = [&](uint32_t x) {
                 return format == AYUV8888 ? int(wordAt(x, 4) >> 16 & 0xFF)
                        : format == YUY2   ? int(wordAt(x, 2) & 0xFF)
@@ -639,7 +640,7 @@ TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
         }
 }
 
-/// Whichever lines it ends with, though it is made on planes where two lines share theirs.
+/// The frame is composed in 4:2:0, where two lines share a chroma line, but may have an odd number of lines.
 TEST(CompositionSession, HasItsColorsUpToTheLastLine) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SessionBed bed(chip);
@@ -654,7 +655,7 @@ TEST(CompositionSession, HasItsColorsUpToTheLastLine) {
     }
 }
 
-/// Frames that are made on planes have colours of their own around them, not those of the last frame.
+/// Frames that are composed in 4:2:0 must have their own colours at the edges, not those of the last frame.
 TEST(CompositionSession, KeepsNothingOfTheLastFrameAtItsEdges) {
     constexpr CompositionRect kPlace{8, 8, 56, 40};
     const auto show = [&](bool isFirst) {
@@ -698,7 +699,7 @@ TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
     EXPECT_EQ(bed.PixelAt(bed.target, 30, 21), kWhite);
 }
 
-/// Users may want RGB from 16 to 235, which other targets don't hold. The first frame has it, too.
+/// The user may choose studio RGB, which doesn't apply to YUV targets. It holds from the first frame on.
 TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
     constexpr std::array<uint8_t, 2> kNone{}, kDark{0, 100}, kBright{200, 255};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
@@ -730,7 +731,7 @@ TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
         }
 }
 
-/// Whatever the host says, and from the first frame on.
+/// The user's choice has priority over the host's range, from the first frame on.
 TEST(CompositionSession, GivesRgbTheRangeThatTheUserWants) {
     for (const auto& [wish, shown] : {std::pair{"1", 16}, {"2", 0}})
         for (const uint32_t range : {0, 1}) {
@@ -746,7 +747,7 @@ TEST(CompositionSession, GivesRgbTheRangeThatTheUserWants) {
         }
 }
 
-/// A preset of the user's has colours for other films.
+/// The user's preset has colour settings for videos, but those of the application have priority.
 TEST(CompositionSession, HeedsTheApplicationsColorsWhateverTheUserChose) {
     constexpr uint32_t kVideoSettings = 2, kVivid = 1 << 4;
     for (const bool hasPreset : {false, true}) {
@@ -766,7 +767,7 @@ TEST(CompositionSession, HeedsTheApplicationsColorsWhateverTheUserChose) {
     }
 }
 
-/// Others may have films whose luma goes from 0 to 255.
+/// Other applications may show full-range videos with the same settings.
 TEST(CompositionSession, KeepsBlackAndWhiteOfFullFilmsWithTheUsersGamma) {
     SessionBed bed(sim::HostDescription{
         .settings = {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}}});
@@ -779,13 +780,13 @@ TEST(CompositionSession, KeepsBlackAndWhiteOfFullFilmsWithTheUsersGamma) {
     }
 }
 
-/// A host that shows a film of moving waves.
+/// A host that shows a video of moving waves.
 struct WavesBed : SessionBed {
     explicit WavesBed(const sim::HostDescription& host) : SessionBed(host) {
         for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(Row(film, 1, y), std::byte{128});
     }
 
-    /// A line of what is shown.
+    /// Shows a picture, and returns a line of the frame.
     std::vector<std::byte> Show(uint32_t picture, uint32_t ratePhase) {
         for (uint32_t y = 0; y < kHigh; ++y)
             for (uint32_t x = 0; x < kLarge; ++x)
@@ -805,9 +806,9 @@ struct WavesBed : SessionBed {
     VideoSurface& screen = Keep(Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
 };
 
-/// A host that asks for two frames of each picture gets one from between two pictures.
+/// If the host asks for two frames of each picture, the second one is interpolated.
 TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
-    platform::ManualClock clock;  // players don't wait where the computer is busy
+    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kFirst = 17;
     for (const bool isTwice : {false, true}) {
         WavesBed bed({.settings = {{"CmMode_FrameRateConv", "2"}}});
@@ -826,9 +827,9 @@ TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
     }
 }
 
-/// Whoever hears that five frames of two pictures can be had gets new ones.
+/// If the library reports that it can make five frames of two pictures, each of these frames differs.
 TEST(CompositionSession, TellsWhetherFilmsGetOtherRates) {
-    platform::ManualClock clock;  // players don't wait where the computer is busy
+    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kFrames = 20, kMeasured = 10;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip143})
         for (const char* const isWanted : {"0", "1"}) {
@@ -846,9 +847,9 @@ TEST(CompositionSession, TellsWhetherFilmsGetOtherRates) {
         }
 }
 
-/// Pictures from before the end don't show through the film that follows.
+/// The history of an ended video must not show in the next one.
 TEST(CompositionSession, BeginsAnewAfterTheEndOfAFilm) {
-    platform::ManualClock clock;  // players don't wait where the computer is busy
+    platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     const auto play = [](bool hasFilmBefore) {
         WavesBed bed({.settings = {{"CmMode_FrameRateConv", "2"}}});
         const auto show = [&](uint32_t frame) { return bed.Show(frame / 2 * 2, 17 + frame % 2); };
@@ -886,7 +887,8 @@ TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
     }
 }
 
-/// Steadied films are zoomed, and would jump whenever a text comes or goes.
+/// Stabilised videos are zoomed. If they weren't under graphics layers, they would jump whenever one comes or
+/// goes.
 TEST(CompositionSession, SteadiesFilmsUnderTextsToo) {
     SessionBed bed(sim::HostDescription{
         .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CameraShake_ENABLE_DEF", "1"}}});
@@ -901,10 +903,11 @@ TEST(CompositionSession, SteadiesFilmsUnderTextsToo) {
     EXPECT_FALSE(steadies(&bed.Video(150), Stream::kSecondVideo)) << "two films take too much";
 }
 
-/// Videos over the main one take time of the GPU.
+/// The covered area is reported, as videos over the main one take GPU time.
 TEST(CompositionSession, TellsHowMuchItsVideosCover) {
     sim::HostDescription host{.chip = sim::ChipFor(130, 20), .settings = {{"Cm_PStateDelay", "0"}}};
-    host.faults.Reply(0x00C00001, [](auto, auto) { return 0u; });  // clocks are told by levels
+    // the driver sets clocks by performance levels
+    host.faults.Reply(0x00C00001, [](auto, auto) { return 0u; });
     for (const int32_t width : {0, 16, 32}) {
         SessionBed bed(host);
         AdapterCore& adapter = bed.device.Adapter();
@@ -929,7 +932,7 @@ TEST(CompositionSession, TellsHowMuchItsVideosCover) {
     }
 }
 
-/// The display shows one picture, but the frame has two.
+/// A stereo frame has two pictures of one video, which count as one.
 TEST(CompositionSession, DecidesOnceAboutVideosForBothEyes) {
     constexpr uint32_t kRows = 2;
     SessionBed bed(sim::kChip120, kRows);

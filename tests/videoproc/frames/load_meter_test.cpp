@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kSide = 24;
 
-/// The same, pixel by pixel.
+/// Counts the visible pixels of each layer one by one, for comparison.
 ComposingReport Count(const ViewLayers& layers) {
     ComposingReport load{.usesPcom = true};
     std::vector<int> visible(layers.all.size());

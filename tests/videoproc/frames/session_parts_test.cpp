@@ -14,10 +14,10 @@ using Stream = CompositionStream;
 
 constexpr int kSide = 48;
 
-/// Of a ramp, in the middle of a pixel.
+/// The value of a linear gradient at a point.
 double GreyAt(double x, double y) { return 80 + 1.5 * x + 0.75 * y; }
 
-/// A ramp between bars.
+/// Draws a gradient inside `part`, with bars of the value `bar` around it.
 VideoSurface& MakePicture(FrameBed& bed, SurfaceFormat format, const CompositionRect& part, int bar) {
     VideoSurface& picture = bed.Keep(bed.Make(kSide, kSide, format));
     const uint32_t pixel = format == XRGB8888 ? 4 : format == YUY2 ? 2 : 1;
@@ -32,13 +32,14 @@ VideoSurface& MakePicture(FrameBed& bed, SurfaceFormat format, const Composition
     return picture;
 }
 
-/// A place in the source for a pixel of the destination. Beside the part lie its last pixels again.
+/// The source coordinate for a pixel of the destination. Outside the source rectangle, its edge pixels are
+/// repeated.
 double SourceOf(int pixel, int first, int last, int begin, int end) {
     const double place = begin + (pixel - first + 0.5) * (end - begin) / (last - first) - 0.5;
     return std::clamp(place, double(begin), end - 1.0);
 }
 
-/// However the frame cuts a stream, its edges look as if its picture had nothing else.
+/// However a stream is cropped by the frame, nothing bleeds in from outside its source rectangle.
 TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
     constexpr int kWidth = FrameBed::kWidth, kHeight = FrameBed::kHeight, kFrames = 8;
     std::mt19937 random(31);
@@ -54,7 +55,7 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
             ASSERT_EQ(session.Open({.flags = CompositionOpening::kDrawsToHostSurfaces}, opened),
                       CompositionResult::Ok);
             for (int frame = 0; frame < kFrames; ++frame) {
-                // Pixels that share their chroma.
+                // Pixels with a common chroma sample.
                 const int columns = isVideo ? 2 : 1, lines = format == NV12 ? 2 : 1;
                 const auto begin = [&](int step) {
                     return step * std::max(pick(-6, 6), 0);
@@ -91,7 +92,8 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
         }
 }
 
-/// Hosts may have a large video made smaller first, bars and all.
+/// Hosts may ask the library to downscale a large video first, together with its bars, which must not bleed
+/// in.
 TEST(CompositionSession, ShowsNothingBesideReducedVideos) {
     constexpr int kWidth = 1000, kHeight = 1000;
     constexpr CompositionRect kPart{0, 202, kWidth, 798}, kTo{0, 0, kWidth, 2 * kHeight};

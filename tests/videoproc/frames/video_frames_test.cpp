@@ -16,7 +16,7 @@
 namespace mmd::video_frames_test {
 namespace {
 
-/// A device that has decided how to deinterlace a small film.
+/// A device that has chosen a deinterlacing mode for a small video.
 struct InterlacedBed : PictureBed {
     InterlacedBed() : PictureBed(sim::kChip130) {
         const StreamDescriptor streams{
@@ -26,7 +26,7 @@ struct InterlacedBed : PictureBed {
     }
 };
 
-/// Features work with eight bits.
+/// Features process eight bits only, so ten-bit videos must bypass them.
 TEST(VideoFrames, KeepTheirTenBits) {
     sim::Testbed bed({.chip = sim::kChip130});
     GpuDevice& device = *bed.OpenDx9().Library();
@@ -46,8 +46,8 @@ TEST(VideoFrames, KeepTheirTenBits) {
     }
 }
 
-/// They come one picture later once their neighbours help, and stay so where whole frames follow. None is
-/// lost, and nothing comes back.
+/// Deinterlaced pictures are delayed by one once the following picture is used, and stay so where progressive
+/// ones follow. Each picture must be shown, in order.
 TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
     constexpr int64_t kTime = 400'000;
     struct Film {
@@ -87,7 +87,7 @@ TEST(VideoFrames, KeepTheirOrderWhereFieldsAndFramesTakeTurns) {
     }
 }
 
-/// Not the one before, which is due only as long as the film plays.
+/// After a step, the requested picture is shown, and not the one before, as during playback.
 TEST(VideoFrames, ShowThePictureThatTheUserStepsTo) {
     constexpr int64_t kPicture = 400'000;
     constexpr platform::ms kTime{40}, kPause{900};

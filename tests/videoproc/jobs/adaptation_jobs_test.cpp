@@ -18,7 +18,7 @@ using AdaptationJobBed = JobBed<FeatureBed>;
 TEST(AdaptationJobs, SmoothStepsOfChromaButNoStripes) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
-        // U rises in steps, V has stripes.
+        // U has banding, V has stripes.
         const OwnedSurface picture =
             bed.Paint([](uint32_t, uint32_t) { return 0; },
                       [](uint32_t x, uint32_t) {
@@ -47,7 +47,7 @@ TEST(AdaptationJobs, SmoothStepsOfChromaButNoStripes) {
 TEST(AdaptationJobs, SmoothStepsOfLumaButNoStripes) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
         AdaptationJobBed bed(chip);
-        // Steps above, stripes below.
+        // Banding above, stripes below.
         const OwnedSurface picture = bed.Paint(
             [](uint32_t x, uint32_t y) { return static_cast<int>(y < 32 ? 100 + x / 32 * 4 : x % 4 * 50); },
             [](uint32_t, uint32_t) {
@@ -110,7 +110,7 @@ TEST(AdaptationJobs, FindTheFrequencyOfStripes) {
         ASSERT_EQ(bed.Run(114, {power.get(), spectra.get()}), Status::Ok);
         std::array<float, kLevels> levels;
         std::memcpy(&levels, bed.Row(*power, 0, 0).data(), sizeof(levels));
-        // The mean lies at 0, and a real signal has each frequency twice.
+        // The mean is at index 0, and the spectrum of a real signal is symmetric.
         for (uint32_t i = 2; i < kLevels / 2; ++i) {
             const bool isNear = i + 1 >= kFrequency && i <= kFrequency + 1;
             EXPECT_LT(isNear ? 0 : 1000 * levels[i], levels[kFrequency]) << i;
@@ -153,7 +153,7 @@ TEST(AdaptationJobs, TakeNoiseAwayAroundEdges) {
         const OwnedSurface luma = map(), edges = map(), half = map(), spread = map(), noisy = map(),
                            texture = map(), between = map(), target = map(),
                            statistics = bed.Make(16, 1, XRGB8888);
-        // What was compressed shows its blocks, too.
+        // Compressed pictures also have blocking.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const bool isTexture = x / 8 == kEdge / 8 - 5 || x / 8 == kEdge / 8 - 1 || x / 8 == kEdge / 8;

@@ -29,7 +29,7 @@ struct BlitJobBed : JobBed<PictureBed> {
                 std::ranges::fill(Row(*surface, plane, y), std::byte(value));
         return surface;
     }
-    /// The picture's two planes in three.
+    /// Converts the semi-planar picture to the planar format YV12.
     OwnedSurface Divide(const VideoSurface& picture) {
         OwnedSurface planes = Make(kWidth, kHeight, YV12);
         for (uint32_t y = 0; y < kHeight; ++y)
@@ -44,7 +44,7 @@ struct BlitJobBed : JobBed<PictureBed> {
 
 uint32_t Word(float value) { return std::bit_cast<uint32_t>(value); }
 
-/// The picture keeps its size, and the larger target what lies around it.
+/// The picture keeps its size, and a larger target keeps its contents around it.
 TEST(BlitJobs, ConvertPicturesAsTheyAre) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), planes = bed.Divide(*video);
@@ -56,7 +56,7 @@ TEST(BlitJobs, ConvertPicturesAsTheyAre) {
             for (const uint32_t y : {0u, 9u, kHeight - 1})
                 for (const uint32_t x : {0u, 21u, kWidth - 1})
                     EXPECT_EQ(bed.At(*target, 0, 4 * x + 2, y), bed.At(*video, 0, x, y)) << x << ' ' << y;
-            // V and U, between the samples of four pixels each.
+            // V and U, interpolated between four samples.
             for (const uint32_t part : {0u, 1u})
                 EXPECT_NEAR(bed.At(*target, 0, 4 * 21 + part, 9),
                             PictureBed::WaveAt(2 - static_cast<int>(part), 21, 9), 3);
@@ -81,7 +81,7 @@ TEST(BlitJobs, ConvertPicturesAsTheyAre) {
     EXPECT_EQ(bed.Run(51, {planes.get(), video.get()}), Status::Failed);
 }
 
-/// Overlays keep their size. Only the program that also converts the video stretches them over it.
+/// Layers keep their size. Only the program that also converts the video scales them to the video's size.
 TEST(BlitJobs, LayOneSurfaceOverAnother) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
@@ -119,7 +119,7 @@ TEST(BlitJobs, MixAPictureWithItsHistory) {
     EXPECT_EQ(bed.At(*history, 0, 9, kHeight), 200);
 }
 
-/// Six taps for each of 64 places: here they mix the two samples around the place.
+/// The filter has six taps for each of 64 phases. These weights average the two nearest samples.
 TEST(BlitJobs, ScaleByTheWeightsOfPhases) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface weights = bed.Make(64, 4, X32B32G32R32F), video = bed.MakeNv12(kWidth, kHeight);
@@ -140,7 +140,7 @@ TEST(BlitJobs, ScaleByTheWeightsOfPhases) {
     }
 }
 
-/// Each sample gets a part of what tells it from its neighbours, at its own place.
+/// Each sample is moved away from its neighbours by a part of the difference.
 TEST(BlitJobs, SharpenPicturesAsTheyAre) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), luma = bed.Plain(NV12, 7, kWidth / 2, kHeight),
@@ -160,7 +160,7 @@ TEST(BlitJobs, SharpenPicturesAsTheyAre) {
     EXPECT_EQ(bed.At(*packed, 0, 2 * kWidth, 9), 7);
 }
 
-/// Copies take each surface in its own layout.
+/// A copy uses the layout of each surface.
 TEST(BlitJobs, CopyBetweenLayouts) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface rgb = bed.Plain(XRGB8888, 255), deep = bed.Make(kWidth, kHeight, RGB2101010);
@@ -173,7 +173,7 @@ TEST(BlitJobs, CopyBetweenLayouts) {
     EXPECT_EQ(bed.At(*deep, 0, 9, 9), 255);
 }
 
-/// Words may hold any number.
+/// Parameters may be any number, also infinite.
 TEST(BlitJobs, RefusePlacesThatNoSurfaceHas) {
     constexpr float kInfinite = std::numeric_limits<float>::infinity();
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
@@ -203,7 +203,8 @@ TEST(BlitJobs, RefusePlacesThatNoSurfaceHas) {
     }
 }
 
-/// Tools read the matrix, or whether kernels do the work, whatever became of the job.
+/// Tools can read back the conversion matrix, or whether compute kernels are used, also after a job that
+/// failed.
 TEST(BlitJobs, TellWhatToolsWantToKnow) {
     BlitJobBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}});
     const OwnedSurface video = bed.Make(kWidth, kHeight, NV12);
@@ -222,7 +223,7 @@ TEST(BlitJobs, TellWhatToolsWantToKnow) {
     }
 }
 
-/// Some are told by a few bytes, which may be all that the tool has there.
+/// Some jobs have only a few bytes of parameters. The tool's memory may end right after them.
 TEST(BlitJobs, UseTheirOwnBytesAlone) {
     BlitJobBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}});
     const OwnedSurface frame = bed.Plain(NV12, 7), video = bed.Plain(NV12, 90);
@@ -241,7 +242,7 @@ TEST(BlitJobs, UseTheirOwnBytesAlone) {
     EXPECT_FALSE(RunShaderTest(bed.device, 1, fields, {.data = bytes.data(), .bytes = 2}));
 }
 
-/// Kernels don't turn pictures, but older GPUs also draw them.
+/// Compute kernels can't rotate pictures, but older GPUs can draw instead.
 TEST(BlitJobs, TurnPicturesWhereTheGpuDraws) {
     for (const char* const usesKernels : {"0", "1"}) {
         BlitJobBed bed(
@@ -262,7 +263,7 @@ TEST(BlitJobs, TurnPicturesWhereTheGpuDraws) {
     }
 }
 
-/// Newer GPUs can't, whatever the tool hands over.
+/// Newer GPUs have only compute kernels here, so they refuse any rotation.
 TEST(BlitJobs, RefuseToTurnPicturesWithKernels) {
     BlitJobBed bed(sim::kChip143);
     const OwnedSurface video = bed.Plain(NV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888),
@@ -284,7 +285,8 @@ TEST(BlitJobs, RefuseToTurnPicturesWithKernels) {
     }
 }
 
-/// This one finds the gamma where it leaves the matrix.
+/// This job writes the matrix over its parameters, where the gamma was passed. When it runs several times,
+/// each run must get the original values.
 TEST(BlitJobs, RunAgainWithTheWordsThatTheyWereGiven) {
     BlitJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.Plain(YV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888);
@@ -299,11 +301,11 @@ struct FieldJob {
     uint32_t job;
     uint32_t surfaces;
     bool intoFrame;
-    bool ownLines;  ///< neighbours lie on the present field's lines
-    size_t map;     ///< the surface that learns what moved; 0 for none
+    bool ownLines;  ///< neighbouring fields have the same lines as the current one
+    size_t map;     ///< index of the surface for the motion map; 0 if there is none
 };
 
-/// Pictures whose lines all differ show where each came from.
+/// All lines of the pictures differ, so the result shows where each came from.
 TEST(BlitJobs, MakeFramesOfTheFieldsThatTheyAreGiven) {
     constexpr FieldJob kDrawn[] = {
         {1, 6, false, true, 4},   {1, 6, true, true, 4},   {22, 6, false, false, 4}, {22, 6, true, true, 4},

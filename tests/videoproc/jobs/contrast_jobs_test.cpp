@@ -59,7 +59,8 @@ TEST(ContrastJobs, DrawWhatComputesElsewhere) {
     }
     EXPECT_EQ(bed.Run(17, {bed.target.get(), bed.dull.get(), curve.get(), noise.get()}, {0}), Status::Ok);
     EXPECT_EQ(bed.CurveOf(*bed.target, *bed.dull)[100], 155);
-    EXPECT_EQ(bed.Run(17, {bed.dull.get(), bed.target.get(), curve.get()}, {0}), Status::Ok);  // and back
+    // and back again
+    EXPECT_EQ(bed.Run(17, {bed.dull.get(), bed.target.get(), curve.get()}, {0}), Status::Ok);
     EXPECT_EQ(bed.CurveOf(*bed.dull, *bed.target)[155], 100);
     EXPECT_EQ(bed.Run(18, {bed.target.get(), bed.dull.get()}, {std::bit_cast<uint32_t>(2048.0f)}),
               Status::Ok);
@@ -82,7 +83,7 @@ OwnedSurface Painted(FeatureBed& bed, int (*luma)(uint32_t x, uint32_t y)) {
 TEST(ContrastJobs, MeasureBlocks) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
         ContrastJobBed bed(chip);
-        // Flat, then a slope, then stripes.
+        // A flat area, a gradient, and stripes.
         const OwnedSurface source = Painted(bed, [](uint32_t x, uint32_t) {
             return static_cast<int>(x < 16 ? 40 : x < 32 ? 4 * x : x % 2 * 100);
         });
@@ -102,7 +103,8 @@ TEST(ContrastJobs, MeasureBlocks) {
     }
 }
 
-/// The counts of blocks, of groups of them and of all, whatever kind of surface holds them.
+/// The histograms of blocks, of groups of blocks and of the whole picture are the same in each surface
+/// format.
 TEST(ContrastJobs, CountLumasInSteps) {
     constexpr size_t kCounts = 8;
     for (const SurfaceFormat format : {X32B32G32R32F, XRGB8888}) {
@@ -113,7 +115,7 @@ TEST(ContrastJobs, CountLumasInSteps) {
                                               },
                                               320, 192);
         std::vector<OwnedSurface> surfaces;
-        const uint32_t words = format == XRGB8888 ? 4 : 1;  // in an element of counts
+        const uint32_t words = format == XRGB8888 ? 4 : 1;  // for each element with counts
         const auto make = [&](uint32_t width, uint32_t height) {
             surfaces.push_back(bed.Make(words * width, height, format));
             return surfaces.back().get();
@@ -129,7 +131,7 @@ TEST(ContrastJobs, CountLumasInSteps) {
         ASSERT_EQ(run(14, blocks, {source.get()}), Status::Ok);
         ASSERT_EQ(run(15, groups, blocks), Status::Ok);
         ASSERT_EQ(run(16, all, groups), Status::Ok);
-        // Each number counts eight lumas.
+        // Each bin counts eight luma values.
         const auto count = [&](size_t luma) {
             const size_t bin = luma / 8;
             return bed.NumberAt<uint32_t>(*all[bin / 4], bin % 4) +
@@ -140,7 +142,7 @@ TEST(ContrastJobs, CountLumasInSteps) {
     }
 }
 
-/// Bits of the first word switch what is done to the last picture.
+/// Bits of the first parameter switch the single steps of the enhancement.
 TEST(ContrastJobs, EnhanceTheLastPictureAsAsked) {
     ContrastJobBed bed(sim::kChip130);
     const auto paint = [&](int noise) {
@@ -171,7 +173,7 @@ TEST(ContrastJobs, EnhanceTheLastPictureAsAsked) {
 TEST(ContrastJobs, FindWhatOneFrameHasAlone) {
     ContrastJobBed bed(sim::kChip130);
     const OwnedSurface before = Painted(bed, [](uint32_t, uint32_t) { return 50; });
-    // A dot, a scratch, and something that has come to stay.
+    // A dot, a scratch, and something new that stays.
     const OwnedSurface now = Painted(
         bed, [](uint32_t x, uint32_t y) { return (x == 20 && y == 9) || x == 30 || x > 40 ? 200 : 50; });
     const OwnedSurface next = Painted(bed, [](uint32_t x, uint32_t) { return x > 40 ? 200 : 50; });
@@ -185,7 +187,7 @@ TEST(ContrastJobs, FindWhatOneFrameHasAlone) {
     EXPECT_EQ(run(0), (std::array{255, 255, 0, 0, 150}));
     EXPECT_EQ(run(1), (std::array{0, 255, 0, 0, 150}));
     EXPECT_EQ(run(0x100)[0], 0);
-    EXPECT_EQ(bed.At(*moved, 0, 26, 9), 150);  // every second word
+    EXPECT_EQ(bed.At(*moved, 0, 26, 9), 150);  // every second 32-bit value
 }
 
 }  // namespace

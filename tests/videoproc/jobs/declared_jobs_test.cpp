@@ -12,14 +12,14 @@
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/scaling/picture_bed.h"
 
-// What tools learn from the table of jobs must be what these do.
+// The job table, from which tools learn the parameters, must match what the jobs really do.
 
 namespace mmd::declared_jobs_test {
 namespace {
 
 struct Declared {
     std::string_view name{};
-    size_t count = 1;  ///< of words
+    size_t count = 1;  ///< number of 32-bit values
     bool isWritten = false;
     bool isByte = false;
 };
@@ -66,9 +66,9 @@ TEST(DeclaredJobs, TellWhatEachOneTakes) {
     }
 }
 
-constexpr uint32_t kWidth = 304, kHeight = 180;  // neither in whole blocks
+constexpr uint32_t kWidth = 304, kHeight = 180;  // neither is a multiple of the block size
 
-/// What a tool may say for a word that it knows by its name.
+/// Valid values for a parameter that a tool recognises by its name.
 std::vector<uint32_t> ValuesFor(const Declared& word) {
     const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
     static const std::map<std::string_view, uint32_t> kKnown{{"fromTop", 0},
@@ -116,8 +116,8 @@ SurfaceFormat FormatOf(std::string_view name) {
     return known == kFormats.end() ? SurfaceFormat::NV12 : known->second;
 }
 
-/// A tool that has nothing but the table. What it gives to be read stays as it is, also where a target is too
-/// low: behind its luma lies its chroma.
+/// A tool that knows nothing but the table. Jobs must not change surfaces that the table marks as inputs,
+/// also if a target has too few rows, so that its chroma would follow right after its luma.
 class Tool {
 public:
     explicit Tool(const sim::Chip& chip) : bed_(chip) {}
@@ -151,11 +151,11 @@ public:
                                    before[i].begin() + ptrdiff_t(mayChange)))
                 << declared[i].name;
         }
-        bed_.bed.gpu.TakeFaults();  // numbers without sense
+        bed_.bed.gpu.TakeFaults();  // from senseless numbers
         return isDone;
     }
 
-    /// One surface for everything, so small that blocks reach over its edges.
+    /// Runs the job with a single surface for everything. It's so small that blocks reach over its edges.
     void RunInPlace(const VideoJob& job) {
         const OwnedSurface surface = bed_.Make(8, 8, SurfaceFormat::NV12);
         const std::vector<VideoSurface*> surfaces(Read(job.surfaces).size(), surface.get());

@@ -14,7 +14,7 @@ struct FilmBed : FeatureBed {
     using FeatureBed::FeatureBed;
     static constexpr uint32_t kBlocks = 16;
 
-    /// Vectors of half pixels.
+    /// Motion vectors, in half pixels.
     using Vector = std::array<int16_t, 2>;
 
     OwnedSurface Film(uint32_t right, uint32_t down) {
@@ -177,7 +177,7 @@ TEST(FrameRateJobs, FindWhatStandsStill) {
     }
 }
 
-/// Pictures are shown one pair later than they are judged.
+/// Pictures are shown one pair later than they are compared.
 TEST(FrameRateJobs, GiveUpWhereASceneEnds) {
     FilmBed bed(sim::kChip130);
     const OwnedSurface in = bed.Field(8), out = bed.Field(8), statistics = bed.Zeros(64, 1),

@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-/// Gives jobs to the library, as tools do.
+/// Submits jobs to the library, as tools do.
 template <typename Bed>
 struct JobBed : Bed {
     using Bed::Bed;

@@ -40,7 +40,7 @@ struct PlainJobBed : JobBed<PictureBed> {
 
 uint32_t Bits(float value) { return std::bit_cast<uint32_t>(value); }
 
-/// Both whole surfaces, as top, bottom, left and right.
+/// Rectangles of both whole surfaces, as top, bottom, left and right.
 std::vector<uint32_t> WholeRects(size_t count) {
     std::vector<uint32_t> words(count);
     for (const size_t first : {0u, 5u}) {
@@ -105,7 +105,7 @@ TEST(CommandOpRunner, RefusesFormatsThatOnlyTheHostKnows) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// Whatever the words say, and each surface and word behind them belongs to somebody else.
+/// Jobs access only the surfaces and parameters that the table names, whatever the parameters say.
 TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip143}) {
         PlainJobBed bed(chip);
@@ -125,9 +125,9 @@ TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
     }
 }
 
-/// Tools may hand over other formats than a job is made for.
+/// Tools may pass surfaces of other formats than a job expects.
 TEST(JobExecutor, KeepsToSurfacesOfAnyFormat) {
-    constexpr uint32_t kFullRows = 256;  // without room behind them
+    constexpr uint32_t kFullRows = 256;  // without space after them
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip141, sim::kChip143}) {
         PlainJobBed bed(chip);
         for (const SurfaceFormat format : {P010, YUY2, AYUV8888, YV12, R16G16B16A16F}) {
@@ -147,7 +147,7 @@ TEST(JobExecutor, KeepsToSurfacesOfAnyFormat) {
     }
 }
 
-/// Tools may always hand over the same surfaces.
+/// Tools may pass the same list of surfaces to all jobs.
 TEST(JobExecutor, LeavesFurtherSurfacesAloneWhereTheyDontCount) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
@@ -201,7 +201,7 @@ TEST(JobExecutor, RunsWhatTheGpuHas) {
             EXPECT_EQ(bed.Run(job, {rgb.get(), video.get()}, taps), Status::Ok);
             if (job == 177 || chip.family == 125) continue;
             for (const auto& [plane, filter] : {std::pair{355u, 88u}, {356u, 44u}}) {
-                taps[8] = 132 - filter;  // that of the other plane
+                taps[8] = 132 - filter;  // the filter of the other plane
                 EXPECT_EQ(bed.Run(plane, {target.get(), video.get()}, taps), Status::Failed);
                 taps[8] = filter;
                 EXPECT_EQ(bed.Run(plane, {target.get(), video.get()}, taps), Status::Ok);
@@ -221,7 +221,7 @@ JobRow FindRow(uint32_t job) {
     return {};
 }
 
-/// The GPU would read and write behind them.
+/// Otherwise the GPU would read and write after their end.
 TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
     PlainJobBed bed(sim::kChip120);
     const OwnedSurface video = bed.Make(320, 192, NV12), small = bed.Make(2, 2, XRGB8888);
@@ -237,7 +237,7 @@ TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
         if (job == 106) surfaces = {small.get(), video.get()};
         EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
     }
-    // The first surface gets something for each block, line or pixel of the others.
+    // These jobs write a value to the first surface for each block, line or pixel of the others.
     struct Case {
         uint32_t job;
         size_t surfaces, words;
@@ -252,14 +252,14 @@ TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
         std::vector<uint32_t> words(wordCount, word);
         EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
     }
-    // The lower field of a single line of chroma lies behind the end of the surface.
+    // The lower field of a single chroma line is after the end of the surface.
     const OwnedSurface low = bed.Make(2, 2, P010);
     VideoSurface* const picture = low.get();
     EXPECT_EQ(bed.Run(3, {picture, picture, picture, picture, picture, picture}, {0}), Status::Failed);
     EXPECT_EQ(bed.Run(28, {picture, picture, picture}, {0}), Status::Failed);
 }
 
-/// Each of the surfaces that must have room is too small in its turn, while all others fit.
+/// Makes each surface with a required size too small in turn, while all others fit.
 TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
     struct Needs {
         uint32_t job;
@@ -290,7 +290,7 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
         {194, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
         {195, {0, 1, 2, 3, 4, 5, 6, 7}, {2, 3, 4, 5, 6, 7}},
     };
-    std::set<uint32_t> known;  // each GPU lacks some
+    std::set<uint32_t> known;  // each GPU lacks some jobs
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         PlainJobBed bed(chip);
         const OwnedSurface picture = bed.Make(320, 192, NV12), large = bed.Make(320, 400, NV12),
@@ -308,7 +308,7 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
                 surfaces[i] = usual;
             }
         }
-        // No surface holds what these words ask for.
+        // These parameters ask for more than any surface holds.
         std::vector<VideoSurface*> surfaces(6, large.get());
         std::vector<uint32_t> words(4, 0x7FFFFF00);
         EXPECT_EQ(ExecuteJob({bed.device, 184, surfaces, words}), Status::Failed);
@@ -316,7 +316,7 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
     EXPECT_EQ(known.size(), std::size(jobs));
 }
 
-/// Its colours would be missing, or lie where others have theirs.
+/// Their chroma would be missing or at another offset.
 TEST(JobExecutor, RefusesPicturesOfOtherKinds) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         PlainJobBed bed(chip);
@@ -332,7 +332,7 @@ TEST(JobExecutor, RefusesPicturesOfOtherKinds) {
     }
 }
 
-/// There would be no picture.
+/// An empty rectangle draws nothing, which must not count as success.
 TEST(JobExecutor, RefusesWhereNothingCanBeDrawn) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         PlainJobBed bed(chip);
@@ -340,7 +340,7 @@ TEST(JobExecutor, RefusesWhereNothingCanBeDrawn) {
                            target = bed.Plain(NV12, 7);
         EXPECT_EQ(bed.Run(47, {pairs.get(), pairs.get(), pairs.get()}), Status::Failed);
         EXPECT_EQ(bed.Run(21, {pairs.get(), pairs.get()}, WholeRects(11)), Status::Failed);
-        // Edges may be the wrong way round on both sides.
+        // The rectangles are empty or have negative sizes.
         const std::vector<uint32_t> turned{kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 88, 0};
         for (const uint32_t job : {168u, 355u})
             EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, turned), Status::Failed) << job;
@@ -381,7 +381,7 @@ TEST(JobExecutor, DrawsTheOtherJobs) {
     EXPECT_EQ(bed.Run(63, {target.get(), video.get()}, {0, 0}), Status::Ok);
     EXPECT_EQ(bed.Run(64, {packed.get(), video.get()}, {0, 0}), Status::Ok);
     EXPECT_EQ(bed.Middle(packed), 80);
-    for (const uint32_t job : {62u, 65u})  // without weights nothing is left
+    for (const uint32_t job : {62u, 65u})  // without weights the result is black
         EXPECT_EQ(bed.Run(job, {target.get(), video.get(), weights.get()}), Status::Ok);
     EXPECT_EQ(bed.Middle(target), 0);
     EXPECT_EQ(bed.Middle(target, 1), 0);
@@ -389,7 +389,7 @@ TEST(JobExecutor, DrawsTheOtherJobs) {
     for (const uint32_t job : {25u, 26u}) {
         EXPECT_EQ(bed.Run(job, {video.get(), over.get()}), Status::Ok);
         EXPECT_EQ(bed.Middle(video), 255);
-        // Smaller pictures keep their size.
+        // Smaller pictures aren't scaled.
         const OwnedSurface below = bed.Plain(NV12, 80, 128),
                            small = bed.Make(kWidth / 4, kHeight / 4, AYUV8888);
         for (uint32_t y = 0; y < kHeight / 4; ++y) std::ranges::fill(bed.Row(*small, 0, y), std::byte{255});
@@ -401,7 +401,7 @@ TEST(JobExecutor, DrawsTheOtherJobs) {
     }
 }
 
-/// There and back again, by the cubic filter.
+/// Scales a picture up and back again, with the cubic filter.
 TEST(JobExecutor, ScalesFromOneWholeSurfaceToAnother) {
     constexpr uint32_t kLarger = 96, kHigher = 60, kEdge = 6;
     PlainJobBed bed(sim::kChip120);
@@ -425,7 +425,7 @@ TEST(JobExecutor, ScalesFromOneWholeSurfaceToAnother) {
     expectWaves(*back, 4);
 }
 
-/// By a table, by how bright greys are, or by both.
+/// Chroma is changed by a table, by the luma of greys, or by both.
 TEST(JobExecutor, ChangesChroma) {
     PlainJobBed bed(sim::kChip120);
     const OwnedSurface table = bed.Make(256, 256, XX88), dark = bed.Plain(NV12, 60, 100),
@@ -468,7 +468,7 @@ TEST(JobExecutor, SharpensAsToldByTheFirstWord) {
     EXPECT_GT(heightOfEdge(4), 42);
 }
 
-/// No other program may take the place of the one that is asked for.
+/// The job must be refused if the GPU lacks its program, instead of running another one.
 TEST(JobExecutor, RefusesFiltersThatTheGpuLacks) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         PlainJobBed bed(chip);
@@ -501,7 +501,7 @@ TEST(JobExecutor, ComposesAnyNumberOfPictures) {
             EXPECT_EQ(bed.At(*target, 0, 4 * x, 5), shown) << x;
         EXPECT_EQ(bed.Run(204, {target.get(), video.get()}, words), Status::Failed);
         EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get(), nullptr}, words), Status::Ok);
-        for (const size_t given : {3u, 5u})  // for callers that don't know
+        for (const size_t given : {3u, 5u})  // for callers that don't know their number
             EXPECT_EQ(CountJobWords(204, given, words.data()), words.size());
         words.pop_back();
         EXPECT_EQ(bed.Run(204, {target.get(), video.get(), video.get()}, words), Status::Failed);
@@ -530,7 +530,7 @@ TEST(JobExecutor, PlacesSmallBlocksFromTheCornerOn) {
     expectLast({6, 2});
 }
 
-/// Blocks of a search lie from edge to edge, or half a block inside.
+/// The blocks of a motion search are aligned to the picture's edges, or start half a block inside.
 TEST(JobExecutor, SearchesForBlocksWhereItIsTold) {
     PlainJobBed bed(sim::kChip120);
     const OwnedSurface vectors = bed.Make(1024, 1, XRGB8888), picture = bed.Make(160, 128, NV12);
@@ -543,7 +543,7 @@ TEST(JobExecutor, SearchesForBlocksWhereItIsTold) {
     EXPECT_EQ(middleOfFirst(0), (std::array{16, 16}));
     EXPECT_EQ(middleOfFirst(1), (std::array{32, 32}));
 
-    // Three small blocks lie side by side in a quarter of the width.
+    // The first three small blocks are next to each other in a quarter of the width.
     EXPECT_EQ(bed.Run(85, {vectors.get(), picture.get(), picture.get()}, {2, 0}), Status::Ok);
     std::array<programs::BlockVector, 4> found;
     std::memcpy(found.data(), bed.Row(*vectors, 0, 0).data(), sizeof(found));
@@ -562,12 +562,12 @@ TEST(JobExecutor, DeinterlacesWhicheverWay) {
         surfaces[5] = motion.get();
         std::array<uint32_t, 1> words{};
         EXPECT_EQ(ExecuteJob({bed.device, 1, surfaces, words}), Status::Ok);
-        EXPECT_EQ(words[0], *kernels == '1' ? 0x10000u : 0u);  // as tools are told
+        EXPECT_EQ(words[0], *kernels == '1' ? 0x10000u : 0u);  // how tools are told that kernels are used
         for (const uint32_t row : {8u, 9u}) EXPECT_EQ(bed.At(*frame, 0, 20, row), 90);
     }
 }
 
-/// By way of light itself, or at once.
+/// Converts HDR pictures to SDR in one pass, or with linear light in between.
 TEST(JobExecutor, BringsBrightPicturesToPlainDisplays) {
     PlainJobBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Make(kWidth, kHeight, P010),
@@ -614,8 +614,8 @@ TEST(JobExecutor, BringsBrightPicturesToPlainDisplays) {
 TEST(JobExecutor, ReportsPrograms) {
     constexpr uint32_t kWords = 3;
     std::vector<uint32_t> words(357 * kWords);
-    words[7 * kWords + 2] = 61;   // a kernel that all have
-    words[8 * kWords + 2] = 154;  // one of newer GPUs
+    words[7 * kWords + 2] = 61;   // a kernel that all GPUs have
+    words[8 * kWords + 2] = 154;  // a kernel of newer GPUs
     PlainJobBed bed(sim::kChip120);
     EXPECT_EQ(ExecuteJob({bed.device, 202, {}, words}), Status::Ok);
     const auto at = [&](size_t index) { return words[index * kWords]; };

@@ -13,7 +13,7 @@ using enum SurfaceFormat;
 
 using RestorationBed = JobBed<PictureBed>;
 
-/// A film that stands still gets all of its lines back, whichever field is shown.
+/// A static video gets all of its lines back from five fields, whichever field is shown.
 TEST(RestorationJobs, JoinFiveFields) {
     constexpr uint32_t kWidth = 160, kHeight = 96, kNoHistory = 8;
     for (const uint32_t isOdd : {0u, 1u})
@@ -53,7 +53,7 @@ TEST(RestorationJobs, JoinFiveFields) {
         }
 }
 
-/// The first step halves luma, the others keep its size whatever the target's.
+/// The first pass downscales luma 2:1; the others keep its size, whatever the target's size is.
 TEST(RestorationJobs, KeepTheSizeOfSmallLuma) {
     constexpr uint32_t kWidth = 160, kHeight = 96;
     RestorationBed bed(sim::kChip120);

@@ -11,8 +11,7 @@
 namespace mmd::kernel_launch_test {
 namespace {
 
-/// The CPU may read pictures on one thread while another shows a film. Copies and films need the same
-/// kernels.
+/// The CPU may read pictures on one thread while another one shows a video. Both use the same kernels.
 TEST(KernelLaunch, KeepsItsArgumentsWhileOtherThreadsRunTheKernel) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     SurfaceBed bed({.chip = sim::kChip143});

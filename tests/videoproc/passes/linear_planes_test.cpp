@@ -14,8 +14,8 @@
 namespace mmd::row_planes_test {
 namespace {
 
-/// Features count the elements of their memory on from row to row, so it reaches beyond the width of its
-/// surface.
+/// Features address their memory from row to row without padding, so they also use memory outside the
+/// picture.
 TEST(LinearPlanes, HoldWhatLiesBesideThePicture) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
@@ -40,7 +40,8 @@ TEST(LinearPlanes, HoldWhatLiesBesideThePicture) {
     }
 }
 
-/// Programs that see memory were told the pitch of the tiles, which other surfaces may not have.
+/// Programs that address memory directly were given the pitch of the tiled surface, so the linear copy must
+/// have the same.
 TEST(LinearPlanes, KeepThePitchOfTilesInMemory) {
     constexpr uint32_t kWidth = 100, kHeight = 40;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141}) {
@@ -74,7 +75,7 @@ TEST(LinearPlanes, KeepThePitchOfTilesInMemory) {
     }
 }
 
-/// The CPU may read pictures on one thread while another shows a film.
+/// The CPU may read pictures on one thread while another one shows a video.
 TEST(LinearPlanes, ServeSeveralThreads) {
     SurfaceBed bed({.chip = sim::kChip130, .tilesPictures = true});
     struct Film {

@@ -30,7 +30,7 @@ std::vector<ConstantRegister> Constants(const std::vector<std::array<float, 4>>&
     return constants;
 }
 
-/// Studio YCbCr of BT.601 to RGB.
+/// The matrix from studio-range YCbCr (BT.601) to RGB.
 std::vector<ConstantRegister> RgbMatrix() {
     constexpr float kLuma = 1.1643835f, kOffset = -16 * kLuma / 255, kHalf = -128.0f / 255;
     return Constants({{kLuma, 0, 1.5960271f, kOffset + kHalf * 1.5960271f},
@@ -42,7 +42,7 @@ std::vector<ConstantRegister> RgbMatrix() {
 struct PassBed : SurfaceBed {
     explicit PassBed(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
 
-    /// `paint` gives a byte of a plane.
+    /// `paint` returns each byte of a plane.
     OwnedSurface Make(SurfaceFormat format, uint32_t width = kWidth, uint32_t height = kHeight,
                       const std::function<int(size_t plane, uint32_t x, uint32_t y)>& paint = {}) {
         OwnedSurface surface;
@@ -123,7 +123,7 @@ TEST(ShaderPass, CopiesPicturesTurnedAndScaled) {
         EXPECT_EQ(bed.At(*target, 0, 0, 0), topLeft);
         EXPECT_EQ(bed.At(*target, 0, 28, 0), topRight);
     }
-    // Half the size: each pixel is the mean of four.
+    // At half the size, each pixel is the mean of four.
     const OwnedSurface small = bed.Make(SurfaceFormat::ARGB8888, 4, 4);
     bed.Run(passes::Copy(), {.targets = {small->MainPlane()},
                              .images = {source->MainPlane()},
@@ -138,7 +138,7 @@ TEST(ShaderPass, ScalesByWeights) {
     const OwnedSurface source = bed.Make(SurfaceFormat::NV12, kWidth, kHeight, ramp);
     const OwnedSurface weights = bed.Make(SurfaceFormat::XRGB8888, 512, 2);
     for (uint32_t row = 0; row < 2; ++row)
-        for (uint32_t phase = 0; phase < 128; ++phase) {  // linear
+        for (uint32_t phase = 0; phase < 128; ++phase) {  // linear interpolation
             const float t = static_cast<float>(phase) / 128;
             const std::array<float, 4> taps{0, 1 - t, t, 0};
             std::memcpy(&bed.Row(*weights, 0, row)[16 * phase], taps.data(), sizeof(taps));
@@ -197,7 +197,7 @@ TEST(OverlayPass, ShowsAVideoWithItsBorderBelowAnOverlay) {
                 return kGrey[x % 4];
             });
         const OwnedSurface target = bed.Make(SurfaceFormat::ARGB8888);
-        // Four columns lie left of the video, and the overlay covers eight in its middle.
+        // Four columns are left of the video, and the layer covers eight columns in its middle.
         EXPECT_EQ(BlendToRgb(*target, kAll, {*video, kAll, {4, 0, kWidth + 4, kHeight}},
                              {*overlay, {0, 0, 8, 8}, {12, 4, 20, 12}}, 0x108080,
                              CscMatrix(ColorConversion::Bt601ToRgb), 1),

@@ -14,8 +14,8 @@ using Way = CopyPlan::Way;
 constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
 constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
 
-/// By which way pictures come onto a surface in their own size and in another one: plain ones, and those of a
-/// film.
+/// How a picture is brought to a surface in its own size and in another one, as a plain picture and as one of
+/// a video.
 TEST(CopyPlan, SaysWhichWayAPictureTakes) {
     constexpr struct {
         SurfaceFormat had, wanted;
@@ -57,7 +57,7 @@ TEST(CopyPlan, SaysWhichWayAPictureTakes) {
     }
 }
 
-/// Half of a film's size and less: before and after it was made smaller.
+/// Downscales to half of a video's size and less, before and after the video's smaller copy exists.
 TEST(CopyPlan, GoesOnWithSmallerPictures) {
     constexpr struct {
         SurfaceFormat had, wanted;
@@ -88,7 +88,7 @@ TEST(CopyPlan, GoesOnWithSmallerPictures) {
     }
 }
 
-/// Chroma that lies elsewhere on the target.
+/// Chroma is resampled for the target's siting.
 TEST(CopyPlan, MovesTheChromaOfFilms) {
     BlitBed bed(sim::kChip130);
     ScalingBlit scaler(bed.device);
@@ -99,7 +99,8 @@ TEST(CopyPlan, MovesTheChromaOfFilms) {
     EXPECT_EQ(PlanCopy(*target, *source, kAll, kAll, {.videoScaler = &videoScaler}).way, ResampleChroma);
 }
 
-/// What programs would see beside a part is cut off, unless they know where it begins.
+/// Pixels outside the source rectangle are cropped by a copy, unless the program knows where the rectangle
+/// begins.
 TEST(CopyPlan, SaysWhatIsCutOut) {
     constexpr SurfaceRect kFirst{0, 0, 32, 16}, kOther{8, 8, 40, 24};
     constexpr struct {

@@ -69,7 +69,7 @@ TEST(DownscalePlan, MakesExactHalvesLast) {
             << each.name;
 }
 
-/// Between 1.15 and 2 lines of one pixel come and go there.
+/// In a pass with a ratio between 1.15 and 2, lines of one pixel would shimmer.
 TEST(DownscalePlan, LeavesTextsNoStepThatMissesPixels) {
     for (float wanted = 10; wanted <= 1000; ++wanted) {
         Sizes sizes = SizesOf(PlanDownscale({1000, 1000}, {wanted, wanted}, downscale_rules::kGraphics));

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// A picture with the detail that films have, in whole macroblocks as decoders leave it.
+/// A picture with the detail of real videos, padded to whole macroblocks as by a decoder.
 inline const sim::Frame& GetFilmPicture() {
     static const sim::Frame frame = [] {
         constexpr uint32_t kMacroblock = 16;

@@ -10,7 +10,7 @@
 namespace mmd::film_quality_test {
 namespace {
 
-/// A sinc with three lobes, in as many texels as the ratio needs.
+/// Scales rows with a three-lobe sinc filter, which covers as many texels as the ratio needs.
 std::vector<float> ScaleRows(const std::vector<float>& from, uint32_t width, uint32_t newWidth) {
     const size_t rows = from.size() / width;
     std::vector<float> to(rows * newWidth);
@@ -45,7 +45,7 @@ std::vector<float> Turn(const std::vector<float>& from, uint32_t width) {
     return turned;
 }
 
-/// The film picture's luma as a slow scaler of high quality makes it, in whole numbers.
+/// The video picture's luma, scaled by a slow reference scaler of high quality, and rounded.
 std::vector<float> ScalePlainly(uint32_t width, uint32_t height) {
     const sim::Frame& film = GetFilmPicture();
     const std::vector<float> luma(film.planes[0].begin(), film.planes[0].end());
@@ -57,7 +57,7 @@ std::vector<float> ScalePlainly(uint32_t width, uint32_t height) {
 
 struct Filter {
     const char* name;
-    float half, larger;  ///< the least, in dB, to a tenth
+    float half, larger;  ///< least PSNR for half the size and for a larger one, in dB, to a tenth
     std::function<Status(VideoSurface& target, VideoSurface& source)> scale;
     bool (*isOn)(uint32_t family) = [](uint32_t) { return true; };
 };
@@ -141,7 +141,7 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
                     }
                 }
                 const double likeness = 10 * std::log10(255.0 * 255 * newWidth * newHeight / (sum + 1e-9));
-                // The newest GPUs have no filter of eight taps.
+                // The newest GPUs have no eight-tap filter.
                 constexpr float kFourTapsHalf = 39.1f, kFourTaps = 46.3f;
                 const bool hasFourTaps = chip.family >= 143;
                 const float larger = hasFourTaps ? std::min(filter.larger, kFourTaps) : filter.larger;

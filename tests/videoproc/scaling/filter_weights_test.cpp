@@ -15,9 +15,9 @@ TEST(FourTapWeights, EnlargeByCubicsAndReduceByWindowedSincs) {
     ExpectNear(FourTapWeights(0, 1, 4), {0, 1, 0, 0});
     ExpectNear(FourTapWeights(0.25f, 1, 4), {-0.12656f, 0.88594f, 0.28281f, -0.04219f});
     ExpectNear(FourTapWeights(0.5f, 2, 4), {-0.1125f, 0.6125f, 0.6125f, -0.1125f});
-    // A sharpened filter has no step between its middle and what lies beside it.
+    // The weights of a sharpened filter change continuously near its centre.
     EXPECT_NEAR(FourTapWeights(0, 0.5f, 4)[1], FourTapWeights(0.001f, 0.5f, 4)[1], 1e-3);
-    // Half the size: the neighbours count too, alike on both sides.
+    // At half the size, the neighbours contribute as well, equally on both sides.
     const auto half = FourTapWeights(0, 0.5f, 0);
     EXPECT_NEAR(half[0], half[2], 1e-6);
     EXPECT_NEAR(half[0] / half[1], 2 / M_PI * 2 / M_PI, 1e-5);

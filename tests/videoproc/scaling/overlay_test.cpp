@@ -15,7 +15,7 @@ using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = 64, kHeight = 32;
 
-/// One GPU that draws, one that needs kernels.
+/// One GPU draws, and the other needs compute kernels.
 constexpr sim::Chip kBothWays[] = {sim::kChip130, sim::kChip143};
 
 void Fill(PictureBed& bed, const VideoSurface& surface, const std::array<int, 4>& bytes, size_t plane = 0) {
@@ -29,7 +29,7 @@ TEST(SubstreamBlend, CoversPartsOfAVideo) {
     for (const sim::Chip& chip : kBothWays) {
         PictureBed bed(chip);
         const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888);
-        Fill(bed, *over, {200, 60, 240, 51});  // V, U, Y and a fifth of it
+        Fill(bed, *over, {200, 60, 240, 51});  // V, U, Y, and an alpha of a fifth
         const OwnedSurface video = bed.Make(kWidth, kHeight, NV12), packed = bed.Make(kWidth, kHeight, YUY2);
         Fill(bed, *video, {40, 40, 40, 40});
         Fill(bed, *video, {100, 100, 100, 100}, 1);
@@ -50,8 +50,8 @@ TEST(SubstreamBlend, CoversPartsOfAVideo) {
     }
 }
 
-/// No program knows this layout, but those for planes see it in parts. Of two pixels that share their chroma
-/// the second one decides.
+/// No program can write this layout, but those for planes can write its components. Of two pixels with a
+/// common chroma sample, the second one determines it.
 TEST(SubstreamBlend, CoversAnyPixelsOfUyvy) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
         PictureBed bed(chip);
@@ -61,7 +61,7 @@ TEST(SubstreamBlend, CoversAnyPixelsOfUyvy) {
         Fill(bed, *video, {100, 40, 100, 40});
         ASSERT_EQ(BlendSubstream(*video, *over, {4, 2, 18, 10}, {9, 6, 23, 14}), Status::Ok);
         const auto row = bed.Row(*video, 0, 6);
-        bed.At(*video, 0, 0, 0);  // sends the draws
+        bed.At(*video, 0, 0, 0);  // submits the draws
         for (uint32_t x = 0; x < kWidth; ++x) {
             SCOPED_TRACE(x);
             EXPECT_EQ(std::to_integer<int>(row[2 * x + 1]), x >= 9 && x < 23 ? 80 : 40);
@@ -71,7 +71,7 @@ TEST(SubstreamBlend, CoversAnyPixelsOfUyvy) {
     }
 }
 
-/// What lies beside the part in its surface belongs to other texts.
+/// Other layers are next to the source rectangle in the same surface, and must not bleed in.
 TEST(SubstreamBlend, BeginsWithTheTextsOwnColorAtAnyPixel) {
     constexpr uint32_t kBegin = 9;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142})
@@ -91,7 +91,7 @@ TEST(SubstreamBlend, BeginsWithTheTextsOwnColorAtAnyPixel) {
         }
 }
 
-/// Pairs that end with a pixel less don't stretch what lies above them.
+/// The last pair of an odd width has only one pixel. That must not stretch the layer.
 TEST(SubstreamBlend, KeepsEachPixelInPlaceOnOddVideos) {
     constexpr uint32_t kOdd = 31;
     for (const sim::Chip& chip : kBothWays)
@@ -111,7 +111,7 @@ TEST(SubstreamBlend, KeepsEachPixelInPlaceOnOddVideos) {
         }
 }
 
-/// The last column of an odd picture has its colour from the text's last pixel, not from what is cut off.
+/// The chroma of the last column comes from the layer's last visible pixel, not from a cropped one.
 TEST(SubstreamBlend, ShowsNothingOfWhatIsCutOffOnOddVideos) {
     constexpr uint32_t kOdd = 31;
     for (const sim::Chip& chip : kBothWays) {
@@ -193,8 +193,8 @@ TEST(SubstreamBlend, ColorsDontMoveWhenAnOverlayAppears) {
             EXPECT_NEAR(bed.At(*blended, 0, x + i, 85), bed.At(*alone, 0, x + i, 85), 3) << x;
 }
 
-/// The last chroma of an odd width lies at its edge, a quarter of the way from the last pixel to the one
-/// before.
+/// In an odd width, the last chroma sample is at the edge, a quarter of the way from the last pixel to the
+/// one before.
 TEST(SubstreamBlend, LastColumnsKeepTheirColors) {
     constexpr uint32_t kOdd = 33;
     for (const sim::Chip& chip : kBothWays) {
@@ -238,7 +238,7 @@ TEST(StereoOutput, MixesViews) {
         EXPECT_EQ(blueAt(40, 4), 0);
         EXPECT_EQ(MakeAnaglyph(picture), Status::Ok);
         EXPECT_EQ(blueAt(4, 4), kRight);
-        EXPECT_EQ(blueAt(7, 4), 7);  // each view has its start
+        EXPECT_EQ(blueAt(7, 4), 7);  // each view starts with its own colour
         EXPECT_EQ(static_cast<uint32_t>(bed.At(*target, 0, 4 * 4 + 2, 4)), kLeft);
         const OwnedSurface other = bed.Make(kWidth, kHeight / 2, XRGB8888);
         EXPECT_EQ(MakeAnaglyph({*target, *left, *other, {0, 0, 32, 16}}), Status::Failed);

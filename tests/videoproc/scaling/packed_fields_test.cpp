@@ -11,7 +11,7 @@
 namespace mmd::packed_fields_test {
 namespace {
 
-/// The CPU may read decoded pictures on one thread while another shows them.
+/// The CPU may read decoded pictures on one thread while another one shows them.
 TEST(PackedFields, ServeSeveralThreads) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         SurfaceBed bed({.chip = chip});

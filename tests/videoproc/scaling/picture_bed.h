@@ -12,13 +12,13 @@
 
 namespace mmd {
 
-/// Pictures of smooth waves, whose values between two pixels are known. The second plane has waves of its
-/// own.
+/// Pictures of smooth waves, whose values between pixels are known. The chroma plane has different waves.
 struct PictureBed : SurfaceBed {
     explicit PictureBed(const sim::HostDescription& description = {}) : SurfaceBed(description) {}
     explicit PictureBed(const sim::Chip& chip) : PictureBed(sim::HostDescription{.chip = chip}) {}
 
-    /// `component` 0 is luma, 1 and 2 are chroma. Coordinates count luma's pixels.
+    /// The value of the waves at a point. `component` 0 is luma, 1 and 2 are chroma. Coordinates are in luma
+    /// pixels.
     static float WaveAt(int component, float x, float y) {
         const auto shift = static_cast<float>(component);
         return 126 + 50 * std::sin(x / 5 + shift) + 45 * std::sin(y / 7 + x / 23 + 2 * shift);
@@ -47,7 +47,8 @@ struct PictureBed : SurfaceBed {
         }
         return bytes;
     }
-    /// How near the second picture comes to the first one, in dB; 99 for the same. It may be wider.
+    /// PSNR of the second picture against the first one, in dB; 99 if they are equal. The second one may be
+    /// wider.
     float Likeness(const VideoSurface& a, const VideoSurface& b, size_t plane = 0) {
         device.MainWriter()->SubmitAndTime();
         const uint32_t width = a.GetWidth(), height = a.GetHeight() >> plane;
@@ -62,7 +63,7 @@ struct PictureBed : SurfaceBed {
         return sum == 0 ? 99 : static_cast<float>(10 * std::log10(255.0 * 255 * width * height / sum));
     }
 
-    /// How far an NV12 picture is from the waves, in dB. `from` is the part of them that fills it.
+    /// PSNR of an NV12 picture against the waves, in dB. `from` is the part of the waves that fills it.
     float Quality(const VideoSurface& picture, const SurfaceRect& from, size_t plane = 0) {
         device.MainWriter()->SubmitAndTime();
         const uint32_t width = picture.GetWidth(), height = picture.GetHeight() / (plane == 0 ? 1 : 2);

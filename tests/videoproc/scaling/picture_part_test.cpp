@@ -63,8 +63,8 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
                 }
             const auto first = static_cast<float>(begin);
             const SurfaceRect part{first, first, kEnd, kEnd};
-            // All of the target, a place that begins between pixels that share their chroma, and both kinds
-            // where nothing is scaled.
+            // The whole target, a rectangle that begins between pixels with a common chroma sample, and both
+            // of these without scaling.
             for (const SurfaceRect& place : {SurfaceRect{0, 0, kWidth, kHeight},
                                              {1, 1, 49, 25},
                                              {2, 2, 2 + kEnd - first, 2 + kEnd - first},
@@ -93,7 +93,7 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
         }
 }
 
-/// Of an odd size, the last chroma belongs to the picture by half.
+/// In an odd size, only half of the last chroma sample belongs to the picture.
 TEST(SurfaceBlit, KeepsChromaInPlaceOnOddPictures) {
     constexpr uint32_t kEvenWidth = 92, kEvenHeight = 48, kEdge = 4;
     BlitBed bed(sim::kChip143);
@@ -111,7 +111,7 @@ TEST(SurfaceBlit, KeepsChromaInPlaceOnOddPictures) {
                 << i << ' ' << y;
 }
 
-/// The size of their chroma is rounded up, which stretches nothing.
+/// The size of the chroma plane is rounded up, which must not stretch chroma.
 TEST(SurfaceBlit, EnlargesOddPicturesWithChromaInPlace) {
     constexpr uint32_t kOddWidth = 91, kOddHeight = 47, kEdge = 8, kScale = 2;
     const CscMatrix asIs = CscMatrix::KeepingYuv();
@@ -130,7 +130,8 @@ TEST(SurfaceBlit, EnlargesOddPicturesWithChromaInPlace) {
             const uint32_t shares = format == YUY2 ? 2 : 1;
             for (uint32_t y = kEdge; y < kScale * kOddHeight - kEdge; ++y)
                 for (uint32_t x = kEdge; x < kScale * kOddWidth - kEdge; x += shares) {
-                    const float column = static_cast<float>(x) + 0.5f;  // pairs have that of the left pixel
+                    // pairs have the chroma of the left pixel
+                    const float column = static_cast<float>(x) + 0.5f;
                     const float line = static_cast<float>(y) + 0.5f;
                     ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[4 * (x / shares) + 1]),
                                 PictureBed::WaveAt(1, column / kScale - 0.5f, line / kScale - 0.5f), 3)
@@ -139,7 +140,7 @@ TEST(SurfaceBlit, EnlargesOddPicturesWithChromaInPlace) {
         }
 }
 
-/// Films in fields are packed before they are scaled.
+/// Interlaced videos are converted to a packed format before they are scaled.
 TEST(SurfaceBlit, ScalesPackedPicturesWithColorsAtTheirLeftPixels) {
     constexpr uint32_t kSourceWidth = 96, kLines = 48, kEdge = 8;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143, sim::kChip146})
@@ -165,12 +166,12 @@ TEST(SurfaceBlit, ScalesPackedPicturesWithColorsAtTheirLeftPixels) {
             }
 }
 
-/// Neither the depth of a picture nor the way that it takes changes its colours.
+/// Colours depend neither on the bit depth nor on the programs in use.
 TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const SurfaceFormat format : {NV12, YV12})
             for (const auto& [width, height] : {std::pair{63u, 37u}, {1u, 37u}, {63u, 1u}, {1u, 1u}}) {
-                if (format == YV12 && chip.family == sim::kChip143.family) continue;  // the host's work
+                if (format == YV12 && chip.family == sim::kChip143.family) continue;  // left to the host
                 SCOPED_TRACE(testing::Message() << chip.family << ", " << width << " x " << height);
                 BlitBed bed(chip);
                 const OwnedSurface source = bed.MakePlain(NV12, {90, 90, 90}),
@@ -192,13 +193,14 @@ TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
             }
 }
 
-/// Samples of chroma may lie in the middle of their pixels or at the left one.
+/// Chroma may be sited in the centre of its pixels or at the left one.
 TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
     constexpr int kOld = 7, kU = 90, kV = 200, kSide = 30;
     constexpr int kLeft = 3, kTop = 4, kRight = 21, kBottom = 18;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const auto& [format, rotation] : {std::pair{YV12, 0u}, {YUY2, 0u}, {YV12, 180u}, {YUY2, 180u}}) {
-            if (chip.family == 143 && (format != YUY2 || rotation != 0)) continue;  // it has no program
+            // this GPU has no program for it
+            if (chip.family == 143 && (format != YUY2 || rotation != 0)) continue;
             SCOPED_TRACE(testing::Message()
                          << chip.family << (format == YV12 ? " planes " : " packed ") << rotation);
             BlitBed bed(chip);
@@ -264,7 +266,7 @@ TEST(SurfaceBlit, ColorsOfOddPartsStayInPlace) {
             const SurfaceRect to{0, 0, 2 * kShown, 2 * kShown};
             EXPECT_EQ(BlitSurface(*target, *source, to, {0, 0, kShown, kShown}, {.isSmooth = isSmooth}),
                       Status::Ok);
-            // The step lies between the pixels 71 and 72, so blue is the same on both sides of it.
+            // The edge is between the pixels 71 and 72, so blue must be symmetric around it.
             const auto blueAt = [&](uint32_t x) { return bed.At(*target, 0, 4 * x, 150); };
             EXPECT_NEAR(blueAt(143) + blueAt(144), blueAt(120) + blueAt(157), 6) << chip.family << isSmooth;
         }
@@ -280,7 +282,7 @@ TEST(SurfaceBlit, CopiesPartsToTheBit) {
             for (uint32_t y = 0; y < kHeight; ++y)
                 for (size_t x = 0; x < bed.Row(*picture, 0, y).size(); ++x)
                     bed.Row(*picture, 0, y)[x] = std::byte(x * 7 + y * 31);
-            for (const float left : {8.0f, 6.0f}) {  // the first one lets whole dwords be copied
+            for (const float left : {8.0f, 6.0f}) {  // with the first one, whole dwords can be copied
                 const OwnedSurface target = bed.Make(kWidth, kHeight, format);
                 EXPECT_EQ(BlitSurface(*target, *picture, {left, 4, left + 16, 12}, {16, 10, 32, 18}),
                           Status::Ok);
@@ -297,7 +299,7 @@ TEST(SurfaceBlit, CopiesPartsToTheBit) {
     }
 }
 
-/// Chroma has nothing to draw there.
+/// The chroma plane is then empty.
 TEST(SurfaceBlit, ShrinksDeepPicturesToASingleColumn) {
     PictureBed bed(sim::kChip143);
     const OwnedSurface picture = bed.Make(64, 32, SurfaceFormat::P010),
@@ -308,7 +310,7 @@ TEST(SurfaceBlit, ShrinksDeepPicturesToASingleColumn) {
     EXPECT_EQ(bed.At(*target, 0, 7, 12), 0);
 }
 
-/// Whether or not the columns let whole dwords be copied.
+/// Also if the columns aren't aligned to dwords.
 TEST(SurfaceBlit, CopiesChromaFromOddLines) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146})
         for (const SurfaceFormat format : {NV12, P010})
@@ -352,7 +354,7 @@ TEST(SurfaceBlit, FillsPackedVideoFromAnyPixelOn) {
             BlitBed bed(chip);
             const OwnedSurface video = bed.MakePlain(format, {7, 7, 7});
             ASSERT_EQ(FillByDrawing(*video, {5, 2, 9, 4}, 0x00102030), Status::Ok);
-            // Pixel 4 keeps its luma. Pixels 8 and 9 share colours, which belong to the second one.
+            // Pixel 4 keeps its luma. Pixels 8 and 9 share a chroma sample, which comes from the second one.
             constexpr std::array kPacked{7, 0x20, 0x10, 0x30, 0x10, 0x20, 0x10, 0x30, 0x10, 7, 7, 7};
             for (uint32_t i = 0; i < kPacked.size(); ++i) {
                 const uint32_t byte = 8 + (format == YUY2 ? i : i ^ 1);
@@ -362,7 +364,7 @@ TEST(SurfaceBlit, FillsPackedVideoFromAnyPixelOn) {
         }
 }
 
-/// Applications that keep many small pictures on one surface show them by turns.
+/// Applications may keep many small pictures in one surface, and show them alternately.
 TEST(SurfaceBlit, PartsOfAllSizesTakeTurnsOnOneSurface) {
     for (const SurfaceFormat format : {XRGB8888, NV12, YUY2}) {
         BlitBed bed(sim::kChip142);

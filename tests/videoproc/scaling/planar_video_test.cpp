@@ -14,10 +14,10 @@ using enum SurfaceFormat;
 struct Size {
     uint32_t width, height;
 };
-/// Their chroma has an odd number of lines, each an odd multiple of 128 bytes long.
+/// Chroma has an odd number of lines, each an odd multiple of 128 bytes long.
 constexpr Size kSizes[] = {{720, 486}, {64, 70}};
 
-/// Videos with a plane for each colour: V lies before U.
+/// Planar videos (YV12), where V comes before U.
 struct PlanarVideo : testing::TestWithParam<sim::Chip> {
     static constexpr std::array<int, 3> kComponents{0, 2, 1};  // of the planes
 
@@ -40,7 +40,7 @@ struct PlanarVideo : testing::TestWithParam<sim::Chip> {
 INSTANTIATE_TEST_SUITE_P(Gpus, PlanarVideo, testing::ValuesIn(sim::kChipOfEachFamily));
 
 TEST_P(PlanarVideo, GetsItsPlanesFromOthersAndFills) {
-    if (GetParam().family >= 143) return;  // the host repacks there
+    if (GetParam().family >= 143) return;  // the host converts these formats there
     for (const Size& size : kSizes) {
         SCOPED_TRACE(size.width);
         const OwnedSurface video = bed.MakeNv12(size.width, size.height),
@@ -70,7 +70,7 @@ TEST_P(PlanarVideo, GetsItsPlanesFromOthersAndFills) {
     }
 }
 
-/// The last plane may be worked on elsewhere. Nothing but that work comes back from there.
+/// The last plane may be processed in other memory. Only the result must be copied back from there.
 TEST_P(PlanarVideo, KeepsWhatLiesBesideAPlaceThatTheHostLost) {
     constexpr Size kSize{64, 70};
     constexpr std::byte kOld{0x5A};
@@ -121,7 +121,7 @@ TEST_P(PlanarVideo, BecomesOtherFormats) {
         }
 }
 
-/// Chroma's odd lines begin between two places at which GPUs find images.
+/// The odd chroma lines begin at addresses at which GPUs can't begin an image.
 TEST_P(PlanarVideo, IsDeinterlaced) {
     for (const Size& size : {Size{64, 72}, kSizes[1], kSizes[0]})
         for (const bool isOdd : {false, true}) {

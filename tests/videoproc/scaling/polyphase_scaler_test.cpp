@@ -19,7 +19,7 @@ constexpr uint32_t kWidth = 192, kHeight = 128;
 struct Size {
     uint32_t width;
     uint32_t height;
-    float least;  ///< dB for luma
+    float least;  ///< least PSNR of luma, in dB
 };
 constexpr Size kSizes[] = {{96, 64, 43}, {192, 128, 58}, {288, 192, 55}, {137, 91, 47}};
 
@@ -61,7 +61,7 @@ TEST(PolyphaseScaler, CutsAndPlacesPictures) {
     }
 }
 
-/// The last pixel of an odd size has chroma of its own, wherever the picture begins.
+/// The last pixel of an odd size has a chroma sample of its own, wherever the picture begins.
 TEST(PolyphaseScaler, ReachesTheLastChromaOfOddTargets) {
     constexpr int kChroma = 90, kOld = 7;
     const SurfaceRect to{21, 11, 61, 41};
@@ -103,7 +103,7 @@ TEST(PolyphaseScaler, MakesRgbOfAnyDepth) {
         for (const auto filter : {ScalerFilter::Taps22, ScalerFilter::Taps44, ScalerFilter::Adaptive}) {
             EXPECT_EQ(ScalingBlit(bed.device).Scale(*deep, *grey, WholeRect(*deep), WholeRect(*grey), filter),
                       Status::Ok);
-            EXPECT_EQ(bed.At(*deep, 0, 21, 5), 235);  // and not a bit below
+            EXPECT_EQ(bed.At(*deep, 0, 21, 5), 235);  // and no less
             EXPECT_EQ(bed.At(*deep, 0, 20, 5), 0);
             for (VideoSurface* source : {grey.get(), deep.get()}) {
                 const OwnedSurface target = bed.Make(96, 48, SurfaceFormat::XRGB8888);
@@ -113,7 +113,7 @@ TEST(PolyphaseScaler, MakesRgbOfAnyDepth) {
                 for (const uint32_t byte : {4u, 5u, 6u, 7u}) EXPECT_EQ(bed.At(*target, 0, byte, 20), 255);
             }
         }
-        // Blue lies first.
+        // Blue comes first.
         for (uint32_t y = 0; y < 16; ++y)
             for (uint32_t x = 0; x < 64; x += 2) bed.Row(*grey, 1, y)[x] = std::byte{200};
         EXPECT_EQ(scaler.ScaleToRgb(*rgb, *grey, WholeRect(*rgb), WholeRect(*grey), ScalerFilter::Taps44,
@@ -138,7 +138,7 @@ TEST(PolyphaseScaler, KernelsScaleEachPlane) {
             };
             const Status status = scale(0);
             EXPECT_EQ(scale(1), status);
-            if (chip.family == 125) {  // which lacks them
+            if (chip.family == 125) {  // this GPU has no such kernels
                 EXPECT_EQ(status, Status::NotSupported);
                 continue;
             }
@@ -164,7 +164,7 @@ TEST(PolyphaseScaler, KernelsKnowWhereChromaLies) {
     EXPECT_GT(bed.Quality(*target, all, 1), 41);
 }
 
-/// One GPU has no kernel for that, whatever the settings say.
+/// One GPU has no kernel for chroma, whatever the settings say.
 TEST(PolyphaseScaler, ScalesChromaAloneOnEachGpu) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const char* const usesKernels : {"0", "1"}) {
@@ -182,7 +182,7 @@ TEST(PolyphaseScaler, ScalesChromaAloneOnEachGpu) {
         }
 }
 
-/// Each is the same as if it had been scaled alone.
+/// Each picture must look as if it had been scaled alone.
 TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
     constexpr uint32_t kPictures = 40;
     constexpr std::array kFilters{ScalerFilter::Taps44, ScalerFilter::Taps22, ScalerFilter::Adaptive,

@@ -19,7 +19,7 @@ TEST(ScalingBlit, AlwaysDrawsThePicture) {
         ScalingBlit scaler(bed.device);
         const OwnedSurface source = bed.MakeNv12(192, 128);
         for (const auto filter : {ScalerFilter::None, ScalerFilter::Taps22, ScalerFilter::Adaptive})
-            for (const uint32_t width : {15u, 96u, 384u}) {  // the first one is too small for many taps
+            for (const uint32_t width : {15u, 96u, 384u}) {  // the first size is too small for many taps
                 SCOPED_TRACE(testing::Message() << chip.family << ' ' << width);
                 const OwnedSurface target = bed.Make(width, width * 2 / 3, SurfaceFormat::NV12);
                 EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source), filter),
@@ -32,7 +32,7 @@ TEST(ScalingBlit, AlwaysDrawsThePicture) {
     }
 }
 
-/// Stripes too fine for the new size become even, instead of wider ones.
+/// Stripes that are too fine for the new size must fade to their mean, instead of aliasing to wider stripes.
 TEST(ScalingBlit, FineStripesFadeOnSmallPictures) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141}) {
         PictureBed bed(chip);
@@ -47,7 +47,7 @@ TEST(ScalingBlit, FineStripesFadeOnSmallPictures) {
     }
 }
 
-/// Wherever pictures have their chroma, and whatever programs a GPU has for that.
+/// The chroma siting, and the programs that a GPU has for it, make no difference.
 TEST(ScalingBlit, KeepsFineDetailOfFilmsThatShrink) {
     constexpr uint32_t kSize = 96, kSmaller = 64, kEdge = 8;
     const auto waveAt = [](float x, float y) { return 126 + 60 * std::sin(x * 1.2f + y / 2); };
@@ -73,7 +73,7 @@ TEST(ScalingBlit, KeepsFineDetailOfFilmsThatShrink) {
     }
 }
 
-/// Wherever these have their chroma.
+/// The chroma siting makes no difference.
 TEST(ScalingBlit, ShrinksPlanesWithTheFilterThatIsWanted) {
     using enum ScalerFilter;
     PictureBed bed(sim::kChip130);
@@ -93,7 +93,7 @@ TEST(ScalingBlit, ShrinksPlanesWithTheFilterThatIsWanted) {
 }
 
 TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
-    constexpr uint32_t kSize = 80, kStep = 5;  // from one sample of chroma to the next
+    constexpr uint32_t kSize = 80, kStep = 5;  // from one chroma sample to the next
     const SurfaceRect from{10, 10, 74, 74}, to{7, 9, 39, 41};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141})
         for (const ScalerFilter filter : {ScalerFilter::None, ScalerFilter::Taps44, ScalerFilter::Adaptive}) {
@@ -106,7 +106,7 @@ TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
                     bed.Row(*source, 1, y)[2 * x + 1] = std::byte(20 + kStep * y);
                 }
             ASSERT_EQ(ScalingBlit(bed.device).Scale(*target, *source, to, from, filter), Status::Ok);
-            // The middle of a sample lies between two pixels.
+            // The centre of a chroma sample is between two pixels.
             const auto wanted = [](uint32_t sample, float begin, float source0) {
                 const float pixel = source0 + 2 * (static_cast<float>(2 * sample + 1) - begin);
                 return 20 + kStep * (pixel - 1) / 2;
@@ -118,10 +118,11 @@ TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
         }
 }
 
-/// Pixels that shared their chroma come to share it with others, also where nothing is scaled.
+/// After a move by one pixel, other pixels share a chroma sample, so chroma must be resampled even without
+/// scaling.
 TEST(ScalingBlit, MovesChromaByAPixel) {
     constexpr uint32_t kSize = 40;
-    constexpr int kStep = 6;  // from one sample of chroma to the next
+    constexpr int kStep = 6;  // from one chroma sample to the next
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const auto& [left, top] : {std::pair{1.0f, 0.0f}, {0.0f, 3.0f}, {7.0f, 5.0f}}) {
             PictureBed bed(chip);
@@ -144,7 +145,7 @@ TEST(ScalingBlit, MovesChromaByAPixel) {
         }
 }
 
-/// Nor does that bring in colours from behind the part.
+/// Resampling must not let chroma from outside the source rectangle bleed in.
 TEST(ScalingBlit, MovesNoChromaButThePartsOwn) {
     constexpr std::byte kInside{90}, kOutside{200};
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
@@ -160,7 +161,7 @@ TEST(ScalingBlit, MovesNoChromaButThePartsOwn) {
                 }
                 const SurfaceRect part{begin, begin, 32, 24}, to{0, 0, 32 - begin, 24 - begin};
                 ASSERT_EQ(ScalingBlit(bed.device).ResampleChroma(*target, *source, to, part), Status::Ok);
-                const auto byteOf = [&](uint32_t column) {  // the upper one
+                const auto byteOf = [&](uint32_t column) {  // the upper byte
                     return format == SurfaceFormat::P010 ? 4 * column + 1 : 2 * column;
                 };
                 const uint32_t last = begin == 0 ? 0 : 1;  // odd sizes end with half a sample
@@ -169,7 +170,7 @@ TEST(ScalingBlit, MovesNoChromaButThePartsOwn) {
             }
 }
 
-/// Of an odd size, the last column and the last line have chroma of their own.
+/// The last column and the last line of an odd size have chroma samples of their own.
 TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
     constexpr uint32_t kWidth = 125, kHeight = 97;
     constexpr std::byte kOther{3};
@@ -205,7 +206,7 @@ TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
         }
 }
 
-/// The last samples of chroma belong to an odd part, too, and nothing behind them does.
+/// The last chroma samples belong to an odd source rectangle, too, but none after them.
 TEST(ScalingBlit, EndsWithTheLastChromaOfAnOddPart) {
     constexpr uint32_t kLast = 15;
     constexpr int kInside = 100, kAtEnd = 200, kOutside = 0;
@@ -229,7 +230,7 @@ TEST(ScalingBlit, EndsWithTheLastChromaOfAnOddPart) {
         }
 }
 
-/// What lies to the right of a part or below it doesn't mix with its edges.
+/// Pixels to the right of the source rectangle or below it don't bleed in.
 TEST(ScalingBlit, KernelsKeepToThePart) {
     constexpr std::byte kInside{90}, kOutside{200};
     const SurfaceRect part{0, 0, 32, 24};
@@ -339,7 +340,7 @@ TEST(ScalingBlit, MakesRgbOnEachGpu) {
     }
 }
 
-/// Half an element more at the end doesn't move the pixels before it.
+/// The last element of an odd size is half empty. That mustn't shift the pixels before it.
 TEST(ScalingBlit, UnpacksOddPicturesPixelByPixel) {
     constexpr uint32_t kWidth = 63, kHeight = 33;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {

@@ -44,7 +44,7 @@ TEST(SurfaceBlit, BringsRgbThroughLumaAndChroma) {
         }
 }
 
-/// Elements of NV12 targets hold four pixels, which may belong to the picture in part.
+/// An element of an NV12 target has four pixels, of which the picture may cover only some.
 TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
     constexpr int kOld = 7, kSide = 24;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142, sim::kChip143}) {
@@ -80,7 +80,7 @@ TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
     }
 }
 
-/// What lies beside the part doesn't mix with its edges.
+/// Pixels outside the source rectangle don't bleed in.
 TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
     constexpr int kLuma = 190, kGrey = 203;
     const auto fill = [](BlitBed& bed, VideoSurface& picture) {
@@ -121,7 +121,7 @@ TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
         }
 }
 
-/// Half a code may go either way, but for all three colours.
+/// Values may be rounded either way, but equally for all three components.
 TEST(SurfaceBlit, GreyStaysGreyInAllSizes) {
     const auto countColored = [](BlitBed& bed, const VideoSurface& rgb) {
         uint32_t colored = 0;
@@ -150,12 +150,12 @@ TEST(SurfaceBlit, GreyStaysGreyInAllSizes) {
     }
 }
 
-/// The last column and the last line of an odd size share their chroma with nothing. Pictures may be as small
-/// as a pixel.
+/// The last column and the last line of an odd size have chroma samples of their own. Pictures may be as
+/// small as one pixel.
 TEST(SurfaceBlit, FindsChromaWhereItLies) {
     constexpr uint32_t kStep = 6;
     constexpr double kBlue = 2.017 * kStep / 2;  // from one pixel to the next
-    std::array<int, 3> blues{};                  // by scale: each GPU shows the same
+    std::array<int, 3> blues{};                  // for each scale, as all GPUs must show the same
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const uint32_t scale : {1u, 2u}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << scale);
@@ -181,11 +181,11 @@ TEST(SurfaceBlit, FindsChromaWhereItLies) {
         }
 }
 
-/// Most programs read chroma as if it lay in the middle of its pixels. Colours half a pixel off would differ
-/// by up to 13.
+/// Most programs read chroma as if it were sited in the centre of its pixels. An error of half a pixel would
+/// change colours by up to 13.
 TEST(SurfaceBlit, KeepsColorsThatLieAtLeftPixels) {
     using enum ScalerFilter;
-    constexpr float kWave = 24, kMost = 50, kGrey = 1.164f * (100 - 16), kBlue = 2.017f;  // of BT.601
+    constexpr float kWave = 24, kMost = 50, kGrey = 1.164f * (100 - 16), kBlue = 2.017f;  // BT.601
     const auto waveAt = [](float x) { return kMost * std::sin(2 * std::numbers::pi_v<float> * x / kWave); };
     const CscMatrix matrix(ColorConversion::Bt601ToRgb);
     const auto check = [&](BlitBed& bed, VideoSurface& film, uint32_t width, ScalerFilter filter) {
@@ -224,13 +224,13 @@ TEST(SurfaceBlit, KeepsColorsThatLieAtLeftPixels) {
         }
 }
 
-/// Lines of a field share their chroma with each other, and it stays where that of the frame would be.
+/// Lines of the same field share chroma samples, which are sited as those of a frame.
 TEST(SurfaceBlit, UnpacksChromaToWhereItLies) {
     constexpr uint32_t kStep = 6;
     struct Part {
         PlaneRole role;
         FrameLines lines;
-        uint32_t first, step;  ///< lines of chroma
+        uint32_t first, step;  ///< chroma lines
     };
     constexpr Part kParts[] = {{PlaneRole::Frame, FrameLines::All, 0, 1},
                                {PlaneRole::TopField, FrameLines::Even, 0, 2},
@@ -255,7 +255,7 @@ TEST(SurfaceBlit, UnpacksChromaToWhereItLies) {
         }
 }
 
-/// Words of these formats hold two pixels, or the chroma of eight.
+/// A 32-bit value of these formats holds two pixels, or the chroma of eight.
 TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
     constexpr std::array<int, 3> kColor{120, 90, 200};
     const auto& [y, u, v] = kColor;
@@ -319,7 +319,7 @@ TEST(SurfaceBlit, ScalesSmoothlyWhereAsked) {
     }
 }
 
-/// They are sharper than the usual mean of two texels.
+/// These filters are sharper than the usual bilinear one.
 TEST(SurfaceBlit, TheSamplersOwnTapsScaleWhereThereIsNoMemoryForOthers) {
     const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142}) {
@@ -340,14 +340,14 @@ TEST(SurfaceBlit, TheSamplersOwnTapsScaleWhereThereIsNoMemoryForOthers) {
                 }
             return most;
         };
-        // Video to RGB.
+        // From a video to RGB.
         EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.matrix = &grey, .gamma = 1}), Status::Ok);
         const float plain = errorOf(*large);
         EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.isSmooth = true, .matrix = &grey, .gamma = 1}),
                   Status::Ok);
         EXPECT_NE(errorOf(*large), plain);
         EXPECT_LT(errorOf(*large), 2);
-        // One plane, as when no surface for weights can be made.
+        // From plane to plane, as when the surface for weights can't be created.
         bed.bed.faults.Fail(sim::Callback::CreateResource);
         EXPECT_EQ(ScalingBlit(bed.device).Scale(*smaller, *video, to, all), Status::Ok);
         EXPECT_LT(errorOf(*smaller), 2);
@@ -369,7 +369,7 @@ TEST(SurfaceBlit, SmallVideosBecomeAyuvByFourTaps) {
         for (uint32_t y = 0; y < 64; ++y)
             std::ranges::copy(bed.Row(*video, 0, y).first(96), bed.Row(*planes, 0, y).begin());
         for (VideoSurface* const source : {planes.get(), video.get()}) {
-            // Nothing else is made for the second one than its weights.
+            // Apart from the weights, the second picture needs no further surface.
             if (source == video.get()) bed.bed.faults.Fail(sim::Callback::CreateResource);
             FormatConverter converter(bed.device);
             EXPECT_EQ(converter.Convert(*target, *source, WholeRect(*target), WholeRect(*video)), Status::Ok);
@@ -391,7 +391,7 @@ TEST(SurfaceBlit, KeepsColorsInOtherDepths) {
         EXPECT_EQ(BlitSurface(*back, *deep), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*back), (std::array{235, 235, 235, 235}));
         EXPECT_EQ(bed.MiddleOf(*back, 1), (std::array{90, 200, 90, 200}));
-        // Where rows have as many bytes in both depths.
+        // Rows have the same number of bytes in both depths.
         const OwnedSurface half = bed.Make(kWidth / 2, kHeight, P010),
                            whole = bed.Make(kWidth, kHeight, NV12);
         EXPECT_EQ(BlitSurface(*half, *source), Status::Ok);
@@ -399,7 +399,7 @@ TEST(SurfaceBlit, KeepsColorsInOtherDepths) {
         EXPECT_EQ(BlitSurface(*whole, *half), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*whole), (std::array{235, 235, 235, 235}));
         EXPECT_EQ(bed.MiddleOf(*whole, 1), (std::array{90, 200, 90, 200}));
-        // The first pixels may share theirs with others.
+        // The first pixels may share chroma samples with others.
         const OwnedSurface odd = bed.MakePlain(NV12, {0, 0, 0});
         EXPECT_EQ(BlitSurface(*odd, *deep, {1, 3, 28, 22}, {0, 0, 27, 19}), Status::Ok);
         EXPECT_EQ(bed.At(*odd, 1, 26, 5), 90) << "last column";
@@ -454,7 +454,7 @@ TEST(SurfaceBlit, FillsEachFormatByDrawing) {
     EXPECT_EQ(FillByDrawing(*bed.Make(kWidth, kHeight, P010), {0, 0, 8, 8}, 0), Status::Failed);
 }
 
-/// GPUs that don't draw would work on without end.
+/// Kernels without this limit would run for a very long time.
 TEST(SurfaceBlit, LeavesOutWhatLiesBesideTheTarget) {
     constexpr float kFar = 1 << 20;
     BlitBed bed(sim::kChip143);
@@ -510,7 +510,8 @@ TEST(SurfaceBlit, StretchesFramesWhoseFieldsLieApart) {
     }
 }
 
-/// Also those that the host would copy by dropping and repeating pixels. What has no alpha becomes opaque.
+/// This includes pictures that the host would scale by dropping and repeating pixels. Formats without alpha
+/// become opaque.
 TEST(SurfaceBlit, FiltersPicturesOfAnyKindThatItScales) {
     constexpr uint32_t kSize = 96;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
@@ -542,7 +543,7 @@ TEST(SurfaceBlit, FiltersPicturesOfAnyKindThatItScales) {
         }
 }
 
-/// The last pixel of an odd width has its own colour.
+/// The last pixel of an odd width has a chroma sample of its own.
 TEST(SurfaceBlit, ColorsScaledPackedPicturesUpToTheirLastPixel) {
     constexpr uint32_t kColumns = 41, kRows = 30, kLast = 56;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146})
@@ -558,7 +559,8 @@ TEST(SurfaceBlit, ColorsScaledPackedPicturesUpToTheirLastPixel) {
         }
 }
 
-/// What gets much lower and hardly narrower, as where a window's edge cuts it, keeps its columns.
+/// A picture may be downscaled strongly in height and hardly in width, for example at a window's edge. Its
+/// columns stay sharp.
 TEST(SurfaceBlit, ShrinksEachSideAsMuchAsItHasTo) {
     constexpr uint32_t kColumns = 60, kRows = 40;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
@@ -578,7 +580,8 @@ TEST(SurfaceBlit, ShrinksEachSideAsMuchAsItHasTo) {
     }
 }
 
-/// Parts that an edge cuts end anywhere. Places between two pixels would then miss every second line.
+/// The ratio may be slightly more than 2:1 if an edge crops the picture. Sampling between two pixels would
+/// then miss every second line.
 TEST(SurfaceBlit, KeepsLinesOfPicturesThatHardlyMissAHalf) {
     constexpr uint32_t kColumns = 100;
     constexpr int kLight = 200;
@@ -596,7 +599,7 @@ TEST(SurfaceBlit, KeepsLinesOfPicturesThatHardlyMissAHalf) {
     }
 }
 
-/// The next smaller one would take its room.
+/// The second, smaller picture would use the same intermediate surface.
 TEST(SurfaceBlit, ShowsPicturesThatWereMadeSmallerBefore) {
     constexpr uint32_t kSide = 32;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
@@ -635,7 +638,7 @@ TEST(SurfaceBlit, LeavesTheRestToTheHost) {
     EXPECT_EQ(BlitSurface(*target, *source), Status::Ok);
     EXPECT_EQ(bed.At(*target, 0, 9, 3), 77);
     EXPECT_EQ(BlitSurface(*target, *source, {.rotation = 90}), Status::Failed);
-    // It would take the bytes for colours.
+    // The program would take the bytes for colours.
     const OwnedSurface picture = bed.Make(kWidth, kHeight, XRGB8888);
     EXPECT_NE(BlitSurface(*picture, *source), Status::Ok);
     EXPECT_NE(BlitSurface(*source, *picture), Status::Ok);
@@ -660,7 +663,7 @@ TEST(SurfaceBlit, NeverShowsPicturesUnturnedInstead) {
         EXPECT_EQ(BlitSurface(*target, **source, {.shrinksByPhases = true, .rotation = 180}), Status::Failed);
 }
 
-/// Each field would be rotated on its own.
+/// Each field would be rotated separately.
 TEST(SurfaceBlit, RotatesNothingOntoSeparateFields) {
     PictureBed bed({.chip = sim::kChip135, .settings = {{"HWWim_OverrideTiling", "2"}}});
     const OwnedSurface frame = bed.MakeNv12(kWidth, kHeight), target = bed.Make(kWidth, kHeight, NV12Stacked);
@@ -669,7 +672,8 @@ TEST(SurfaceBlit, RotatesNothingOntoSeparateFields) {
         EXPECT_EQ(BlitSurface(*target, *frame, {.rotation = rotation}), Status::Failed);
 }
 
-/// The next allocation succeeds, and the frame would alias without the buffer or its tables of weights.
+/// Only one allocation fails. Without its intermediate surface or its tables of weights, the frame would
+/// alias.
 TEST(SurfaceBlit, ShrinksAsWellWhereOneAllocationIsRefused) {
     constexpr int kBufferAndTables = 4;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
@@ -689,7 +693,7 @@ TEST(SurfaceBlit, ShrinksAsWellWhereOneAllocationIsRefused) {
     }
 }
 
-/// One program writes both planes. Hosts of Direct3D 11 tell how many rows of luma there are, not of all.
+/// One program writes both planes. Direct3D 11 hosts report the number of luma rows, not of all rows.
 TEST(SurfaceBlit, LeavesNoChromaOfPackedPicturesInCaches) {
     sim::Testbed bed({.chip = sim::kChip130});
     GpuDevice& device = *bed.OpenDx11().Library();

@@ -12,7 +12,7 @@ namespace {
 struct ScaleBed : SurfaceBed {
     explicit ScaleBed(const sim::Chip& chip = sim::kChip130) : SurfaceBed({.chip = chip}) {}
 
-    /// Luma rises to the right and down; chroma is the same everywhere.
+    /// Luma is a gradient to the right and down; chroma is constant.
     OwnedSurface MakePicture(uint32_t width, uint32_t height) {
         OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
         for (uint32_t y = 0; y < height; ++y)
@@ -46,7 +46,7 @@ TEST(VpScalePass, KeepsPicturesInPlaceAtAllRatios) {
     }
 }
 
-/// Lines of one pixel get lost where filters take a turned picture for a smaller one.
+/// A filter that took a rotated picture for a downscaled one would lose lines of one pixel.
 TEST(VpScalePass, KeepsFineLinesOfTurnedPictures) {
     constexpr uint32_t kAcross = 96, kDown = 32;
     ScaleBed bed;
@@ -60,7 +60,7 @@ TEST(VpScalePass, KeepsFineLinesOfTurnedPictures) {
     for (uint32_t y = 8; y < kAcross - 8; ++y) EXPECT_NEAR(bed.At(*target, 0, 16, y), lumaAt(y), 3) << y;
 }
 
-/// Their last chroma belongs to a single line.
+/// The last chroma sample of an odd height belongs to a single line.
 TEST(VpScalePass, KeepsChromaOfOddTargetsInPlace) {
     constexpr float kHadRows = 32, kLines = 13;
     ScaleBed bed;

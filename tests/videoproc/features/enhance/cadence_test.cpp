@@ -8,7 +8,7 @@
 namespace mmd::cadence_test {
 namespace {
 
-/// `fields` at the end, unclear ones before.
+/// A history that ends with `fields`, with unclear fields ('x') before them.
 CadenceHistory HistoryOf(std::string_view fields) {
     CadenceHistory history;
     history.fill('x');
@@ -32,7 +32,7 @@ TEST(CadencePatterns, FindCycleAndRun) {
 }
 
 TEST(CadencePatterns, GoOnFromKnownWindowsAlone) {
-    // All windows that the cycles hold, and what may follow them.
+    // Collects all windows that occur in the cycles, and what may follow each of them.
     constexpr std::string_view kCycles[] = {"pn",           "pnopn", "pnpnpnpnoo", "pnpnopnopn",
                                             "pnpnopnpnpno", "pnooo", "pnoooopnoo", "pnoooooopnooooo"};
     std::set<std::string> previous, next;
@@ -86,7 +86,7 @@ TEST(CadenceDetector, WeavesFilmToTheBit) {
     }
 }
 
-/// Fields that were left out or that couldn't be measured never put pictures of different times together.
+/// After missing or unmeasured fields, fields of different pictures must never be woven.
 TEST(CadenceDetector, WeavesNothingWrongAfterGaps) {
     for (const int skipped : {0, 1, 4})
         for (const int gap : {121, 123}) {
@@ -115,7 +115,7 @@ TEST(CadenceDetector, WeavesNothingWrongAfterGaps) {
         }
 }
 
-/// A GPU that lags counts late, and never for two fields at once.
+/// A late GPU returns its measurements late, but each for a single field.
 TEST(CadenceDetector, KnowsFilmsWhileTheGpuLags) {
     FilmBed bed(sim::kChip130);
     CadenceDetector detector(bed.device);

@@ -31,11 +31,11 @@ TEST(ChromaTable, ChangesWhatItIsAskedFor) {
     for (const Pair& color : {Pair{0, 255}, Pair{128, 128}, Pair{100, 150}})
         EXPECT_EQ(same.At(color[0], color[1]), color);
     EXPECT_NEAR(vivid.At(128, 128)[0], 128, 1);
-    // Red gets redder and blue bluer, but none jumps.
+    // Red and blue get more saturated, but not abruptly.
     EXPECT_GT(vivid.At(128, 170)[1], 175);
     EXPECT_LT(vivid.At(128, 170)[1], 200);
     EXPECT_GT(vivid.At(180, 128)[0], 185);
-    // A hue beside that of skin comes nearer to it; green stays.
+    // A hue near that of skin gets closer to it; green stays.
     const auto hueOf = [](const Pair& color) {
         return std::atan2((static_cast<float>(color[1]) - 128) / 1.3f, static_cast<float>(color[0]) - 128);
     };

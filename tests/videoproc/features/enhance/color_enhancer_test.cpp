@@ -12,7 +12,7 @@ namespace {
 
 using Pair = std::pair<int, int>;
 
-/// U and V of colours, from left to right.
+/// U and V of the test colours, from left to right.
 constexpr Pair kSkin{117, 153}, kRed{105, 190}, kBlue{190, 115}, kGreen{80, 80}, kGrey{128, 128};
 constexpr std::array kColors{kSkin, kRed, kBlue, kGreen, kGrey};
 
@@ -78,7 +78,7 @@ TEST(ColorEnhancer, StrengthensAllColorsButTheFilmsSkin) {
     }
 }
 
-/// Those that are vivid already would clip, and so would those of very dark and bright things.
+/// Colours that are already saturated would clip, and so would very dark and very bright ones.
 TEST(ColorEnhancer, HelpsDullColorsMost) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target();
@@ -98,7 +98,7 @@ TEST(ColorEnhancer, HelpsDullColorsMost) {
     EXPECT_EQ(gainOf(250, 20), 1);
 }
 
-/// Also where a step of the slider changes a colour by less than bytes can hold.
+/// Also if a step of the slider changes a colour by less than an 8-bit step.
 TEST(ColorEnhancer, MakesDullColorsMoreVividWithEachStep) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target(),
@@ -140,7 +140,7 @@ TEST(ColorEnhancer, TurnsOneHueAndLeavesTheOthers) {
 }
 
 TEST(ColorEnhancer, BringsSkinBackToItsHueAndLeavesOtherColors) {
-    constexpr double kNatural = 2.122;  // of its hue
+    constexpr double kNatural = 2.122;  // the natural hue of skin, in radians
     std::mt19937 random(2);
     std::normal_distribution<double> near(0, 0.08), strength(27, 4);
     for (const double hue : {1.9, 2.35}) {
@@ -213,7 +213,7 @@ TEST(ColorEnhancer, KnowsNothingOfOtherPictures) {
 }
 
 TEST(ColorEnhancer, ShowsTheSameOnASecondTarget) {
-    // The light changes, and skin with it.
+    // The light changes, and with it the skin tones.
     const auto shoot = [](FeatureBed& bed, int i) {
         std::mt19937 random(3);
         std::normal_distribution<double> hue(1.9 + 0.1 * i, 0.08), strength(24 + 2 * i, 4);
@@ -239,7 +239,7 @@ TEST(ColorEnhancer, ShowsTheSameOnASecondTarget) {
             shoot);
 }
 
-/// Brown wood lies beside skin on the wheel of colours.
+/// The hue of brown wood is close to that of skin.
 TEST(ColorEnhancer, LeavesWoodBrown) {
     FeatureBed bed(sim::kChip120);
     const OwnedSurface wood = bed.Paint([](uint32_t x, uint32_t) { return 70 + int(x % 40); },
@@ -253,7 +253,7 @@ TEST(ColorEnhancer, LeavesWoodBrown) {
     EXPECT_GT(bed.Likeness(*target, *wood, 1), 45);
 }
 
-/// Whatever a colour's neighbours on the wheel are, less colour is no other colour.
+/// Whatever is done to neighbouring hues, reducing a colour's saturation mustn't change its hue.
 TEST(ColorEnhancer, TakesColorAwayDownToGrey) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface colors = bed.Paint([](uint32_t, uint32_t) { return 110; },
@@ -275,9 +275,9 @@ TEST(ColorEnhancer, TakesColorAwayDownToGrey) {
     }
 }
 
-/// Work that the host takes from the GPU, by refusing to name its memory or without a word, is done anew.
+/// If the host refuses to reference memory, or silently drops commands, the table must be calculated again.
 TEST(ColorEnhancer, MakesLostTablesAnew) {
-    constexpr int kNames = 48;  // while a picture is shown
+    constexpr int kNames = 48;  // references while a picture is shown
     ColorBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Colors(110), wanted = bed.Target(), target = bed.Target();
     const auto show = [&](ColorEnhancer& enhancer, VideoSurface& to) {
@@ -313,7 +313,7 @@ TEST(ChromaCorrector, KeepsTheColorsOfBothSides) {
 
 TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
     FeatureBed bed(sim::kChip130);
-    // Colour lies one pair beside the thing that it belongs to, and is noisy. The thing has a texture.
+    // Chroma is shifted by one pair against its object, and noisy. The object has a texture.
     const auto luma = [](uint32_t x, uint32_t y) {
         return (x < 160 ? 60 : 180) + 6 * int((x / 2 + y / 2 * 3) % 4);
     };
@@ -334,11 +334,12 @@ TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
     }
 }
 
-/// Fine colours are no fault. Those that run over edges come back, the more the higher the level is.
+/// Fine chroma detail isn't an error. Chroma that bleeds over luma edges is moved back, more so at higher
+/// levels.
 TEST(ChromaCorrector, MendsSoftAndLateColorsAndLeavesSharpOnes) {
     FeatureBed bed(sim::kChip130);
     const auto thing = [](uint32_t x, uint32_t y) { return (x / 24 + y / 20) % 2 != 0; };
-    // As wide on both sides of edges, in pairs of pixels.
+    // Equally wide on both sides of edges, in pairs of pixels.
     const auto paint = [&](int smear, int delay = 0) {
         return bed.Paint([=](uint32_t x, uint32_t y) { return thing(x, y) ? 170 : 70; },
                          [=](uint32_t x, uint32_t y) {

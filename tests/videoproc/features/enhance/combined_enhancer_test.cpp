@@ -93,7 +93,7 @@ TEST(CombinedEnhancer, CleansWhatMovesWithoutATrail) {
         EXPECT_EQ(enhancer.Process(*target, *noisy.back(), WholeRect(*target), {.noiseLevel = 0.64f}),
                   Status::Ok);
     }
-    const VideoSurface &truth = *clean[8], &seen = *noisy[8];  // it is one late
+    const VideoSurface &truth = *clean[8], &seen = *noisy[8];  // the output is one picture late
     EXPECT_GT(bed.Likeness(*target, truth), bed.Likeness(seen, truth) + 0.5);
 }
 
@@ -113,16 +113,16 @@ TEST(CombinedEnhancer, TakesContrastUpWithAnyPicture) {
             return *std::find_if(curve.rbegin(), curve.rend(), known) - *std::ranges::find_if(curve, known);
         };
         for (int i = 0; i < 2; ++i) EXPECT_EQ(rangeOf(*dull, *dull, false), 60);
-        EXPECT_EQ(rangeOf(*dull, *dull, true, true), 60);  // while the film stands still
+        EXPECT_EQ(rangeOf(*dull, *dull, true, true), 60);  // while the video is static
         for (int i = 0; i < 2; ++i) rangeOf(*dull, *dull, true);
         EXPECT_GT(rangeOf(*dull, *dull, true), 64);
-        // What was measured then says nothing about another scene.
+        // The measurements don't apply to another scene.
         for (int i = 0; i < 2; ++i) rangeOf(*dark, *dark, false);
         EXPECT_EQ(rangeOf(*dark, *dark, true), 40);
     }
 }
 
-/// Pictures of ten bits get the same as those of eight, with finer steps.
+/// Ten-bit pictures get the same curve as eight-bit ones, in finer steps.
 TEST(CombinedEnhancer, KnowsTenBits) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
@@ -153,7 +153,7 @@ TEST(CombinedEnhancer, KnowsTenBits) {
         const int got = std::to_integer<int>(bed.Row(*deepTarget, plane, y)[2 * x + 1]);
         furthest = std::max(furthest, std::abs(got - std::to_integer<int>(bed.Row(*target, plane, y)[x])));
     });
-    EXPECT_LE(furthest, 2);  // each step rounds
+    EXPECT_LE(furthest, 2);  // each pass rounds
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 

@@ -29,7 +29,7 @@ TEST(ContrastCurve, StretchesNewScenesAtOnceAndFollowsThemSlowly) {
         EXPECT_TRUE(std::ranges::is_sorted(curve));
         EXPECT_LT(curve[90], 50u);
         EXPECT_GT(curve[850], 980u);
-        // Colours may get a fifth stronger.
+        // Saturation may grow by up to a fifth.
         EXPECT_GT(contrast.ChromaGain(), 2048u);
         EXPECT_LE(contrast.ChromaGain(), 2457u);
 
@@ -43,7 +43,7 @@ TEST(ContrastCurve, StretchesNewScenesAtOnceAndFollowsThemSlowly) {
     }
 }
 
-/// Most pixels have about the same luma.
+/// A histogram in which most pixels have about the same luma.
 std::array<float, 256> HistogramAround(float luma) {
     std::array<float, 256> histogram;
     for (size_t i = 0; i < histogram.size(); ++i) {

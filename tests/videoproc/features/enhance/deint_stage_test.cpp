@@ -12,9 +12,9 @@ namespace {
 
 using enum DeintMode;
 
-constexpr uint32_t kWidth = 130, kHeight = 96;  // not all of it in whole words
+constexpr uint32_t kWidth = 130, kHeight = 96;  // not a multiple of four
 
-/// Three pictures of the scene, six fields.
+/// Three pictures of the scene, with six fields.
 struct Scene {
     Scene(FieldBed& bed, bool isMoving, uint32_t width = kWidth, uint32_t height = kHeight)
         : pictures{bed.Film(width, height, {0, 1}, isMoving), bed.Film(width, height, {2, 3}, isMoving),
@@ -57,7 +57,8 @@ TEST_P(DeintStageTest, KeepsStillScenesWholeAndMovingOnesFreeOfCombs) {
         const float woven = bed.Likeness(*moving.pictures[1], *moving.truth[isOdd]);
         const float bob = run(moving, Bob, isOdd);
         EXPECT_LT(woven, 26);
-        EXPECT_GT(run(moving, MA1, isOdd), bob - 0.5f) << isOdd;  // no worse for knowing one more picture
+        // a further picture makes the result no worse
+        EXPECT_GT(run(moving, MA1, isOdd), bob - 0.5f) << isOdd;
         for (const DeintMode mode : {MA2, CAF7Y}) {
             EXPECT_GT(run(moving, mode, isOdd), std::max(woven, bob) + 3) << int(mode) << isOdd;
         }
@@ -81,7 +82,7 @@ TEST_P(DeintStageTest, FollowsMotionThroughOtherFramesSizesAndABusyGpu) {
     DeintStage fresh(bed.device);
     EXPECT_EQ(bed.Likeness(*show(fresh, small, false), *first), 99);
     EXPECT_EQ(bed.Likeness(*first, *again), 99);
-    // What moved a field ago is remembered, however the frame was made.
+    // The motion map of the last field is kept, however the frame was made.
     EXPECT_EQ(bed.Likeness(*show(fresh, small, true), *second), 99);
     fresh.Restart();
     EXPECT_EQ(fresh.UpdateMotion(MA2, small.Around(false)), Status::Ok);
@@ -89,7 +90,8 @@ TEST_P(DeintStageTest, FollowsMotionThroughOtherFramesSizesAndABusyGpu) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// Frames whose fields can't be reached are drawn as a whole, which gives the same picture.
+/// If the single fields of a surface can't be accessed, the whole frame is drawn. The result must be the
+/// same.
 TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
     using enum DeintProgram;
     FieldBed bed(sim::kChip110);
@@ -124,7 +126,7 @@ TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// `lumaAt` tells what is to be seen at a pixel and a time: that of its line's field.
+/// Draws an interlaced picture. `lumaAt` gives the luma of a pixel at the time of its line's field.
 template <typename LumaAt>
 OwnedSurface Shoot(FieldBed& bed, uint32_t width, std::array<int, 2> times, const LumaAt& lumaAt) {
     OwnedSurface picture = bed.Make(width, kHeight, SurfaceFormat::NV12);
@@ -135,8 +137,8 @@ OwnedSurface Shoot(FieldBed& bed, uint32_t width, std::array<int, 2> times, cons
     return picture;
 }
 
-/// The second field of the second one of three pictures, which `film` makes for the times of both their
-/// fields.
+/// Deinterlaces the second field of the second one of three pictures. `film` draws each picture for the times
+/// of its two fields.
 template <typename Film>
 OwnedSurface DeinterlaceMiddle(FieldBed& bed, DeintMode mode, const Film& film) {
     const std::array pictures{film({0, 1}), film({2, 3}), film({4, 5})};
@@ -164,7 +166,7 @@ TEST(DeintStage, TakesStillLinesFromTheFieldBefore) {
     }
 }
 
-/// Drops fall before a still scene, which is finer than the lines of a field.
+/// Raindrops fall in front of a static scene whose detail is finer than the lines of a field.
 TEST(DeintStage, LeavesNoDotsWhereItRains) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FieldBed bed(chip);
@@ -184,7 +186,7 @@ TEST(DeintStage, LeavesNoDotsWhereItRains) {
     }
 }
 
-/// Which then looks like still lines.
+/// Drops at the same position in successive fields look like static lines.
 TEST(DeintStage, KeepsDropsWholeThatFallWhereOthersWere) {
     constexpr uint32_t kColumn = 21;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
@@ -230,7 +232,7 @@ TEST(DeintStage, FollowsSlantingEdges) {
 TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
     FieldBed bed(sim::kChip130);
     DeintStage stage(bed.device);
-    for (const uint32_t width : {kWidth, 900u}) {  // there are programs for large pictures
+    for (const uint32_t width : {kWidth, 900u}) {  // there are separate programs for large pictures
         const uint32_t height = width == kWidth ? kHeight : 600;
         const Scene still(bed, false, width, height), moving(bed, true, width, height);
         const OwnedSurface frame = bed.Make(width, height, SurfaceFormat::NV12);
@@ -302,7 +304,7 @@ TEST(FieldWindow, PutsTheFieldsOfABlitInOrder) {
         for (size_t i = 0; i < 5; ++i)
             EXPECT_EQ(window.fields[i], surfaces[c.fields[i].first]->GetPlane(c.fields[i].second)) << i;
     }
-    // Later fields stand for those before the first picture.
+    // The first picture's missing previous fields are replaced by later ones.
     for (BlitSample& picture : params.pictures) picture.format.fields = EvenFieldFirst;
     params.current = 0;
     const auto place = [&](size_t picture, PlaneRole role) { return surfaces[picture]->GetPlane(role); };

@@ -39,7 +39,7 @@ struct DenoiserBed : FieldBed {
         return picture;
     }
 
-    /// A picture without colours whose first pixel shows the scene at this place.
+    /// A grey picture with a part of the scene. Its first pixel shows the point `left`, `top`.
     template <typename Scene>
     OwnedSurface View(uint32_t width, uint32_t height, const Scene& scene, float left, float top) {
         OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
@@ -105,7 +105,7 @@ TEST_P(DenoiserTest, TakesStrongNoiseFromStillScenesAndLeavesCleanPansAlone) {
     EXPECT_EQ(show(0, 2), 0);
 }
 
-/// Two shots of the same place are like each other in many parts.
+/// Two takes of the same place look alike in many regions.
 TEST(Denoiser, TakesNothingOverACut) {
     constexpr uint32_t kAcross = 640, kDown = 360;
     constexpr int kCut = 5;
@@ -137,7 +137,7 @@ TEST_P(DenoiserTest, LeavesWhatMovesAndFillsTargets) {
         if (i < 2) continue;
         EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth));
     }
-    // Another size has another history.
+    // Pictures of another size have a history of their own.
     const OwnedSurface wide = bed.Noisy(0, false, 4, 200);
     EXPECT_EQ(denoiser.DenoiseFrame(*wide, kUsual), nullptr);
     ASSERT_TRUE(denoiser.DenoiseFrame(*wide, kUsual));
@@ -158,7 +158,7 @@ TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
         EXPECT_EQ(stage.Deinterlace(DeintMode::MA2, *frame, window), Status::Ok);
         return bed.Likeness(*frame, *truth);
     };
-    // Some players show one field of each picture.
+    // Some players show only one field of each picture.
     for (const std::vector<bool>& shown : {std::vector{false, true}, {false}, {true}}) {
         denoiser.Restart();
         size_t calls = 0;
@@ -173,17 +173,17 @@ TEST_P(DenoiserTest, HandsDenoisedFieldsToTheDeinterlacer) {
                 EXPECT_GT(deinterlace(denoised), deinterlace(window) + 1);
             }
     }
-    // Pictures are left out.
+    // Some pictures are skipped.
     FieldWindow window = FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, true);
     const FieldWindow before = window;
     EXPECT_EQ(denoiser.DenoiseFields(window, kUsual), Status::Ok);
     EXPECT_EQ(window.fields, before.fields);
 }
 
-/// Each field lacks the other's lines, so fine textures that move look new in it.
+/// Each field lacks the lines of the other one, so fine moving textures look new in each of them.
 TEST_P(DenoiserTest, KeepsPannedTexturesOfFields) {
     constexpr uint32_t kAcross = 320, kDown = 180;
-    constexpr double kHardly = 0.7 * kAcross * kDown / 2;  // squares of steps that nobody sees
+    constexpr double kHardly = 0.7 * kAcross * kDown / 2;  // sum of squared errors that isn't visible
     const auto bark = [](float x, float y) {
         return 60 + 40 * FilmNoise(x / 60, y / 60) + 30 * FilmNoise(x / 1.5f, y / 1.5f);
     };
@@ -241,7 +241,7 @@ TEST_P(DenoiserTest, StartsFineTexturesWithoutLinesOfTheOtherField) {
 }
 
 TEST_P(DenoiserTest, KeepsFieldsInTheirPlacesWhereOneWasRefused) {
-    constexpr std::array kLines{std::byte{60}, std::byte{180}};  // even and odd ones
+    constexpr std::array kLines{std::byte{60}, std::byte{180}};  // of even and odd lines
     std::array<OwnedSurface, 3> pictures;
     for (OwnedSurface& picture : pictures) {
         picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
@@ -361,8 +361,8 @@ TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
     NoiseEstimator noise(bed.device);
     std::vector<float> levels;
     constexpr int kPictures = 24;
-    // Of the strength that it goes for, 2 / 11 come with each measurement. The first comes with the third
-    // picture.
+    // Each measurement contributes 2 / 11 to the estimated strength. The first one is available with the
+    // third picture.
     const float part = 1 - std::pow(9.0f / 11, kPictures - 2.0f);
     for (const float strength : {0.0f, 1.5f, 3.0f, 0.0f}) {
         noise.Restart();
@@ -374,7 +374,7 @@ TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
             if (i == 2) {
                 EXPECT_NEAR(noise.Level().value_or(0), levels.size() == 2 ? 0.1818f : 0.0582f, 0.02f);
             }
-            // What the GPU counts while it lags isn't lost.
+            // Measurements of a late GPU aren't lost.
             if (i == 10) bed.bed.gpu.Hold();
             if (i == 11) bed.bed.gpu.Release();
         }
@@ -428,7 +428,7 @@ TEST(BlockDenoiser, KeepsCleanFilmsAfterNoisyOnes) {
 
 constexpr uint32_t kBlocksAcross = 9;
 
-/// What a search may find: all blocks have moved by so many half pixels.
+/// The result of a motion search in which all blocks have moved by `way`, in half pixels.
 OwnedSurface MoveBlocks(DenoiserBed& bed, const std::array<int32_t, 2>& way) {
     const std::vector<programs::BlockVector> blocks(kBlocksAcross * 6, {.vector = way});
     const auto bytes = std::as_bytes(std::span(blocks));
@@ -440,7 +440,7 @@ OwnedSurface MoveBlocks(DenoiserBed& bed, const std::array<int32_t, 2>& way) {
     return vectors;
 }
 
-/// A meadow in a pan by parts of a pixel, whose search knows only halves.
+/// A meadow in a slow pan. It moves by fractions of a pixel, while the motion search finds half pixels only.
 TEST(BlockDenoiser, KeepsFineTextureInPans) {
     DenoiserBed bed(sim::kChip120);
     const auto meadow = [](float x, float y) {
@@ -468,7 +468,7 @@ TEST(BlockDenoiser, KeepsFineTextureInPans) {
     EXPECT_GT(gain, -3) << "of what can hardly be told from noise";
 }
 
-/// In smooth noisy places searches find any way, also one that leads out of the picture.
+/// In smooth noisy regions, a motion search may return any vector, also one that leads outside the picture.
 TEST(BlockDenoiser, TakesNoiseFromTheEdgesToo) {
     DenoiserBed bed(sim::kChip120);
     const OwnedSurface vectors = MoveBlocks(bed, {0, -2 * int32_t{kHeight}});

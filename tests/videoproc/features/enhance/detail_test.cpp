@@ -21,7 +21,7 @@ constexpr uint32_t kWidth = 136, kHeight = 96;
 struct DetailBed : FieldBed {
     using FieldBed::FieldBed;
 
-    /// Luma by pixel; grey.
+    /// Draws a grey picture with `luma` for each pixel.
     template <typename Luma>
     OwnedSurface Draw(const Luma& luma, uint32_t width = kWidth, uint32_t height = kHeight) {
         OwnedSurface picture = Make(width, height, SurfaceFormat::NV12);
@@ -31,7 +31,7 @@ struct DetailBed : FieldBed {
         for (uint32_t y = 0; y < height / 2; ++y) std::ranges::fill(Row(*picture, 1, y), std::byte{128});
         return picture;
     }
-    /// How much neighbours in a row differ, on average.
+    /// The mean difference between neighbours in a row.
     float Contrast(const VideoSurface& picture) {
         const std::vector<std::byte> luma = BytesOf(picture, 0);
         float sum = 0;
@@ -60,7 +60,7 @@ TEST(DetailEnhancer, MakesTexturesStandOutAndKeepsFlatAreasAndEdges) {
             EXPECT_GT(bed.Contrast(*target), last * 1.05f) << gain;
             last = bed.Contrast(*target);
         }
-        // Without overshoot an edge is as sharp as it can be.
+        // With an overshoot limit of 0, a sharp edge stays as it is.
         enhancer.Use({.limits = {10.0f / 255, 1.0f / 3, 0, 6}, .looksFurther = looksFurther});
         ASSERT_EQ(enhancer.Run(bed.Step(*target, *edge)), Status::Ok);
         EXPECT_EQ(bed.Likeness(*target, *edge), 99);
@@ -70,7 +70,7 @@ TEST(DetailEnhancer, MakesTexturesStandOutAndKeepsFlatAreasAndEdges) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// Waves in all directions, up to the finest that pixels show; the finer, the weaker, as in photographs.
+/// A natural texture: waves in all directions, the finer the weaker.
 float Grain(int x, int y) {
     float value = 120;
     for (int wave = 0; wave < 24; ++wave) {
@@ -164,7 +164,7 @@ TEST(LaplacianFilter, AddsUpToNothing) {
     }
 }
 
-/// A bright bar, with or without the ringing that compression leaves beside it.
+/// A bright bar, with or without the ringing that compression leaves next to it.
 float Bar(int x, int y, float ringing) {
     const int distance = std::min(std::abs(x - 50), std::abs(x - 70));
     const float ring = x >= 50 && x <= 70 ? 0 : (distance + y) % 2 == 0 ? ringing : -ringing;
@@ -184,14 +184,14 @@ TEST(MosquitoNoiseReducer, StrongerLevelsLeaveLessRinging) {
         EXPECT_GT(bed.Likeness(*target, *truth), last + 0.3f) << strength;
         last = bed.Likeness(*target, *truth);
     }
-    // Texture far from edges is no ringing.
+    // Texture far from edges isn't ringing.
     const OwnedSurface texture = bed.Draw([](int x, int y) { return std::lerp(120, Grain(x, y), 0.2f); });
     ASSERT_EQ(reducer.Run(bed.Step(*target, *texture)), Status::Ok);
     EXPECT_EQ(bed.Likeness(*target, *texture), 99);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// A sky of which too few levels are left, above fine grain.
+/// A sky with visible banding, above fine grain.
 TEST(MosquitoNoiseReducer, FillsUpSmoothAreasWithTooFewLevels) {
     DetailBed bed(sim::kChip120);
     const auto sky = [](int x, int y) {
@@ -208,7 +208,7 @@ TEST(MosquitoNoiseReducer, FillsUpSmoothAreasWithTooFewLevels) {
     EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth) + 2);
     for (const uint32_t x : {0u, 40u, 90u}) EXPECT_EQ(bed.At(*target, 0, x, 80), bed.At(*picture, 0, x, 80));
 
-    // Steps from one level to the next are no fault, however far apart they are.
+    // A clean gradient has steps from one value to the next, however far apart, and must not be changed.
     const OwnedSurface clean = bed.Draw([](int x, int y) { return 60 + 0.06f * static_cast<float>(x + y); });
     ASSERT_EQ(reducer.Run(bed.Step(*target, *clean)), Status::Ok);
     EXPECT_EQ(bed.Likeness(*target, *clean), 99);
@@ -238,7 +238,7 @@ TEST(DrawnDetailEnhancer, DrawsTheSameInEachWidth) {
     const auto enhance = [&](uint32_t width) {
         const OwnedSurface picture = bed.Make(width, kHeight, SurfaceFormat::NV12),
                            target = bed.Make(width, kHeight, SurfaceFormat::NV12);
-        // The last columns are alike, as if the picture went on.
+        // The last columns are the same, as if the picture continued.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < width; ++x)
                 bed.Row(*picture, 0, y)[x] = std::byte(100 + std::min(x, 848u) * 7 % 19);
@@ -268,7 +268,7 @@ TEST(DrawnDetailEnhancer, TakesArtefactsAwayFirst) {
     };
     improve([](int x, int y) { return Bar(x, y, 0); }, [](int x, int y) { return Bar(x, y, 6); },
             {.removesRinging = true});
-    // A slope of which only the means of blocks are left.
+    // A gradient of which only the means of blocks are left.
     improve([](int x, int) { return 40 + static_cast<float>(x); },
             [](int x, int) { return 40 + static_cast<float>(x / 8 * 8) + 3.5f; }, {.removesBlocks = true});
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
@@ -289,11 +289,11 @@ TEST(DrawnDetailEnhancer, CleansMoreWithHigherLevels) {
     EXPECT_EQ(all.blockPart, 0);
 }
 
-/// Their whole numbers come in steps, which are no detail.
+/// The integer values of a smooth sky have steps, which aren't detail.
 TEST(SuperResolution, MakesNoGrainOfSkies) {
     DetailBed bed(sim::kChip130);
     const auto sky = [](int x, int y) {
-        const double grain = (x * 7 + y * 13) % 5 / 5.0;  // of the camera
+        const double grain = (x * 7 + y * 13) % 5 / 5.0;  // noise of the camera
         return static_cast<float>(std::floor(100 + 20 * std::sin(x / 60.0) + 9 * std::cos(y / 45.0) + grain));
     };
     const OwnedSurface plain = bed.Draw(sky), picture = bed.Draw(sky);
@@ -307,7 +307,7 @@ TEST(SuperResolution, AddsDetailByLevelAndComparesHalves) {
     SuperResolution feature(bed.device);
     const OwnedSurface plain = bed.Draw(Texture);
     float last = bed.Contrast(*plain);
-    for (const uint32_t level : {2u, 10u, 25u}) {  // beyond the last level there are no stronger ones
+    for (const uint32_t level : {2u, 10u, 25u}) {  // levels beyond the last one aren't stronger
         const OwnedSurface picture = bed.Draw(Texture);
         ASSERT_EQ(feature.Enhance(*picture, {.bands = FindDetailBands(level, 1280, 1)}), Status::Ok);
         EXPECT_GT(bed.Contrast(*picture), last * (level > 10 ? 0.999f : 1.02f)) << level;
@@ -318,8 +318,8 @@ TEST(SuperResolution, AddsDetailByLevelAndComparesHalves) {
     ASSERT_EQ(feature.Enhance(*enhanced, settings), Status::Ok);
     struct Halves {
         DetailComparison layout;
-        uint32_t from;       // the column that the left half shows, as it was
-        uint32_t rightFrom;  // and the right one, enhanced
+        uint32_t from;       // source column of the left half, which isn't enhanced
+        uint32_t rightFrom;  // source column of the right half, which is
     };
     using enum DetailComparison;
     for (const auto& [layout, from, rightFrom] :

@@ -29,10 +29,10 @@ TEST(DynamicContrast, StretchesDullPicturesFromTheSecondOn) {
             curve = show();
             EXPECT_GT(curve[150] - curve[90], 64);
             EXPECT_TRUE(std::is_sorted(&curve[90], &curve[151]));
-            // Colours stay, or get stronger.
+            // Saturation stays or grows.
             EXPECT_LE(bed.At(*target, 1, 0, 0), 108);
             EXPECT_GE(bed.At(*target, 1, 1, 0), 148);
-            // Another film owes nothing to this one.
+            // Another video doesn't depend on this one.
             contrast.Restart();
             curve = show();
             EXPECT_EQ(curve[150] - curve[90], 60);
@@ -61,7 +61,8 @@ void ExpectThatSuitsAfterAJump(const sim::Chip& chip, const Settings& settings) 
     }
 }
 
-/// A paused player that seeks shows no other picture of the new scene.
+/// A player that seeks while it's paused shows only one picture of the new scene, so its contrast must be
+/// right at once.
 TEST(DynamicContrast, SuitsAPictureAfterAJumpAtOnce) {
     for (const sim::Chip& chip : kChips)
         for (const Maker maker : {Maker::EqualiserShader, Maker::CpuEqualiser, Maker::CpuCurve}) {
@@ -129,7 +130,7 @@ TEST(DynamicContrast, MakesItsTableInAnyWayAtAnyTime) {
     EXPECT_EQ(show(Maker::CurveKernel), wanted);
 }
 
-/// Films may be zoomed, and lie whole or in part under a text.
+/// Videos may be cropped, and be partly or fully covered by a graphics layer.
 TEST(DynamicContrast, FollowsWhatWasShownOfThePictureBefore) {
     constexpr size_t kColumns = 160;
     constexpr float kRows = 96;
@@ -176,7 +177,7 @@ TEST(DynamicContrast, DrawsItsCurveOverThePicture) {
     DynamicContrast contrast(bed.device), drawing(bed.device);
     EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), {}), Status::Ok);
     EXPECT_EQ(drawing.Process(*marked, *dull, WholeRect(*dull), {.showsCurve = true}), Status::Ok);
-    // Half as large on small pictures. Nothing has been measured, so the curve is straight.
+    // Half as large on small pictures. Nothing has been measured yet, so the curve is linear.
     for (const uint32_t x : {10u, 64u, 120u}) {
         EXPECT_EQ(bed.At(*marked, 0, x, 128 - x), 255) << x;
         EXPECT_EQ(bed.At(*marked, 0, x, 128 - x + 8), bed.At(*target, 0, x, 128 - x + 8)) << x;

@@ -16,7 +16,7 @@ struct FeatureBed : PictureBed {
 
     static constexpr uint32_t kWidth = 320, kHeight = 192;
 
-    /// `luma` gives each pixel, `chroma` each pair.
+    /// Draws a picture from `luma` for each pixel and `chroma` for each pair.
     OwnedSurface Paint(const std::function<int(uint32_t x, uint32_t y)>& luma,
                        const std::function<std::pair<int, int>(uint32_t x, uint32_t y)>& chroma,
                        uint32_t width = kWidth, uint32_t height = kHeight) {
@@ -32,7 +32,7 @@ struct FeatureBed : PictureBed {
             }
         return picture;
     }
-    /// Lumas from `low` to `high`, all as often, and two colours.
+    /// A picture of low contrast: luma values from `low` to `high` in equal numbers, and two colours.
     OwnedSurface Dull(int low, int high, uint32_t width = kWidth, uint32_t height = kHeight) {
         return Paint(
             [=](uint32_t x, uint32_t y) { return low + int((x * 7 + y * 13) % uint32_t(high - low + 1)); },
@@ -45,7 +45,7 @@ struct FeatureBed : PictureBed {
         return Make(width, height, SurfaceFormat::NV12);
     }
 
-    /// The luma that each luma has become; -1 where there was none.
+    /// The output luma for each input luma; -1 for values that the source doesn't have.
     std::array<int, 256> CurveOf(const VideoSurface& target, const VideoSurface& source) {
         std::array<int, 256> curve;
         curve.fill(-1);
@@ -58,7 +58,7 @@ struct FeatureBed : PictureBed {
         return curve;
     }
     using PictureBed::BytesOf;
-    /// Both planes.
+    /// The bytes of both planes.
     std::vector<std::byte> BytesOf(const VideoSurface& picture) {
         std::vector<std::byte> bytes = BytesOf(picture, 0);
         const std::vector<std::byte> chroma = BytesOf(picture, 1);
@@ -67,8 +67,9 @@ struct FeatureBed : PictureBed {
     }
 };
 
-/// What a feature makes of a film must depend neither on how far the GPU lags behind, nor on what else it was
-/// shown into, nor on pictures of another size before. `make(bed)` gives a function that shows one picture.
+/// Expects that a feature's output depends neither on how late the GPU is, nor on what else was drawn into
+/// the target, nor on earlier pictures of another size. `make(bed)` returns a function that shows one
+/// picture.
 template <typename MakeFeature>
 void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
     constexpr size_t kPictures = 5;
@@ -131,8 +132,9 @@ void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
     }
 }
 
-/// A picture must look the same on each target, and the film after it as if there had been one. The function
-/// that `make(bed)` gives is told whether it has shown the picture before.
+/// Expects that a feature shows the same picture on a second target, and that the following pictures look as
+/// if it had been shown once. The function that `make(bed)` returns gets a flag for pictures that it has
+/// shown before.
 template <typename MakeFeature, typename Shoot>
 void ExpectSameOnSecondTarget(const sim::Chip& chip, MakeFeature make, Shoot shoot) {
     FeatureBed bed(chip);

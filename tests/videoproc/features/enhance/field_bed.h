@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-/// A still scene with fine texture, through which a bright square moves.
+/// A static scene with fine texture, through which a bright square moves.
 struct FieldBed : PictureBed {
     using PictureBed::PictureBed;
 
@@ -19,13 +19,13 @@ struct FieldBed : PictureBed {
         const int left = 20 + kSpeed * time;
         if (isMoving && x >= left && x < left + kSquare && y >= 24 && y < 24 + kSquare)
             return std::byte{component == 0 ? uint8_t{230} : uint8_t{90}};
-        // Chroma changes slowly, luma from line to line.
+        // Chroma changes slowly, luma in each line.
         const auto across = static_cast<float>(x), down = static_cast<float>(y);
         const float texture = component == 0 ? 20 * std::sin(across) + (y % 2 == 0 ? 8.0f : -8.0f) : 0;
         return std::byte(std::lround(110 + texture + 30 * std::sin(across / 30 + down / 17)));
     }
 
-    /// The scene as film sees it at the times of the even and the odd lines.
+    /// An interlaced picture of the scene, with the times of its even and its odd lines.
     OwnedSurface Film(uint32_t width, uint32_t height, std::array<int, 2> times, bool isMoving,
                       SurfaceFormat format = SurfaceFormat::NV12) {
         OwnedSurface picture = Make(width, height, format);
@@ -40,7 +40,7 @@ struct FieldBed : PictureBed {
         return picture;
     }
 
-    /// The fields around one of the second of three pictures, whose even lines come first.
+    /// The fields around one field of the second picture. Even lines come first.
     static FieldWindow Around(std::array<VideoSurface*, 3> pictures, bool isOdd) {
         FieldWindow window{.isOdd = isOdd};
         for (size_t i = 0; i < window.fields.size(); ++i) {

@@ -8,13 +8,14 @@
 
 namespace mmd {
 
-/// Film of 24 pictures a second as fields: each picture lasts for three of them, then for two.
+/// The picture of a 24 fps film that a field shows after 3:2 pulldown: pictures last three and two fields by
+/// turns.
 inline int FilmPictureOf(int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }
 
 struct FilmBed : FieldBed {
     using FieldBed::FieldBed;
 
-    /// The camera pans over stripes.
+    /// An interlaced picture of a pan over stripes, with the times of its two fields.
     OwnedSurface Pan(std::array<int, 2> times) {
         OwnedSurface picture = Make(kWidth, kHeight, SurfaceFormat::NV12);
         for (size_t plane = 0; plane < 2; ++plane)
@@ -31,12 +32,12 @@ struct FilmBed : FieldBed {
             }
         return picture;
     }
-    /// Two fields that follow each other.
+    /// An interlaced picture with two successive fields of the film.
     OwnedSurface Pair(int index) { return Pan({FilmPictureOf(2 * index), FilmPictureOf(2 * index + 1)}); }
 
     static constexpr uint32_t kWidth = 512, kHeight = 96;
-    float grain = 0;  ///< as sand and grass have it
-    float speed = 7;  ///< pixels from one time to the next
+    float grain = 0;  ///< strength of fine texture, such as sand or grass
+    float speed = 7;  ///< in pixels from one time to the next
 };
 
 }  // namespace mmd

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int64_t kFrame = 333'667, kField = kFrame / 2;  // in units of 100 ns
 
-/// A stream of interlaced pictures as a video processor gets it: the last one, the present one, the next one.
+/// An interlaced stream as a video processor gets it, with the previous, the current and the next picture.
 struct StreamBed : FilmBed {
     using FilmBed::FilmBed;
 
@@ -42,7 +42,7 @@ struct StreamBed : FilmBed {
         return params;
     }
 
-    bool isVideo = false;  ///< each field shows a time of its own
+    bool isVideo = false;  ///< interlaced video instead of film: each field shows a time of its own
 
 private:
     std::array<OwnedSurface, 3> pictures_;
@@ -71,7 +71,7 @@ TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
         last = stage.Pulldown();
     }
     EXPECT_EQ(equal, 10);
-    // A jump back begins anew.
+    // After a seek backwards, detection restarts.
     const BlitParams params = bed.Around(69, false);
     BlitParams early = params;
     for (BlitSample& sample : early.pictures) sample.start -= 10 * kFrame;
@@ -101,7 +101,7 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
             }
         }
         EXPECT_TRUE(once.Pulldown());
-        // Frames, too.
+        // The same for progressive frames.
         for (int i = 0; i < 6; ++i) {
             const OwnedSurface frame = bed.Pan({i, i});
             BlitParams params;
@@ -119,7 +119,7 @@ TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
     }
 }
 
-/// The program for contrast shows each picture when the next one is there.
+/// The contrast program shows each picture when the next one arrives.
 TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
     StreamBed bed(sim::kChip130);
     FrameMaker once(bed.device), twice(bed.device);
@@ -142,14 +142,14 @@ TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
     }
 }
 
-/// A viewer jumps there, or it is one of many on a sheet, whose players are closed by then.
+/// The viewer seeks, or the picture is one of many thumbnails, whose players are already closed.
 TEST(FrameMaker, ShowsAnotherPlaceOfAFilmAtOnce) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
     PlaybackWatch watch;
     for (const auto& [place, time] :
          {std::pair{1, 1}, {2, 2}, {3, 3}, {100, 100}, {200, 200}, {300, 300}, {50, 0}, {80, 0}}) {
-        const OwnedSurface frame = bed.Pan({place, place});  // goes with its player
+        const OwnedSurface frame = bed.Pan({place, place});  // is destroyed with its player
         BlitParams params;
         AddSamples(params, {{time * kFrame, (time + 1) * kFrame, frame.get()}});
         params.playback = watch.Follow(params);
@@ -160,7 +160,7 @@ TEST(FrameMaker, ShowsAnotherPlaceOfAFilmAtOnce) {
     }
 }
 
-/// Neither a jump nor playing backwards shows in the light of a film.
+/// Neither seeks nor backward playback may change the brightness.
 TEST(FrameMaker, KeepsContrastOverJumps) {
     FeatureBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
@@ -217,7 +217,8 @@ TEST(FrameMaker, ShowsFieldsWhoseContrastCannotBeAdjusted) {
     EXPECT_FALSE(bed.bed.faults.TakeFailure(sim::Callback::CreateResource));
 }
 
-/// The program for contrast takes their noise away, too, so that nothing is kept of them.
+/// The contrast program also reduces noise, so no history is kept while it runs. Afterwards, the denoiser has
+/// to start again.
 TEST(FrameMaker, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
     StreamBed bed(sim::kChip130);
     FrameMaker stage(bed.device);
@@ -234,7 +235,8 @@ TEST(FrameMaker, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
     }
 }
 
-/// Their fields aren't cleaned one by one, so the program for contrast has to do it as for other films.
+/// If deinterlacing is off, the single fields aren't denoised, so the contrast program has to do it as for
+/// progressive videos.
 TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
     StreamBed bed(sim::HostDescription{.settings = {{"DI_METHOD", "0"},
                                                     {"DeintAutoDetect_DEF", "0"},
@@ -252,7 +254,7 @@ TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
     EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, film).enhancer.noiseLevel);
 }
 
-/// Whichever method is left of the one that the GPU may run.
+/// Developers can exclude deinterlacing methods. The best one of those that the GPU may still run is used.
 TEST(FrameMaker, LetsDevelopersReplaceTheMethodThatFollowsEdges) {
     TweakTool tool;
     tool.Set(0, "DeinterlaceMethod", 64);
@@ -289,12 +291,12 @@ TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {
             SCOPED_TRACE(testing::Message() << chip.family << " " << int(format));
             PictureBed bed(chip);
             FrameMaker stage(bed.device);
-            // Of the 17 lines of chroma, one belongs to no pair.
+            // One of the 17 chroma lines belongs to no pair.
             const OwnedSurface surface = bed.Make(64, 34, format);
             const bool hasPairs = format != SurfaceFormat::YUY2;
             for (uint32_t y = 0; hasPairs && y < 17; ++y)
                 std::ranges::fill(bed.Row(*surface, 1, y), std::byte{128});
-            // Each field has one colour.
+            // Each field has a single colour.
             for (uint32_t y = 0; y < 34; ++y)
                 std::ranges::fill(bed.Row(*surface, 0, y), y % 2 == 0 ? std::byte{40} : std::byte{200});
             BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
@@ -342,7 +344,7 @@ TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
         }
 }
 
-/// Television has data in lines that players cut off.
+/// Television signals carry data in the first lines, which players crop. These lines must not bleed in.
 TEST(FrameMaker, MixesNoLinesFromBesideAPartWithIt) {
     constexpr uint32_t kLines = 64;
     constexpr int kOwn = 100, kOthers = 235;
@@ -375,7 +377,7 @@ TEST(FrameMaker, MixesNoLinesFromBesideAPartWithIt) {
             }
 }
 
-/// Films are cut from recordings of several cameras.
+/// Videos may be edited from recordings with different field orders.
 TEST(FrameMaker, StillScenesStayWholeWhereTheOrderOfFieldsChanges) {
     using enum HostSampleFormat;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
@@ -398,7 +400,8 @@ TEST(FrameMaker, StillScenesStayWholeWhereTheOrderOfFieldsChanges) {
                 }
 }
 
-/// Thin lines lie in one field only. A lecturer who goes back to a film's beginning stays there.
+/// Thin lines are in one field only. If a paused video returns to its first picture, all of its lines must be
+/// seen.
 TEST(FrameMaker, StillScenesAreWholeFromTheFirstPictureOn) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
         for (const DeintMode mode : {DeintMode::MA2, DeintMode::CAF7Y, DeintMode::FiveFields}) {
@@ -415,8 +418,8 @@ TEST(FrameMaker, StillScenesAreWholeFromTheFirstPictureOn) {
         }
 }
 
-/// Players have few surfaces. Where they leave pictures out, or jump without telling it by times, what was
-/// shown or known last may lie where the film would go on.
+/// Players reuse a few surfaces. If they skip pictures or seek without correct times, a surface that was
+/// shown or analysed before may come where the next picture is expected.
 TEST(FrameMaker, ShowsNoOtherFieldsWhereSurfacesAreUsedInTurn) {
     constexpr int kJump = 30;
     struct Player {
@@ -462,8 +465,8 @@ TEST(FrameMaker, ShowsNoOtherFieldsWhereSurfacesAreUsedInTurn) {
     }
 }
 
-/// Stripes that move are at times as light as before by chance. Only who knows what moved earlier keeps these
-/// places free of dots.
+/// Moving stripes sometimes have the same brightness as before by chance. Only with the motion of earlier
+/// fields can the deinterlacer avoid dots there.
 TEST(FrameMaker, InterlacedFilmsHaveNoDotsAfterJumps) {
     constexpr int kDot = 30;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})

@@ -44,7 +44,7 @@ TEST(LumaPyramid, MeasuresEachPixelOnce) {
     EXPECT_NEAR(measures->spread, 4 * 28.6, 1);
 }
 
-/// Neither the bars around a film nor what memory holds behind its rows.
+/// Neither the bars around a video nor the padding of its rows count.
 TEST(LumaPyramid, MeasuresNothingBesideTheFilm) {
     FeatureBed bed(sim::kChip110);
     for (const SurfaceRect& film : {SurfaceRect{0, 0, 318, 190}, {5, 13, 303, 152}, {2, 3, 10, 9}}) {
@@ -68,7 +68,7 @@ TEST(LumaPyramid, MeasuresNothingBesideTheFilm) {
     }
 }
 
-/// What a GPU that hangs or goes wrong leaves behind may be anything.
+/// After a GPU hang, the results may be anything, and must be checked.
 TEST(LumaPyramid, TakesNoNumbersThatNoPictureHas) {
     for (const int left : {0x7F, 0xFF}) {
         FeatureBed bed(sim::kChip110);
@@ -151,7 +151,7 @@ TEST(HistogramContrast, KeepsItsCurveWhileAPictureIsZoomed) {
         contrast.Restart();
         EXPECT_EQ(rangeFor(16), 100);
         EXPECT_GT(rangeFor(16), 104);
-        // What was measured before it was off doesn't count either.
+        // Measurements from before the feature was switched off don't count.
         EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), {.hasDither = false}), Status::Ok);
         EXPECT_EQ(rangeFor(16), 100);
     }
@@ -242,7 +242,8 @@ TEST(HistogramContrast, ShowsANewStreamLikeTheFirstOne) {
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(show(used) == show(fresh)) << i;
 }
 
-/// Whatever the last one has shown: films begin elsewhere, and some applications make one for each photo.
+/// The next video processor continues with the last curve, whatever the last one has shown: videos start at
+/// other positions, and some applications create a processor for each photo.
 TEST(HistogramContrast, GoesOnInTheNextVideoProcessor) {
     FeatureBed bed(sim::kChip110);
     const OwnedSurface picture = bed.Dull(60, 160), other = bed.Dull(20, 50), target = bed.Target();

@@ -11,7 +11,7 @@ namespace {
 
 std::pair<int, int> Grey(uint32_t, uint32_t) { return {128, 128}; }
 
-/// Soft waves with a hard edge down the middle.
+/// Smooth waves with a sharp vertical edge.
 int Scene(uint32_t x, uint32_t y) {
     return int(std::lround(100 + 30 * std::sin(x / 23.0) + 20 * std::cos(y / 17.0))) + (x > 150 ? 60 : 0);
 }
@@ -42,12 +42,12 @@ TEST(Deblocker, SmoothsBlocksTheMoreTheStrongerItIs) {
             EXPECT_GT(bed.Likeness(*target, *scene.truth), last + 0.1);
             last = bed.Likeness(*target, *scene.truth);
         }
-        // The edge of the scene is as hard as before.
+        // The edge of the scene is as sharp as before.
         EXPECT_GT(bed.At(*target, 0, 152, 50) - bed.At(*target, 0, 149, 50), 45);
     }
 }
 
-/// A slider has a hundred strengths, and jumps are small.
+/// The slider has a hundred strengths, each of which must do a little more than the last one.
 TEST(Deblocker, DoesMoreWithEachStrength) {
     FeatureBed bed(sim::kChip130);
     const BlockScene scene(bed, 8);
@@ -62,7 +62,7 @@ TEST(Deblocker, DoesMoreWithEachStrength) {
     }
 }
 
-/// Also where blocks differ by a step or two, as in skies.
+/// Also if neighbouring blocks differ by only one or two values, as in skies.
 TEST(Deblocker, SmoothsFaintBlocksABitMoreWithEachStrength) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target(),
@@ -88,12 +88,12 @@ TEST(Deblocker, SmoothsFaintBlocksABitMoreWithEachStrength) {
     EXPECT_LT(last, 0.8);
 }
 
-/// Blocks lie where the picture has them, whatever part of it is shown.
+/// Blocks are aligned to the original picture, not to the visible part.
 TEST(Deblocker, SoftensStrongBlocksAlsoInCrops) {
     FeatureBed bed(sim::kChip120);
     const BlockScene scene(bed, 8);
     const OwnedSurface target = bed.Target();
-    // From one block to the next, by how much the steps differ from those of the scene.
+    // The sum of the differences between neighbouring blocks, compared with those of the scene.
     const auto blocks = [&](const VideoSurface& picture) {
         float sum = 0;
         for (uint32_t x = 32; x < 144; x += 8)
@@ -102,7 +102,7 @@ TEST(Deblocker, SoftensStrongBlocksAlsoInCrops) {
                                  float(Scene(x, y) - Scene(x - 1, y)));
         return sum;
     };
-    // Those of chroma are as large, but have four times the pixels below them.
+    // Chroma blocks have the same size in samples, but cover four times as many pixels.
     const auto chromaBlocks = [&](const VideoSurface& picture) {
         float sum = 0;
         for (uint32_t x = 32; x < 144; x += 16)
@@ -137,7 +137,7 @@ TEST(Deblocker, KeepsTheLastColorOfOddPictures) {
     EXPECT_EQ(bed.At(*target, 1, kOdd, 5), 170);
 }
 
-/// Such a picture has more blocks than a surface can be wide.
+/// The picture has more blocks than a surface can be wide.
 TEST(Deblocker, SmoothsLargeFilmsToTheirEnd) {
     constexpr uint32_t kAcross = 1920, kDown = 1080;
     FeatureBed bed(sim::kChip130);
@@ -213,7 +213,8 @@ TEST(EdgeNoiseFilter, RemovesNoiseAroundEdgesOnly) {
     EXPECT_EQ(bed.At(*target, 0, 20, 21), clean(20, 21));
     EXPECT_EQ(bed.At(*target, 0, 60, 21), clean(60, 21));  // texture far from edges
 
-    // Each step of the slider does more than the last one, and none of them a third of all.
+    // Each step of the slider does more than the last one, and none adds more than a third of the full
+    // effect.
     std::vector<double> removed{0};
     for (int step = 1; step <= 10; ++step) {
         EdgeNoiseFilter filter(bed.device);
@@ -257,7 +258,7 @@ TEST(Debander, SmoothsStepsButNotDrawings) {
         [](uint32_t x, uint32_t y) { return (x / 24 + y / 24) % 2 != 0 ? 100 : 110 + 40 * int(x / 160); },
         Grey);
     const OwnedSurface target = bed.Target();
-    // Between the means of neighbouring columns.
+    // The largest difference between the means of neighbouring columns.
     const auto largestStep = [&](const VideoSurface& picture) {
         bed.device.MainWriter()->SubmitAndTime();
         std::vector<double> means(FeatureBed::kWidth);
@@ -306,7 +307,7 @@ TEST(LowDetailDetector, KnowsPicturesThatWereScaledUp) {
     std::mt19937 random(5);
     std::normal_distribution<float> noise(0, 25);
     const auto paint = [&](uint32_t zoom) {
-        // Texture with detail down to the pixel, or down to as many.
+        // Texture whose finest detail is one pixel wide, or as many as the upscaling makes of it.
         std::vector<float> texture(400 * 300);
         for (float& value : texture) value = noise(random);
         return bed.Paint(
@@ -329,7 +330,7 @@ TEST(LowDetailDetector, KnowsPicturesThatWereScaledUp) {
     }
 }
 
-/// Whose noise is as large as the pixels of the small film.
+/// The noise of an upscaled video is as coarse as the pixels of its small original.
 TEST(EdgeNoiseRemover, CleansFilmsThatWereScaledUpAsTheyWere) {
     FeatureBed bed(sim::kChip130);
     std::mt19937 random(3);
@@ -354,7 +355,7 @@ TEST(EdgeNoiseRemover, CleansFilmsThatWereScaledUpAsTheyWere) {
     }
 }
 
-/// A light frame with a dark middle, for developers. Colours stay those of the film.
+/// For developers, a light frame with a dark centre marks such pictures. Chroma stays that of the video.
 TEST(EdgeNoiseRemover, MarksPicturesThatWereScaledUp) {
     FeatureBed bed(sim::kChip130);
     for (const uint32_t height : {FeatureBed::kHeight, 140u}) {

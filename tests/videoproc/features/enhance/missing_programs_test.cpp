@@ -4,7 +4,7 @@
 namespace mmd::missing_programs_test {
 namespace {
 
-/// All that may improve a picture is wanted. What a GPU has no program for counts as off.
+/// All improvements are switched on. Those for which a GPU has no program must count as off.
 TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);

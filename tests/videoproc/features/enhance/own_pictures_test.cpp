@@ -12,7 +12,7 @@
 namespace mmd::own_pictures_test {
 namespace {
 
-/// Stages write luma alone.
+/// Runs a stage that writes only luma.
 template <typename Stage, typename... Settings>
 void ExpectOfStage(const sim::Chip& chip, const Settings&... settings) {
     ExpectOwnPicturesOnly(chip, [&](FeatureBed& bed) {
@@ -41,7 +41,7 @@ TEST(Denoiser, KnowsNothingOfOtherPictures) {
                 const SurfaceRect all = WholeRect(from);
                 const Status status =
                     denoiser->DenoiseFrame(to, all, from, all, {.isOn = true, .level = 0.64f});
-                // There is nothing to compare the first one with.
+                // the first picture has none to compare with
                 return status == Status::NotSupported ? BlitSurface(to, from, all, all) : status;
             };
         });
@@ -60,7 +60,7 @@ TEST(CombinedEnhancer, KnowsNothingOfOtherPictures) {
     });
 }
 
-/// Also where pictures are shown twice.
+/// Also if pictures are shown twice.
 TEST(Features, DoNotWaitForAGpuThatLags) {
     using Show = std::function<Status(VideoSurface & to, VideoSurface & from, bool isRepeated)>;
     FeatureBed bed(sim::kChip130);

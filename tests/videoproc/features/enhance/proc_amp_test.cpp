@@ -13,15 +13,15 @@ using enum SurfaceFormat;
 struct Case {
     SurfaceFormat format;
     size_t plane;
-    uint32_t byte;  ///< of the picture's column 8
-    int part;       ///< 0 luma, 1 and 2 chroma
+    uint32_t byte;  ///< offset of the component at column 8 of the picture
+    int part;       ///< 0 is luma, 1 and 2 are chroma
 };
 constexpr Case kCases[] = {{NV12, 0, 8, 0},  {NV12, 1, 8, 1},  {NV12, 1, 9, 2},  {P010, 0, 17, 0},
                            {P010, 1, 17, 1}, {P010, 1, 19, 2}, {YUY2, 0, 16, 0}, {YUY2, 0, 17, 1},
                            {YUY2, 0, 19, 2}, {UYVY, 0, 17, 0}, {UYVY, 0, 16, 1}, {UYVY, 0, 18, 2}};
 
 TEST(ProcAmp, AdjustsAllPartsOfEachLayout) {
-    // Brighter, and with the colours turned by 90 degrees and half as strong.
+    // Brighter, with the hue rotated by 90 degrees and half the saturation.
     constexpr ColorControls kTurned{.brightness = 10, .contrast = 1.5f, .hue = 90, .saturation = 0.5f};
     constexpr std::array kHad{100, 90, 200};
     constexpr std::array kWanted{152, 182, 157};  // 126 + 16 + 10, 128 + 0.75 * 72, 128 + 0.75 * 38
@@ -53,7 +53,7 @@ TEST(ProcAmp, AdjustsAllPartsOfEachLayout) {
     }
 }
 
-/// Also where the kernels for it know nothing but bytes.
+/// Ten-bit pictures keep their precision also where the kernels for colour controls read bytes only.
 TEST(ProcAmp, KeepsAllTenBits) {
     constexpr uint32_t kWidth = 256, kHeight = 8;
     constexpr ColorControls kOthers{.brightness = 3, .contrast = 1.25f, .saturation = 0.8f};
@@ -96,7 +96,7 @@ TEST(ProcAmp, KeepsAllTenBits) {
         }
 }
 
-/// Tools may want single planes in another depth than they have.
+/// Tools may convert single planes to another bit depth.
 TEST(ProcAmp, MakesTenBitsOfEight) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(chip.family);

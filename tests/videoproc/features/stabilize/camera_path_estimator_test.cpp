@@ -16,14 +16,14 @@ namespace {
 
 constexpr float kWidth = 1920;
 
-/// A camera whose pictures all move as a whole, by whole pixels.
+/// A camera whose pictures move as a whole, by whole pixels.
 struct Camera {
     explicit Camera(PathSettings::Kind kind) {
         settings.kind = kind;
         settings.reportsShake = true;
     }
-    /// The picture's contents have moved so far since the last one, but for half of it with a `crowd`.
-    /// After a `cut` a single block seems to have a place.
+    /// Adds a picture whose contents have moved by `x` and `y` since the last one, but only in one half with
+    /// a `crowd`. After a `cut`, only a single block seems to match.
     void Move(int x, int y, bool restarts = false, bool crowd = false, bool cut = false) {
         std::vector<programs::BlockVector> vectors;
         for (uint32_t row = 0; row < level.down; ++row)
@@ -39,7 +39,7 @@ struct Camera {
         estimator.Estimate({.vectors = vectors, .level = level, .width = kWidth, .restarts = restarts},
                            settings, record);
     }
-    /// How far the shown frame is moved, in pixels of the level.
+    /// How far the shown frame is moved by the correction, in pixels of the search level.
     float Way() const {
         const FrameCorrection& shown = record.corrections[record.delay];
         return std::hypot(shown.x, shown.y) * static_cast<float>(level.width);
@@ -68,7 +68,7 @@ TEST(CameraPathEstimator, FollowsPansAndCalmsShakes) {
     }
 }
 
-/// Hands don't only tremble. They also sway, and a steadied film never sways farther, nor jumps on its way.
+/// Hands not only tremble, but also sway. A stabilised video never sways more than before, and doesn't jump.
 TEST(CameraPathEstimator, CalmsHandsThatSway) {
     constexpr float kSway = 12;
     const auto at = [&](int frame, int period) {
@@ -97,7 +97,7 @@ TEST(CameraPathEstimator, CalmsHandsThatSway) {
         }
 }
 
-/// Too little of the picture tells what the camera does.
+/// If a crowd moves in half of the picture, the rest isn't enough to find the camera's motion.
 TEST(CameraPathEstimator, LeavesCrowdsAlone) {
     Camera camera(PathSettings::Kind::SeparateParts);
     for (int frame = 0; frame < 60; ++frame) {
@@ -106,7 +106,7 @@ TEST(CameraPathEstimator, LeavesCrowdsAlone) {
     }
 }
 
-/// After a cut nothing is known yet: the picture is only enlarged.
+/// After a cut, there is no motion yet, so the picture is only zoomed.
 TEST(CameraPathEstimator, BeginsAnewWithAnotherScene) {
     Camera camera(PathSettings::Kind::SharedMotion);
     for (int frame = 0; frame < 40; ++frame) camera.Move(frame % 2 == 0 ? 6 : -6, 0, frame == 0);
@@ -118,7 +118,7 @@ TEST(CameraPathEstimator, BeginsAnewWithAnotherScene) {
     }
 }
 
-/// Scenes may be as bright as each other. In the end noise hides all motion.
+/// Both scenes may be equally bright. In the end, noise hides all motion.
 TEST(CameraPathEstimator, TakesNoCutForAJolt) {
     constexpr int kCut = 40, kNoise = 50, kShake = 6;
     for (const auto kind : {PathSettings::Kind::SeparateParts, PathSettings::Kind::SharedMotion}) {

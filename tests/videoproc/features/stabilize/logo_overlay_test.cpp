@@ -17,7 +17,7 @@ namespace {
 
 constexpr uint32_t kAcross = 640, kDown = 480, kSign = 16;
 
-/// Four white signs of the same size.
+/// A file with four white logos of the same size.
 std::vector<std::byte> MakeLogoFile() {
     std::vector<std::byte> file;
     const auto add = [&](uint32_t value, int bytes) {
@@ -52,7 +52,7 @@ struct LogoBed : FeatureBed {
     }
 };
 
-/// It comes with the first shake, fades, and stays away for long.
+/// The logo appears with the first shake, fades out, and doesn't return for a long time.
 TEST(LogoOverlay, ShowsItsSignForSomeSeconds) {
     std::string name = std::filesystem::temp_directory_path() / "logoXXXXXX";
     const std::filesystem::path folder = std::string(mkdtemp(name.data())) + "/";
@@ -75,13 +75,13 @@ TEST(LogoOverlay, ShowsItsSignForSomeSeconds) {
                     90 + 38 * (corner - 100) / 135, 2);
         return corner;
     };
-    // The host may have no memory for the sign yet.
+    // The host may have no memory for the logo at first.
     bed.bed.faults.Fail(sim::Callback::CreateResource, 1, 1);
     EXPECT_EQ(show(false, 0), 100);
     EXPECT_EQ(show(true, 0), 100);
     EXPECT_NEAR(show(false, 1000), 168, 2);
     {
-        // Real programs know both matrices by their registers.
+        // Real programs read both matrices from fixed registers.
         size_t count = 0;
         const ProgramWatch watch(bed.bed, [&](const RawProgram& program) {
             if (program.Number() != 1086) return;
@@ -107,7 +107,7 @@ TEST(LogoOverlay, ShowsItsSignForSomeSeconds) {
     std::filesystem::remove_all(folder);
 }
 
-/// A film without its sign is better than none.
+/// Without a valid logo, the video is still shown.
 TEST(LogoOverlay, DoesWithoutAFileOrWithADamagedOne) {
     std::string name = std::filesystem::temp_directory_path() / "logoXXXXXX";
     const std::filesystem::path folder = std::string(mkdtemp(name.data())) + "/";
@@ -122,10 +122,10 @@ TEST(LogoOverlay, DoesWithoutAFileOrWithADamagedOne) {
     cut.resize(cut.size() / 8 * 4);
     const std::vector<std::byte> files[] = {{},
                                             cut,
-                                            damaged(18, 0),           // no width
+                                            damaged(18, 0),           // width 0
                                             damaged(18, 0x40000000),  // wider than the file
                                             damaged(22, 0x80000000),  // negative height
-                                            damaged(28, 8)};          // other pixels
+                                            damaged(28, 8)};          // another pixel format
     for (const std::vector<std::byte>& file : files) {
         SCOPED_TRACE(&file - files);
         if (!file.empty())

@@ -10,24 +10,24 @@
 
 namespace mmd {
 
-/// A film of a wall that looks nowhere like anywhere else, by a camera whose way is known.
+/// A video of a textured wall that never repeats, by a camera with a known path.
 struct ShakyFilm {
     struct Place {
         float x = 0, y = 0;
     };
 
-    float shake = 9;  ///< pixels
-    float panX = 0;   ///< for each frame
-    float walk = 0;   ///< of somebody before the wall, for each frame
+    float shake = 9;  ///< amplitude, in pixels
+    float panX = 0;   ///< pixels for each frame
+    float walk = 0;   ///< speed of a person in front of the wall, in pixels for each frame
     uint32_t bars = 0;
     int cut = 100000;
 
     static constexpr int kCycle = 7;
-    /// Whether the same pictures come again and again.
+    /// Whether the same pictures repeat in a cycle.
     bool IsCycle() const { return panX == 0 && walk == 0 && cut == 100000; }
 
     Place At(int frame) const {
-        // Each frame goes another way than the one before.
+        // Each frame moves in another direction than the one before.
         constexpr std::array<Place, kCycle> kJolts{
             {{1, -0.4f}, {-0.7f, 0.6f}, {0.5f, -1}, {-1, 0.3f}, {0.8f, 0.9f}, {-0.3f, -0.8f}, {-0.3f, 0.4f}}};
         const Place& jolt = kJolts[static_cast<size_t>(frame) % kJolts.size()];
@@ -58,8 +58,8 @@ struct ShakyFilm {
             },
             width, height);
     }
-    /// Which place of the wall the middle of a picture shows, near a place where it is expected. `at(x, y)`
-    /// is the picture's luma.
+    /// Finds the position of the wall that is in the centre of a picture, near the expected position. `at(x,
+    /// y)` is the picture's luma.
     template <typename At>
     static Place Find(uint32_t width, uint32_t height, At at, float zoom, const Place& near) {
         constexpr int kSide = 32;
@@ -96,7 +96,7 @@ struct ShakyFilm {
         };
         return Find(picture.GetWidth(), picture.GetHeight(), at, zoom, near);
     }
-    /// How far places lie from the middle between their neighbours, on the average.
+    /// The mean distance of positions from the midpoint between their neighbours.
     static float Unrest(const std::vector<Place>& places) {
         float sum = 0;
         for (size_t i = 1; i + 1 < places.size(); ++i)

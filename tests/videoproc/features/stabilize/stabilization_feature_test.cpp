@@ -31,7 +31,7 @@ StabilizerSettings SettingsFor(Method method, uint32_t delay = 1) {
     return settings;
 }
 
-/// A film in front of the stabiliser, and what comes out.
+/// Runs a video through the stabiliser, and keeps its output.
 struct Cinema : FeatureBed {
     using FeatureBed::FeatureBed;
 
@@ -84,7 +84,7 @@ TEST(StabilizationFeature, CalmsShakingFilms) {
     }
 }
 
-/// Few blocks have to do for them.
+/// Thumbnails have only a few blocks for the motion search.
 TEST(StabilizationFeature, CalmsThumbnails) {
     struct Thumbnail {
         Method method;
@@ -114,12 +114,12 @@ TEST(StabilizationFeature, CalmsThumbnails) {
                 places.push_back(
                     {at.x + moved.x * static_cast<float>(width), at.y + moved.y * static_cast<float>(width)});
         }
-        EXPECT_LT(ShakyFilm::Unrest(places), 0.5f);  // 5.3 without
+        EXPECT_LT(ShakyFilm::Unrest(places), 0.5f);  // 5.3 without stabilisation
         EXPECT_TRUE(cinema.bed.gpu.TakeFaults().empty());
     }
 }
 
-/// What the camera was meant to do stays.
+/// Intended camera motion must be kept.
 TEST(StabilizationFeature, FollowsPans) {
     constexpr int kFrames = 30;
     for (const auto& [chip, method] :
@@ -137,7 +137,7 @@ TEST(StabilizationFeature, FollowsPans) {
     }
 }
 
-/// A calm hand moves the camera by parts of a pixel, whoever walks through the picture.
+/// A calm hand moves the camera by fractions of a pixel, also while a person walks through the picture.
 TEST(StabilizationFeature, SeesPartsOfPixels) {
     for (const float walk : {0.0f, 6.0f})
         for (const float way : {-0.3f, 0.6f, 1.3f}) {
@@ -149,7 +149,7 @@ TEST(StabilizationFeature, SeesPartsOfPixels) {
         }
 }
 
-/// Pictures of another size, or of a film that begins anew, never meet those before.
+/// Pictures must not be blended with earlier ones of another size or from before a restart.
 TEST(StabilizationFeature, ForgetsOtherSizesAndFilms) {
     Cinema cinema(sim::kChip130);
     const FeatureSettings features(cinema.device);
@@ -173,7 +173,7 @@ TEST(StabilizationFeature, ForgetsOtherSizesAndFilms) {
     }
 }
 
-/// Black bars stay where they are while the film between them moves.
+/// Black bars stay in place while the video between them is moved.
 TEST(StabilizationOverlay, LeavesBarsAlone) {
     constexpr uint32_t kBar = 34;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
@@ -195,7 +195,7 @@ TEST(StabilizationOverlay, LeavesBarsAlone) {
     }
 }
 
-/// Who wants kernels gets pictures on GPUs without them too.
+/// If a setting asks for compute kernels, GPUs without them draw instead.
 TEST(StabilizationOverlay, FusesByKernelWhereThereIsOne) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip135, sim::kChip141}) {
         SCOPED_TRACE(chip.family);
@@ -211,7 +211,7 @@ TEST(StabilizationOverlay, FusesByKernelWhereThereIsOne) {
     }
 }
 
-/// What the host refuses once delays the film, but neither stops it nor leaves traces.
+/// A refused callback delays the video, but neither stops it nor leaves visible errors.
 TEST(StabilizationFeature, SurvivesRefusals) {
     for (int refused = 1; refused <= 24; refused += 3) {
         SCOPED_TRACE(refused);
@@ -237,7 +237,7 @@ TEST(StabilizationFeature, SurvivesRefusals) {
     }
 }
 
-/// Memory that the host refused to show once isn't taken for written.
+/// Memory that couldn't be locked must not count as written.
 TEST(StabilizationOverlay, ShowsFilmsAfterARefusedLock) {
     using sim::Callback;
     for (const Callback lock : {Callback::LockAllocation, Callback::LockAllocationEx}) {
@@ -252,7 +252,7 @@ TEST(StabilizationOverlay, ShowsFilmsAfterARefusedLock) {
     }
 }
 
-/// Also on small films, whose finest search is in the picture itself.
+/// Also on small videos, where the finest search level is the picture itself.
 TEST(StabilizationFeature, ShowsDevelopersItsBlocks) {
     for (const int finest : {0, 1}) {
         Cinema cinema(sim::kChip130);
@@ -281,7 +281,7 @@ TEST(BlockSearch, HasMemoryForAllBlocks) {
     }
 }
 
-/// Small pictures may look as if the camera had gone elsewhere.
+/// Small pictures may look as if the camera had moved another way.
 TEST(BlockSearch, BelievesMostBlocksMoreThanASmallerPicture) {
     FeatureBed bed(sim::kChip130);
     const ShakyFilm film{.shake = 0, .panX = 2};
@@ -307,7 +307,7 @@ TEST(BlockSearch, BelievesMostBlocksMoreThanASmallerPicture) {
     EXPECT_GT(std::ranges::count(blocks, 0, &programs::BlockVector::isDoubtful), std::ssize(blocks) * 9 / 10);
 }
 
-/// What the last film had around it says nothing of the next one.
+/// The bars of the last video don't apply to the next one.
 TEST(BorderDetector, ForgetsBarsOfAnotherSize) {
     FeatureBed bed;
     const FeatureSettings features(bed.device);
@@ -323,7 +323,7 @@ TEST(BorderDetector, ForgetsBarsOfAnotherSize) {
     EXPECT_FALSE(detect(192, 112));
 }
 
-/// Parts of a picture that move their own ways, to half a pixel.
+/// Finds the motion of parts of a picture that move differently, with an accuracy of half a pixel.
 TEST(StabilizationFeature, TellsHowPartsMoved) {
     for (const auto& [width, height, way] : {std::array{kWidth, kHeight, 6u}, {32, 32, 2}}) {
         SCOPED_TRACE(width);

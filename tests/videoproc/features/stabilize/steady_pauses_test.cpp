@@ -18,8 +18,8 @@
 #include "simulator/player/video_blitter.h"
 #include "support/composing_application.h"
 
-// Several features may hand over a film's pictures late. Whoever has them together still sees the picture at
-// which he pauses the film, that to which he steps or jumps, and the last one.
+// Several features may each delay pictures. With all combinations, the player must still show the picture at
+// which the user pauses, steps or seeks, and the last picture of the video.
 
 namespace mmd::steady_pauses_test {
 namespace {
@@ -29,9 +29,9 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 constexpr int kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight, kBits = 6;
 
 enum class Film : uint8_t { Usual, WithFields, AtTwiceItsRate };
-int FramesOf(Film film) { return film == Film::Usual ? 1 : 2; }  ///< for each picture
+int FramesOf(Film film) { return film == Film::Usual ? 1 : 2; }  ///< frames for each picture
 
-/// What the user has besides steady films.
+/// Features that are on besides stabilisation.
 struct Wish {
     const char* name;
     Settings modes;
@@ -68,7 +68,7 @@ Settings SettingsFor(const Wish& wish) {
     return settings;
 }
 
-/// Pictures show their numbers, with a column for each bit.
+/// Draws the picture's number, with a column for each bit.
 void Paint(const sim::SurfaceView& view, int number, bool isRgb) {
     const int bytes = isRgb ? 4 : 1;
     for (uint32_t y = 0; y < kHeight; ++y)
@@ -92,7 +92,7 @@ public:
         : film_(wish.film), hasText_(hasText), bed_({.chip = chip, .settings = SettingsFor(wish)}) {
         EXPECT_TRUE(composer_.Open());
     }
-    /// Tells what the window shows.
+    /// Returns the number of the picture that the window shows.
     int Show(int picture, int part) {
         hasText_ ? ShowBelowText(picture, part) : ShowAlone(picture, part);
         return FindNumber(dx9_.View(window_));
@@ -106,7 +106,7 @@ public:
     }
 
     int retouched = 0;  ///< a picture that comes as RGB
-    int recolored = 0;  ///< one that has the full range
+    int recolored = 0;  ///< a picture with full range
 
 private:
     static constexpr int64_t kDuration = 400'000;
@@ -207,8 +207,8 @@ public:
     }
 
     int retouched = 0;  ///< a picture that comes as RGB
-    int recolored = 0;  ///< one that has the full range
-    int below = 0;      ///< one that lies below the others, if any
+    int recolored = 0;  ///< a picture with full range
+    int below = 0;      ///< a picture below the others, if any
 
 private:
     const Ticket* PictureOf(int number) {
@@ -289,7 +289,8 @@ void ExpectOrder(bool hasText, bool isRgb) {
     }
 }
 
-/// Features don't see pictures that the user has retouched and saved as RGB.
+/// No feature processes pictures that the user has edited and saved as RGB, so they aren't delayed, and the
+/// older ones must not follow them.
 TEST(SteadyPauses, ShowNoOlderPicturesAfterOneInRgb) {
     for (const bool hasText : {false, true}) {
         ExpectOrder<Player9>(hasText, true);
@@ -297,7 +298,7 @@ TEST(SteadyPauses, ShowNoOlderPicturesAfterOneInRgb) {
     }
 }
 
-/// Pictures that come late would get the colours of the one that is due.
+/// Delayed pictures would be shown with the colour space of the current one.
 TEST(SteadyPauses, ShowNoOlderPicturesInTheColorsOfANewOne) {
     for (const bool hasText : {false, true}) {
         ExpectOrder<Player9>(hasText, false);
@@ -305,7 +306,7 @@ TEST(SteadyPauses, ShowNoOlderPicturesInTheColorsOfANewOne) {
     }
 }
 
-/// As at the end of a cross-fade.
+/// As at the end of a cross-fade, the lower video ends.
 TEST(SteadyPauses, ShowNothingOfAFilmThatLayBelowThem) {
     constexpr int kBelow = 3, kFirst = 8, kEnd = 11;
     platform::ManualClock clock;
@@ -318,7 +319,7 @@ TEST(SteadyPauses, ShowNothingOfAFilmThatLayBelowThem) {
     }
 }
 
-/// Many players draw nothing while they are paused, until the user changes something.
+/// Many players redraw nothing during a pause until the user changes a setting.
 TEST(SteadyPauses, ShowTheirOwnPicturesWhereTheUserSwitchesNoiseRemovalOff) {
     constexpr int kPause = 4;
     platform::ManualClock clock;

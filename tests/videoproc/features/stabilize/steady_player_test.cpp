@@ -1,5 +1,5 @@
-// A shaking film as applications show it. Clocks are set by hand, as a busy computer looks like a paused
-// player.
+// Stabilisation of a shaking video, as applications show it. Clocks are set manually, as with real time a
+// busy computer would look like a paused player.
 
 #include <gtest/gtest.h>
 #include <map>
@@ -36,7 +36,7 @@ void Paint(const sim::SurfaceView& view, const ShakyFilm& film, int frame) {
     for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
 }
 
-/// The place that a window shows; grey has the same value in each byte.
+/// Finds the position of the wall that the window shows. In grey pixels, all components are equal.
 ShakyFilm::Place FindShown(const sim::SurfaceView& window, const ShakyFilm::Place& near) {
     const auto luma = [&](uint32_t x, uint32_t y) {
         return 16 + static_cast<float>(std::to_integer<int>(window.Row(0, y)[4 * x + 1])) * 219 / 255;
@@ -44,7 +44,7 @@ ShakyFilm::Place FindShown(const sim::SurfaceView& window, const ShakyFilm::Plac
     return ShakyFilm::Find(kWidth, kHeight, luma, kZoom, near);
 }
 
-/// How much the middle of a window differs from the wall there, on the average.
+/// The mean difference between the centre of the window and the wall at `place`.
 float Difference(const sim::SurfaceView& window, const ShakyFilm::Place& place) {
     float sum = 0;
     for (int y = -24; y < 24; ++y)
@@ -64,7 +64,7 @@ sim::HostDescription Computer(const sim::Chip& chip) {
     return {.chip = chip, .settings = {{"CmMode_CameraShake", "2"}, {"CmMode_FrameRateConv", "2"}}};
 }
 
-/// An application that uses a video processor of Direct3D 9.
+/// An application that uses a Direct3D 9 video processor.
 struct Dx9Player {
     explicit Dx9Player(const sim::Chip& chip) : Dx9Player(Computer(chip)) {}
     explicit Dx9Player(const sim::HostDescription& computer) : bed(computer) {}
@@ -91,8 +91,8 @@ struct Dx9Player {
     }
     sim::SurfaceView Window() { return dx9.View(window); }
 
-    HostRect shown{0, 0, kWidth, kHeight};  ///< of the pictures, and where
-    int64_t start = 0;                      ///< of the film, in the application's unit
+    HostRect shown{0, 0, kWidth, kHeight};  ///< source rectangle, and destination
+    int64_t start = 0;                      ///< of the video, in the application's unit
     int64_t duration = 400;                 ///< of each picture
     bool tellsEnds = true;
     sim::Testbed bed;
@@ -102,11 +102,12 @@ struct Dx9Player {
     sim::VideoBlitter blitter{dx9, window};
 };
 
-/// The same with Direct3D 11.
+/// An application that uses a Direct3D 11 video processor.
 struct Dx11Player {
     using Table = DxxFunctionTable;
 
-    /// So many frames for each picture. `rate`: pictures a second, as the application says.
+    /// Shows `forEach` frames for each picture. `rate` is the number of pictures a second that the
+    /// application declares.
     explicit Dx11Player(const sim::Chip& chip, uint32_t forEach = 1, uint32_t rate = 25)
         : bed(Computer(chip)), shows(forEach) {
         const DxxProcessorContent content{.inputRate = {rate, 1},
@@ -149,7 +150,7 @@ struct Dx11Player {
 
     sim::Testbed bed;
     const uint32_t shows;
-    float pace = 1;  ///< frames of the display from one picture to the next
+    float pace = 1;  ///< frames of the display for each picture
     uint32_t frames = 0;
     sim::Dx11Device& device = bed.OpenDx11();
     Ticket enumerator{}, processor{}, output{};
@@ -157,7 +158,7 @@ struct Dx11Player {
     std::map<int, std::unique_ptr<Ticket>> pictures;
 };
 
-/// The film is shown two frames late.
+/// Plays the video and returns the shown positions. The output is two frames late.
 template <typename Player>
 Places Play(Player& player, const ShakyFilm& film, int frames, int first) {
     Places places;
@@ -177,15 +178,15 @@ TEST(SteadyPlayer, CalmsShakingFilmsThroughBothHosts) {
     EXPECT_LT(ShakyFilm::Unrest(Play(dx11, film, 36, 26)), 2.5f);
 }
 
-/// Some applications always say that there is one.
+/// Some applications always declare one picture a second.
 TEST(SteadyPlayer, CalmsFilmsOfFewPicturesASecond) {
     platform::ManualClock clock;
     Dx11Player player(sim::kChip130, 1, 1);
     EXPECT_LT(ShakyFilm::Unrest(Play(player, ShakyFilm(), 36, 26)), 2.5f);
 }
 
-/// So do applications that record a film at a lower rate, which may take long for each picture, and show it
-/// to the user as well.
+/// Applications that record a video at a lower rate skip pictures, may take long for each one, and show them
+/// to the user, too.
 TEST(SteadyPlayer, CalmsFilmsOfWhichLatePlayersLeavePicturesOut) {
     constexpr int kLeftOut = 8;
     const ShakyFilm film;
@@ -198,14 +199,14 @@ TEST(SteadyPlayer, CalmsFilmsOfWhichLatePlayersLeavePicturesOut) {
             clock.Advance(forEach);
             if (frame % kLeftOut == 0) continue;
             for (int window = 0; window <= isWatched; ++window) ASSERT_EQ(player.Show(film, frame), 0u);
-            // Two pictures late. Each is near the middle.
+            // The output is two pictures late. Each position is near the centre.
             if (frame >= 26) places.push_back(FindShown(player.Window(), {}));
         }
         EXPECT_LT(ShakyFilm::Unrest(places), 2.5f) << forEach.count() << ' ' << isWatched;
     }
 }
 
-/// The film's pictures before still tell what is noise.
+/// The earlier pictures must still be used to reduce noise.
 TEST(SteadyPlayer, ShowsNoNoiseWhereLatePlayersLeavePicturesOut) {
     platform::ManualClock clock;
     constexpr int kLeftOut = 10;
@@ -236,7 +237,7 @@ TEST(SteadyPlayer, ShowsNoNoiseWhereLatePlayersLeavePicturesOut) {
     }
 }
 
-/// Hands that hold a camera calmly still move it by parts of a pixel.
+/// Even a calm hand moves the camera by fractions of a pixel.
 TEST(SteadyPlayer, CalmsFilmsThatHardlyTremble) {
     platform::ManualClock clock;
     const ShakyFilm film{.shake = 1};
@@ -244,7 +245,7 @@ TEST(SteadyPlayer, CalmsFilmsThatHardlyTremble) {
     EXPECT_LT(ShakyFilm::Unrest(Play(player, film, 46, 26)), 0.3f);
 }
 
-/// Beside it may be another eye's view, or what the user has cut off.
+/// Pixels outside the source rectangle, such as the other eye's view or cropped bars, must not count.
 TEST(SteadyPlayer, CalmsThePartThatIsShownAlone) {
     platform::ManualClock clock;
     constexpr uint32_t kPart = 280;
@@ -254,7 +255,7 @@ TEST(SteadyPlayer, CalmsThePartThatIsShownAlone) {
     Places places;
     for (int frame = 0; frame < 36; ++frame) {
         ASSERT_EQ(player.Show(film, frame), 0u);
-        // The film comes again and again, so all of it has colours there when it is measured.
+        // The pictures are reused, so the hidden part has these colours whenever it's measured.
         const sim::SurfaceView picture = player.dx9.View(player.pictures[frame % ShakyFilm::kCycle]);
         for (uint32_t y = 0; y < kHeight / 2; ++y)
             std::ranges::fill(picture.Row(1, y).subspan(kPart, kWidth - kPart), std::byte{200});
@@ -272,13 +273,13 @@ TEST(SteadyPlayer, CalmsThePartThatIsShownAlone) {
                 ASSERT_NEAR(at(x, y, 1), at(x, y, 2), 2) << x << ", " << y << " has colours";
     }
     EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
-    // The middle of what is shown stays there.
+    // On average, the centre of the source rectangle stays in the centre.
     float middle = 0;
     for (const ShakyFilm::Place& place : places) middle += place.x / static_cast<float>(places.size());
     EXPECT_NEAR(middle, 0, 3);
 }
 
-/// Applications that want two frames for each picture get it twice.
+/// Applications that want two frames for each picture get the same one twice.
 TEST(SteadyPlayer, ShowsEachSteadyPictureTwice) {
     platform::ManualClock clock;
     const ShakyFilm film;
@@ -312,7 +313,7 @@ TEST(SteadyPlayer, CalmsThemWhenTheGpuLags) {
     EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
 }
 
-/// The control panel has a switch for this, and none for other demonstrations.
+/// The control panel has a switch for this comparison, but none for other demonstrations.
 TEST(SteadyPlayer, ShowsTheOriginalBesideTheSteadyFilm) {
     platform::ManualClock clock;
     const ShakyFilm film;
@@ -333,7 +334,7 @@ TEST(SteadyPlayer, ShowsTheOriginalBesideTheSteadyFilm) {
     EXPECT_NE(alone, beside);
 }
 
-/// The first picture of another scene is shown alone.
+/// The first picture of a new scene must not be blended with the last scene.
 TEST(SteadyPlayer, KeepsScenesApart) {
     platform::ManualClock clock;
     Dx9Player player(sim::kChip130);
@@ -347,12 +348,12 @@ TEST(SteadyPlayer, KeepsScenesApart) {
         const int shown = frame - 2;
         const ShakyFilm& scene = shown < kCut ? film : other;
         const ShakyFilm::Place wanted = scene.At(shown), found = FindShown(player.Window(), wanted);
-        // A mixture, or the wrong scene, looks like no place at all.
+        // A blend of both scenes, or the wrong scene, matches no position.
         EXPECT_LT(Difference(player.Window(), found), 12) << frame;
     }
 }
 
-/// The picture is taken again until it is due. Once more would move it on.
+/// A paused picture is processed once more until it's due. Processing it again after that would move it.
 TEST(SteadyPlayer, KeepsPausedFilmsInTheirSteadyPlace) {
     constexpr int kPause = 21;
     const ShakyFilm film;
@@ -366,7 +367,7 @@ TEST(SteadyPlayer, KeepsPausedFilmsInTheirSteadyPlace) {
     EXPECT_LT(std::hypot(place.x, place.y), 1.5f);
 }
 
-/// Some players count no further meanwhile, and others in units of their own.
+/// Some players don't advance their times during a pause, and others count in units of their own.
 TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
     constexpr int kPause = 12;
     const ShakyFilm film, other{.cut = 0};
@@ -390,7 +391,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneAtOnceWhereAPausedFilmJumps) {
         }
 }
 
-/// Steps as of late players, but at other times.
+/// The video advances by as much as in a late player, but not at the player's usual times.
 TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
     constexpr int kPause = 12, kStep = 3;
     const ShakyFilm film, other{.cut = 0};
@@ -406,7 +407,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
         clock.Advance(10 * kFrameTime);
         player.pictures.clear();
         expectOther(kPause + kStep);
-        // Whoever drags a slider pauses only in the end, and players draw their windows again and again.
+        // A user who drags a slider pauses only at the end, while players redraw their windows repeatedly.
         player.pictures.clear();
         for (int step = 2; step < 5; ++step) {
             clock.Advance(kFrameTime);
@@ -416,7 +417,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
         EXPECT_EQ(player.Show(other, kPause + 5 * kStep), 0u);
         clock.Advance(10 * kFrameTime);
         expectOther(kPause + 5 * kStep);
-        // Nor do long jumps before it make a slow film of a paused one.
+        // Nor may long seeks before the pause make a paused video look like a slow one.
         constexpr int kFar = 500;
         for (int jump = 1; jump < 5; ++jump) {
             clock.Advance(50 * kFrameTime);
@@ -428,7 +429,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesByAFewPictures) {
     }
 }
 
-/// Though the film went on by as much as the clock meanwhile, as it does in late players.
+/// In the meantime, the video has advanced by the same time as the clock, as in late players.
 TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmMovesSoonAfterItWasPaused) {
     constexpr int kPause = 12, kStep = 5;
     const ShakyFilm film, other{.cut = 0};
@@ -444,7 +445,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmMovesSoonAfterItWasPaused) {
     EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kPause + kStep))), 12);
 }
 
-/// However often the user looks for a place, and the player draws its window.
+/// Seeks repeatedly in a paused video, and redraws the window. Each position must be shown.
 template <typename Player>
 void ExpectEachPlaceOfAPausedFilm() {
     constexpr int kStep = 3;
@@ -475,7 +476,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmMovesAgainAndAgain) {
     ExpectEachPlaceOfAPausedFilm<Dx11Player>();
 }
 
-/// Some players tell no times at all, or the same one for all pictures. Nor do all draw their windows while
+/// Some players pass no times, or the same one for all pictures. Some don't redraw their windows while
 /// nothing changes.
 TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmWithoutTimesMoves) {
     const ShakyFilm film, other{.cut = 0};
@@ -485,7 +486,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmWithoutTimesMoves) {
         player.start = start;
         player.duration = 0;
         player.Play(film, 0, pause, clock);
-        EXPECT_GT(Difference(player.Window(), film.At(pause)), 12);  // it is steadied
+        EXPECT_GT(Difference(player.Window(), film.At(pause)), 12);  // the picture is stabilised
         for (int repetition = 0; repetition < 2; ++repetition) {
             clock.Advance(25 * kFrameTime);
             EXPECT_EQ(player.Show(film, pause), 0u);
@@ -501,7 +502,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAPausedFilmWithoutTimesMoves) {
     }
 }
 
-/// Displays show more frames a second than films have pictures, and applications count those.
+/// Displays show more frames a second than videos have pictures, and applications count these frames.
 TEST(SteadyPlayer, GoesOnAfterAPauseWhateverTheDisplaysRate) {
     constexpr int kFirst = 26, kPause = 32;
     const ShakyFilm film;
@@ -519,7 +520,8 @@ TEST(SteadyPlayer, GoesOnAfterAPauseWhateverTheDisplaysRate) {
     }
 }
 
-/// A film that begins again has its last pictures shown first. Others go back to before where they began.
+/// If a video restarts, its last pictures are shown first. After other seeks backwards, even to before the
+/// first picture so far, the new scene is shown at once.
 TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmJumpsToBeforeItsFirstPicture) {
     constexpr int kFirst = 50, kLast = 65, kBack = 10;
     const ShakyFilm film, other{.cut = 0};
@@ -533,7 +535,7 @@ TEST(SteadyPlayer, ShowsTheNewSceneWhereAFilmJumpsToBeforeItsFirstPicture) {
     EXPECT_LT(Difference(player.Window(), FindShown(player.Window(), other.At(kBack))), 12);
 }
 
-/// However soon they follow each other in their film.
+/// Also if the thumbnails' pictures follow each other closely in their video.
 TEST(SteadyPlayer, ShowsEachThumbnailAlone) {
     constexpr int kAcross = 3, kThumbnails = 9, kWide = kWidth / kAcross, kHigh = kHeight / kAcross;
     platform::ManualClock clock;
@@ -563,15 +565,15 @@ TEST(SteadyPlayer, ShowsEachThumbnailAlone) {
     }
 }
 
-/// However the player counts, and whether it draws its window again.
+/// However the player counts frames, and whether it redraws its window.
 TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
     constexpr int64_t kOwnUnit = 400;
     struct Kind {
         const char* name;
-        int step;  ///< pictures
+        int step;  ///< in pictures
         platform::ms wait = kFrameTime;
         int64_t duration = 0;  ///< of a picture (Direct3D 9)
-        float pace = 1;        ///< frames of the display for each (Direct3D 11)
+        float pace = 1;        ///< frames of the display for each picture (Direct3D 11)
         bool tellsEnds = true;
     };
     constexpr Kind kKinds[] = {
@@ -617,7 +619,7 @@ TEST(SteadyPlayer, ShowsEachPictureToWhichAPausedFilmIsMoved) {
     }
 }
 
-/// Then the last picture comes once more, as a copy.
+/// When the delay begins, the last picture is shown once more, from a copy.
 TEST(SteadyPlayer, GoesOnWhereAFilmBeginsToComeLate) {
     platform::ManualClock clock;
     constexpr int kFirst = 26, kCopied = 30;
@@ -639,10 +641,10 @@ TEST(SteadyPlayer, GoesOnWhereAFilmBeginsToComeLate) {
     EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
 }
 
-/// After a frame that the host refuses nothing is kept of the film before.
+/// After a frame that the host refuses, the history is empty.
 TEST(SteadyPlayer, GoesOnAfterAFrameThatFails) {
     platform::ManualClock clock;
-    constexpr int kFailing = 7;  // the last one that needs memory
+    constexpr int kFailing = 7;  // the last frame that allocates memory
     const ShakyFilm film;
     Dx9Player failing(sim::kChip130), beginning(sim::kChip130);
     for (int frame = 0; frame < kFailing + 4; ++frame) {
@@ -658,7 +660,7 @@ TEST(SteadyPlayer, GoesOnAfterAFrameThatFails) {
     }
 }
 
-/// What the control panel knows.
+/// Whether the control panel is told that the video shakes.
 bool IsShakeReported(sim::Testbed& bed) {
     std::vector<std::byte> request(VqEscapes::kHeader),
         answer(VqEscapes::kHeader + 200 * sizeof(FeatureState));
@@ -684,7 +686,8 @@ void ExpectUntouched(Dx9Player& player, int frame) {
                     (std::to_integer<int>(picture.Row(0, 130)[x]) - 16) * 255 / 219, 4);
 }
 
-/// Developers may want to see the search alone. The path that is found later begins there.
+/// Developers can switch off the camera path, to see only the motion search. When it's switched on later, it
+/// starts there.
 TEST(SteadyPlayer, SteadiesNothingWithoutACameraPath) {
     TweakTool tool;
     platform::ManualClock clock;
@@ -703,7 +706,8 @@ TEST(SteadyPlayer, SteadiesNothingWithoutACameraPath) {
     EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
 }
 
-/// Users who have their films steadied only when they shake learn that one does. Nothing is changed before.
+/// If the user wants stabilisation only for shaking videos, the control panel reports one. Until then, the
+/// video isn't changed.
 TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
     TweakTool tool;
     platform::ManualClock clock;
