@@ -11,8 +11,7 @@ namespace mmd {
 DecisionBasis::DecisionBasis(const AdapterCore& adapter) : adapter_(adapter) {}
 DecisionBasis::~DecisionBasis() = default;
 
-/// The facts of a trial, or those of the GPU, which are read anew each time. Clocks that the driver doesn't
-/// report are taken from the last time.
+/// The facts of a trial, or the GPU's, read anew. Clocks that the driver doesn't report stay as they were.
 GpuFacts DecisionBasis::GetFacts(GpuDevice* device) {
     if (triedFacts_) return *triedFacts_;
     GpuFacts facts = GpuFacts::Read(adapter_, device);

@@ -110,20 +110,25 @@ uint32_t AnswerWithModes(CapabilityQuestion question, Details& details, GpuDevic
 struct SettingName {
     uint32_t group;
     uint32_t item;
-    uint32_t kind;           ///< a `ProviderSetting::Kind`: 1 slider, 2 choice, 4 switch
-    bool isInRange = false;  ///< a value of 0 is raised to the row's minimum
+    uint32_t kind;            ///< a `ProviderSetting::Kind`: 1 slider, 2 choice, 4 switch
+    bool raisesZero = false;  ///< a value of 0 is raised to the row's minimum
 };
 /// For the rows of the control panel in the order of `VqRow`. Providers only know these first ones.
 constexpr SettingName kSettingNames[] = {
-    {29, 44, 4}, {29, 45, 1}, {29, 46, 4},       {29, 47, 4}, {29, 48, 1}, {22, 0, 4},
-    {22, 1, 1},  {22, 2, 1},  {22, 3, 1},        {22, 4, 2},  {22, 5, 4},  {22, 6, 4},
-    {23, 7, 4},  {22, 10, 4}, {25, 8, 4},        {25, 9, 4},  {4, 23, 4},  {4, 24, 1, true},
-    {2, 14, 4},  {2, 15, 4},  {2, 16, 1, true},  {18, 11, 4}, {18, 12, 4}, {18, 13, 1, true},
-    {19, 17, 4}, {19, 18, 4}, {19, 19, 1, true}, {24, 41, 4}, {24, 42, 1}, {7, 25, 4},
-    {9, 43, 4},  {1, 20, 4},  {1, 21, 2},        {3, 22, 4},  {0, 49, 4},  {0, 50, 4},
-    {0, 51, 4},  {30, 26, 4}, {30, 27, 1},       {30, 28, 1}, {30, 29, 1}, {30, 30, 1},
-    {30, 31, 1}, {30, 32, 1}, {30, 33, 1},       {30, 34, 1}, {30, 35, 1}, {30, 36, 1},
-    {30, 37, 1}, {30, 38, 1}, {30, 39, 4},       {30, 40, 1}, {5, 52, 4},  {5, 53, 1}};
+    {29, 44, 4}, {29, 45, 1},      {29, 46, 4},       {29, 47, 4}, {29, 48, 1},  // super resolution
+    {22, 0, 4},  {22, 1, 1},       {22, 2, 1},        {22, 3, 1},  {22, 4, 2},   // stabilisation
+    {22, 5, 4},  {22, 6, 4},       {23, 7, 4},        {22, 10, 4},  // its demonstration and detection
+    {25, 8, 4},  {25, 9, 4},                                        // features on battery
+    {4, 23, 4},  {4, 24, 1, true}, {2, 14, 4},        {2, 15, 4},  {2, 16, 1, true},  // details, denoising
+    {18, 11, 4}, {18, 12, 4},      {18, 13, 1, true},                                 // mosquito noise
+    {19, 17, 4}, {19, 18, 4},      {19, 19, 1, true},                                 // deblocking
+    {24, 41, 4}, {24, 42, 1},      {7, 25, 4},        {9, 43, 4},                // banding, contrast, scaling
+    {1, 20, 4},  {1, 21, 2},       {3, 22, 4},                                   // deinterlacing
+    {0, 49, 4},  {0, 50, 4},       {0, 51, 4},                                   // permissions
+    {30, 26, 4}, {30, 27, 1},      {30, 28, 1},       {30, 29, 1}, {30, 30, 1},  // hues: on or off,
+    {30, 31, 1}, {30, 32, 1},      {30, 33, 1},       {30, 34, 1},               // gain and angle of
+    {30, 35, 1}, {30, 36, 1},      {30, 37, 1},       {30, 38, 1},               // each range of hues
+    {30, 39, 4}, {30, 40, 1},      {5, 52, 4},        {5, 53, 1}};               // all hues, vibrance
 
 /// The value of a slider, within its range. Those of the six hue ranges come from `strengths`, because the
 /// panel may show a single slider for all of them.
@@ -136,7 +141,7 @@ float ValueOf(const ControlPanel::Row& row, const FeatureStrengths& strengths) {
         const auto& color = strengths.colorStretch[index / 2];
         return index % 2 == 0 ? color.gain : color.angle;
     }
-    if (row.state.value == 0 && !kSettingNames[row.number].isInRange) return 0;
+    if (row.state.value == 0 && !kSettingNames[row.number].raisesZero) return 0;
     // Unlike `clamp`, this also gives a valid result if the value isn't a number.
     return std::max(row.entry.minimum, std::min(row.entry.maximum, row.state.value));
 }

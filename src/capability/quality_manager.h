@@ -78,7 +78,7 @@ public:
     uint32_t GetHolisticAdaptOptions() const { return Current().adaptOptions; }
     /// Whether stabilisation waits until a video is found to be shaky.
     bool WatchesForShake() const;
-    /// How many videos the kernel-mode driver may show at once, by two of its rules; 0: no limit.
+    /// How many videos the kernel-mode driver may show at once; 0: no limit. It wants this twice (A and B).
     uint32_t GetStreamLimitA(GpuDevice& device) const;
     uint32_t GetStreamLimitB(GpuDevice& device) const;
 
@@ -103,9 +103,8 @@ public:
     /// Sends queued power requests of the device, which is about to decode.
     void FlushPowerRequests(GpuDevice& device);
 
-    /// Adds a decode stream. `handle` identifies it in the decoder's messages and in the other calls. The
-    /// stream is registered even if this fails for lack of clocks or features, as its pictures request them
-    /// again: the caller has to unregister it.
+    /// Adds a decode stream; `handle` identifies it, also in the decoder's messages. If it gets no clocks or
+    /// features, this fails, but the stream stays registered, as its pictures request them again.
     Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
     void UnregisterDecodeStream(GpuDevice& device, uint32_t handle);
     Status ResizeDecodeStream(GpuDevice& device, uint32_t width, uint32_t height, uint32_t handle);
@@ -183,7 +182,7 @@ private:
     /// A copy of the engine's decisions, which threads can read while the engine works.
     struct Published {
         std::array<std::atomic<uint32_t>, kVqFeatureCount> modes{};
-        std::atomic<uint32_t> pipelineWord = 0;  ///< as in `FeatureModes`
+        std::atomic<uint32_t> pipelineWord = 0;  ///< not 0: features fit the GPU; for providers
         std::atomic<uint32_t> adaptOptions = 0;  ///< as `GetHolisticAdaptOptions` returns them
 
         void Store(const FeatureModes& state);

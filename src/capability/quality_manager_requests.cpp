@@ -1,4 +1,5 @@
-// How requests of decoders, blits and events reach the capability engine, directly or on a worker thread.
+// How requests of decoders, blits and events reach the capability engine, directly or on a worker thread. In
+// debug texts, an @ before a name marks the beginning of a decision, and one after it the end.
 
 #include <memory>
 #include <new>
@@ -68,11 +69,11 @@ void QualityManager::HandleEvent(GpuDevice& device, Event event, const Request& 
         try {
             return request();
         } catch (const std::bad_alloc&) {
-            MarkFailed(event);
+            MarkFailed(event);  // here, because the worker thread returns no status
             throw;
         }
     };
-    if (Execute(device, Waiting::Shared, handle) == Status::OutOfMemory) MarkFailed(event);
+    if (Execute(device, Waiting::Shared, handle) == Status::OutOfMemory) MarkFailed(event);  // not posted
 }
 
 /// Repeats events for which memory ran out. Heat is last, as it turns features off that others may turn on.
@@ -355,8 +356,7 @@ void QualityManager::OnUserChoices(GpuDevice& device) {
     });
 }
 
-/// Has the engine decide anew after the user changed something in the control panel. Two of the choices also
-/// change the engine's model of the GPU.
+/// Has the engine decide anew by the user's choices, two of which also change the engine's model of the GPU.
 void QualityManager::TakeUserChoices(GpuDevice& device) {
     WithEnabledEngine([&](CapabilityEngine& engine) {
         const UserChoices choices = GetUserChoices();

@@ -13,7 +13,7 @@ std::optional<FeatureModes> TryStreams(GpuDevice& device, const DecisionInputs& 
     QualityManager& manager = QualityOf(device);
     std::optional<FeatureModes> modes;
     manager.WithEngine([&](CapabilityEngine& engine) {
-        if (!engine.SetDecisionInputs(inputs)) return;
+        if (!engine.SetDecisionInputs(inputs)) return;  // they stay until the next blit describes its own
         const UserChoices choices =
             WhatIfChoices(manager.GetUserChoices(), engine.GetSupportedModes(), overridesModel);
         {

@@ -73,7 +73,7 @@ BandwidthEngine::BandwidthEngine(const Environment& environment)
       inputs_(MemoryOf(adapter_)),
       exporter_(SystemStateExporter::Create(adapter_.GetSettings())),
       clocks_([this](GpuDevice& device, EngineKind engine, const ClockRequest& request) {
-          return adapter_.PowerQueue().RequestSystemClocks(device, request, 0, engine);
+          return adapter_.PowerQueue().RequestSystemClocks(device, request, /*mode=*/0, engine);
       }) {
     const uint32_t print = GetSettings().GetValue(Setting::RIR_DebugPrintRelease);
     if (static_cast<int32_t>(print) > 0) SetDebugPrintFlags(print);
@@ -279,7 +279,7 @@ Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescript
 }
 
 /// Describes a Direct3D 9 frame that is composed of several streams: those in `info` or of the last blit.
-/// Fails if that blit was one of Direct3D 11.
+/// Fails after a Direct3D 11 blit, which has described all of its streams itself.
 Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (source_ == Source::Direct3D11) return Status::Failed;
     Shown shown = shown_;

@@ -86,6 +86,7 @@ private:
     bool IsLimitedByPowerScheme() const;
     int FindLevelCap() const;
     BestLevel FindCurrentLevel(GpuDevice& device, bool wantsStabilization, BandwidthTotals& totals);
+    // Areas are in pixels. Other streams belong to the same blit as the main one, other videos to others.
     float AreaOfOtherStreams() const;
     bool AreOtherStreamsGraphics() const;
     float AreaOfOtherVideos(float otherStreams) const;
@@ -96,7 +97,7 @@ private:
     void StoreNeededClocks(const BandwidthTotals& totals);
     void RequestClocks(GpuDevice& device);
     EngineKind JpegEngine() const { return UsesNewerEngines() ? EngineKind::NewJpeg : EngineKind::Jpeg; }
-    ClockRequest JpegClocks(const GpuDevice& device) const;
+    ClockRequest JpegClocks(const GpuDevice& device) const;  ///< for its JPEG and Motion JPEG streams
     ClockRequest RaiseForDecoding(ClockRequest clocks) const;
     HeldClocks& Held() override { return clocks_; }
 

@@ -87,11 +87,11 @@ public:
     virtual const FeatureModes& GetCurrentModes() const = 0;
     /// The modes of stabilisation that the GPU has in any situation.
     virtual FeatureModes GetModelSummary() const { return {}; }
-    // The next four are as in `QualityManager`.
+    /// The features that adapt to the picture's content: 1 mosquito noise, 2 denoise, 4 deblocking.
     virtual uint32_t GetHolisticAdaptOptions() const { return 0; }
     virtual uint32_t GetFrameRateConversionCode() const { return 0; }
-    virtual bool IsStabilizationClass() const { return true; }
-    virtual bool HasNewPrograms() const { return true; }
+    virtual bool IsStabilizationClass() const { return true; }  ///< may stabilise on battery
+    virtual bool HasNewPrograms() const { return true; }        ///< the newer ones, where there are two
     /// Converts the user's choices to modes.
     virtual FeatureModes ReadUserModes(const UserChoices& choices) const = 0;
 
@@ -104,6 +104,7 @@ public:
     virtual void RefreshCurrentModes(GpuDevice&) {}
     /// Requests another power level for the decode engine if the streams need it.
     virtual Status ReevaluatePowerState(GpuDevice&) { return Status::Ok; }
+    // A use case says which features run for certain streams, and what GPU, clocks and displays that needs.
     /// Finds out anew which use cases the GPU can run with its present clocks and displays.
     virtual void ApplyModel(GpuDevice&) {}
     /// Reads the use cases anew.

@@ -80,7 +80,7 @@ Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
 /// Sends a request of `held_` to the driver: for the device, as a power floor, or for each context.
 Status ClockRequests::Send(GpuDevice& device, EngineKind engine, const ClockRequest& request) {
     if (engine != EngineKind::Graphics || (AsksForDevice() && !hasPowerFloor_))
-        return adapter_.PowerQueue().RequestSystemClocks(device, request, 0, engine);
+        return adapter_.PowerQueue().RequestSystemClocks(device, request, /*mode=*/0, engine);
     // All devices share the contexts, so what the others still need is part of the request.
     const ClockRequest others = AsksForDevice() ? ClockRequest{} : held_.Highest(engine, &device);
     if (hasPowerFloor_) return SendFloor(device, request != ClockRequest{} || others != ClockRequest{});
@@ -109,7 +109,7 @@ Status ClockRequests::SendFloor(GpuDevice& device, bool isWanted) {
     }
     if (!isWanted) limits = {};
     if (AsksForDevice())
-        return adapter_.PowerQueue().SendEngineLevelRequest(device, limits, 0, EngineKind::Graphics);
+        return adapter_.PowerQueue().SendEngineLevelRequest(device, limits, /*mode=*/0, EngineKind::Graphics);
     Status status = Status::Ok;
     for (uint32_t& context : contexts_) {
         status = RequestContextPowerLimits(device, limits, context);

@@ -15,8 +15,8 @@ namespace mmd {
 class AdapterCore;
 class GpuDevice;
 
-/// Requests the clocks that an adapter's modes need from the driver: higher ones at once, lower ones only
-/// after ten lower requests in a row, so that clocks don't change with each picture. Clocks are in MHz.
+/// Asks the driver for the clocks that the running video features need: for higher ones at once, for lower
+/// ones after ten lower requests in a row, so that clocks don't change with each picture. Clocks are in MHz.
 ///
 /// Some drivers take one request for a whole device, others one for each context of a GPU engine.
 class ClockRequests {

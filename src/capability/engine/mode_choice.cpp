@@ -16,8 +16,7 @@
 namespace mmd {
 namespace {
 
-// How the `ModeSelector` chooses among the use cases. Each is a `CapabilityRecord`: the features that run for
-// certain streams, and what that needs.
+// How the `ModeSelector` chooses a use case (`CapabilityRecord`): features for certain streams, with needs.
 
 using Paths = ModeSelector::Paths;
 using Situation = ModeSelector::Situation;
@@ -101,7 +100,8 @@ public:
     }
 
 private:
-    /// Whether the use case is for these decode streams; without any, for pictures of the shown size.
+    /// Whether the use case is for these decode streams; without any, for pictures of the shown size. Small
+    /// videos from the internet also fit a class of their own. No use case is for more than two streams.
     bool DecodesStreams(const CapabilityRecord& record) const {
         constexpr uint32_t kAlone = 1, kBesideDecoding = 2;  // bits of `decodeType`
         const FeaturePart& features = record.features;
@@ -150,8 +150,7 @@ private:
             case UserChoices::BatteryMode::All:
                 return state == Everything;
             default:
-                // Stabilisation counts as available on some GPUs, so that the control panel offers it, but it
-                // doesn't run for a shown video.
+                // On some GPUs, the control panel offers stabilisation although it doesn't run for a video.
                 return state == Nothing || (!shown_ && situation_.hasNewPrograms &&
                                             state == OnlyStabilization && situation_.gpu.hasOwnProcessor);
         }
@@ -304,6 +303,7 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
         for (const CapabilityRecord* record : records) {
             // Use cases with a 2 are never chosen on their own, so they add no supported modes.
             if (!IsForPaths(*record, paths) || record->mode.usable == 2) continue;
+            // For other paths, displays only limit what is available.
             if (paths == Paths::Pcom && !load.IsAllowed(*record)) continue;
             const bool isCompatible = IsCompatible(wanted, *record);
             if (isCompatible || paths == Paths::All) AddModes(*record, modes);
@@ -315,7 +315,7 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
         if (!isAnyCompatible) {
             modes = others;
         } else {
-            // What can be decoded doesn't depend on wanted modes.
+            // What can be decoded, and by filters of other makers (`Smrhd`), doesn't depend on wanted modes.
             using enum VqFeature;
             const bool isProgressive = !(modes[Decode1stStream] & decode_class::kInterlaced);
             for (const VqFeature feature : {Decode1stStream, Decode2ndStream, Smrhd})

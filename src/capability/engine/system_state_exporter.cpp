@@ -30,10 +30,9 @@ using enum VqFeature;
 
 struct ReportedCodec {
     const char* name;
-    uint32_t codecs;  ///< a set of `CodecFlag`
-    decode_class::OfCodec
-        classes{};          ///< its bits in `Decode1stStream`: SD and HD, interlaced and progressive
-    uint32_t uhdClass = 0;  ///< its bit for UHD; 0 for none
+    uint32_t codecs;                  ///< a set of `CodecFlag`
+    decode_class::OfCodec classes{};  ///< bits in `Decode1stStream`: SD and HD, interlaced and progressive
+    uint32_t uhdClass = 0;            ///< its bit for UHD; 0 for none
 };
 using enum CodecFlag;
 /// A codec's index is its number in the report.
@@ -45,7 +44,7 @@ constexpr ReportedCodec kCodecs[] = {
     {"H.264 MVC", CodecSet(H264View, H264Stereo), decode_class::kH264Views},
     {"WMV9", CodecSet(Vc1Idct), decode_class::kVc1Idct},
     {"Unknown", CodecSet(Hevc), decode_class::kHevc},
-    {"H264 Performance", CodecSet(NewH264Engine), {}, decode_class::kUhd},
+    {"H264 Performance", CodecSet(NewH264Engine), {}, decode_class::kUhd},  // the engine that decodes UHD
     {"MJPEG", CodecSet(MotionJpeg), decode_class::kMotionJpeg},
     {"Unknown", CodecSet(HevcMain10)},
     {"Unknown", CodecSet(Vp9)},
@@ -64,6 +63,7 @@ struct ReportedFeature {
     VqFeature feature;
     uint32_t bit = 0;  ///< only reports whether the feature has this mode; 0: reports all modes
 };
+// In the order of the report, which has other values between these three lists.
 constexpr ReportedFeature kFirstFeatures[] = {
     {"deinterlacing", Deinterlace},
     {"denoise", Denoise},
@@ -233,7 +233,7 @@ void AddGpu(ReportText& report, GpuDevice& device, const GpuFacts& gpu, const Sy
                 {"mClk", WholeMHz(now.memory)},
                 {"vClk", WholeMHz(playback.video)},
                 {"dClk", WholeMHz(playback.decode)},
-                {"sustainableSClk", sustained.engine},
+                {"sustainableSClk", sustained.engine},  // is in MHz already, as the requested clocks
                 {"sustainableCUs", sustained.units},
                 {"lastRequestedSClock", state.requested.engine},
                 {"lastRequestedMClock", state.requested.memory},

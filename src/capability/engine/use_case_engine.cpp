@@ -50,8 +50,7 @@ void UseCaseEngine::ApplyModel(GpuDevice& device) {
     isModelDue_ = isHot_ = false;
 }
 
-/// Requests the power level for normal playback first, because the device is about to decode. The second call
-/// lowers it after a while if its streams need less.
+/// Requests the power level for normal playback, as the device is about to decode, and later what it needs.
 Status UseCaseEngine::OpenDevice(GpuDevice& device, bool) {
     ++openDevices_;
     const Status status = DecidePowerLevel(device, true);
@@ -134,8 +133,8 @@ Status UseCaseEngine::ForceStreamInfoDX9(GpuDevice& device, const StreamDescript
     return SetStreamInfoDX9(device, streams);
 }
 
-/// Describes a Direct3D 9 frame that is composed of several streams: those in `info` or of the last blit.
-/// Does nothing if that blit was one of Direct3D 11.
+/// Describes a Direct3D 9 frame that kernels compose ("PCOM") of several streams: those in `info` or of the
+/// last blit. Does nothing after a Direct3D 11 blit, which has described all of its streams itself.
 Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (shown_.source == Source::Direct3D11) return Status::Ok;
     // Another size of the smaller streams is no reason to decide anew, so it is stored before the comparison.
@@ -155,6 +154,7 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
 Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
     Shown shown{.inputs = InputsOf(streams), .source = Source::Direct3D11, .isBypassed = streams.isBypassed};
     DescribeDevice(shown.inputs, streams_, device);
+    // Unlike with Direct3D 9, features may need the user's permission.
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, needsPermission_);
     processor_ = streams.processor;
     const PictureDescription& main = shown.inputs.main;

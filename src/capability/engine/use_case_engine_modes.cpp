@@ -129,8 +129,7 @@ void UseCaseEngine::ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu,
     if (gpu.systemGeneration == kComposingSystem) modes[YuvPcomShaders] = 1;
 }
 
-/// Applies settings and platform rules to supported or available modes. Pulldown removal is off without a
-/// motion-adaptive method of deinterlacing.
+/// Applies settings and platform rules to supported or available modes.
 void UseCaseEngine::FinishOffered(FeatureModes& modes, const FeatureModes& user, const GpuFacts& gpu,
                                   bool hasDevice) const {
     ApplySupportOverrides(GetSettings(), modes);
@@ -184,8 +183,7 @@ Status UseCaseEngine::UpdateAvailableModes(GpuDevice& device) {
     return TellPanel(listener_, device, isChanged);
 }
 
-/// The modes that user and application want for the shown streams. Without the user's permission, where it is
-/// needed, only deinterlacing is wanted.
+/// The modes that user and application want for what is shown; without a needed permission, deinterlacing.
 FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
     const DecisionInputs& shown = shown_.inputs;
     FeatureModes wanted;

@@ -80,7 +80,7 @@ Status UseCaseEngine::RemovePowerContext(uint32_t context) {
 
 Status UseCaseEngine::RequestInitialClocks(GpuDevice& device) {
     if (std::exchange(hasInitialClocks_, true)) return Status::Ok;
-    return adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = 30000}, 0, EngineKind::Jpeg);
+    return adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = 30000}, /*mode=*/0, EngineKind::Jpeg);
 }
 
 EngineClocks UseCaseEngine::GetRequiredClocks() const {

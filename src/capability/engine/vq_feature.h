@@ -55,11 +55,11 @@ struct DetailModes {
         kByKernels = 2,
         kFurther = 4,  ///< by kernels that read more pixels around each one
         kAfterScaling = 8,
-        kLarge = 16,
+        kLarge = 16,  ///< in the larger program, see `DenoiseModes`
     };
 };
 struct ContrastModes {
-    enum : uint32_t { kPlain = 1, kByCurve = 2, kLarge = 4 };
+    enum : uint32_t { kPlain = 1, kByCurve = 2, kLarge = 4 };  // `kLarge`: see `DenoiseModes`
 };
 /// Of features that remove compression artefacts.
 struct ArtefactModes {

@@ -21,8 +21,8 @@ namespace {
 
 using enum VqRow;
 
-/// From this capability class on, GPUs have other rows about features on battery.
-constexpr uint32_t kFirstClassWithPowerRows = 58;
+/// From this capability class on, GPUs have other rows about features on battery, and stricter reports.
+constexpr uint32_t kFirstNewerClass = 58;
 
 }  // namespace
 
@@ -33,7 +33,7 @@ DetailedPanel::DetailedPanel(const Settings& settings)
 Status DetailedPanel::Build(AdapterCore& adapter) {
     const auto isClassic =
         static_cast<int32_t>(settings_.GetValue(Setting::CmForceClassicGlobalVqSettings)) >= 1;
-    if (!isClassic && adapter.GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPowerRows) {
+    if (!isClassic && adapter.GetSystemInfo().GetCapabilityClass() >= kFirstNewerClass) {
         battery_ = {OPAllFeatures, OPQuorlVidOnly};
     }
     return ListedPanel::Build(adapter);
@@ -103,7 +103,7 @@ void DetailedPanel::Support() {
     // The permission for Direct3D 11 is only needed for these features.
     rows_.Support(VQOnDX11, denoise != 0 || detail != 0 || modes(VqFeature::DynamicContrast) != 0 ||
                                 modes(VqFeature::CameraShake) != 0);
-    rows_.SupportAnyway(CQSupport);
+    rows_.SupportAnyway(CQSupport);  // even if the settings hide it. "CQ": profiles of single applications
     rows_.SupportAnyway(CQUpdate);
     rows_.Support(CQProcess0, CQProfile4, true);
 }
@@ -193,7 +193,8 @@ ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) con
     return choices.MakeAnswers(battery_, scalesWithDetail_);
 }
 
-/// Sends a mask of the available features without a row (on newer GPUs also supported), then the rows.
+/// Sends the driver a mask of available features, most of which have no row, then the rows. On newer GPUs,
+/// features have to be supported as well, except for two; why these aren't checked isn't known.
 Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
     using Report = VqCapabilities;
     struct Bit {
@@ -201,7 +202,7 @@ Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
         uint32_t bit;
         VqFeature feature;
         uint32_t mode = 1;
-        bool isChecked = true;  ///< has to be supported as well
+        bool isChecked = true;  ///< has to be supported as well, on newer GPUs
     };
     constexpr Bit kBits[] = {
         {&Report::display, Report::kLcdOverdrive, VqFeature::LCDOverdrive, 1, false},
@@ -217,13 +218,13 @@ Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
     Report report;
 
     const QualityManager& manager = Adapter().Quality();
-    const bool checks = Adapter().GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPowerRows;
+    const bool checks = Adapter().GetSystemInfo().GetCapabilityClass() >= kFirstNewerClass;
     const bool stretches = GetUserChoices().colorStretch;
     for (const Bit& bit : kBits) {
         bool isOffered = (manager.QueryAvailable(bit.feature) & bit.mode) != 0;
         if (bit.isChecked && checks) isOffered &= (manager.QuerySupported(bit.feature) & bit.mode) != 0;
-        if (bit.feature == VqFeature::TrueWhite) isOffered &= checks;
-        if (bit.feature == VqFeature::ColorVibrance) isOffered &= !stretches;
+        if (bit.feature == VqFeature::TrueWhite) isOffered &= checks;          // older GPUs never report it
+        if (bit.feature == VqFeature::ColorVibrance) isOffered &= !stretches;  // either this or single hues
         if (isOffered) report.*bit.word |= bit.bit;
     }
     EscapeBlock<32> answer{32};

@@ -21,6 +21,7 @@ template <typename Item>
 std::vector<std::byte> BlockOf(std::span<const Item> items, uint32_t VqListHeader::*count) {
     std::vector<std::byte> block(VqEscapes::kHeader + items.size_bytes());
     VqListHeader header;
+    // Both fields have the size of all that follows the first one, as drivers expect it.
     header.size = header.listSize = static_cast<uint32_t>(block.size() - sizeof(header.size));
     header.*count = static_cast<uint32_t>(items.size());
     Put(block, 0, header);

@@ -54,8 +54,7 @@ constexpr ProfileColor kProfileColors[] = {
     {"BasicSaturation", &UserChoices::saturation, 100},
 };
 
-/// Applies a gain or angle to all ranges of hue, because the simple panel has no separate ones. The names in
-/// a profile end in the number of a range.
+/// Applies a gain or angle of one hue range (the number in its name) to all: the simple panel has just one.
 void StretchColors(const ProfileValue& value, FeatureStrengths& strengths) {
     const bool isGain = value.name.starts_with("ColStretchGain");
     if (!isGain && !value.name.starts_with("ColStretchAngl")) return;

@@ -79,11 +79,11 @@ void SimplePanel::Offer() {
                             isGranted([&](VqFeature feature) { return manager.QueryAvailable(feature); }));
     };
     offer(DemoMode, [](auto modes) { return modes(VqFeature::DemoMode) != 0; });
-    offer(QuorlVideo, [](auto modes) { return modes(VqFeature::CameraShake) != 0; });
+    offer(QuorlVideo, [](auto modes) { return modes(VqFeature::CameraShake) != 0; });  // stabilisation
     // Stabilisation and frame rate conversion can't run together.
     const bool isStabilized = rows_.IsOffered(QuorlVideo) &&
                               (hasUserStates_ ? ChosenMixture().isStabilized : rows_.IsEnabled(QuorlVideo));
-    offer(Slidara,
+    offer(Slidara,  // frame rate conversion
           [](auto modes) { return (modes(VqFeature::FrameRateConv) & FrameRateModes::kWithModel) != 0; });
     if (isStabilized) rows_.MakeAvailable(Slidara, false);
     offer(Sharpness, [](auto modes) {
@@ -107,7 +107,7 @@ void SimplePanel::Offer() {
     offer(BatteryAllVQ, [=](auto modes) {
         return keepsOnBattery && (modes(VqFeature::CameraShake) & ShakeModes::kNewer) != 0;
     });
-    rows_.SupportAnyway(CQSupport);
+    rows_.SupportAnyway(CQSupport);  // even if the settings hide it. "CQ": profiles of single applications
     rows_.SupportAnyway(CQUpdate);
     rows_.Support(CQProcess0, CQProfile4, true);
 }

@@ -13,9 +13,8 @@ namespace {
 
 /// A use case of a capability class.
 struct UseCaseRow {
-    uint32_t type;  ///< its streams, as in `RecordKind`
-    uint32_t special =
-        0;  ///< a feature that only runs in use cases of its own (`ModelFeature::id`); 0: none of these
+    uint32_t type;         ///< its streams, as in `RecordKind`
+    uint32_t special = 0;  ///< id of a feature that only runs in use cases of its own; 0: none of these
 };
 // By capability class, a group of GPUs. Types 1 to 4 are a single stream that shaders draw (HD and SD,
 // interlaced and progressive), 5 to 10 and 12 streams that kernels compose, 11 is stereo and 13 UHD. The
@@ -256,7 +255,7 @@ public:
     UseCaseMaker(uint32_t capabilityClass, const UseCaseRow& row, const FeaturePart& ceiling)
         : class_(capabilityClass), row_(row), type_(kTypes[row.type - 1]), ceiling_(ceiling) {}
 
-    /// `fixedRate` is the frame rate; 0 for the usual one.
+    /// `fixedRate`: the frame rate; 0 for the usual one. How much memory class 57 needs isn't known.
     ModelUseCase Make(uint32_t fixedRate) const {
         ModelUseCase useCase{
             .type = row_.type, .fixedRate = fixedRate, .decodeBytes = class_ == 57 ? 0 : type_.decodeBytes};
@@ -310,8 +309,7 @@ private:
 
     /// The memory for a mode's surfaces. Classes with one value per use case have it at the output.
     double SurfaceBytes(uint32_t feature, const ValueRow& row) const {
-        constexpr double kPicturesAmongSurfaces =
-            0.25;  // on average, a surface has a quarter of a picture's size
+        constexpr double kPicturesAmongSurfaces = 0.25;  // a surface's average size, in pictures
         if (class_ == 57) return 0;
         if (class_ == 53 || class_ == 56 || class_ == 59)
             return row.surfaces * kPicturesAmongSurfaces * type_.pictureBytes;

@@ -83,8 +83,8 @@ bool ClassRules::HasNewerShaders() const {
     return gpu_.platformYear >= 2015 && Signed(settings_, Setting::EnableBigSWVQ) >= 1;
 }
 
-/// The highest level of features, 0 to 4, that use cases of this type may run. Only class 58 has limits, if a
-/// setting says so; they are lower for large displays and weak GPUs.
+/// The highest level of features that use cases of this type may run: 0 simple deinterlacing, 1 also scaling,
+/// 2 also denoising, contrast and details, 3 and 4 better modes. A setting limits it, only on class 58.
 uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
     constexpr uint32_t kMaxLevel = 4;
     if (class_ != 58 || !settings_.IsOn(Setting::CmApplyFixedFeatureSetRules)) return kMaxLevel;
@@ -192,7 +192,7 @@ void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
     const bool isSdInterlaced = kind == RecordKind::SdInterlaced;
     const bool isSd = isSdInterlaced || kind == RecordKind::Sd || kind == RecordKind::ComposedSd;
     if (shake != 0) {
-        if (!isSd) return;
+        if (!isSd) return;  // stays off: such GPUs only stabilise SD
         features.cameraShake = shake;
         RestoreBasics(features);
         if (isSdInterlaced) {
@@ -244,7 +244,9 @@ void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner
     constexpr uint32_t kPcomDisplays = 8, kMaxWidth = 9000, kMaxHeight = 6000;
     FeaturePart& features = record.features;
     pipeline.DropLesserFeatures(features);
+    // `gateWord` is 0 in use cases that only run without desktop composition.
     features.yuvPcomShaders = record.mode.displayFlags == kPcomDisplays && record.mode.gateWord == 0;
+    // Super resolution only runs for desktops that aren't larger than the first display.
     const GpuFacts::Display& display = gpu_.displays[0];
     if (features.superRes != 0 && display.width != 0) {
         record.mode.maxWidth = std::min(display.width, kMaxWidth);

@@ -14,8 +14,7 @@ struct GpuFacts;
 /// The fields of a use case that have modes of features, without those about decoding.
 extern const std::array<uint32_t FeaturePart::*, 23> kFeatureWords;
 
-/// Special rules for single capability classes and devices, which change the use cases that the capability
-/// model has calculated. Class 0 has no special rules.
+/// Special rules for single capability classes and devices, which change the capability model's use cases.
 class ClassRules {
 public:
     ClassRules(uint32_t capabilityClass, const GpuFacts& gpu, const Settings& settings)

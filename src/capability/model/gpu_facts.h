@@ -13,8 +13,7 @@ namespace mmd {
 class AdapterCore;
 class GpuDevice;
 
-/// The facts that decide which use cases a GPU can run: GPU, memory, platform and displays, all read at the
-/// same time. Clocks are in units of 10 kHz.
+/// What decides which use cases a GPU can run, all read at the same time. Clocks are in units of 10 kHz.
 struct GpuFacts {
     /// All 0 for a display that isn't there.
     struct Display {
@@ -40,7 +39,7 @@ struct GpuFacts {
     uint32_t computeUnits = 0;
     uint32_t renderBackends = 0;
     uint32_t powerLimit = 0;    ///< configured thermal design power
-    uint32_t memoryFigure = 0;  ///< a measure of the memory, from the host's record of the GPU
+    uint32_t memoryFigure = 0;  ///< the memory's speed, in a unit of the host's; fast GPUs have 3500 or more
 
     // Its memory.
     uint64_t memorySize = 0;             ///< bytes
@@ -60,7 +59,7 @@ struct GpuFacts {
     std::optional<SustainableClocks> sustainableClocks;  ///< in MHz
 
     // The platform.
-    uint32_t systemGeneration = 0;  ///< 3 to 6; newer systems have higher numbers
+    uint32_t systemGeneration = 0;  ///< of the operating system: 3 to 6, from old to new
     uint32_t servicePack = 0;
     uint32_t platformYear = 0;  ///< when the platform came out
     uint32_t processorCores = 0;
@@ -72,8 +71,7 @@ struct GpuFacts {
     uint32_t playbackLevel = 0;           ///< see `ComputerState::PlaybackLevel`
     bool allowsQualityOnBattery = false;  ///< the user decides which features run on battery
 
-    // Settings for developers. Budgets are the part of a picture's time that features may take, in percent;
-    // values outside of 1 to 99 don't count.
+    // Settings for developers. Budgets are what features may take of a picture's time, in percent (1 to 99).
     float integratedBudget = -1;  ///< on integrated GPUs
     float hybridBudget = -1;      ///< if a second GPU can take over
     float discreteBudget = -1;

@@ -187,7 +187,7 @@ public:
             return ReadCeiling(element, data_.ceilings.emplace_back().features);
         });
         if (!isRead) return {};
-        // A class without supported modes gets a record with none.
+        // The first element has the modes that the class supports. Without an element, it supports none.
         if (data_.ceilings.empty()) data_.ceilings.emplace_back();
         if (!ForEach(*capClass, "Pipeline", [this](const XMLElement& each) { return ReadUseCase(each); })) {
             return {};

@@ -14,8 +14,7 @@
 namespace mmd {
 namespace {
 
-/// Makes a use case with what every GPU can do: decode and compose, with the simplest deinterlacing. `width`
-/// and `height` are the largest desktop.
+/// Makes a use case with what every GPU can do, for desktops up to this size: decode, deinterlace, compose.
 CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestMemoryClock) {
     CapabilityRecord record{.mode = {},
                             .features = {.decode = 0x4FFFFF,  // H.264, VC-1, MPEG-2 and MPEG-4
@@ -169,8 +168,7 @@ uint32_t UseCaseModel::LevelFor(const GpuFacts& gpu, bool hasAllFeatures, const 
     return gpu.playbackLevel == 1 || gpu.playbackLevel == 2 ? 1 : kHighest;
 }
 
-/// Updates the supported modes: those of the class that some feature set within the GPU's highest level has,
-/// changed by the class's special rules.
+/// Updates the supported modes: what the class and any feature set for this GPU have, by the class's rules.
 void UseCaseModel::NarrowSupported(const ClassRules& rules) {
     // The level of progressive SD videos is the highest. The first feature set is always allowed.
     constexpr uint32_t kAlwaysThere = 1;
