@@ -102,7 +102,7 @@ bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, Tile
     }
     const uint32_t pipes = GetPipes(info);
     const uint32_t tileBytes =
-        std::max(std::min(info.tileSplitBytes, Thickness(mode) * request.bpp * samples * 8), 1u);
+        std::max(std::min(info.tileSplitBytes, MicroTileBytes(mode, request.bpp, samples)), 1u);
     const uint32_t interleave = pipeInterleave_ * bankInterleave_;
 
     // A macro tile's part on one bank fills at least the memory's interleave.
@@ -197,7 +197,7 @@ TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32
         mode = level.slices < 4 ? ThinMode(mode) : HalfThickMode(mode);
     }
     const TileInfo& info = output.tileInfo;
-    const uint32_t tileBytes = std::min(Thickness(mode) * bits * samples * 8, info.tileSplitBytes);
+    const uint32_t tileBytes = std::min(MicroTileBytes(mode, bits, samples), info.tileSplitBytes);
     const uint32_t interleave = pipeInterleave_ * bankInterleave_;
     const uint32_t rowBytes = tileBytes * info.bankWidth * GetPipes(info) * info.macroAspect;
     const uint32_t bankBytes = tileBytes * info.bankWidth * info.bankHeight;

@@ -13,8 +13,6 @@
 
 namespace mmd {
 
-/// Size of a partially resident tile.
-inline constexpr uint32_t kPrtTileBytes = 65536;
 /// The row of linear surfaces in the tile-mode table.
 inline constexpr uint32_t kLinearEntry = 8;
 

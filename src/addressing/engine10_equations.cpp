@@ -81,7 +81,7 @@ void AddressingE10::BuildEquations() {
             if (IsLinear(mode) || differsBySlice || isTooDeep) continue;
             const TileInfo tile = GetTableTile(i, {}, bits, 1).info;
             if (IsMacroTiled(mode)) {
-                const bool isSplit = Thickness(mode) * bits * 8 > tile.tileSplitBytes;
+                const bool isSplit = MicroTileBytes(mode, bits) > tile.tileSplitBytes;
                 const bool isUnused = FamilyClass() == kFamily110 && !(kFamily110Sizes[i] >> size & 1);
                 if (isSplit || isUnused) continue;
             }

@@ -44,9 +44,6 @@ TileMode DecodeMacroTileMode(uint32_t code) {
     }
 }
 
-/// Bytes of a micro tile with one sample.
-uint32_t GetTileBytes(TileMode mode, uint32_t bits) { return Thickness(mode) * bits * 8; }
-
 /// Whether volumes of this format have thin tiles. Compressed blocks do, among others.
 bool NeedsThinTiles(uint32_t format) {
     return format == 28 || (format >= 37 && format <= 42) || (format >= 49 && format <= 56);
@@ -144,7 +141,7 @@ uint64_t AddressingE10Macro::GetMaxBaseAlignment() const {
 uint32_t AddressingE10Macro::GetTileSplit(const TableEntry& entry, uint32_t bits) const {
     const uint32_t split = entry.type == TileType::Depth
                                ? entry.info.tileSplitBytes
-                               : std::max(256u, GetTileBytes(entry.mode, bits) * entry.info.tileSplitBytes);
+                               : std::max(256u, MicroTileBytes(entry.mode, bits) * entry.info.tileSplitBytes);
     return std::min(split, rowSize_);
 }
 
@@ -155,7 +152,7 @@ AddressingE10::TableTile AddressingE10Macro::GetTableTile(uint32_t index, const 
     const TableEntry& entry = tileModes_[index];
     if (!IsMacroTiled(entry.mode)) return {.info = entry.info};
     const uint32_t split = GetTileSplit(entry, bits);
-    const uint32_t tileBytes = GetTileBytes(entry.mode, bits) * (flags.fragmentMask ? 1 : samples);
+    const uint32_t tileBytes = MicroTileBytes(entry.mode, bits) * (flags.fragmentMask ? 1 : samples);
     uint32_t macroMode = std::bit_width(std::max(std::min(split, tileBytes), 64u) / 64) - 1;
     if (flags.prt || GetTileModeTraits(entry.mode).prt) macroMode += kPrtMacroModes;
 
@@ -293,7 +290,8 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
     const bool hasOtherMode = request.mipLevel > 0 && output.tileMode != request.tileMode;
     if (hasOtherMode && output.compatLayout && FamilyClass() == kFamily130) {
         const uint32_t splitFactor = hasEntry ? tileModes_[output.tileIndex].info.tileSplitBytes : 0;
-        const uint32_t splitBytes = std::max(GetTileBytes(output.tileMode, request.bpp) * splitFactor, 256u);
+        const uint32_t splitBytes =
+            std::max(MicroTileBytes(output.tileMode, request.bpp) * splitFactor, 256u);
         output.compatLayout = macroTiled && (output.tileType == TileType::Depth || splitBytes <= rowSize_);
     }
     return AddressingStatus::Success;
@@ -337,7 +335,7 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
                                         SurfaceLayoutOutput& output) const {
     const bool isDepth = request.flags.depth || request.flags.stencil;
     bool compatLayout = request.flags.compatLayout && FamilyClass() == kFamily130;
-    if (isDepth && rowSize_ < GetTileBytes(mode, request.bpp) * samples) compatLayout = false;
+    if (isDepth && rowSize_ < MicroTileBytes(mode, request.bpp) * samples) compatLayout = false;
     output.tileType = ChooseTileType(request, mode);
     output.compatLayout = compatLayout;
     output.otherPipes = false;
@@ -361,7 +359,7 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
     const bool hasSecondRow = *entry + 1 < tileModeCount_ && tileModes_[*entry + 1].mode == mode;
     if (residentTiles && hasSecondRow && GetPipes(tile.info) >= 8) {
         // The next row spreads its macro tiles over fewer pipes, so that they take 64 KiB.
-        const uint64_t macroBytes = uint64_t{GetTileBytes(mode, request.bpp)} * samples *
+        const uint64_t macroBytes = uint64_t{MicroTileBytes(mode, request.bpp)} * samples *
                                     GetPipes(tile.info) * tile.info.banks * tile.info.bankWidth *
                                     tile.info.bankHeight;
         if (macroBytes != kPrtTileBytes) {
@@ -374,7 +372,8 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
     output.tileInfo = tile.info;
     output.macroModeIndex = tile.macroModeIndex;
     if (IsMacroTiled(mode) && output.tileType != TileType::Depth) {
-        const uint32_t splitBytes = tileModes_[*entry].info.tileSplitBytes * GetTileBytes(mode, request.bpp);
+        const uint32_t splitBytes =
+            tileModes_[*entry].info.tileSplitBytes * MicroTileBytes(mode, request.bpp);
         output.compatLayout &= rowSize_ >= std::max(splitBytes, 256u);
     }
 }
@@ -428,7 +427,7 @@ std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& req
     // Macro-tiled depth has rows 0 to 4, by the bytes of a micro tile or by the samples.
     if (!flags.depth && !flags.stencil) return std::nullopt;
     if (compatLayout || flags.compressed || flags.depthBySize || flags.arrayTiling) {
-        const uint32_t tileBytes = GetTileBytes(mode, request.bpp) * samples;
+        const uint32_t tileBytes = MicroTileBytes(mode, request.bpp) * samples;
         return tileBytes >= 64 && tileBytes <= 512 ? std::countr_zero(tileBytes / 64) : 4;
     }
     if (samples > 8) return std::nullopt;

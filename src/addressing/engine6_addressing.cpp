@@ -125,7 +125,7 @@ TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const L
     const MacroTile tile = GetMacroTile(mode);
     // Small micro tiles: so many macro tiles side by side fill a pipe interleave.
     const uint32_t tilesPerInterleave = std::max(pipeInterleave_ / bits / (thickness * 8) / samples, 1u);
-    const uint32_t tileBytes = thickness * bits * samples * 8;
+    const uint32_t tileBytes = MicroTileBytes(mode, bits, samples);
     const uint32_t macroBytes = bits * tile.height * tile.width / 8;
 
     MacroAlignments align{.pitch = AlignForDisplay(request.flags, tile.width * tilesPerInterleave),
@@ -185,7 +185,7 @@ TileMode AddressingE6::GetLevelTileMode(const LayoutRequest& request) const {
     if (IsMacroTiled(mode)) {
         // Macro tiles need a level that fills one, or several side by side if their micro tiles are small.
         const MacroTile tile = GetMacroTile(mode);
-        const uint32_t tileBytes = Thickness(mode) * request.bpp * request.numSamples * 8;
+        const uint32_t tileBytes = MicroTileBytes(mode, request.bpp, request.numSamples);
         const uint32_t tilesPerInterleave = std::max(pipeInterleave_ / std::max(tileBytes, 1u), 1u);
         if (request.width < tile.width * tilesPerInterleave || request.height < tile.height) {
             mode = MicroModeFor(mode);

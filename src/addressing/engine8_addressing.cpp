@@ -143,12 +143,12 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
         } else if (!IsColor(flags) && flags.depthSampleIndex) {
             info.tileSplitBytes = samples == 1 ? 64 : samples <= 4 ? 128 : samples == 8 ? 256 : 512;
         }
-        const uint32_t thickBytes = thickness * request.bpp * 8;
+        const uint32_t thickBytes = MicroTileBytes(mode, request.bpp);
         if (thickness > 1 && thickBytes > info.tileSplitBytes && thickBytes <= rowSize_) {
             info.tileSplitBytes = thickBytes;
         }
     }
-    const uint32_t tileBytes = std::min(info.tileSplitBytes, thickness * request.bpp * samples * 8);
+    const uint32_t tileBytes = std::min(info.tileSplitBytes, MicroTileBytes(mode, request.bpp, samples));
     // Small surfaces with large micro tiles use only half of the banks.
     if (info.banks == 0) {
         info.banks = banks_;

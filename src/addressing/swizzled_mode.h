@@ -109,10 +109,15 @@ class MipTail {
 public:
     constexpr MipTail(BlockBits block, uint32_t blockLog2, uint32_t elementLog2, bool thick)
         : first_(block), tile_(thick ? ThickTile(elementLog2) : ThinTile(elementLog2)), thick_(thick) {
-        // The first level takes half the block, cut across the axis that grew last.
-        const uint32_t last = thick ? blockLog2 % 3 : 1 - blockLog2 % 2;
-        uint32_t& axis = last == 1 ? first_.x : last == 0 ? first_.y : first_.z;
-        --axis;
+        // The first level takes half the block, as if the block's last doubling were undone. Each doubling
+        // takes the next side: depth, height, width of thick blocks, and height, width of thin ones.
+        if (thick && blockLog2 % 3 == 2) {
+            --first_.z;
+        } else if (thick ? blockLog2 % 3 == 0 : blockLog2 % 2 == 1) {
+            --first_.y;
+        } else {
+            --first_.x;
+        }
     }
 
     /// Whether a mip level of this size belongs into the tail.

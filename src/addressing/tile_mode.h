@@ -68,6 +68,14 @@ inline bool IsMacroTiled(TileMode mode) {
     return GetTileModeTraits(mode).kind == TileModeTraits::Kind::Macro;
 }
 
+/// Bytes of a micro tile: 64 elements of `bits` on each slice, with all samples.
+inline uint32_t MicroTileBytes(TileMode mode, uint32_t bits, uint32_t samples = 1) {
+    return Thickness(mode) * bits * samples * 8;
+}
+
+/// Size of the tiles of partially resident surfaces.
+inline constexpr uint32_t kPrtTileBytes = 65536;
+
 /// The same mode with one slice in a tile.
 TileMode ThinMode(TileMode mode);
 

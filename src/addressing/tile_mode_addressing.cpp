@@ -232,7 +232,7 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
     }
     // The caller can't align the surface to whole macro tiles.
     if (request.maxBaseAlign != 0 && IsMacroTiled(request.tileMode) && baseAlign > request.maxBaseAlign) {
-        if (request.numSamples == 1 && request.maxBaseAlign < 65536) {
+        if (request.numSamples == 1 && request.maxBaseAlign < kPrtTileBytes) {
             request.tileMode = MicroModeFor(request.tileMode);
         } else if (request.numSamples == 1 && flags.stencilMatch) {
             request.tileMode = TileMode::MicroThin;
@@ -244,7 +244,7 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
 
 /// The mode with fewer slices in a tile, if tiles of `mode` exceed a row of memory.
 TileMode TileModeAddressing::DegradeThickMode(TileMode mode, uint32_t bits) const {
-    const uint32_t tileBytes = bits * Thickness(mode) * 8;  // 64 elements for each slice
+    const uint32_t tileBytes = MicroTileBytes(mode, bits);
     const bool canChange = IsMacroTiled(mode) && !GetTileModeTraits(mode).bankSwapped;
     if (options_.keepThickModes || !canChange || tileBytes <= rowSize_) return mode;
     return tileBytes / 2 <= rowSize_ ? HalfThickMode(mode) : ThinMode(mode);

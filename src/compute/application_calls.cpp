@@ -81,7 +81,8 @@ void ApplicationCalls::Call::Leave() {
     running_.clear();
     // The thread still has to return through the library's code, which the host may unload with the device.
     if (calls_->isEnding_ && platform::HoldOwnLibrary()) platform::LetOwnLibraryGoWithThread();
-    --std::exchange(calls_, nullptr)->running_;
+    ApplicationCalls* const calls = std::exchange(calls_, nullptr);
+    --calls->running_;  // the handle may end from here on
 }
 
 }  // namespace mmd::compute
