@@ -98,7 +98,7 @@ struct AddressEquation {
 };
 static_assert(sizeof(AddressEquation) == 68);
 
-/// A term of an AddressEquation that stands for bit 0 to 31 of x, y or z.
+/// The term of an AddressEquation for bit 0 to 31 of x, y or z. Its lowest bit is set, as 0 means no term.
 constexpr uint8_t MakeAddressTerm(Axis axis, uint32_t bit) {
     return static_cast<uint8_t>(1 | static_cast<uint32_t>(axis) << 1 | bit << 3);
 }

@@ -6,9 +6,8 @@
 #include "addressing/element_format.h"
 #include "services/bytes.h"
 
-// Macro-tiled surfaces of engines 8 and 10. Their elements lie in micro tiles of 8 x 8, and macro tiles
-// spread these over the GPU's memory, which has several pipes (channels) with several banks each. Thick tiles
-// hold several slices of a volume, thin ones a single slice.
+// Macro-tiled surfaces of engines 8 and 10. Elements lie in micro tiles of 8 x 8, which macro tiles spread
+// over the pipes (channels) of the GPU's memory and their banks. Thick tiles hold several slices of a volume.
 
 namespace mmd {
 namespace {
@@ -190,7 +189,8 @@ AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, Til
 }
 
 /// The tile mode of a mip level: fewer slices in a tile for levels with few slices, and micro-tiled once the
-/// level no longer fills a macro tile. `output` has the macro tile's alignments.
+/// level no longer fills a macro tile. `output` has the macro tile's alignments. Thin tiles also need a
+/// macro tile whose rows, and whose parts on each bank, fill the memory's interleave.
 TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples,
                                             const Extent& level, const SurfaceLayoutOutput& output) const {
     if (level.slices < Thickness(mode) && thinLevels_ && !GetTileModeTraits(mode).prt) {
@@ -206,8 +206,8 @@ TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32
     return filled && (interleaved || Thickness(mode) > 1) ? mode : MicroModeFor(mode);
 }
 
-/// Whether padding to whole macro tiles would give a mip level another pitch than its alignment does. Family
-/// 110 then has no macro tiles on any level.
+/// Whether some mip level gets another pitch by padding to whole macro tiles than by `pitchAlign`, which is
+/// larger for displays. If all levels must be tiled alike, family 110 has macro tiles on none of them then.
 bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                            const Extent& extent, const SurfaceLayoutOutput& output) const {
     if (FamilyClass() != kFamily110 || !request.flags.arrayTiling || request.mipLevel != 0) return false;
@@ -223,7 +223,8 @@ bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMod
     return false;
 }
 
-/// Whether the mip level after the requested one is micro-tiled. It has half the size.
+/// Whether the mip level after the requested one, which has half its size, is micro-tiled. Engine 8 only
+/// reports that for levels above 0, engine 10 for sizes that are padded to powers of two.
 bool BankedAddressing::IsNextLevelMicroTiled(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                              uint64_t pitch, const SurfaceLayoutOutput& output) const {
     if (engine_ == 8 ? request.mipLevel == 0 : !request.flags.pow2Pad) return false;
@@ -271,6 +272,7 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
     for (uint32_t i = 0; i < Log2(info.bankHeight); ++i) block.row.Append(CoordBit(Axis::Y, 3 + i));
 
     // Each bit of the bank's number XORs a column bit and a row bit of the banks, the rows in reverse order.
+    // From eight banks on, bit 1 has the highest row bit, too.
     const uint32_t banksLog2 = Log2(info.banks);
     const auto x = [&](uint32_t i) { return CoordBit(Axis::X, tileX + Log2(info.bankWidth) + i); };
     const auto y = [&](uint32_t i) { return CoordBit(Axis::Y, 3 + Log2(info.bankHeight) + i); };

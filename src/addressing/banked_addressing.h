@@ -5,14 +5,12 @@
 
 #include "addressing/tile_mode_addressing.h"
 
-// Engines 8 and 10 store surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of pixels).
-// Macro tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each.
-
 namespace mmd {
 
-/// The layout that engines 8 and 10 share. A macro tile has `bankWidth` x `bankHeight` micro tiles on each
-/// bank of each pipe, and a TileInfo says how it is shaped. Engine 8 derives these parameters from the
-/// surface, engine 10 takes them from tables of the GPU (AddressingE8, AddressingE10).
+/// The layout that engines 8 and 10 share. Elements lie in micro tiles of 8 x 8. A macro tile has `bankWidth`
+/// x `bankHeight` of these on each bank of each pipe (channel) of the GPU's memory, and a TileInfo says how
+/// it is shaped. Engine 8 derives these parameters from the surface (AddressingE8), engine 10 takes them from
+/// tables of the GPU (AddressingE10).
 class BankedAddressing : public TileModeAddressing {
 public:
     uint32_t GetMaxPitch() const override { return 16383; }

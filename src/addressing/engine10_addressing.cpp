@@ -3,10 +3,9 @@
 #include <algorithm>
 #include <bit>
 
-// Layouts of graphics engine 10 on family 110. It stores elements in micro tiles of 8 x 8, and macro tiles
-// spread these over the GPU's memory, which has several pipes (channels) with several banks each. The GPU has
-// a table of tile modes, whose rows serve certain surfaces. Thick tiles hold several slices of a volume, thin
-// ones a single slice; partially resident (prt) surfaces have tiles of 64 KiB, and memory for some of them.
+// Layouts of graphics engine 10 on family 110. Elements lie in micro tiles of 8 x 8, which macro tiles spread
+// over the pipes (channels) of the GPU's memory and their banks. Thick tiles hold several slices. Partially
+// resident (prt) surfaces have tiles of 64 KiB. The GPU has a table of tile modes for certain surfaces.
 
 namespace mmd {
 namespace {
@@ -162,7 +161,8 @@ bool AddressingE10::HoldsTile(const TableEntry& entry, TileType, const TileInfo&
     return entry.info == info;
 }
 
-/// Finds the row of the tile-mode table that describes such tiles. Row `current` goes first.
+/// Finds the row of the tile-mode table with such tiles. Prefers row `current`, even in another order
+/// (`type`).
 uint32_t AddressingE10::FindTileIndex(TileMode mode, TileType type, const TileInfo& info,
                                       uint32_t current) const {
     if (mode == TileMode::LinearGeneral) return kLinearGeneralIndex;
@@ -244,13 +244,13 @@ void AddressingE10::ChooseTileMode(LayoutRequest& request) const {
     }
     if (flags.prt) {
         request.tileMode = TileMode::MacroThin;
-        request.tileType = std::max(request.tileType, TileType::Thin);
+        request.tileType = std::max(request.tileType, TileType::Thin);  // never in display order
     }
     OptimizeTileMode(request);
     PrepareTileMode(request);
 }
 
-/// Makes the surface partially resident, as other tiles need more base alignment than the caller accepts.
+/// Makes the surface partially resident, with tiles of 64 KiB. Others need more alignment than is accepted.
 void AddressingE10::ChoosePrtMode(LayoutRequest& request) const {
     const bool isDepth = request.flags.depth || request.flags.stencil;
     request.tileMode = TileMode::MacroThin;
@@ -296,6 +296,7 @@ void AddressingE10::ChooseTileInfo(const LayoutRequest& request, TileMode mode, 
     output.prt = flags.prt;
     if (request.tileInfo != TileInfo{}) {
         output.tileInfo = request.tileInfo;
+        // Row 0 of the table serves stencil surfaces.
         if (flags.stencil && request.tileInfo.tileSplitBytes == 0) output.tileInfo = tileModes_[0].info;
         // A row with another order of elements doesn't describe the surface.
         const bool hasEntry = output.tileIndex < tileModeCount_;

@@ -7,18 +7,15 @@
 
 #include "addressing/banked_addressing.h"
 
-// Engine 10 stores surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of pixels). Macro
-// tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each.
-// Partially resident (prt) surfaces have tiles of 64 KiB, of which only some need memory.
-
 namespace mmd {
 
 /// The row of linear surfaces in the tile-mode table.
 inline constexpr uint32_t kLinearEntry = 8;
 
-/// Layouts of engine 10 on family 110. Every tiled surface uses a row of the tile-mode table, which the
-/// kernel driver has written into GPU registers. For the tiles of each row and each element size there is an
-/// address equation, made at creation.
+/// Layouts of engine 10 on family 110. Elements lie in micro tiles of 8 x 8, which macro tiles spread over
+/// the pipes (channels) of the GPU's memory and their banks. Every tiled surface uses a row of the tile-mode
+/// table, which the kernel driver has written into GPU registers. For the tiles of each row and each element
+/// size there is an address equation, made at creation.
 class AddressingE10 : public BankedAddressing {
 public:
     explicit AddressingE10(const SurfaceAddressingCreateInput& input) : BankedAddressing(input) {}

@@ -3,10 +3,8 @@
 
 #include "addressing/engine10_addressing.h"
 
-// The address equations of engine 10. An equation tells callers which coordinate bits are XORed to give each
-// address bit inside a tile. They are made once, for the tiles of each row of the GPU's tile-mode table and
-// each element size, and each layout looks its own up. Micro tiles have 8 x 8 elements; macro tiles spread
-// these over the pipes and banks of the GPU's memory.
+// The address equations of engine 10, which tell callers which coordinate bits are XORed to give each address
+// bit inside a tile: one for each row of the GPU's tile-mode table and each element size.
 
 namespace mmd {
 namespace {

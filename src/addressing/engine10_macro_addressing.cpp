@@ -5,11 +5,10 @@
 
 #include "services/bytes.h"
 
-// Layouts of graphics engine 10 on families 120 to 135. It stores elements in micro tiles of 8 x 8, and macro
-// tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each. The
-// GPU has a table of tile modes, whose rows serve certain surfaces, and another with the shapes of macro
-// tiles (macro modes). Thick tiles hold several slices of a volume, thin ones a single slice; partially
-// resident (prt) surfaces have tiles of 64 KiB, and memory for some of them.
+// Layouts of graphics engine 10 on families 120 to 135. Elements lie in micro tiles of 8 x 8, which macro
+// tiles spread over the pipes (channels) of the GPU's memory and their banks. Thick tiles hold several slices
+// of a volume; partially resident (prt) surfaces have tiles of 64 KiB, and memory for some of them. The GPU
+// has a table of tile modes, whose rows serve certain surfaces, and one with the shapes of macro tiles.
 
 namespace mmd {
 namespace {
@@ -44,7 +43,8 @@ TileMode DecodeMacroTileMode(uint32_t code) {
     }
 }
 
-/// Whether volumes of this format have thin tiles. Compressed blocks do, among others.
+/// Whether volumes of this format have thin tiles: compressed blocks (49 to 55), and some for unknown
+/// reasons.
 bool NeedsThinTiles(uint32_t format) {
     return format == 28 || (format >= 37 && format <= 42) || (format >= 49 && format <= 56);
 }
@@ -117,6 +117,7 @@ bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& i
                           .macroAspect = 1u << (word >> 4 & 3),
                           .tileSplitBytes = 64u << i % 8};
     }
+    // The driver may have filled row 18 for thick micro tiles in the order of thin ones.
     const TableEntry& thickEntry = tileModes_[18];
     thickAsThinEntry_ =
         thickAsThin_ || (thickEntry.mode == TileMode::MicroThick && thickEntry.type == TileType::Thin);
@@ -202,7 +203,7 @@ void AddressingE10Macro::ChooseTileMode(LayoutRequest& request) const {
     } else if (flags.prt) {
         request.tileMode = TileMode::PrtThin;
     }
-    if (!flags.compatLayout && !flags.compressed) {
+    if (!flags.addressableKeys && !flags.compressed) {
         request.maxBaseAlign = kPrtTileBytes;
         flags.texture = true;
     }
@@ -246,7 +247,7 @@ AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& req
     if (!request.flags.stencilMatch || !request.flags.depth) return status;
 
     // The stencil surface needs a row of the table whose tiles lie in the same places. If there is none, give
-    // up the compatible layout of compression metadata, then macro tiles.
+    // up known addresses of the compression keys, then macro tiles.
     LayoutRequest other = request;
     if (options_.useTileIndex && request.tileIndex != kNoIndex) other.tileInfo = {};
     other.tileIndex = kNoIndex;
@@ -255,8 +256,8 @@ AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& req
         output.stencilTileIndex = FindStencilEntry(request, output);
         return output.tileIndex < kMicroDepthEntry && output.stencilTileIndex == kNoIndex;
     };
-    if (needsOther() && output.compatLayout) {
-        other.flags.compatLayout = false;
+    if (needsOther() && output.addressableKeys) {
+        other.flags.addressableKeys = false;
         output = blank;
         status = LayOutOnce(other, output);
     }
@@ -286,13 +287,13 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
     }
     if (output.macroModeIndex == kNoMacroMode) output.macroModeIndex = kNoIndex;
 
-    // A mip level with another tile mode may have lost the compatible layout of compression metadata.
+    // Keys only have known addresses if a row of memory holds what micro tiles store together.
     const bool hasOtherMode = request.mipLevel > 0 && output.tileMode != request.tileMode;
-    if (hasOtherMode && output.compatLayout && FamilyClass() == kFamily130) {
+    if (hasOtherMode && output.addressableKeys && FamilyClass() == kFamily130) {
         const uint32_t splitFactor = hasEntry ? tileModes_[output.tileIndex].info.tileSplitBytes : 0;
         const uint32_t splitBytes =
             std::max(MicroTileBytes(output.tileMode, request.bpp) * splitFactor, 256u);
-        output.compatLayout = macroTiled && (output.tileType == TileType::Depth || splitBytes <= rowSize_);
+        output.addressableKeys = macroTiled && (output.tileType == TileType::Depth || splitBytes <= rowSize_);
     }
     return AddressingStatus::Success;
 }
@@ -309,7 +310,7 @@ uint32_t AddressingE10Macro::FindStencilEntry(const LayoutRequest& request,
         const TableTile tile = GetTableTile(i, request.flags, 8, request.numSamples);
         wanted.tileSplitBytes = tile.info.tileSplitBytes;
         wanted.pipeConfig = tile.info.pipeConfig;
-        const bool splitFits = !depth.compatLayout || tile.info.tileSplitBytes >= request.numSamples * 64;
+        const bool splitFits = !depth.addressableKeys || tile.info.tileSplitBytes >= request.numSamples * 64;
         if (tile.info == wanted && splitFits) return i;
     }
     return kNoIndex;
@@ -334,10 +335,10 @@ TileType AddressingE10Macro::ChooseTileType(const LayoutRequest& request, TileMo
 void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                         SurfaceLayoutOutput& output) const {
     const bool isDepth = request.flags.depth || request.flags.stencil;
-    bool compatLayout = request.flags.compatLayout && FamilyClass() == kFamily130;
-    if (isDepth && rowSize_ < MicroTileBytes(mode, request.bpp) * samples) compatLayout = false;
+    bool addressableKeys = request.flags.addressableKeys && FamilyClass() == kFamily130;
+    if (isDepth && rowSize_ < MicroTileBytes(mode, request.bpp) * samples) addressableKeys = false;
     output.tileType = ChooseTileType(request, mode);
-    output.compatLayout = compatLayout;
+    output.addressableKeys = addressableKeys;
     output.otherPipes = false;
     if (request.tileInfo != TileInfo{}) {
         output.tileInfo = request.tileInfo;
@@ -352,7 +353,7 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
         output.tileInfo = tileModes_[kLinearEntry].info;
         return;
     }
-    std::optional<uint32_t> entry = ChooseEntry(request, mode, output.tileType, samples, compatLayout);
+    std::optional<uint32_t> entry = ChooseEntry(request, mode, output.tileType, samples, addressableKeys);
     if (!entry) return;
     TableTile tile = GetTableTile(*entry, request.flags, request.bpp, samples);
     const bool residentTiles = mode == TileMode::PrtThin || mode == TileMode::PrtThick;
@@ -365,7 +366,7 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
         if (macroBytes != kPrtTileBytes) {
             tile = GetTableTile(++*entry, request.flags, request.bpp, samples);
             output.otherPipes = true;
-            output.compatLayout = false;
+            output.addressableKeys = false;
         }
     }
     output.tileIndex = *entry;
@@ -374,7 +375,7 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
     if (IsMacroTiled(mode) && output.tileType != TileType::Depth) {
         const uint32_t splitBytes =
             tileModes_[*entry].info.tileSplitBytes * MicroTileBytes(mode, request.bpp);
-        output.compatLayout &= rowSize_ >= std::max(splitBytes, 256u);
+        output.addressableKeys &= rowSize_ >= std::max(splitBytes, 256u);
     }
 }
 
@@ -382,7 +383,7 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
 /// fixed order, which these numbers follow.
 std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& request, TileMode mode,
                                                         TileType type, uint32_t samples,
-                                                        bool compatLayout) const {
+                                                        bool addressableKeys) const {
     const SurfaceLayoutFlags& flags = request.flags;
     const bool thickType = type == TileType::Thick || thickAsThin_;
     switch (mode) {
@@ -426,7 +427,7 @@ std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& req
     }
     // Macro-tiled depth has rows 0 to 4, by the bytes of a micro tile or by the samples.
     if (!flags.depth && !flags.stencil) return std::nullopt;
-    if (compatLayout || flags.compressed || flags.depthBySize || flags.arrayTiling) {
+    if (addressableKeys || flags.compressed || flags.depthBySize || flags.arrayTiling) {
         const uint32_t tileBytes = MicroTileBytes(mode, request.bpp) * samples;
         return tileBytes >= 64 && tileBytes <= 512 ? std::countr_zero(tileBytes / 64) : 4;
     }
@@ -452,6 +453,7 @@ void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, u
         return;
     const uint32_t splitSamples = output.tileInfo.tileSplitBytes / (request.bpp * 8);
     if (splitSamples == 0 || splitSamples >= samples) return;  // tiles aren't split
+    // A byte of metadata describes 256 bytes of the surface.
     const uint64_t evenBytes = uint64_t{pipeInterleave_} * GetPipes(output.tileInfo) * 256;
     const uint64_t splitBytes = extent.pitch * extent.height * splitSamples * request.bpp / 8;
     if (splitBytes % evenBytes == 0) return;
@@ -470,7 +472,7 @@ void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, u
 /// Lays out a fragment mask, which tells for each sample of a pixel which stored colour (fragment) it has.
 AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMaskInput& input,
                                                                FragmentMaskLayout& layout) const {
-    // Its macro tile is chosen by the bits of all samples together.
+    // Its macro tile is chosen by the bits of all samples together. Rows 14 and 15 are for such surfaces.
     const uint32_t samples = std::max(input.numSamples, 1u);
     const uint32_t frags = input.numFrags != 0 ? input.numFrags : samples;
     uint32_t bits = (std::has_single_bit(frags) ? std::countr_zero(frags) : 0) + (samples > frags ? 1 : 0);
@@ -526,7 +528,7 @@ AddressingStatus AddressingE10Macro::ComputeDepthKeyAddress(const CompressionKey
 /// the tile itself. There, the keys of the first tiles of all banks come first, then those of the second.
 AddressingStatus AddressingE10Macro::ComputeKeyAddress(const CompressionKeyInput& input, uint32_t keyBits,
                                                        PixelAddress& key) const {
-    if (FamilyClass() != kFamily130 || !input.compatLayout) return AddressingStatus::NotSupported;
+    if (FamilyClass() != kFamily130 || !input.addressableKeys) return AddressingStatus::NotSupported;
     if (input.bpp == 0 || input.bpp > 128 || !std::has_single_bit(input.tileInfo.banks))
         return AddressingStatus::InvalidParameter;
     const uint32_t interleaveLog2 = std::countr_zero(pipeInterleave_);

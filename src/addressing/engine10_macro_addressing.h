@@ -6,12 +6,8 @@
 
 #include "addressing/engine10_addressing.h"
 
-// Families 120 to 135 store surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of
-// pixels). Macro tiles spread these over the GPU's memory, which has several pipes (channels) with several
-// banks each.
-//
-// Compression metadata lies beside a colour or depth surface and has a key for each micro tile, which tells
-// how the GPU has compressed it.
+// Compression metadata is a small buffer beside a colour or depth surface. It has a key for each micro tile
+// of 8 x 8 elements, which tells the GPU how it has compressed the tile.
 
 namespace mmd {
 
@@ -20,7 +16,7 @@ struct CompressionKeyInput {
     uint64_t surfaceAddress = 0;  ///< of the byte, from the beginning of memory
     uint32_t bpp = 0;
     TileInfo tileInfo{};
-    bool compatLayout = false;  ///< from the surface's layout; others have no known order
+    bool addressableKeys = false;  ///< from the surface's layout; else its keys have no known addresses
 };
 
 /// A macro-tiled colour surface whose compression metadata is to be measured.
@@ -42,8 +38,9 @@ struct CompressionSize {
     bool wholeInterleave = false;  ///< fills all pipes evenly, so that levels can follow each other
 };
 
-/// Layouts of engine 10 on families 120 to 135. The rows of their tile-mode table lack the shape of macro
-/// tiles. That is in a second one, the macro-mode table, whose row follows from the bytes of a micro tile.
+/// Layouts of engine 10 on families 120 to 135. Macro tiles spread micro tiles over the pipes (channels) of
+/// the GPU's memory and their banks. The rows of the tile-mode table lack their shape. That is in a second
+/// one, the macro-mode table, whose row follows from the bytes of a micro tile.
 class AddressingE10Macro : public AddressingE10 {
 public:
     explicit AddressingE10Macro(const SurfaceAddressingCreateInput& input) : AddressingE10(input) {}
@@ -86,7 +83,7 @@ private:
     uint32_t GetTileSplit(const TableEntry& entry, uint32_t bits) const;
     TileType ChooseTileType(const LayoutRequest& request, TileMode mode) const;
     std::optional<uint32_t> ChooseEntry(const LayoutRequest& request, TileMode mode, TileType type,
-                                        uint32_t samples, bool compatLayout) const;
+                                        uint32_t samples, bool addressableKeys) const;
     AddressingStatus LayOutOnce(const LayoutRequest& request, SurfaceLayoutOutput& output) const;
     uint32_t FindStencilEntry(const LayoutRequest& request, const SurfaceLayoutOutput& depth) const;
     AddressingStatus ComputeKeyAddress(const CompressionKeyInput& input, uint32_t keyBits,

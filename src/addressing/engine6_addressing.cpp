@@ -5,9 +5,8 @@
 
 #include "services/bytes.h"
 
-// Layouts of graphics engine 6. It stores elements in micro tiles of 8 x 8, and has macro tiles with one
-// micro tile for each bank of each pipe of the GPU's memory. Thick tiles hold four slices of a volume, thin
-// ones a single slice. Tile modes 0 to 15 exist.
+// Layouts of graphics engine 6, for tile modes 0 to 15. Elements lie in micro tiles of 8 x 8. A macro tile
+// has one of these for each bank of each pipe (channel) of the GPU's memory. Thick tiles hold four slices.
 
 namespace mmd {
 namespace {

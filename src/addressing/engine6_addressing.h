@@ -5,13 +5,11 @@
 
 #include "addressing/tile_mode_addressing.h"
 
-// Engine 6 stores surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of pixels). Macro
-// tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each.
-
 namespace mmd {
 
-/// Layouts of engine 6, the oldest. A macro tile has one micro tile for each bank of each pipe, and only the
-/// tile mode decides how they are arranged. Bank-swapped modes also exchange banks every so many columns.
+/// Layouts of engine 6, the oldest. Elements lie in micro tiles of 8 x 8. A macro tile has one of these for
+/// each bank of each pipe (channel) of the GPU's memory, and only the tile mode decides how they are
+/// arranged. Bank-swapped modes also exchange banks every so many columns.
 class AddressingE6 : public TileModeAddressing {
 public:
     explicit AddressingE6(const SurfaceAddressingCreateInput& input) : TileModeAddressing(input) {}

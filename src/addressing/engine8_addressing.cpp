@@ -5,9 +5,9 @@
 
 #include "services/bytes.h"
 
-// Layouts of graphics engine 8. It stores elements in micro tiles of 8 x 8, and macro tiles spread these over
-// the GPU's memory, which has several pipes (channels) with several banks each. A TileInfo has the shape of a
-// macro tile: `bankWidth` x `bankHeight` micro tiles on each bank, and `macroAspect` banks side by side.
+// Layouts of graphics engine 8. Elements lie in micro tiles of 8 x 8, which macro tiles spread over the pipes
+// (channels) of the GPU's memory and their banks. A TileInfo has the shape of a macro tile: `bankWidth` x
+// `bankHeight` micro tiles on each bank, and `macroAspect` banks side by side.
 
 namespace mmd {
 namespace {
@@ -153,7 +153,7 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
     if (info.banks == 0) {
         info.banks = banks_;
         const bool small = request.width < 64 || request.height < banks_ * 8;
-        const bool hasLargeTiles = tileBytes > 1024 && !GetTileModeTraits(mode).shiftsSlices;
+        const bool hasLargeTiles = tileBytes > 1024 && !GetTileModeTraits(mode).shiftsPipes;
         if (small && hasLargeTiles && banks_ >= 8) info.banks /= 2;
     }
     ChooseBankSize(request, mode, samples, tileBytes, info);
@@ -172,7 +172,7 @@ void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, u
     const bool fitsRow = tileBytes <= rowSize_;
 
     if (width != 0 && height != 0) return;
-    // The caller gave one of them: start with a square.
+    // The caller gave one of them: start with a square, but fragment masks with a fixed height.
     if (width != 0 || height != 0) {
         uint32_t& open = width == 0 ? width : height;
         open = std::max(width, height);

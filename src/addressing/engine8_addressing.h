@@ -5,13 +5,11 @@
 
 #include "addressing/banked_addressing.h"
 
-// Engine 8 stores surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of pixels). Macro
-// tiles spread these over the GPU's memory, which has several pipes (channels) with several banks each.
-
 namespace mmd {
 
-/// Layouts of engine 8 (families 90 to 105). It has no table of tile parameters, but derives the shape of a
-/// macro tile from the surface and from the GPU's memory.
+/// Layouts of engine 8 (families 90 to 105). Elements lie in micro tiles of 8 x 8, which macro tiles spread
+/// over the pipes (channels) of the GPU's memory and their banks. There is no table of tile parameters: the
+/// shape of a macro tile follows from the surface and the memory.
 class AddressingE8 : public BankedAddressing {
 public:
     explicit AddressingE8(const SurfaceAddressingCreateInput& input) : BankedAddressing(input) {}

@@ -61,7 +61,7 @@ AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& requ
         if (bothForbidden && !request.strictBlocks) options.blocks |= kBlockLinear;
         options.types = kTypeS | kTypeD;
         options.preferred = Display;
-    } else if (IsPackedPair(request.format)) {
+    } else if (PacksPixelPairs(request.format)) {
         options.blocks = kBlock4k | kBlock64k | kBlockLinear;
         options.types = kTypeS | kTypeD | kTypeR;
     } else if (request.kind == ResourceKind::Volume) {

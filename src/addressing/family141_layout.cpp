@@ -6,6 +6,11 @@
 
 // Surface layouts of families 141 and 142. A surface is cut into swizzle blocks. All mip levels of a slice
 // lie side by side in one area of blocks, the mip chain; the small ones share its last block, the mip tail.
+// If level 0 has at least as many blocks across as down, the levels lie as below, else with x and y
+// exchanged. In deep volumes, z takes the place of x.
+//     0 0 0 0
+//     1 1 2
+//         3 4 5
 
 namespace mmd {
 namespace {
@@ -72,8 +77,9 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
     return AddressingStatus::Success;
 }
 
-/// Places the mip levels: level 0, the others beside and below it, and the small ones in the mip tail.
-/// Returns false if they are too many for the tail.
+/// Places the mip levels as drawn above, and the small ones in the mip tail. Returns false if they are too
+/// many for the tail. A level's `offset` counts from the start of a slice with all levels; `levelOffset` is
+/// where it would lie if each level had all of its slices together.
 bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, SwizzledLayout& layout) const {
     const BlockBits block = layout.block;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
@@ -120,7 +126,8 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
         }
     }
 
-    // Grow the chain beside its axis, where levels 1 and 3 lie.
+    // Make room for level 1 below level 0 (or beside it): half of its blocks, but two if level 3 has its
+    // place below level 2.
     const uint32_t lastPlace = std::min(layout.firstTailLevel, surface.mipLevels - 1);
     if (lastPlace == 0) {
         // One block holds everything; only what is reported of level 0 shrinks.

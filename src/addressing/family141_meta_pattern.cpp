@@ -91,7 +91,9 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
         while (data[start] & inTile) ++start;
     }
 
-    // T modes only XOR bits from the same block, and without the fragments at its top.
+    // Each pipe bit is XORed with a `partner`, or two in thick blocks, from above all of them, in reverse
+    // order: with two pipe bits from 8 on, bit 8 has 11 and bit 9 has 10 (thick: 12 and 13, 10 and 11).
+    // Modes that are spread within a block take none from beyond it, nor from the fragments at its top.
     const uint32_t ownBits = BlockLog2(surface.swizzleMode) - (isCompression ? fragmentsLog2 : 0);
     const uint32_t reach = mode.withinBlock ? ownBits : kOrderBits;
     const uint32_t partners = !mode.spread ? 0 : thick ? 2 : 1;

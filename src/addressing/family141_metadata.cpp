@@ -97,7 +97,8 @@ std::optional<ElementCoord> PlaceMipLevels(const SwizzledMetaSurface& surface, b
         return total;
     }
 
-    // The area grows beside the chain's axis, where levels 1 and 3 lie.
+    // Level 1 lies below level 0 (beside it with the chain along y), and needs half as many blocks there, but
+    // two if level 3 has its place below level 2.
     const Axis chain = MipChainAxis(total, thick);
     if (!fitsTail(first)) {
         uint32_t& grown = chain == Axis::Y ? total.x : total.y;

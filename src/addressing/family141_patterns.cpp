@@ -94,8 +94,8 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
     const uint32_t size = BlockLog2(swizzleMode);
     const auto [pipe, bank] = GetXorBits(swizzleMode);
     const uint32_t pipeStart = config_.interleave, bankStart = pipeStart + pipe;
-    // Each pipe or bank bit is XORed with so many from above all of them, up to `reach`, which lies beyond
-    // the block unless it is a T mode.
+    // Each pipe or bank bit is XORed with so many from above all of them, up to `reach`. That lies beyond the
+    // block, unless the mode is spread within its blocks.
     const uint32_t partners = thick ? 2 : 1;
     const uint32_t reach =
         mode.IsSpreadByPosition()
@@ -122,7 +122,8 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
 
     BitRow& row = pattern.row;
     row = BitRow(std::span(plain).first(size));
-    // XORs the `count` bits from `start` on with those above them, in reverse order.
+    // XORs the `count` bits from `start` on with those above them, in reverse order: of two bits from 8 on,
+    // bit 8 takes 11 and bit 9 takes 10.
     const auto xorHigherBits = [&](uint32_t start, uint32_t count) {
         for (uint32_t i = 0; i < count; ++i) {
             for (uint32_t k = 0; k < partners; ++k) {

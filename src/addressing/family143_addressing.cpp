@@ -5,18 +5,18 @@
 #include "addressing/pattern_tables.h"
 #include "addressing/swizzled_equation.h"
 
-// Families 143 and 146 lay surfaces out by swizzle modes. A mode cuts a surface into blocks, and its pattern
-// says which coordinate bits are XORed to give each bit of an element's offset in a block. The names of the
-// pattern tables begin with the block's size and end with the letters of the mode: Z depth, S standard, D
-// display, R render target; X and T modes are spread over the pipes of the GPU's memory.
+// A swizzle mode cuts a surface into blocks, and its pattern says which coordinate bits are XORed to give
+// each bit of an element's offset in a block. The names of the pattern tables begin with the block's size and
+// end with the letters of the mode: Z depth, S standard, D display, R render target; X and T modes are spread
+// over the pipes (channels) of the GPU's memory.
 
 namespace mmd {
 namespace {
 
 // The swizzle modes that surfaces of each kind may have: bit n stands for mode n.
-constexpr uint32_t kLineModes = 0x9000001;
-constexpr uint32_t kPlaneModes = 0xF660667;
-constexpr uint32_t kVolumeModes = 0xF220221;
+constexpr uint32_t kLineModes = 0x9000001;    // 0 (linear), kDepthMode and kRenderMode
+constexpr uint32_t kPlaneModes = 0xF660667;   // these, and all S and D modes
+constexpr uint32_t kVolumeModes = 0xF220221;  // these, S modes from 4 KiB on, and of the D modes 26
 
 /// The set of modes that surfaces of this kind may have.
 uint32_t ModesFor(ResourceKind kind) {

@@ -2,15 +2,11 @@
 
 #include "addressing/swizzled_addressing.h"
 
-// Families 143 and 146 lay surfaces out by swizzle modes. Such a mode cuts a surface into blocks, and its
-// pattern scatters the elements in a block: each bit of an offset is the XOR of some coordinate bits. Spread
-// modes XOR further bits onto those that choose the pipe, one of the parallel channels of the GPU's memory.
-// swizzled_mode.h lists the modes.
-
 namespace mmd {
 
-/// Layouts of families 143 and 146. Their patterns are constant tables (pattern_tables.h). Each mip level has
-/// blocks of its own, except for small ones, which share a block, the mip tail.
+/// Layouts of families 143 and 146. A swizzle mode (swizzled_mode.h) cuts a surface into blocks, and its
+/// pattern, a constant table, scatters the elements in a block: each bit of an offset is the XOR of some
+/// coordinate bits. Each mip level has blocks of its own, except for small ones, which share the mip tail.
 class Family143Addressing final : public SwizzledAddressing {
 public:
     /// The modes for depth and for render targets. No others can have several fragments.

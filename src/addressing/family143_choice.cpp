@@ -30,8 +30,8 @@ uint32_t PossibleBlocks(const SwizzleModeRequest& request) {
         blocks = flags.partiallyResident ? kBlock64k : kBlock4k | kBlock64k;
     } else if (depthOrStencil || flags.fragmentMask || flags.partiallyResident || HasManySamples(request)) {
         blocks = kBlock64k;
-    } else if (IsPackedPair(request.format) || IsBlockFormat(request.format)) {
-        blocks = kBlock4k | kBlock64k;
+    } else if (PacksPixelPairs(request.format) || IsBlockFormat(request.format)) {
+        blocks = kBlock4k | kBlock64k;  // why such formats have no blocks of 256 bytes isn't known
     }
     return blocks & ~request.forbiddenBlocks;
 }
@@ -49,7 +49,7 @@ Types PossibleTypes(const SwizzleModeRequest& request, uint32_t block) {
     const bool spreads = !flags.partiallyResident && !request.noXor;  // over pipes
     if (flags.depth || flags.stencil || flags.fragmentMask) return {kTypeZ, Depth};
     if (IsBlockFormat(request.format)) return {kTypeD, Display};
-    if (IsPackedPair(request.format)) return {kTypeS, Standard};
+    if (PacksPixelPairs(request.format)) return {kTypeS, Standard};
 
     // Lines and planes prefer display order, colour targets in blocks of 64 KiB render order.
     if (request.kind != ResourceKind::Volume) {

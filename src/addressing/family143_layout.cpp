@@ -10,7 +10,7 @@ namespace {
 /// The offset of a level inside the mip tail. `tailLevel` counts from the first level in the tail. Returns
 /// nothing if the tail has no room for so many levels.
 std::optional<uint32_t> TailOffset(uint32_t blockLog2, bool thick, uint32_t tailLevel) {
-    if (thick) blockLog2 -= (blockLog2 - 8) / 3;
+    if (thick) blockLog2 -= (blockLog2 - 8) / 3;  // levels shrink faster, so fewer fill the block
     // The smallest seven levels begin 256 bytes apart, the others at powers of two from 2 KiB on.
     const uint32_t places = blockLog2 <= 11 ? (1u << (blockLog2 - 9)) + 1 : blockLog2 - 4;
     if (tailLevel >= places) return std::nullopt;

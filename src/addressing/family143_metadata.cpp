@@ -9,8 +9,9 @@
 // which coordinate bits are XORed to give each bit of an entry's offset in a block.
 
 namespace mmd {
-/// The size of a block of compression metadata, as 2^n bytes. It has 4 KiB or more, and reaches over all
-/// pipes if metadata follows them.
+/// The size of a block of compression metadata, as 2^n bytes. It has 4 KiB or more, unless the surface's own
+/// blocks are smaller, and reaches over all pipes if metadata follows them. For that, each bit of a pipe's
+/// number doubles the block, and those that come from beyond the elements of 256 bytes do so twice.
 uint32_t Family143Addressing::CompressionBlockLog2(const SwizzledMetaSurface& surface) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);

@@ -52,6 +52,7 @@ constexpr MetaPatterns<kBits> ForEachConfig(BuildRow build) {
 }
 
 /// The row for mask metadata, with entries of four bits. The fragment mask has 2^size bytes for each pixel.
+/// With 64 pipes and 8 bytes, one of the pipe equations has no third bit.
 constexpr auto MaskRow(uint32_t interleave, uint32_t pipes, uint32_t size) {
     const BitRow thirdBits = pipes == 6 && size == 3 ? ParseRow("z4 z3 z2 z1 0 z0") : SliceBits(pipes);
     return PlacePipes<17>(ParseRow(kPlainBits[pipes]), PipeEquations(pipes, thirdBits), 0, interleave + 1,

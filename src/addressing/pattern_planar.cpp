@@ -4,11 +4,10 @@
 #include "addressing/pattern_rules.h"
 #include "addressing/pattern_tables.h"
 
-// Swizzle patterns of planes on GPU families 143 and 146, for the modes S (standard) and D (display). A
-// pattern says which coordinate bits give each bit of an element's offset in a block of 256 bytes, 4 KiB or
-// 64 KiB. X and T modes are spread over pipes, the channels of the GPU's memory: further bits are XORed onto
-// those address bits that choose the pipe. They begin at the pipe interleave, after which addresses move on
-// to the next pipe.
+// Swizzle patterns of planes on GPU families 143 and 146, for the modes S (standard) and D (display): which
+// coordinate bits give each bit of an element's offset in a block. X and T modes are spread over pipes, the
+// channels of the GPU's memory, by XORing further bits onto those that choose the pipe. These begin at the
+// pipe interleave, the bytes after which addresses move on to the next pipe.
 
 namespace mmd {
 namespace {
@@ -40,6 +39,7 @@ constexpr std::array<uint64_t, kBits> PlanarRow(const BitRow& sequence, Spread s
                 sequence[interleave + 2 * count - 1 - i] ^ CoordBit(Axis::Z, count - 1 - i);
         }
     } else if (spread == Spread::WithinBlock) {
+        // Where the block ends too early for all mirror images, the lowest pipe bits have none.
         const uint32_t end = std::min<uint32_t>(interleave + 2 * pipes, kBits);
         const uint32_t start = interleave + (interleave + 2 * pipes - end);
         for (uint32_t i = 0; start + 2 * i + 1 < end; ++i) row[start + i] ^= sequence[end - 1 - i];

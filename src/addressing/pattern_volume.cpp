@@ -5,10 +5,9 @@
 #include "addressing/pattern_rules.h"
 #include "addressing/pattern_tables.h"
 
-// Swizzle patterns of volumes on GPU families 143 and 146, for the modes S (standard) and D (display). A
-// pattern says which coordinate bits give each bit of an element's offset in a block. X and T modes are
-// spread over pipes, the channels of the GPU's memory: further bits are XORed onto those address bits that
-// choose the pipe. They begin at the pipe interleave, after which addresses move on to the next pipe.
+// Swizzle patterns of volumes on GPU families 143 and 146, for the modes S (standard) and D (display): which
+// coordinate bits give each bit of an element's offset in a block. X and T modes are spread over pipes, the
+// channels of the GPU's memory, by XORing further bits onto those that choose the pipe.
 
 namespace mmd {
 namespace {
@@ -33,8 +32,8 @@ constexpr PlainPatterns<kBits> PlainStandard() {
     return table;
 }
 
-/// Patterns of S modes that are spread over pipes. Each pipe bit is XORed with two bits from above the pipes,
-/// the highest with the next two. `reach`: how far up the sequence these may come from.
+/// Patterns of S modes that are spread over pipes. The highest pipe bit is XORed with the two bits just above
+/// the pipe bits, the one below it with the two after those, and so on, up to bit `reach` of the sequence.
 template <size_t kBits>
 constexpr PipePatterns<kBits> PipedStandard(size_t reach) {
     PipePatterns<kBits> table = {};

@@ -234,7 +234,7 @@ uint32_t TileModeAddressing::ComputeSurfaceSwizzle(TileMode mode, const TileInfo
     if (GetBanks(info) == 0) return 0;
     const BankSwizzle swizzle{
         .bank = (everyBank ? surfaceIndex : surfaceIndex * 3) % GetBanks(info),
-        .pipe = GetTileModeTraits(mode).shiftsSlices ? surfaceIndex % GetPipes(info) : 0};
+        .pipe = GetTileModeTraits(mode).shiftsPipes ? surfaceIndex % GetPipes(info) : 0};
     return JoinSwizzle(swizzle, info);
 }
 

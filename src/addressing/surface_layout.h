@@ -49,7 +49,7 @@ struct SurfaceLayoutFlags {
     bool stereo = false;            ///< a picture for each eye, the right one after the left
     bool pow2Pad = false;           ///< width, height and slices grow to powers of two
     bool interleavedRows = false;   ///< engine 10: linear rows start at whole pipe interleaves
-    bool compatLayout = false;      ///< keeps macro tiles although they waste space; see the output's flag
+    bool addressableKeys = false;   ///< macro tiles stay even if they waste space; see the output's flag
     bool displayOrder = false;      ///< engine 8: 128-bit elements lie in display order in a tile
     bool compressed = false;        ///< the surface has compression metadata
     bool wholePages = false;        ///< a micro-tiled surface takes whole pages of 4 KiB
@@ -120,7 +120,7 @@ struct SurfaceLayoutOutput {
     uint32_t tileIndex = 0;             ///< row of the tile-mode table, kNoIndex or kLinearGeneralIndex
     uint32_t macroModeIndex = 0;        ///< row of the macro-mode table, kNoIndex or kNoMacroMode
     bool nextLevelMicroTiled = false;   ///< the next mip level is too small for macro tiles
-    bool compatLayout = false;          ///< the flag took effect: compression metadata has known addresses
+    bool addressableKeys = false;       ///< AddressingE10Macro::ComputeColorKeyAddress and its sibling work
     bool otherPipes = false;            ///< the surface is spread over more or fewer pipes than the GPU has
     bool prt = false;                   ///< partially resident
     uint32_t equationIndex = kNoIndex;  ///< in SurfaceAddressingLib::GetEquationTable

@@ -13,11 +13,6 @@
 #include "addressing/swizzled_mode.h"
 #include "addressing/swizzled_surface.h"
 
-// Engine 13 lays surfaces out by swizzle modes. A mode cuts a surface into blocks of 256 bytes to 1 MiB, and
-// scatters the elements in a block (pixels, or compressed blocks of pixels). Spread modes distribute
-// neighbouring elements over the GPU's memory, which has several pipes (channels) with several banks each. A
-// pipe-bank XOR value changes on which of them a surface begins. swizzled_mode.h lists the modes.
-
 namespace mmd {
 
 /// What a GPU's configuration register tells about its memory and its render back ends, the units that write
@@ -34,10 +29,11 @@ struct SwizzleConfig {
     static std::optional<SwizzleConfig> Decode(uint32_t configWord);
 };
 
-/// Layouts of graphics engine 13. Inside a block, each bit of an element's offset is the XOR of a few
-/// coordinate bits: this is the mode's pattern. Blocks follow one another row by row. The GPU families differ
-/// in their swizzle modes, in where the patterns come from, and in how they arrange mip levels and metadata:
-/// see Family141Addressing and Family143Addressing.
+/// Layouts of graphics engine 13. A swizzle mode (swizzled_mode.h) cuts a surface into blocks, which follow
+/// one another row by row. Inside a block, each bit of an element's offset is the XOR of a few coordinate
+/// bits: this is the mode's pattern. Some bits choose the pipe (channel) of the GPU's memory and its bank; a
+/// pipe-bank XOR value changes on which of them a surface begins. The GPU families differ in their modes,
+/// patterns, mip levels and metadata: see Family141Addressing and Family143Addressing.
 ///
 /// A surface gets a mode by ChooseSwizzleMode, its sizes by ComputeSurfaceInfo, and its addresses by
 /// ComputeSurfaceAddress, or faster by MapMipLevel.

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-// Turns swizzle patterns into address equations. Both say for each bit of an offset in a swizzle block which
+// Swizzle patterns and address equations both say for each bit of an offset in a swizzle block which
 // coordinate bits are XORed to give it. A pattern has them as a set; an equation has up to three terms, the
 // first of which is the coordinate bit that belongs to this address bit alone.
 

@@ -125,7 +125,8 @@ public:
         return size.x <= first_.Width() && size.y <= first_.Height() && (!thick_ || size.z <= first_.Depth());
     }
 
-    /// The padded size of a level. `tailLevel` counts from the first level in the tail.
+    /// The padded size of a level: each has half the sides of the one before, but none below those of a tile.
+    /// `tailLevel` counts from the first level in the tail.
     constexpr BlockBits LevelSize(uint32_t tailLevel) const {
         const auto halved = [tailLevel](uint32_t first, uint32_t tile) {
             return std::max(first, tile + tailLevel) - tailLevel;

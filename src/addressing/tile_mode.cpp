@@ -2,42 +2,42 @@
 
 #include <iterator>
 
-// What the tile modes of engines 6, 8 and 10 are made of. A mode's tiles are linear rows, micro tiles of 8 x
-// 8 elements, or macro tiles, which spread micro tiles over the pipes and banks of the GPU's memory. Thick
-// tiles hold 4 or 8 slices of a volume.
+// What the tile modes of engines 6, 8 and 10 are made of: linear rows, micro tiles of 8 x 8 elements, or
+// macro tiles, which spread micro tiles over the pipes (channels) of the GPU's memory and their banks.
 
 namespace mmd {
 namespace {
 
 using enum TileModeTraits::Kind;
 
-/// One row for each TileMode, in its order.
+/// By the number of the TileMode. `thickness`: slices in a tile; `shiftsPipes`: each slice begins on another
+/// pipe; `bankSwapped`: banks are exchanged every so many columns; `prt`: partially resident.
 constexpr TileModeTraits kTraits[] = {
-    {.kind = Linear, .thickness = 1},
-    {.kind = Linear, .thickness = 1},
-    {.kind = Micro, .thickness = 1},
-    {.kind = Micro, .thickness = 4},
-    {.kind = Macro, .thickness = 1},
-    {.kind = Macro, .thickness = 1},
-    {.kind = Macro, .thickness = 1},
-    {.kind = Macro, .thickness = 4},
-    {.kind = Macro, .thickness = 1, .bankSwapped = true},
-    {.kind = Macro, .thickness = 1, .bankSwapped = true},
-    {.kind = Macro, .thickness = 1, .bankSwapped = true},
-    {.kind = Macro, .thickness = 4, .bankSwapped = true},
-    {.kind = Macro, .thickness = 1, .shiftsSlices = true},
-    {.kind = Macro, .thickness = 4, .shiftsSlices = true},
-    {.kind = Macro, .thickness = 1, .shiftsSlices = true, .bankSwapped = true},
-    {.kind = Macro, .thickness = 4, .shiftsSlices = true, .bankSwapped = true},
-    {.kind = Macro, .thickness = 8},
-    {.kind = Macro, .thickness = 8, .shiftsSlices = true},
-    {.kind = Other, .thickness = 1},
-    {.kind = Macro, .thickness = 1, .prt = true},
-    {.kind = Macro, .thickness = 1, .prt = true},
-    {.kind = Macro, .thickness = 1, .shiftsSlices = true, .prt = true},
-    {.kind = Macro, .thickness = 4, .prt = true},
-    {.kind = Macro, .thickness = 4, .prt = true},
-    {.kind = Macro, .thickness = 4, .shiftsSlices = true, .prt = true},
+    {.kind = Linear, .thickness = 1},                                           // LinearGeneral
+    {.kind = Linear, .thickness = 1},                                           // LinearAligned
+    {.kind = Micro, .thickness = 1},                                            // MicroThin
+    {.kind = Micro, .thickness = 4},                                            // MicroThick
+    {.kind = Macro, .thickness = 1},                                            // MacroThin
+    {.kind = Macro, .thickness = 1},                                            // MacroThinAspect2
+    {.kind = Macro, .thickness = 1},                                            // MacroThinAspect4
+    {.kind = Macro, .thickness = 4},                                            // MacroThick
+    {.kind = Macro, .thickness = 1, .bankSwapped = true},                       // MacroThinSwap
+    {.kind = Macro, .thickness = 1, .bankSwapped = true},                       // MacroThinAspect2Swap
+    {.kind = Macro, .thickness = 1, .bankSwapped = true},                       // MacroThinAspect4Swap
+    {.kind = Macro, .thickness = 4, .bankSwapped = true},                       // MacroThickSwap
+    {.kind = Macro, .thickness = 1, .shiftsPipes = true},                       // Macro3dThin
+    {.kind = Macro, .thickness = 4, .shiftsPipes = true},                       // Macro3dThick
+    {.kind = Macro, .thickness = 1, .shiftsPipes = true, .bankSwapped = true},  // Macro3dThinSwap
+    {.kind = Macro, .thickness = 4, .shiftsPipes = true, .bankSwapped = true},  // Macro3dThickSwap
+    {.kind = Macro, .thickness = 8},                                            // MacroExtraThick
+    {.kind = Macro, .thickness = 8, .shiftsPipes = true},                       // Macro3dExtraThick
+    {.kind = Other, .thickness = 1},                                            // PlainThin
+    {.kind = Macro, .thickness = 1, .prt = true},                               // PrtThin
+    {.kind = Macro, .thickness = 1, .prt = true},                               // PrtMacroThin
+    {.kind = Macro, .thickness = 1, .shiftsPipes = true, .prt = true},          // Prt3dThin
+    {.kind = Macro, .thickness = 4, .prt = true},                               // PrtThick
+    {.kind = Macro, .thickness = 4, .prt = true},                               // PrtMacroThick
+    {.kind = Macro, .thickness = 4, .shiftsPipes = true, .prt = true},          // Prt3dThick
 };
 
 }  // namespace

@@ -50,10 +50,10 @@ struct TileModeTraits {
     enum class Kind : uint8_t { Other, Linear, Micro, Macro };
 
     Kind kind = Kind::Other;
-    uint8_t thickness = 0;      ///< slices in a tile; 0 for numbers that are no tile mode
-    bool shiftsSlices = false;  ///< 3d modes: each slice begins on another pipe
-    bool prt = false;           ///< partially resident
-    bool bankSwapped = false;   ///< exchanges banks every so many columns
+    uint8_t thickness = 0;     ///< slices in a tile; 0 for numbers that are no tile mode
+    bool shiftsPipes = false;  ///< 3d modes: each slice begins on another pipe
+    bool prt = false;          ///< partially resident
+    bool bankSwapped = false;  ///< exchanges banks every so many columns
 };
 
 /// All fields are 0 for numbers that are no tile mode.

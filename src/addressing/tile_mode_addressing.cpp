@@ -7,9 +7,9 @@
 #include "addressing/element_format.h"
 #include "services/bytes.h"
 
-// The steps of a surface's layout that engines 6, 8 and 10 share. These engines store elements (pixels, or
-// compressed blocks of pixels) in micro tiles of 8 x 8; macro tiles spread these over the pipes and banks of
-// the GPU's memory. Thick tiles hold several slices of a volume, thin ones a single slice.
+// The steps of a surface's layout that engines 6, 8 and 10 share. Elements (pixels, or compressed blocks of
+// pixels) lie in micro tiles of 8 x 8, which macro tiles spread over the pipes (channels) of the GPU's memory
+// and their banks. Thick tiles hold several slices of a volume.
 
 namespace mmd {
 namespace {
@@ -213,7 +213,7 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
         const bool isPlainColor = !IsBlockFormat(request.format) && !flags.depth && !flags.stencil;
         if (isTiledRow && isPlainColor && linearTextures_ && !flags.noLinear) {
             request.tileMode = TileMode::LinearAligned;
-        } else if (macro && !flags.compatLayout) {
+        } else if (macro && !flags.addressableKeys) {
             const TileMode thinner = DegradeThickMode(request.tileMode, request.bpp);
             if (isWasteful()) {
                 request.tileMode = MicroModeFor(request.tileMode);
@@ -230,7 +230,8 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
         paddedArea(macro->pitch, macro->height) > paddedArea(8, 8)) {
         request.tileMode = MicroModeFor(request.tileMode);
     }
-    // The caller can't align the surface to whole macro tiles.
+    // The caller can't align the surface to whole macro tiles of the mode that it asked for. Those of
+    // partially resident (prt) modes need 64 KiB; if that is too much as well, micro tiles need least.
     if (request.maxBaseAlign != 0 && IsMacroTiled(request.tileMode) && baseAlign > request.maxBaseAlign) {
         if (request.numSamples == 1 && request.maxBaseAlign < kPrtTileBytes) {
             request.tileMode = MicroModeFor(request.tileMode);

@@ -8,14 +8,11 @@
 #include "addressing/surface_queries.h"
 #include "addressing/tiled_surface.h"
 
-// Engines 6, 8 and 10 store surfaces in micro tiles of 8 x 8 elements (pixels, or compressed blocks of
-// pixels). Macro tiles spread these over the GPU's memory, which has several pipes (channels) with several
-// banks each. A bank swizzle and a pipe swizzle say on which bank and pipe a surface's first tile lies.
-
 namespace mmd {
 
-/// What the engines with tile modes have in common: the steps of a layout that don't depend on the GPU
-/// generation, addresses of elements and metadata, and the swizzles that shift surfaces against each other.
+/// What engines 6, 8 and 10 have in common. They store surfaces in micro tiles of 8 x 8 elements (pixels, or
+/// compressed blocks of pixels), which macro tiles spread over the pipes (channels) of the GPU's memory and
+/// their banks. Swizzles shift surfaces against each other, so that they begin on other pipes and banks.
 ///
 /// ComputeLayout turns pixels into elements, settles the tile mode, and leaves sizes and alignments to the
 /// engine's ComputeClassLayout. AddressingE6 derives from this class, and so does BankedAddressing for

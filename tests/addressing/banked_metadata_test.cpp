@@ -94,7 +94,7 @@ TEST_F(CompressionKeys, EachTileHasItsOwnKey) {
             PixelAddress element;
             ASSERT_EQ(Engine().AddressFromCoord(surface, {x, y}, element), AddressingStatus::Success);
             CompressionKeyInput input{
-                .surfaceAddress = element.byte, .bpp = 32, .tileInfo = tile_, .compatLayout = true};
+                .surfaceAddress = element.byte, .bpp = 32, .tileInfo = tile_, .addressableKeys = true};
             PixelAddress key;
             ASSERT_EQ(Engine().ComputeColorKeyAddress(input, key), AddressingStatus::Success);
             EXPECT_TRUE(colorKeys.emplace(key.byte, key.bit).second);
@@ -102,7 +102,7 @@ TEST_F(CompressionKeys, EachTileHasItsOwnKey) {
             ASSERT_EQ(Engine().ComputeDepthKeyAddress(input, key), AddressingStatus::Success);
             EXPECT_TRUE(depthKeys.insert(key.byte).second);
             EXPECT_EQ(key.byte % 4, 0u);
-            input.compatLayout = false;
+            input.addressableKeys = false;
             EXPECT_EQ(Engine().ComputeColorKeyAddress(input, key), AddressingStatus::NotSupported);
         }
     }

@@ -55,7 +55,7 @@ protected:
                        .texture = dice_.Once(2),
                        .prt = dice_.Once(5),
                        .pow2Pad = dice_.Once(5),
-                       .compatLayout = dice_.Once(3),
+                       .addressableKeys = dice_.Once(3),
                        .compressed = dice_.Once(5),
                        .wholePages = dice_.Once(5),
                        .depthBySize = dice_.Once(3),
