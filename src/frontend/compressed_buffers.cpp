@@ -5,7 +5,6 @@
 
 namespace mmd {
 
-/// Locks a buffer and adds its range to `All`.
 bool CompressedBuffers::Lock(VideoSurface& surface, const BufferRange& range) {
     // Listed before it is locked: if the list can't grow, nothing stays locked.
     surfaces_.push_back(&surface);

@@ -50,7 +50,6 @@ void HostDecoder::Listener::OnRegistryNotification(RegistryNotice& notice) {
     if (isDecoding && notice.device) notice.device->SetEventState(notice);
 }
 
-/// Whether the kernel-mode driver forbids decoding, or a setting forbids MPEG-2 of this size.
 bool HostDecoder::IsRefused(const DecodeStreamInfo& info) const {
     const DecodeCaps& caps = DecodeCapsOf(device_);
     if (!caps.Has(DecodeFeature::SkipsDriverQuery) && ForbidsDecoding(device_)) return true;
@@ -62,7 +61,6 @@ bool HostDecoder::IsRefused(const DecodeStreamInfo& info) const {
     return isMpeg2 && caps.GetForceMpeg2SdOnly() && pixels > kStandardDefinition && pixels <= kHighDefinition;
 }
 
-/// Starts the stream.
 uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& info, bool hasThread,
                                    uint32_t failure) {
     const DecodeEnvironment environment{device_, DecodeCapsOf(device_), device_.GetDecodeConfig()};
@@ -78,6 +76,7 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
 
     decoder_ = std::move(decoder);
     if (decoder_->Create(info) != Status::Ok) return failure;
+    // Video processors heed this mark. Why only targets of this profile get it isn't known.
     if (profile == profile::kH264Vendor && decoder_->SetMarkDecoded(true) != Status::Ok) return failure;
     decoder_->SetHostNotify(true);
     codec_ = info.codec;

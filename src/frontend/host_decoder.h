@@ -33,7 +33,7 @@ public:
     ~HostDecoder() override;
 
     GpuDevice& Device() const { return device_; }
-    /// A thread may be creating the decoder.
+    /// A thread may be creating the decoder, so this object ends before others that the thread may use.
     bool HasWorker() const override { return true; }
 
     /// Ends the stream. Nothing can be decoded afterwards.
@@ -68,8 +68,9 @@ protected:
     CompressedBuffers buffers_;
 
 private:
-    /// Keeps the device's events for decoding up to date, on which `AnnouncedWork` waits. It is notified on
-    /// threads of other decoders, so it must be complete before it registers: hence a class of its own.
+    /// Keeps the device's events for decoding up to date: `AnnouncedWork` waits on them, so that only one
+    /// thread at a time creates a decoder or ends a picture. It is notified on threads of other decoders, so
+    /// it must be complete before it registers: hence a class of its own.
     class Listener final : public TrackedObject {
     public:
         Listener(GpuDevice& device, std::span<const NoticeRule> notices);

@@ -58,7 +58,7 @@ uint32_t HostGpuContext::FlagsFor(const EngineRequest& request) const {
     return kOwnContext | PowerStateFlags(request.powerLevel) | EncoderFlags(kind_);
 }
 
-/// Begins a use, and fills in its `stream`.
+/// Begins a use, and fills in its `stream`. If a step of the first use fails, all before it is undone.
 Status HostGpuContext::Open(const EngineRequest& request, EngineStream& stream) {
     stream = {};
     const bool first = useCount_ == 0;
@@ -160,7 +160,7 @@ void HostGpuContext::Close(const EngineStream& stream) {
         TracePoint(TraceCategory::Commands);
         return;
     }
-    if (HasStream()) ReleaseBuffer();
+    if (HasContext()) ReleaseBuffer();
     const bool last = --useCount_ == 0;
     if (kind_ == EngineKind::Graphics) return;
 

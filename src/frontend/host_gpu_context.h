@@ -5,10 +5,10 @@
 
 namespace mmd {
 
-/// What the job contexts of both hosts share. A context is opened by each of its users: the first one makes
-/// the host's context, and a power state for it. Each use is a stream with a fence of its own, where the
-/// driver has to distinguish them; the last `Close` ends everything. Derived classes translate this into
-/// calls of their host.
+/// What the job contexts of both hosts share: the way by which commands reach an engine. Each user opens the
+/// context. The first `Open` makes the host's context, with a power state, and the last `Close` ends both.
+/// Where the driver has to distinguish the uses, each has an `EngineStream`: a fence of its own. Derived
+/// classes translate this into calls of their host.
 class HostGpuContext : public GpuJobContext {
 public:
     /// Begins a use, and fills in its `stream`. After a failure nothing of it remains.
@@ -20,9 +20,9 @@ public:
     /// Sends the hints about the engine's next work that have changed since the last call.
     void FlushEngineValues() final;
 
-    /// Ends the request for clocks that `SetWorkload` has made.
+    /// Ends the request for clocks that `SendWorkload` has made.
     uint32_t ClearWorkload(const EngineStream& stream) const final;
-    /// Reads the two values that the driver keeps for the engine.
+    /// Reads the two values that the driver keeps for the engine. Applications with encoders ask for them.
     Status QueryEngineWords(uint32_t& first, uint32_t& second) const final;
     uint32_t SendEscape(uint32_t code, std::span<const std::byte> input,
                         std::span<std::byte> output) const final;
@@ -41,15 +41,13 @@ protected:
         : GpuJobContext(device, kind), form_(form) {}
 
     bool IsJpeg() const { return kind_ == EngineKind::Jpeg || kind_ == EngineKind::NewJpeg; }
-    /// Whether the host runs the context's commands on the right engine. Without a context it would run them
-    /// on the graphics engine.
-    bool HasStream() const { return kind_ == EngineKind::Graphics || context_ != 0; }
-    /// Whether the library counts the fences of the engine's streams itself. Else the kernel-mode driver
-    /// does.
+    /// Whether there is a host's context for the engine; graphics has the device's own. Without one, the host
+    /// would run the commands on the graphics engine.
+    bool HasContext() const { return kind_ == EngineKind::Graphics || context_ != 0; }
+    /// Whether the library counts the engine's fences itself. Else the kernel-mode driver does.
     bool IsTracked() const;
-    /// Tells the driver how much work the stream will do, so that it chooses suitable clocks. Each host's
-    /// driver expects load and stream handle in another order, so `first` and `second` come from the derived
-    /// class.
+    /// Tells the driver how much work the stream will do, so that it chooses suitable clocks. `first` and
+    /// `second` are the load and the stream's handle: each host's driver expects them in another order.
     uint32_t SendWorkload(const EngineStream& stream, uint32_t first, uint32_t second) const;
     /// Bits of the context's power state in the host's flags.
     uint32_t PowerFlags() const;
@@ -58,7 +56,7 @@ protected:
 
     /// The host's number for the engine.
     virtual uint32_t HostEngine() const = 0;
-    /// Whether this use needs a stream. `first`: nobody else uses the context.
+    /// Whether this use needs a fence of its own. `first`: it is the context's first use.
     virtual bool NeedsStream(bool first) const = 0;
     /// Makes the host's context. Returns 0 if the host refuses.
     virtual HostHandle MakeContext(const EngineRequest& request, uint32_t flags) = 0;

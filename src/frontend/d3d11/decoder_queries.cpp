@@ -141,7 +141,8 @@ void Answer(const DecodeCaps& caps, DxxOutputFormatQuery& query) {
 }
 
 void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
-    // Bits of the engine's abilities, and Direct3D's flags that they stand for.
+    // The engine's ability bits, and Direct3D's flags for them. Only the first bit is in use, and none has a
+    // documented meaning.
     struct Bit {
         uint32_t known;
         uint32_t host;
@@ -154,7 +155,7 @@ void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
     for (const Bit& bit : kBits) {
         if (record[0] & bit.known) query.flags |= bit.host;
     }
-    query.words = {record[1], record[2]};
+    query.words = {record[1], record[2]};  // to what widths and heights of surfaces are rounded up
 }
 
 /// Answers if `kind` is the number of `Query`; else returns false.

@@ -46,7 +46,7 @@ Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
     return isDone ? Status::Ok : Status::Failed;
 }
 
-/// Has the host fill a rectangle. It gets the whole pixels and the exact edges.
+/// Has the host fill a rectangle, which it gets both in whole pixels and with its exact edges.
 Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     const auto& target = static_cast<const DxxVideoSurface&>(surface);
     const DxxBox box = BoxOf(rect);
@@ -62,7 +62,8 @@ Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     return isDone ? Status::Ok : Status::Failed;
 }
 
-/// Makes the context for `HostBltEx` with the first copy. Returns false if the host refuses.
+/// Makes the context for `HostBltEx` with the first copy, whose `data` the host wants with this context
+/// alone; what it does with them isn't known. Returns false if the host refuses.
 bool DxxBlitModule::EnsureContext(const void* data) {
     if (context_ != 0) return true;
     const DxxContextRequest request{.commandSize = 32768, .allocationCount = 20, .patchCount = 20};

@@ -38,7 +38,7 @@ public:
             .answers = {static_cast<std::byte*>(command.output), command.output ? command.outputSize : 0}};
         std::vector<ResidentSurface> used;
         for (VideoSurface* const surface : surfaces)
-            if (surface) used.push_back({.surface = static_cast<DxxVideoSurface*>(surface), .value = 1});
+            if (surface) used.push_back({.surface = static_cast<DxxVideoSurface*>(surface), .slices = 1});
         const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, used);
         return RunShaderTest(device_, command.function, surfaces, words) ? kOk : kFailed;
     }
@@ -56,7 +56,8 @@ public:
         return compute::ApplicationCalls::Run(kFailed, [&] { return Run(command); });
     }
     uint32_t AnswerNothing() const override { return kInvalidArgument; }
-    /// The application's threads count as workers.
+    /// A thread of the application may still run a command when the host's device ends. So this object, which
+    /// waits for such threads, ends before those that their commands use.
     bool HasWorker() const override { return true; }
 
 private:
@@ -144,7 +145,6 @@ bool DxxCommand::IsCommand(const Guid& profile) {
     return std::ranges::find(kCommandProfiles, profile) != std::end(kCommandProfiles);
 }
 
-/// Returns null if the device can't be created, with the error in `result`.
 std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecoderDescription& description,
                                                uint32_t& result) {
     result = kOk;

@@ -149,7 +149,6 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
     return kOutOfMemory;
 }
 
-/// Begins a picture.
 uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     if (!decoder_) return kFailed;
     const auto* const view = FindAt<DecoderOutputView>(frame.outputView);
@@ -167,7 +166,7 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     return kOk;
 }
 
-/// Begins a picture.
+/// Hands the application's further buffers to the session, then begins the picture.
 uint32_t DxxDecoder::BeginFrame(const DxxFrameWithBuffers& frame) {
     if (!decoder_) return kFailed;
     DecodeSession& session = decoder_->Session();
@@ -215,7 +214,7 @@ uint32_t DxxDecoder::EndFrame() {
     Status status = decoder_->EndFrame();
     if (status == DecoderBase::kPictureIncomplete) {
         // The application shows the target although nothing was decoded, so it becomes black.
-        constexpr uint32_t kBlack = 0x8080;
+        constexpr uint32_t kBlack = 0x8080;  // Y 0, U and V 128
         const SequenceWatch watch;
         VideoSurface* const target = session.GetRenderTarget();
         const ResidentUse fill(Host().Residency(), EngineKind::Graphics, target);

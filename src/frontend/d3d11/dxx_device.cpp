@@ -27,7 +27,6 @@ struct AdapterLetGo {
 
 }  // namespace
 
-/// Returns null if the device can't be made.
 std::unique_ptr<DxxDevice> DxxDevice::Create(const DxxDeviceArgs& args,
                                              const DxxRuntimeCallbacks& callbacks) {
     if (!args.recordA || !args.recordB) return nullptr;
@@ -72,7 +71,6 @@ std::unique_ptr<GpuJobContext> DxxDevice::CreateJobContext(EngineKind kind) {
     return std::make_unique<DxxGpuContext>(*this, kind);
 }
 
-/// Sends an escape through the host.
 uint32_t DxxDevice::Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                            EscapeOptions options) try {
     std::vector<std::byte> block(sizeof(DxxEscapeHeader) + input.size() + output.size());

@@ -5,18 +5,24 @@ namespace {
 
 using Names = DxxEngines::Names;
 
-/// Type and id of each `EngineKind`, in order, if the GPU lists no special engine for it.
+/// Type and id of each `EngineKind` if the GPU lists no special engine for it.
 constexpr std::array<Names, kEngineKindCount> kUsual{{
-    {7, 0},   {38, 49}, {0, 4},   {3, 8},   {5, 9},   {5, 9},   {5, 9},   {8, 19},
-    {38, 49}, {10, 9},  {5, 9},   {10, 9},  {11, 22}, {11, 22}, {15, 30}, {15, 30},
-    {15, 30}, {18, 33}, {30, 44}, {14, 29}, {22, 45}, {31, 45}, {31, 45}, {31, 0},
+    {7, 0},   {38, 49}, {0, 4},    // Graphics, Decode, Plain2
+    {3, 8},   {5, 9},   {5, 9},    // Plain3, FirstEncode, FastFirstEncode
+    {5, 9},   {8, 19},  {38, 49},  // OldDisplayEncode, Plain7, Jpeg
+    {10, 9},  {5, 9},   {10, 9},   // DisplayEncode, Encode10, Encode11
+    {11, 22}, {11, 22},            // EncodingDecode, SecondEncodingDecode
+    {15, 30}, {15, 30}, {15, 30},  // NewEncode, SecondNewEncode, ThirdNewEncode
+    {18, 33}, {30, 44}, {14, 29},  // SimpleEncode, NewDecode, NewJpeg
+    {22, 45}, {31, 45},            // Register, OtherNewEncode
+    {31, 45}, {31, 0},             // SecondOtherNewEncode, ThirdOtherNewEncode
 }};
 
-/// What changes if the GPU lists an engine: `kind` is then served by the engine with `names`.
+/// If the GPU lists the host's `engine`, it serves `kind` under these names.
 struct Rule {
-    uint8_t engine;  ///< the host's number in the list
+    uint8_t engine;
     EngineKind kind;
-    Names names;
+    Names names;  ///< type, id
 };
 constexpr Rule kRules[] = {
     {3, EngineKind::Decode, {2, 3}},
@@ -49,9 +55,10 @@ DxxEngines::DxxEngines(std::span<const uint8_t> present) : names_(kUsual) {
         for (const Rule& rule : kRules) {
             if (rule.engine == engine) names_[static_cast<size_t>(rule.kind)] = rule.names;
         }
-        // If no engine is listed for the second kind, it shares engine 36.
+        // Until an engine is listed for the second kind (type 11: none yet), it shares engine 36.
         Names& second = names_[static_cast<size_t>(EngineKind::SecondEncodingDecode)];
         if (engine == 36 && second.type == 11) second = {20, 36};
+        // Of new decoders, it only changes the number for the driver.
         if (engine == 48) names_[static_cast<size_t>(EngineKind::NewDecode)].id = 48;
     }
 }

@@ -129,7 +129,7 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     const DxxRuntimeCallbacks& host = Device().Callbacks();
     DropBuffer();
     // Commands in the wrong mode have no effect, so there is no buffer if the host refuses the mode.
-    if (HasStream() && TellProtection()) {
+    if (HasContext() && TellProtection()) {
         host.PrepareCommandBuffer(device_.HostDevice(), context_, dwords, allocations);
         buffer_ = static_cast<uint32_t*>(host.GetCommandBuffer(device_.HostDevice(), context_, dwords));
     }
@@ -172,7 +172,7 @@ void DxxGpuContext::Commit() {
 bool DxxGpuContext::ReleaseBuffer() {
     const uint32_t committed = committed_;
     DropBuffer();
-    if (!HasStream()) return true;
+    if (!HasContext()) return true;
     const auto release = [this] {
         return Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_) == 0;
     };
@@ -190,6 +190,7 @@ void DxxGpuContext::AddAllocation(const Relocation& relocation) {
         TracePoint(TraceCategory::Commands);
         return;
     }
+    // `lastValue` says more about some kinds of addresses, such as the number of a colour target.
     DxxAllocationRef reference{.context = context_,
                                .allocation = relocation.allocation,
                                .lastValue = relocation.lastValue,
@@ -212,8 +213,9 @@ void DxxGpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = field::kMarker});
 }
 
-/// Clears a word in memory, and references its address in the commands, as two halves. The host sets the word
-/// when the engine has come to this place, by which `IsContextHealthy` sees whether the engine hangs.
+/// Clears a word in memory, and references its address in the commands: the low half, then the high half,
+/// which has 1 as `lastValue`. The host sets the word when the engine has come to this place, by which
+/// `IsContextHealthy` sees whether the engine hangs.
 void DxxGpuContext::MarkEndOfJob() {
     if (!InfoOf(device_).Hardware().marksJobs) return;
     if (!endOfJob_) endOfJob_ = &ProcessState::Get()->markerWords.Take();
@@ -230,7 +232,7 @@ bool DxxGpuContext::IsContextHealthy() {
     return false;
 }
 
-/// Has the synchronisation object reach the next value when the commands so far are done.
+/// Has the GPU signal the next fence value when the commands so far are done.
 Status DxxGpuContext::SignalSyncObject() {
     if (syncObject_ == 0) return Status::Ok;
     const DxxSyncSignal record{.context = context_, .handle = syncObject_, .value = fenceValue_};
@@ -255,8 +257,9 @@ Status DxxGpuContext::GetFenceValue(uint32_t& value) {
 Status DxxGpuContext::MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) {
     resident_.clear();
     for (const VideoSurface* const surface : surfaces) {
-        resident_.push_back(
-            {.surface = static_cast<const DxxVideoSurface*>(surface), .value = 1, .flag = surface == read});
+        resident_.push_back({.surface = static_cast<const DxxVideoSurface*>(surface),
+                             .slices = 1,
+                             .isInput = surface == read});
     }
     const Status status = Device().Residency().MakeResident(kind_, resident_);
     if (status != Status::Ok) resident_.clear();

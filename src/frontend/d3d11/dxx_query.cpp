@@ -14,7 +14,6 @@ QuerySlots::QuerySlots(GpuDevice& device) : device_(device), free_(kSlots) {
     running_.reserve(kSlots);
 }
 
-/// Allocates the memory, if there is none yet.
 Status QuerySlots::EnsureMemory() {
     if (memory_) return Status::Ok;
     const SurfaceRequest request{.heapType = HeapType::Staging, .cpuUse = CpuUse::Reads};
@@ -51,7 +50,6 @@ uint32_t QuerySlots::Stop(uint32_t slot) {
     return static_cast<uint32_t>(running_.size());
 }
 
-/// Whether the GPU has finished the slot's work.
 Status QuerySlots::IsDone(uint32_t slot, bool& isDone) {
     constexpr uint32_t kPending = 1;
     const std::scoped_lock guard(lock_);
@@ -68,7 +66,6 @@ DxxQuery::~DxxQuery() {
     if (slot_) slots_.GiveBack(*slot_);
 }
 
-/// Fails if the query runs already, or the device has no free slot.
 Status DxxQuery::Begin() {
     if (state_ == State::Begun) return Status::Failed;
     if (!slot_) slot_ = slots_.Take();

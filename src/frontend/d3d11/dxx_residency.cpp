@@ -20,12 +20,12 @@ Status Tell(const DxxDevice& device, uint32_t (*callback)(HostHandle, const DxxR
     std::vector<Entry> many(surfaces.size() > few.size() ? surfaces.size() : 0);
     const std::span<Entry> entries = many.empty() ? std::span<Entry>(few).first(surfaces.size()) : many;
     for (size_t i = 0; i < entries.size(); ++i) {
-        const auto& [surface, value, flag] = surfaces[i];
+        const auto& [surface, slices, isInput] = surfaces[i];
         if (!surface) return Status::Failed;
         entries[i] = {.allocation = surface->Allocation(),
                       .slice = surface->SliceIndex(),
-                      .value = value,
-                      .flag = flag};
+                      .value = slices,
+                      .flag = isInput};
     }
     const DxxResidency record{
         .engine = device.Engines().Of(engine).type, .count = entries.size(), .entries = entries.data()};

@@ -11,12 +11,11 @@ namespace mmd {
 class DxxDevice;
 class DxxVideoSurface;
 
-/// A surface that an engine is going to use. `value` is the number of slices, or 1; `flag` is 1 if it is only
-/// read. Only the host knows more about them.
+/// A surface that an engine is going to use, as the host wants to know it.
 struct ResidentSurface {
     const DxxVideoSurface* surface = nullptr;
-    uint32_t value = 0;
-    uint8_t flag = 0;
+    uint32_t slices = 0;  ///< number in use; decoders give the slice's index, locks 0
+    uint8_t isInput = 0;  ///< 1: the engine only reads it
 };
 
 /// Has the host keep surfaces in GPU memory while an engine uses them. If the host lacks these callbacks,

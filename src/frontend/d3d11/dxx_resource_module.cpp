@@ -125,7 +125,6 @@ Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     return Status::Ok;
 }
 
-/// Creates a surface in `MappedMemory`.
 Status DxxResourceModule::CreateInPieces(VideoSurface*& surface, uint32_t width, uint32_t height,
                                          const SurfaceRequest& request, const DxxPlacement& placement) {
     auto memory = std::make_unique<MappedMemory>(device_);

@@ -19,7 +19,7 @@ void MappedMemory::Free() {
     range_ = {};
 }
 
-/// Must be called only once.
+/// Allocates the pieces, and then the range of GPU addresses to which they are mapped.
 Status MappedMemory::Allocate(uint64_t bytes, const DxxPlacement& placement) {
     const uint64_t pieces = std::max<uint64_t>(DivideUp(bytes, kPieceBytes), 1);
     if (pieces * kPieceBytes > UINT32_MAX) return Status::OutOfMemory;
@@ -44,7 +44,6 @@ bool MappedMemory::Take(uint32_t bytes, uint32_t flags, const DxxPlacement& plac
     return true;
 }
 
-/// Maps the pieces to the range.
 bool MappedMemory::Map(size_t count) {
     std::vector<DxxRangeMapping::Piece> pieces(count);
     for (size_t i = 0; i < count; ++i) {

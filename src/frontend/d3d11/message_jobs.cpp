@@ -65,7 +65,7 @@ public:
             addresses[i] = {.plane = plane, .dword = static_cast<uint32_t>(kAddresses + 2 * i)};
         }
         if (!stream_.IsOpen()) return Status::Ok;
-        // In the order that the host expects. The flag of the last one says that it is only read.
+        // In the order that the host expects: two that are written (`isInput` 0), then the one that is read.
         const std::array<ResidentSurface, kRunSurfaces> used{ResidentSurface{run.surfaces[1], 1, 0},
                                                              ResidentSurface{run.surfaces[2], 1, 0},
                                                              ResidentSurface{run.surfaces[0], 1, 1}};
@@ -80,8 +80,8 @@ public:
 private:
     enum MessageType : uint32_t { kOpen = 0x1000001, kClose = 0x2000001, kRun = 0x3000006 };
 
-    /// Sends a message: size of the header in bytes, 3, number of the stream; then size and type of the rest,
-    /// and for runs the numbers and addresses.
+    /// Sends a message. Its header has its own size in bytes, 3 (always), and the stream's number. The size
+    /// and type of the rest follow, and for runs the numbers and addresses.
     Status Send(MessageType type, std::array<uint32_t, 3> numbers = {},
                 std::span<const PacketAddress> addresses = {}) {
         if (!stream_.IsOpen()) return Status::Ok;
@@ -117,7 +117,6 @@ bool MessageJobHandler::Execute(ClientRecord command, std::span<VideoSurface* co
     return isKnown;
 }
 
-/// Passes the command to the function for its number.
 ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     switch (command.Get(&Command::number)) {
         case MessageJobCommand::ExchangeVersions: {
@@ -126,7 +125,7 @@ ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface
                                ours = command.Follow(&Command::output);
             if (!wanted || !ours) return ClientStatus::InvalidArgument;
             if (wanted.Get(0) < kVersion) return ClientStatus::WrongVersion;
-            // Versions whose lower half isn't 0 are newer than this one.
+            // Any upper half from 1 on will do, but of the lower halves only 0 is known.
             const bool isKnown = wanted.Get<uint16_t>(0) == 0;
             ours.Put(0, kVersion);
             return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;

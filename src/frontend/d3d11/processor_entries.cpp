@@ -229,7 +229,8 @@ void SetAutoProcessing(DxxDevice*, const Ticket* place, uint32_t index, int32_t 
     WithStream(place, index, [&](Stream& stream) { stream.isAutomatic = enable == 1; });
 }
 
-/// Converts the application's HDR metadata. Empty if it is of an unknown type.
+/// Converts the application's HDR metadata: chromaticities in 1/50,000, the least luminance in 1/10,000 nit.
+/// Empty if it is of an unknown type.
 std::optional<HdrMetadata> ReadLightData(uint32_t type, uint32_t size, const void* data) {
     constexpr uint32_t kKnownType = 1;  // Direct3D 11's HDR10 metadata
     DxxLightData told;

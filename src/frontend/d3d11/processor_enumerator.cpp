@@ -117,10 +117,9 @@ uint32_t ProcessorEnumerator::GetUses(uint32_t format) const {
     return IsSmallYuv(format) ? kInput : 0;
 }
 
-/// Describes the processors, with Direct3D 11's bits.
 DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     constexpr uint32_t kStreams = 16;
-    // Direct3D 11's bits. The second value also has the one for HDR metadata.
+    // Sums of Direct3D 11's bits. The second value is the first one with the bit for HDR metadata.
     constexpr uint32_t kPlainFeatures = 66, kLightFeatures = 2114, kMoreFeatures = 160;
     constexpr uint32_t kColorControls = 15;
     const AdapterCore& adapter = device_.Adapter();
@@ -132,7 +131,7 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
         if ((modes & FrameRateModes::kWithModel) != 0 && adapter.Panel().GetUserChoices().frameRateConv)
             conversions += 2;
     }
-    return {.device = 25,
+    return {.device = 25,  // bits of conversions between colour spaces
             .features = (knowsLight ? kLightFeatures : kPlainFeatures) | kMoreFeatures,
             .filters = kColorControls,
             .rateConversions = conversions,

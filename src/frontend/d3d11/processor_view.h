@@ -10,7 +10,6 @@ class ProcessorView final : public HostedObject {
 public:
     template <typename Arguments>
     explicit ProcessorView(const Arguments& arguments)
-        /// The resource at `place`; null if it holds no pictures, but a decoder's input.
         : resource_(FindPictures(arguments.resource)),
           slice_(arguments.slice),
           count_(arguments.count),
@@ -26,7 +25,7 @@ public:
     int64_t FrameTime() const { return frameTime_; }
 
 private:
-    /// Null for what holds none.
+    /// The resource at `place`; null if it holds no pictures, but a decoder's input.
     static DxxVideoSurface* FindPictures(const Ticket* place);
     static int64_t FrameTimeOf(const Ticket* enumerator);
 

@@ -145,7 +145,6 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
 RegisterJobHandler::RegisterJobHandler(DxxDevice& device)
     : JobHandler(JobCommand::RunProgram, JobCommand::DoNothing), device_(device) {}
 
-/// Opens the engine's context for a job.
 JobStatus RegisterJobHandler::Open(ClientRecord, std::unique_ptr<EncodeStream>& stream) {
     constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
     if (!device_.GetContext(EngineKind::Register)) return JobStatus::Failed;
@@ -153,7 +152,6 @@ JobStatus RegisterJobHandler::Open(ClientRecord, std::unique_ptr<EncodeStream>& 
     return JobStatusOf(stream->Open(kRequest));
 }
 
-/// Runs a job with the 18 numbers and 11 surfaces of the application.
 JobStatus RegisterJobHandler::Run(JobCommand number, EncodeStream&, ClientRecord command,
                                   std::span<VideoSurface* const> surfaces) {
     if (number == JobCommand::DoNothing) return JobStatus::Ok;

@@ -78,8 +78,9 @@ void DestroyResource(DxxDevice*, Ticket resource) {
 }
 
 /// If the library lays decode targets out itself, has the host allocate enough memory for any of its layouts.
-/// Returns false if these can't be computed.
-bool AskForRoom(DxxVideoSurface& surface, const DxxSliceArguments& arguments, DxxSliceResult& result) {
+/// Surfaces that are shared (`secondHandle`) keep the host's. Returns false if the layouts can't be computed.
+bool AskForLayoutMemory(DxxVideoSurface& surface, const DxxSliceArguments& arguments,
+                        DxxSliceResult& result) {
     const SurfaceLayoutPolicy& policy = surface.Device().Get<SurfaceLayoutPolicy>();
     const bool applies = SettingsOf(surface.Device()).IsOn(Setting::DxxOverrideAllocationSize) &&
                          IsNv12Layout(surface.GetFormat()) && policy.LaysOutTargets() &&
@@ -118,7 +119,7 @@ uint32_t OpenSlice(DxxDevice*, const DxxSliceArguments* record, DxxSliceResult* 
         resource ? resource->OpenSlice(arguments->slice, arguments->width, arguments->height) : nullptr;
     if (!slice) return kFailed;
     result->swizzleModes = SwizzleModesFor(*resource, arguments->swizzleModes);
-    if (AskForRoom(*slice, *arguments, *result)) return kOk;
+    if (AskForLayoutMemory(*slice, *arguments, *result)) return kOk;
     resource->CloseSlice(arguments->slice);
     return kFailed;
 } catch (const std::bad_alloc&) {

@@ -31,9 +31,9 @@ void StreamHistories::NoteVideos(std::span<VideoSurface* const> videos) {
     for (size_t stream = 0; stream < videos.size(); ++stream) {
         const VideoSurface* const picture = videos[stream];
         if (!picture || staysAt(stream)) continue;
-        const auto find = [&](auto isFilm) {
+        const auto find = [&](auto isVideo) {
             size_t from = 0;
-            while (from < kStreams && (from == stream || staysAt(from) || !isFilm(from))) ++from;
+            while (from < kStreams && (from == stream || staysAt(from) || !isVideo(from))) ++from;
             return from;
         };
         size_t from = find([&](size_t other) { return histories_[other].Shows(*picture); });

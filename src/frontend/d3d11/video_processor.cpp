@@ -192,7 +192,6 @@ void VideoProcessor::OnRegistryNotification(RegistryNotice& notice) {
     if (notice.device) notice.device->SetEventState(notice);
 }
 
-/// Composes a frame on `output`.
 uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
                               std::span<const DxxProcessorStream> shown) {
     const uint32_t views = isStereo ? 2 : 1;
@@ -218,7 +217,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     const uint32_t mode = SettingsOf(device_).GetValue(Setting::DX11_1_VpBltMode);
     const bool isComposable = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other &&
                               !IsSwizzledForDisplay(*outputs[0]);
-    const bool isDirect = !constriction && !HidesSteps(*outputs[0], shown) &&
+    const bool isDirect = !constriction && !NeedsInterimFrame(*outputs[0], shown) &&
                           (isComposable || IsPackedCopy(*outputs[0], shown));
     if (isDirect) interim_.Drop();
     for (VideoSurface* const each : outputs)
@@ -257,7 +256,6 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
     return used_;
 }
 
-/// Whether an output or a stream's picture is protected.
 bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxProcessorStream> shown) const {
     const auto isOutput = [](const VideoSurface* output) { return output && output->IsProtected(); };
     return std::ranges::any_of(outputs, isOutput) ||
@@ -268,11 +266,14 @@ bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxP
            });
 }
 
-/// Whether the output only gets the finished frame, and not each pass that draws a part of it. That holds for
-/// some frames of two or three streams, if one of them or the output is HDR.
-bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const {
-    constexpr uint32_t kFitsDisplay = 3;
-    constexpr float kTolerance = 0.5f;
+/// Whether the frame is composed on an `InterimFrame`, so that the output only gets the finished frame and
+/// not each pass that draws a part of it. This is for two or three streams, if one of them or the output is
+/// HDR. If the display covers the range of one of the streams, only three need it; else PQ video does that is
+/// tone-mapped to the display.
+bool VideoProcessor::NeedsInterimFrame(const VideoSurface& output,
+                                       std::span<const DxxProcessorStream> shown) const {
+    constexpr uint32_t kFitsDisplay = 3;  // tone mapping follows the metadata of the display
+    constexpr float kTolerance = 0.5f;    // nits
     // Half floats and P010 are the formats of HDR.
     const auto isDeep = [](const VideoSurface* surface) {
         return surface && (surface->GetFormat() == SurfaceFormat::R16G16B16A16F ||

@@ -83,7 +83,8 @@ public:
     /// Composes a frame on `output`. `frame` is the position in the video. Returns a code of host_result.h.
     uint32_t Blit(const ProcessorView* output, uint32_t frame, std::span<const DxxProcessorStream> shown);
 
-    /// Keeps the device's event for video processing up to date, on which `AnnouncedWork` waits.
+    /// Keeps the device's event for video processing up to date. `AnnouncedWork` waits on it, so that only
+    /// one thread at a time processes video on the device.
     void OnRegistryNotification(RegistryNotice& notice) override;
 
     std::optional<SurfaceRect> target{};           ///< part of the output that frames fill; empty: all of it
@@ -122,7 +123,7 @@ private:
     std::span<const ResidentSurface> ListSurfaces(const ProcessorView& output,
                                                   std::span<const DxxProcessorStream> shown);
     bool ShowsProtected(const Outputs& outputs, std::span<const DxxProcessorStream> shown) const;
-    bool HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
+    bool NeedsInterimFrame(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
     bool IsPackedCopy(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
     bool KeepsColors(const VideoSurface& input, const VideoSurface& output) const;
     void SplitViews(const Stream& stream, const FrameStream::View* other, FrameStream& made) const;

@@ -57,7 +57,6 @@ uint32_t List(const std::vector<Item>& items, const HostCapsRequest& request) {
     return kOk;
 }
 
-/// Writes a list of formats, as Direct3D 9 numbers.
 uint32_t ListFormats(std::span<const SurfaceFormat> formats, const HostCapsRequest& request) {
     std::vector<uint32_t> names(formats.size());
     std::ranges::transform(formats, names.begin(), SurfaceFormatToD3dFormat);
@@ -93,7 +92,6 @@ uint32_t Count(size_t count, void* out) {
     return count != 0 ? kOk : kFailed;
 }
 
-/// Answers queries about one decoder.
 uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     if (!request.info || !request.data) return kInvalidArgument;
@@ -174,7 +172,6 @@ HostControlRange ToFixed(const ControlRange& range) {
     return {fixed(range.least), fixed(range.most), fixed(range.usual), fixed(range.step)};
 }
 
-/// Answers queries about video processors and private devices.
 uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     if (!request.info || !request.data) return kInvalidArgument;
@@ -223,7 +220,6 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
     }
 }
 
-/// Passes a query to the function for its subject.
 uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     switch (request.type) {

@@ -28,7 +28,6 @@ Record& At(CompositionCall& call, size_t offset = 0) {
 CompositionCommand::CompositionCommand(Dx9GpuDevice& device)
     : ExtensionDevice(device), session_(device), overlay_(device), display_(device) {}
 
-/// Runs the `CompositionCall` that the blit carries. Its outcome is written there.
 uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {
     auto* const call = static_cast<CompositionCall*>(blit.data);
     if (call && call->size == sizeof(*call)) {
@@ -141,7 +140,6 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
     return result;
 }
 
-/// Composes the frame and queues it for the overlay.
 CompositionResult CompositionCommand::Compose(const CompositionRequest& request) {
     const CompositionResult result = session_.Blit(request);
     if ((request.flags & CompositionRequest::kDrawsNothing) != 0) return result;

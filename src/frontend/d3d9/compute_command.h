@@ -18,7 +18,8 @@ public:
     explicit ComputeCommand(Dx9GpuDevice& device) : ExtensionDevice(device), calls_(GetTicket(), device) {}
 
     uint32_t Execute(const HostExtensionBlit& blit) override;
-    /// The application's threads count as workers, which may still run a command when the device ends.
+    /// A thread of the application may still run a command when the host's device ends. So this object, which
+    /// waits for such threads, ends before those that their commands use.
     bool HasWorker() const override { return true; }
 
 private:

@@ -36,7 +36,6 @@ uint32_t PitchInDwords(const HwSurface& plane) { return plane.GetPitchInFormat(H
 
 }  // namespace
 
-/// The display's number for a surface format.
 uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
     switch (format) {
         case SurfaceFormat::RGB565:
@@ -78,6 +77,7 @@ Status DisplayPlane::Create(const PlaneRequest& request) {
     isHdr_ = request.tenBits;
     sentColors_ = {};
     using Record = OverlayAbilitiesRecord;
+    // The driver expects 12 there; what for isn't known.
     if (const auto answer = Ask<Record>(device_, driver_escape::kOverlayAbilities, Record{.reserved4 = 12}))
         abilities_ = answer->abilities;
     return Status::Ok;
@@ -180,7 +180,6 @@ OverlayDescription DisplayPlane::MakeDescription(OverlayDescription::Flags flag)
             .layout = state_.layout};
 }
 
-/// What the host's callbacks need to know about the surface.
 HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
                                        const OverlayDescription& description) const {
     return {.allocation = surface.AllocationNumber(),
@@ -197,7 +196,6 @@ bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, Overl
 
 // Showing.
 
-/// Shows the plane with this surface.
 DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
@@ -223,7 +221,6 @@ DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
     return Answer::Done;
 }
 
-/// Hides the plane.
 DisplayPlane::Answer DisplayPlane::Hide() {
     if (!isShown_) return Answer::Done;
     if (IsHostMode()) {
@@ -252,7 +249,6 @@ bool DisplayPlane::IsFree() {
     return !isShown_;
 }
 
-/// Moves the plane to the rectangle that was set.
 DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
     if (FlipsByStream()) return Answer::Done;
     const VideoSurface* const surface = GetBuffer(buffer);
@@ -312,7 +308,7 @@ void DisplayPlane::WriteFlipData(const HwSurface& plane) {
         plane.EmitSync(0, field::kFlipRecord, 0);
         writer->WriteNopData(0, DwordsOf(OverlayFlipRecord{.state = state_}));
     } else {
-        plane.EmitSync(12, field::kFlipState, 0);
+        plane.EmitSync(12, field::kFlipState, 0);   // the host expects 12 here
         writer->WriteNopData(0, DwordsOf(state_));  // 40 dwords; the place on the display is among the last
     }
     state_.changes = 0;
@@ -332,7 +328,7 @@ void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
     plane.EmitSync(state_.flip, kind, display);
 }
 
-/// Shows another surface on the plane that is shown.
+/// Shows another surface on the plane, which is moved first if it has another place or keys.
 DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation& presentation) {
     constexpr uint32_t kMoved =
         OverlayState::kSourceKey | OverlayState::kDestinationKey | OverlayState::kDestination;

@@ -78,7 +78,6 @@ void DisplayRequests::MoveTo(uint32_t display) {
     display_ = display;
 }
 
-/// Asks for a refresh rate that suits a video with `rate` pictures a second.
 void DisplayRequests::SuitRate(float rate) {
     constexpr float kHighest = 1000;
     if (!(rate > 0 && rate <= kHighest)) return;

@@ -86,7 +86,6 @@ Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                      [&] { return blit && blit(device_.HostDevice(), &record) != 0; });
 }
 
-/// Has the host fill a rectangle.
 Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     const auto& target = static_cast<const Dx9VideoSurface&>(surface);
     const auto part = InHostPixels(target, rect);

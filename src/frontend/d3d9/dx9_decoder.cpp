@@ -42,7 +42,6 @@ bool HasData(const HostPrivateData* block) { return block && block->data; }
 
 Dx9Decoder::Dx9Decoder(Dx9GpuDevice& device) : HostDecoder(device, kNotices) {}
 
-/// Starts the stream.
 uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     if (!request.profile || !request.config) return kFailed;
     const DecodeStreamInfo info{
@@ -140,7 +139,6 @@ uint32_t Dx9Decoder::ConvertOutput(DecodeSession& session) const {
     return From(session.ConvertOutput(), kFailed);
 }
 
-/// Runs one of the functions that applications can call besides decoding.
 uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
     const HostPrivateData* const input = request.input;
     const HostPrivateData* const output = request.output;

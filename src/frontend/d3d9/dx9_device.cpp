@@ -33,7 +33,6 @@ uint32_t HostStateWord(HostHandle device, HostState kind) {
 
 }  // namespace
 
-/// Makes the library's half of a device. Returns null if that fails.
 GpuDevice* Dx9GpuDevice::Create(HostHandle hostDevice, AdapterCore* adapter) try {
     if (hostDevice == 0 || !adapter) return nullptr;
     auto device = std::make_unique<Dx9GpuDevice>(*adapter, hostDevice);
@@ -86,7 +85,6 @@ std::unique_ptr<GpuJobContext> Dx9GpuDevice::CreateJobContext(EngineKind kind) {
     return std::make_unique<Dx9GpuContext>(*this, kind);
 }
 
-/// Sends an escape through the host.
 uint32_t Dx9GpuDevice::Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                               EscapeOptions options) {
     HostEscapeRecord record{.code = code,

@@ -58,7 +58,7 @@ std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle contex
 
 }  // namespace
 
-/// Direct3D 9 hosts have no contexts for the first group, besides graphics.
+/// Graphics has the host's own context. For the other kinds of the first group, Direct3D 9 hosts have none.
 HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
     switch (kind) {
         case EngineKind::Graphics:
@@ -89,7 +89,8 @@ bool Dx9GpuContext::NeedsStream(bool first) const { return !(first && IsJpeg());
 
 /// Makes the host's context for the engine. Older hosts can only make those without a power state.
 HostHandle Dx9GpuContext::MakeContext(const EngineRequest&, uint32_t flags) {
-    constexpr uint32_t kGraphics = 0;  // the engine's number if the host doesn't list the last encode engine
+    // Engines that the host doesn't list have the number of graphics, and get no context.
+    constexpr uint32_t kGraphics = 0;
     if (HostEngine() == kGraphics) return 0;
     const HostCallbacks& host = Host();
     if (host.HostCreateContextEx) {
@@ -126,7 +127,6 @@ void Dx9GpuContext::EndFence(HostHandle syncObject) {
     if (const auto destroy = Host().HostDestroySyncObject) destroy(device_.HostDevice(), syncObject);
 }
 
-/// Whether the GPU doesn't hang in the context's commands.
 bool Dx9GpuContext::IsContextHealthy() {
     const auto info = QueryContext(device_.HostDevice(), context_);
     if (!info || info->hung == 0) return true;
@@ -144,7 +144,7 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
         named_.reserve(named_.size() + allocations);
         inTurn_.reserve(named_.capacity());
     }
-    if (acquire && HasStream()) {
+    if (acquire && HasContext()) {
         buffer_ = static_cast<uint32_t*>(acquire(device_.HostDevice(), context_, dwords, allocations));
     }
     if (!buffer_) {
@@ -162,7 +162,6 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
     return Status::OutOfMemory;
 }
 
-/// Commits the commands that were written since the last commit.
 void Dx9GpuContext::Commit() {
     if (!buffer_) return;
     const auto commit = Host().HostCommitCommandBuffer;
@@ -181,7 +180,7 @@ void Dx9GpuContext::Commit() {
 /// reference.
 bool Dx9GpuContext::ReleaseBuffer() {
     DropBuffer();
-    if (!HasStream()) return true;
+    if (!HasContext()) return true;
     const auto release = Host().HostReleaseCommandBuffer;
     FindShared();
     for (const auto& objects : inTurn_) objects->BeginAccess(SyncSide::Graphics, context_);

@@ -67,7 +67,6 @@ bool Dx9Overlay::IsPlaneFree(GpuDevice& device) {
 
 void Dx9Overlay::Leave() { device_.Get<LeftOverlay>()->overlay = this; }
 
-/// Begins to show a picture on a display.
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
     displaySource_ = displaySource;
     picture_ = picture;
@@ -97,7 +96,6 @@ Status Dx9Overlay::Begin() {
     return Plane()->Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
 
-/// Shows another picture, at another place.
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
     // If the display refuses to hide the plane, the picture is clipped at the old edge.
     if (IsBeyondPlane(picture)) Hide();
@@ -130,7 +128,6 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
     return Plane()->Flip(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
 
-/// Hides the video and releases the plane.
 bool Dx9Overlay::Hide() {
     const auto plane = Plane();
     if (!usesPlane_) return true;
@@ -211,10 +208,11 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
         source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
     const auto parts = device_.Get<BlitResources>();
     const VideoScaler videoScaler{parts->scaler, {.isForced = true}};
-    const bool isFilm = isSmooth && source.GetFormat() == SurfaceFormat::NV12 && IsRgb(target.GetFormat());
+    const bool usesVideoScaler =
+        isSmooth && source.GetFormat() == SurfaceFormat::NV12 && IsRgb(target.GetFormat());
     // The unclipped rectangles: the filters also read what lies beyond the display's edges.
     return BlitSurface(target, source, ToSurfaceRect(picture_.destination), ToSurfaceRect(picture_.source),
-                       {.isSmooth = isSmooth, .videoScaler = isFilm ? &videoScaler : nullptr});
+                       {.isSmooth = isSmooth, .videoScaler = usesVideoScaler ? &videoScaler : nullptr});
 }
 
 }  // namespace mmd

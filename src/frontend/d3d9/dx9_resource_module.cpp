@@ -7,7 +7,6 @@
 
 namespace mmd {
 
-/// Creates a surface through the host.
 Status Dx9ResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height,
                                         SurfaceFormat format, const SurfaceRequest& request) {
     const HostCallbacks& host = Host();
@@ -32,7 +31,6 @@ Status Dx9ResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     return Status::Failed;
 }
 
-/// Destroys a surface through the host.
 void Dx9ResourceModule::DestroySurface(VideoSurface& surface) {
     const auto destroy = Host().HostDestroyResource;
     const HostHandle resource = static_cast<Dx9VideoSurface&>(surface).Resource();

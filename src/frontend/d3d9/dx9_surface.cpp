@@ -103,7 +103,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
     }
     if (surface->needsPhysicalAccess_) allocation->flags |= kPhysicalAccess;
     if (surface->format_ == SurfaceFormat::NV12 && device->Get<SurfaceLayoutPolicy>().LaysOutTargets()) {
-        surface->allowsOwnLayout_ = surface->AskForRoom(*allocation);
+        surface->allowsOwnLayout_ = surface->AskForLayoutMemory(*allocation);
         if (!surface->allowsOwnLayout_) TracePoint(TraceCategory::Surfaces);
     }
     if (arguments->flags & HostCreateArguments::kCompressedBuffer) {
@@ -127,7 +127,7 @@ bool Dx9VideoSurface::UseOverlayPlane() {
 
 /// Has the host allocate enough memory for each layout that a decode target may get. Returns false if the
 /// layouts can't be computed.
-bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
+bool Dx9VideoSurface::AskForLayoutMemory(HostAllocationRecord& allocation) const {
     uint32_t alignment = 0;
     uint32_t size = 0;
     for (const SurfaceFormat format : {SurfaceFormat::NV12Stacked, SurfaceFormat::NV12Tiled}) {
@@ -372,7 +372,7 @@ void Dx9VideoSurface::ReportToHost() {
     SetProperty({.kind = HostAllocationProperty::kPlain});
 }
 
-/// Has another surface of the device stand in for this one; null ends that.
+/// From now on, `ResolveHostBuffer` finds another surface of the device for this one; null ends that.
 void Dx9VideoSurface::LinkTo(Dx9VideoSurface* other) {
     linked_ = other;
     HostAllocationProperty property{.kind = HostAllocationProperty::kLink};

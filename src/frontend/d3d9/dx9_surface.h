@@ -14,7 +14,9 @@ namespace mmd {
 /// afterwards. Callbacks name the surface by the host's resource and the index in it (subresource).
 class Dx9VideoSurface : public VideoSurface {
 public:
-    // Entries of the host: `MmdllEntryTable` explains them.
+    // Entries of the host (mmd/host_interface.h). It makes a surface, and gets in `allocation` what memory
+    // that needs; ends it; has the CPU get at a surface that the host can't map itself; and tells the size of
+    // its memory.
     static Ticket Create(GpuDevice* device, const HostCreateArguments* arguments, uint32_t subresource,
                          HostAllocationRecord* allocation);
     static void Destroy(GpuDevice* device, Ticket ticket);
@@ -54,7 +56,7 @@ public:
     void ReportToHost() override;
     void AnnounceUse(uint32_t uses) override;
     void SetColorConversion(const HostColorConversion* conversion) override;
-    /// Has another surface of the device stand in for this one; null ends that.
+    /// From now on, `ResolveHostBuffer` finds another surface of the device for this one; null ends that.
     void LinkTo(Dx9VideoSurface* other);
 
     uint32_t AllocationNumber() const override;
@@ -69,7 +71,8 @@ private:
     /// Begins a use of the display's plane, on which the application is going to show the surface. Returns
     /// false if the plane has surfaces of another format.
     bool UseOverlayPlane();
-    bool AskForRoom(HostAllocationRecord& allocation) const;
+    /// Has the host allocate enough memory for each layout that a decode target may get.
+    bool AskForLayoutMemory(HostAllocationRecord& allocation) const;
 
     uint32_t GetTileMode(uint32_t hostMode) const override;
     uint32_t GetSwizzleMode(uint32_t hostMode) const override;

@@ -32,7 +32,6 @@ uint32_t EncodeSupportCommand::EndFrame(const HostExtensionFrame& /*frame*/) {
     return host_result::kOk;
 }
 
-/// Answers the question that `function` names, in the program's record.
 uint32_t EncodeSupportCommand::Execute(const HostExtensionBlit& blit) {
     if (!blit.data) return host_result::kOk;
     switch (static_cast<EncodeSupportQuestion>(blit.function)) {

@@ -60,7 +60,6 @@ void OutputChain::FollowDisplay() {
     Begin();
 }
 
-/// Makes the ring for the display.
 CompositionResult OutputChain::Begin() {
     const auto plane = Plane();
     // There is only one plane. If it has surfaces, something else is going to show it.
@@ -105,10 +104,8 @@ CompositionResult OutputChain::Queue() {
     return Ok;
 }
 
-/// Shows the next frame that waits.
 CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
-    // half a second
-    constexpr uint32_t kMostTries = 500;
+    constexpr uint32_t kMostTries = 500;  // half a second
     if (presentation.size != sizeof(presentation)) return Invalid;
     CompositionResult result = Refused;
     if (queued_ != 0) {
@@ -122,7 +119,6 @@ CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
     return result;
 }
 
-/// Shows all frames that wait, each as soon as the display is ready.
 CompositionResult OutputChain::WaitIdle() {
     constexpr uint32_t kMostTries = 10'000;  // ten seconds, in case the display hangs
     if (!IsOpen()) return Refused;

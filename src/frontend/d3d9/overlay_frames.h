@@ -52,13 +52,14 @@ private:
     struct Fields {
         OwnedSurface picture{};
         bool startsOdd = false;  ///< its lower field is shown first
-        PlaybackPace pace{};     ///< how playback had gone on when it came
+        PlaybackPace pace{};     ///< state of `playback_` when the picture came
     };
 
     void ForgetFields();
     DeintMode ChooseDeinterlacer(const VideoSurface& picture) const;
     bool IsSamePicture(const VideoSurface& picture, bool isOdd) const;
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
+    /// Tells the capability manager what is about to be shown.
     void Announce(const BlitParams& params, VideoSurface& shown);
 
     GpuDevice& device_;
@@ -73,10 +74,10 @@ private:
     bool wasOdd_ = false;          ///< the lower field of it was shown last
     /// The application uses several surfaces: the last picture came in another one than that before it.
     bool takesTurns_ = false;
-    int64_t flipped_ = 0;  ///< when a field was shown last, in ticks of `platform::Ticks`
-    int64_t read_ = 0;     ///< when the last picture was copied, in ticks
-    PlaybackPace playback_;
-    DelayWatch delay_;
+    int64_t flipped_ = 0;    ///< when a field was shown last, in ticks of `platform::Ticks`
+    int64_t read_ = 0;       ///< when the last picture was copied, in ticks
+    PlaybackPace playback_;  ///< when pictures come
+    DelayWatch delay_;       ///< corrects the field when a deinterlacer begins to wait for the next picture
 };
 
 }  // namespace mmd

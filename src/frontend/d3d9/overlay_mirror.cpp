@@ -29,7 +29,6 @@ void OverlayMirror::Begin(const VideoSurface& picture) {
     Notify(OverlayNotice::kOverlayCreated);
 }
 
-/// Shows the overlay's next picture.
 void OverlayMirror::Show(VideoSurface& picture) {
     const bool isWanted = PanelOf(device_).GetUserChoices().mirrorsOverlays;
     if (!isWanted || isLeft_) Hide();
@@ -68,7 +67,6 @@ Status OverlayMirror::CreateUnderlay() {
     return Status::Ok;
 }
 
-/// Tells the driver about the underlay. Returns false if it refuses.
 bool OverlayMirror::Notify(OverlayNotice::State state) {
     const VideoSurface* const first = underlay_ ? underlay_->GetBuffer(0) : nullptr;
     const OverlayNotice notice{.state = state,

@@ -19,7 +19,6 @@ bool CallHost(Callback callback, Arguments... arguments) {
 
 }  // namespace
 
-/// Returns null if the host can't make one.
 std::unique_ptr<HostSyncObject> HostSyncObject::Create(HostHandle device) {
     constexpr uint32_t kObjectKind =
         0x0FFFFFFF;  // the only kind that the library needs; known to the host only
@@ -35,13 +34,13 @@ HostSyncObject::~HostSyncObject() {
     if (object_ != 0) CallHost(Host().HostDestroyObject, device_, object_);
 }
 
-void HostSyncObject::Acquire(HostHandle context) {
-    Release(context);
+void HostSyncObject::MarkUse(HostHandle context) {
+    WaitForUse(context);
     Pass(Host().HostAcquireObject, context);
     acquired_ = true;
 }
 
-bool HostSyncObject::Release(HostHandle context) {
+bool HostSyncObject::WaitForUse(HostHandle context) {
     if (!acquired_) return false;
     Pass(Host().HostReleaseObject, context);
     acquired_ = false;
@@ -69,12 +68,12 @@ void SyncObjects::BeginAccess(SyncSide side, HostHandle context) {
     HostSyncObject& own = isGraphics ? *graphics_ : *videoEngines_;
     HostSyncObject& others = isGraphics ? *videoEngines_ : *graphics_;
     // Wait for the other side's last access; if it had none, for this side's own.
-    if (!others.Release(context)) own.Release(context);
+    if (!others.WaitForUse(context)) own.WaitForUse(context);
 }
 
 void SyncObjects::EndAccess(SyncSide side, HostHandle context) {
     const std::scoped_lock lock(lock_);
-    (side == SyncSide::Graphics ? graphics_ : videoEngines_)->Acquire(context);
+    (side == SyncSide::Graphics ? graphics_ : videoEngines_)->MarkUse(context);
 }
 
 }  // namespace mmd

@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-/// A synchronisation object of the host, by which engines use a surface in turn. `SyncSide` explains how.
+/// A synchronisation object of the host, by which engines use a surface in turn.
 class HostSyncObject {
 public:
     /// Returns null if the host can't make one.
@@ -17,12 +17,12 @@ public:
     HostSyncObject(const HostSyncObject&) = delete;
     HostSyncObject& operator=(const HostSyncObject&) = delete;
 
-    /// Acquires the object after the context's commands. The object can only be acquired once, so an earlier
-    /// acquisition is released first.
-    void Acquire(HostHandle context);
-    /// Releases the object: the context's next commands wait for those before the acquisition. Returns false
-    /// if it wasn't acquired.
-    bool Release(HostHandle context);
+    /// Marks the end of the context's commands so far, by acquiring the object after them. The host lets it
+    /// be acquired only once, so an earlier acquisition is released first.
+    void MarkUse(HostHandle context);
+    /// Has the context's next commands wait for that mark: the host lets a context wait when it releases an
+    /// object. Returns false if there is no mark.
+    bool WaitForUse(HostHandle context);
 
 private:
     using PassCallback = decltype(MmdllHostRecord::HostAcquireObject);

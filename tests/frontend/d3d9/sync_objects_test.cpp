@@ -47,11 +47,11 @@ protected:
 TEST_F(HostObjectsTest, AHolderHasOneAcquisitionAtMost) {
     auto holder = HostSyncObject::Create(kDevice);
     ASSERT_TRUE(holder);
-    EXPECT_FALSE(holder->Release(kContext));
-    holder->Acquire(kContext);
-    holder->Acquire(kContext);
-    EXPECT_TRUE(holder->Release(kContext));
-    EXPECT_FALSE(holder->Release(kContext));
+    EXPECT_FALSE(holder->WaitForUse(kContext));
+    holder->MarkUse(kContext);
+    holder->MarkUse(kContext);
+    EXPECT_TRUE(holder->WaitForUse(kContext));
+    EXPECT_FALSE(holder->WaitForUse(kContext));
     holder.reset();
     EXPECT_EQ(calls, "create1 acquire1 release1 acquire1 release1 destroy1 ");
 }
@@ -60,12 +60,12 @@ TEST_F(HostObjectsTest, AHostThatRefusesIsAskedAgain) {
     const auto holder = HostSyncObject::Create(kDevice);
     ASSERT_TRUE(holder);
     answer = kHostCallNotImplemented;
-    holder->Acquire(kContext);
-    EXPECT_TRUE(holder->Release(kContext));
+    holder->MarkUse(kContext);
+    EXPECT_TRUE(holder->WaitForUse(kContext));
     Host().HostAcquireObject = nullptr;
-    holder->Acquire(kContext);
+    holder->MarkUse(kContext);
     Host().HostReleaseObject = nullptr;
-    EXPECT_TRUE(holder->Release(kContext));
+    EXPECT_TRUE(holder->WaitForUse(kContext));
     EXPECT_EQ(calls, "create1 acquire1 acquire1 release1 release1 ");
 }
 
