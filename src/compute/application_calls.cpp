@@ -33,7 +33,7 @@ ApplicationCalls::~ApplicationCalls() {
     // This thread may be in a callback of the handle that it ends.
     for (Call* call = innermost; call; call = call->outer_)
         if (call->calls_ == this) call->Leave();
-    while (running_ != 0) platform::Sleep(platform::ms(1));
+    while (openCalls_ != 0) platform::Sleep(platform::ms(1));
 }
 
 /// Leaves a callback for the end of the call that this thread is in, if the event is one of its device.
@@ -57,7 +57,7 @@ ApplicationCalls::Call::Call(Ticket handle) : outer_(innermost) {
     calls_ = newest;
     while (calls_ && calls_->handle_ != handle) calls_ = calls_->older_;
     if (!calls_) return;
-    ++calls_->running_;
+    ++calls_->openCalls_;
     innermost = this;
 }
 
@@ -69,20 +69,20 @@ ApplicationCalls::Call::~Call() {
 /// Runs the callbacks that have come up. One of them may end the handle.
 void ApplicationCalls::Call::CallBack() {
     while (!due_.empty() && !calls_->isEnding_) {
-        running_.splice(running_.begin(), due_, due_.begin());
-        running_.front().event->Take(running_.front().execution).Tell();
-        running_.clear();
+        called_.splice(called_.begin(), due_, due_.begin());
+        called_.front().event->Take(called_.front().execution).Tell();
+        called_.clear();
     }
 }
 
 /// Tells the handle that this thread has left the call.
 void ApplicationCalls::Call::Leave() {
     due_.clear();
-    running_.clear();
+    called_.clear();
     // The thread still has to return through the library's code, which the host may unload with the device.
     if (calls_->isEnding_ && platform::HoldOwnLibrary()) platform::LetOwnLibraryGoWithThread();
     ApplicationCalls* const calls = std::exchange(calls_, nullptr);
-    --calls->running_;  // the handle may end from here on
+    --calls->openCalls_;  // the handle may end from here on
 }
 
 }  // namespace mmd::compute

@@ -23,7 +23,8 @@ public:
     /// Cancels calls that wait for the application. Returns once no other thread is in a call.
     ~ApplicationCalls();
 
-    /// Lives while the host passes a call on. Made before the host looks for the handle, which it keeps.
+    /// Lives while the host's entry passes a call on, and keeps the handle from ending. So the entry makes it
+    /// before it looks for the handle.
     class Call {
     public:
         explicit Call(Ticket handle);
@@ -45,7 +46,7 @@ public:
 
         ApplicationCalls* calls_ = nullptr;  ///< null if the handle isn't one of the runtime, or has ended
         Call* const outer_;                  ///< the call whose callback makes this one; null if none
-        std::list<Due> due_, running_;
+        std::list<Due> due_, called_;        ///< `called_` has the one that runs at the moment
     };
 
     /// Runs `function` in the innermost call, then its callbacks. Returns `refused` if the handle ends.
@@ -59,7 +60,7 @@ public:
     }
 
     /// Leaves a callback for the end of the call that this thread is in. Returns false if it is in none. The
-    /// event's watch may run it earlier, as the call may wait for what the callback does.
+    /// thread that watches events (`EventWatch`) may run it earlier, as the call may wait for what it does.
     static bool Postpone(Event& event, Execution execution);
     /// Whether the handle of this thread's call is ending, so that the call shouldn't wait any longer.
     static bool IsCancelled();
@@ -72,7 +73,7 @@ private:
     const Ticket handle_;
     const GpuDevice& device_;
     ApplicationCalls* older_ = nullptr;
-    std::atomic<uint32_t> running_ = 0;  ///< calls that threads are in
+    std::atomic<uint32_t> openCalls_ = 0;  ///< calls that threads are in
     std::atomic<bool> isEnding_ = false;
 };
 

@@ -47,7 +47,7 @@ private:
             planes.push_back(buffer->IsUsable() && !buffer->Planes().empty() ? buffer->Planes().front().plane
                                                                              : nullptr);
         ThreadTraceParameters parameters = trace_.parameters_;
-        parameters.words[ThreadTraceParameters::kSelection] = 1;  // or it couldn't pause
+        parameters.words[ThreadTraceParameters::kSelection] = 1;  // lets the trace be paused
         if (!trace.SetParameters(parameters) || !trace.Start(planes, bytes_)) return false;
         trace_.written_.swap(buffers_);
         return true;
@@ -78,11 +78,10 @@ Result<TraceObject> TraceObject::Create(Device* device) {
     return trace;
 }
 
-/// Stores a parameter, or adds a performance counter.
 CallStatus TraceObject::SetParameter(uint32_t parameter, uint32_t value) {
     using Parameters = ThreadTraceParameters;
-    // Which word of the trace's parameters an application's parameter sets. Some only have a meaning for the
-    // GPU, and no name.
+    // Which word of the trace's parameters an application's parameter sets. Those without a name go to the
+    // GPU as they are.
     struct Row {
         uint32_t parameter;
         size_t word;

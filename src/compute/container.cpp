@@ -54,7 +54,6 @@ bool ReadText(Bytes chunk, std::string& text) {
     return true;
 }
 
-/// Reads the description of a kernel's argument.
 bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
     KernelArgInfo argument;
     bool hasName = false;
@@ -79,7 +78,7 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
             case Fourcc("BUFN"):
                 return ReadNumber(value, argument.buffer);
             case Fourcc("DALG"):
-                return ReadNumber(value, argument.alignment);
+                return ReadNumber(value, argument.elementBytes);
             case Fourcc("VOLO"):
                 return ReadNumber(value, argument.isVolatile);
             case Fourcc("REST"):
@@ -196,7 +195,6 @@ bool MarkSamplerArguments(KernelInfo& kernel) {
     });
 }
 
-/// Reads the size that groups of the kernel must have.
 bool ReadWorkGroupSize(Bytes chunk, KernelInfo& kernel) {
     kernel.hasWorkGroupSize = true;
     return ReadWords(chunk, kernel.workGroupSize);
@@ -243,7 +241,6 @@ bool ReadKernel(Bytes chunk, ProgramBinary& binary) {
     return isWhole && (!kernel || MarkSamplerArguments(*kernel));
 }
 
-/// Reads the data that all kernels of the program share.
 bool ReadDataSegment(Bytes chunk, DataSegment& data) {
     data = {};
     return ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {

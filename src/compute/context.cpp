@@ -21,14 +21,12 @@ Context::Context(Device& device, Owner owner) : Object(&device), device_(device)
 
 Context::~Context() = default;
 
-/// Makes a context, with its first block for constants.
 Result<Context> Context::Create(Device& device, Owner owner) {
     auto context = Ref<Context>::Adopt(new Context(device, owner));
     if (!context->AddBlock()) return CallStatus::OutOfResources;
     return context;
 }
 
-/// Adds a block of GPU memory for constants, and locks it for the CPU.
 bool Context::AddBlock() {
     OwnedSurface block;
     if (CreateSurface(HostDevice(), block, kConstantAlignment, kSlots, SurfaceFormat::X8, kWrittenByCpu) !=

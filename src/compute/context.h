@@ -29,8 +29,9 @@ public:
 
     GpuDevice& HostDevice() const { return device_.HostDevice(); }
 
-    /// Objects that work on a copy of a surface, which kernels can't use as it is. There is one for each such
-    /// surface. Only under the device's graphics lock.
+    /// Objects that work on a copy of a surface, which kernels can't use as it is. An application that shares
+    /// such a surface again finds its object here, so that there is only one copy. Only under the device's
+    /// graphics lock.
     std::vector<MemObject*>& Copies() { return copies_; }
 
     /// One of the kernels with which the runtime itself copies and fills. Null on GPUs that lack it. The

@@ -87,14 +87,12 @@ ImageFormat BitsOf(const ImageFormat& format) {
     }
 }
 
-/// What is copied from one plane to another.
 struct PlaneRegion {
     Pair source;
     Pair target;
     Pair size;
 };
 
-/// Copies a region between two planes of the same format.
 CallStatus CopyImagePlane(CommandQueue& queue, MemObject& source, ImagePlane from, MemObject& target,
                           ImagePlane to, const PlaneRegion& region, const WaitList& wait) {
     if (from.format != to.format) return CallStatus::ImageFormatMismatch;
@@ -108,7 +106,6 @@ CallStatus CopyImagePlane(CommandQueue& queue, MemObject& source, ImagePlane fro
     return kernel.RunRows(region.size, nullptr, wait, kCopyImage);
 }
 
-/// The kernel that fills images with channels of this type.
 KernelName FillOf(ChannelType type) {
     switch (type) {
         case ChannelType::UnsignedInt8:
@@ -208,7 +205,6 @@ CallStatus RowCopy::RunThroughRows(MemObject& image, const WaitList& wait) const
     return status;
 }
 
-/// Checks the arguments, and copies in either direction.
 CallStatus CopyRows(CommandQueue* queue, bool toBuffer, MemObject* image, MemObject* buffer,
                     const uint64_t* origin, const uint64_t* region, uint64_t offset, const WaitList& wait) {
     if (!queue) return CallStatus::InvalidCommandQueue;

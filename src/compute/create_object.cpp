@@ -168,7 +168,6 @@ Result<MemObject> CreateFormatView(const Context* context, MemObject* object, co
     return view;
 }
 
-/// Shows all planes of an object as the bytes of a buffer.
 Result<MemObject> CreateBufferView(const Context* context, MemObject* object) {
     if (const CallStatus status = CheckView(context, object); status != CallStatus::Success) return status;
     auto view = Ref<MemObject>::Adopt(new MemObject(*object));
@@ -176,7 +175,6 @@ Result<MemObject> CreateBufferView(const Context* context, MemObject* object) {
     return view;
 }
 
-/// Gives the object itself elements of another format.
 CallStatus ChangeFormat(MemObject* object, const ImageFormat* format) {
     if (!object) return CallStatus::InvalidMemObject;
     if (!format || !object->CanReinterpretFormat(*format)) return CallStatus::InvalidOperation;

@@ -136,7 +136,6 @@ CallStatus Device::GetInfo(const InfoQuery& query) const {
     return query.AnswerBytes(std::as_bytes(std::span(&number->value, 1)).first(number->bytes));
 }
 
-/// Answers a question about the only platform with a text.
 CallStatus GetPlatformInfo(uint64_t platform, const InfoQuery& query) {
     if (platform != kPlatform) return CallStatus::InvalidPlatform;
     const auto text = std::ranges::find(kPlatformTexts, query.parameter, &Text::parameter);

@@ -13,7 +13,6 @@ constinit thread_local bool isWatching = false;  // on the threads of watches
 
 bool EventWatch::IsThisThread() { return isWatching; }
 
-/// Stops the thread, and forgets the events.
 void EventWatch::End() {
     thread_.Stop();
     events_->Clear();
@@ -48,16 +47,16 @@ void EventWatch::Events::Clear() {
     events.swap(events_);
 }
 
-/// Takes the first event out of the list, if there is one.
 void EventWatch::Events::TakeFirst(std::list<Ref<Event>>& event) {
     const std::scoped_lock lock(lock_);
     if (!events_.empty()) event.splice(event.end(), events_, events_.begin());
 }
 
-/// Looks at each event once, and calls back. A callback may close the device, so the event is back in the
-/// list by then, and nothing of the device is in use. Returns whether the GPU works on one of them.
+/// Looks at each event, and calls back. An event that calls back goes to the front of the list, to be looked
+/// at again for its next callback. It is there before the callback runs, which may close the device, so that
+/// nothing of the device is in use by then. Returns whether the GPU works on an event's command.
 bool EventWatch::Events::FollowAll(const ThreadControl& control) {
-    size_t left;
+    size_t left;  // events at the end of the list that have no callback due, or weren't looked at yet
     {
         const std::scoped_lock lock(lock_);
         left = events_.size();

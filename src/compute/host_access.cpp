@@ -14,7 +14,6 @@
 namespace mmd::compute {
 namespace {
 
-/// Copies `bytes` from or to the application's memory.
 void Move(const HostMemory& host, uint64_t hostOffset, std::byte* gpu, uint64_t bytes) {
     if (host.destination)
         std::memcpy(static_cast<std::byte*>(host.destination) + hostOffset, gpu, bytes);
@@ -75,7 +74,6 @@ CallStatus CheckTransfer(const CommandQueue* queue, const MemObject* object, con
     return CallStatus::Success;
 }
 
-/// Makes the command and submits it.
 template <typename Transfer>
 CallStatus EnqueueTransfer(CommandQueue& queue, MemObject& object, const Transfer& transfer, bool blocking,
                            const WaitList& wait, uint32_t commandType) {
@@ -84,7 +82,6 @@ CallStatus EnqueueTransfer(CommandQueue& queue, MemObject& object, const Transfe
     return status == CallStatus::Success ? Submit(queue, *command, wait, blocking) : status;
 }
 
-/// Whether the object's flags allow the application to map it so.
 CallStatus CheckMap(const MemObject& object, uint64_t flags) {
     if (flags != kMapRead && flags != kMapWrite && flags != kMapInvalidate)
         return CallStatus::InvalidOperation;
@@ -148,7 +145,6 @@ bool TransferBuffer(MemObject& buffer, const BufferTransfer& transfer) {
     return window.Close(transfer.host.source ? &part : nullptr);
 }
 
-/// Checks a copy between the application's memory and an image, and adds it to the queue.
 CallStatus EnqueueImageTransfer(CommandQueue* queue, MemObject* image, const ImageTransfer& transfer,
                                 bool blocking, const WaitList& wait) {
     if (const CallStatus status = CheckTransfer(queue, image, transfer.host); status != CallStatus::Success)
@@ -158,7 +154,6 @@ CallStatus EnqueueImageTransfer(CommandQueue* queue, MemObject* image, const Ima
                            transfer.host.destination ? kReadImage : kWriteImage);
 }
 
-/// Checks a copy between the application's memory and a buffer, and adds it to the queue.
 CallStatus EnqueueBufferTransfer(CommandQueue* queue, MemObject* buffer, const BufferTransfer& transfer,
                                  bool blocking, const WaitList& wait) {
     if (const CallStatus status = CheckTransfer(queue, buffer, transfer.host); status != CallStatus::Success)
@@ -188,7 +183,6 @@ Mapped EnqueueMapImage(CommandQueue* queue, MemObject& image, const ImageMap& ma
     return {mapped->Address()};
 }
 
-/// Maps a part of a buffer.
 Mapped EnqueueMapBuffer(CommandQueue* queue, MemObject& buffer, const BufferMap& map, bool blocking,
                         const WaitList& wait) {
     if (!queue) return {nullptr, CallStatus::InvalidCommandQueue};

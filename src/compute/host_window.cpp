@@ -89,7 +89,6 @@ std::span<std::byte> HostWindow::Bytes(uint64_t offset, uint64_t size) const {
     return {PlaneOf(first).data + offset, std::min(size, end - offset)};
 }
 
-/// Takes a surface for a copy, without contents.
 bool HostWindow::Take(Copy& copy) const {
     copy.surface = object_.TakeHostCopy();
     return copy.surface != nullptr;
@@ -125,7 +124,6 @@ bool HostWindow::WriteBack(const ObjectPart& part) {
     }
 }
 
-/// Copies a part of the object from one copy to another.
 bool HostWindow::CopyPart(VideoSurface& to, VideoSurface& from, const ObjectPart& part) const {
     const SurfaceLock toLock(to), fromLock(from, VideoSurface::kReadOnly);
     if (toLock.Result() != Status::Ok || fromLock.Result() != Status::Ok) return false;

@@ -9,7 +9,6 @@ namespace {
 using Order = ChannelOrder;
 using Type = ChannelType;
 
-/// A type of channels, and the surface format that stores it.
 struct TypeOnSurface {
     Type type;
     SurfaceFormat surface;
@@ -184,7 +183,6 @@ ComponentSelects SelectsOf(Order order) {
 
 }  // namespace
 
-/// Bytes of a channel. 0 for unknown types.
 uint32_t ChannelTypeSize(ChannelType type) {
     switch (type) {
         case Type::SnormInt8:
@@ -231,7 +229,6 @@ uint32_t ImageElementSize(const ImageFormat& format) {
 
 std::span<const SupportedFormat> SupportedFormats() { return kSupported; }
 
-/// How programs read elements of this format. Nothing if they can't.
 std::optional<ElementView> FindElementView(const ImageFormat& format) {
     for (const ElementRow& row : kElements) {
         if (std::ranges::find(row.orders, format.order) != row.orders.end() &&
@@ -241,7 +238,6 @@ std::optional<ElementView> FindElementView(const ImageFormat& format) {
     return {};
 }
 
-/// Whether the elements of a plane can have their channels in this order.
 bool IsOrderOf(HwFormat format, ChannelOrder order) {
     const auto row = std::ranges::find(kElements, format, &ElementRow::format);
     return row != std::end(kElements) && std::ranges::find(row->orders, order) != row->orders.end();

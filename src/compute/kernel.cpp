@@ -28,7 +28,6 @@ std::span<const std::byte> BytesOf(const T& value) {
     return std::as_bytes(std::span(&value, 1));
 }
 
-/// Bytes of one value of this type.
 uint32_t ElementSize(ArgType type) {
     switch (type) {
         case ArgType::Bool:
@@ -75,7 +74,6 @@ static_assert(sizeof(ImageArgument) == 32);
 
 }  // namespace
 
-/// Adds a use of each object that is bound.
 std::vector<Ref<MemObject>> Bindings::ShareObjects() const {
     std::vector<Ref<MemObject>> objects;
     for (const Image& image : images) objects.push_back(Ref<MemObject>::Share(image.object));
@@ -212,15 +210,16 @@ CallStatus Kernel::SetArgPlaneBuffer(uint32_t index, const HwSurface& plane, uin
 CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes,
                              uint32_t start) {
     const KernelArgInfo& argument = info_.arguments[index];
-    // Kernels whose arguments share a slot get addresses, the others 0: the slot begins at the memory.
+    // A slot that several arguments share covers all memory, so the kernel gets an address. Else it gets the
+    // offset in the slot, which is 0.
     const uint64_t address = info_.sharesBuffer && plane ? plane->GetGpuAddress() + start : 0;
     if (!WriteValue(argument.offset, BytesOf(address))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
-    const uint64_t elements = argument.alignment != 0 ? DivideUp(bytes, argument.alignment) : 0;
+    const uint64_t elements = argument.elementBytes != 0 ? DivideUp(bytes, argument.elementBytes) : 0;
     buffer = {.object = object,
               .plane = plane,
               .slot = argument.buffer,
-              .alignment = argument.alignment,
+              .elementBytes = argument.elementBytes,
               .elements = static_cast<uint32_t>(elements),
               .start = start,
               .memory = argument.memory};
@@ -233,17 +232,17 @@ CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) 
     const KernelArgInfo& argument = info_.arguments[index];
     // Kernels whose arguments share a slot need addresses, which the copy doesn't have yet.
     const bool hasSlot = argument.memory != MemoryKind::Global || !info_.sharesBuffer;
-    if (!argument.isPointer || !IsBuffer(argument) || !hasSlot || !std::has_single_bit(argument.alignment))
+    if (!argument.isPointer || !IsBuffer(argument) || !hasSlot || !std::has_single_bit(argument.elementBytes))
         return CallStatus::InvalidArgValue;
     if (!WriteValue(argument.offset, BytesOf(uint64_t{}))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
     buffer.object = nullptr;
     buffer.plane = nullptr;
     buffer.data.assign(bytes.begin(), bytes.end());
-    buffer.data.resize(AlignUp(std::max<size_t>(bytes.size(), 1), argument.alignment));
+    buffer.data.resize(AlignUp(std::max<size_t>(bytes.size(), 1), argument.elementBytes));
     buffer.slot = argument.buffer;
-    buffer.alignment = argument.alignment;
-    buffer.elements = static_cast<uint32_t>(buffer.data.size() / argument.alignment);
+    buffer.elementBytes = argument.elementBytes;
+    buffer.elements = static_cast<uint32_t>(buffer.data.size() / argument.elementBytes);
     buffer.memory = argument.memory;
     return CallStatus::Success;
 }
@@ -281,7 +280,6 @@ CallStatus Kernel::SetLocalMemory(uint32_t index) {
     return CallStatus::Success;
 }
 
-/// Writes a value to the argument block.
 CallStatus Kernel::SetValue(uint32_t index, uint64_t size, const void* value) {
     const KernelArgInfo& argument = info_.arguments[index];
     const uint32_t element = ElementSize(argument.type);

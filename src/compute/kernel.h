@@ -30,7 +30,7 @@ struct Bindings {
         const HwSurface* plane = nullptr;
         std::vector<std::byte> data{};
         uint32_t slot = 0;
-        uint32_t alignment = 0;  ///< bytes of an element
+        uint32_t elementBytes = 0;
         uint32_t elements = 0;
         uint32_t start = 0;  ///< offset in the plane, in bytes
         MemoryKind memory{};

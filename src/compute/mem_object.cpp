@@ -106,7 +106,6 @@ CallStatus MemObject::AttachSurfacePlanes() {
     return CallStatus::Success;
 }
 
-/// Shows only this plane, in its size and format.
 void MemObject::SetPlane(const ImagePlane& plane) {
     planes_[0] = plane;
     planeCount_ = 1;
@@ -164,7 +163,6 @@ void MemObject::KeepHostCopy(OwnedSurface copy) {
     if (!root_.hostCopy_) root_.hostCopy_ = std::move(copy);
 }
 
-/// Copies the contents to a surface that the CPU can read.
 Status MemObject::CopyToHost(VideoSurface& copy) const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
     Status status = IsShared() ? PrepareShared(VideoSurface::kReadUse) : Status::Ok;
@@ -172,7 +170,6 @@ Status MemObject::CopyToHost(VideoSurface& copy) const {
     return status == Status::Ok ? CopySurface(copy, *surface_) : status;
 }
 
-/// Copies back what the CPU has written.
 Status MemObject::CopyFromHost(VideoSurface& copy) const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
     Status status = IsShared() ? PrepareShared(VideoSurface::kWriteUse) : Status::Ok;
@@ -268,7 +265,6 @@ void MemObject::BecomeBuffer() {
     if (planeCount_ != 0) byteSize = std::min(byteSize, CountBytesFrom(*planes_[0].plane));
 }
 
-/// Makes a buffer of one plane of a surface.
 Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surface, uint32_t index) {
     HwSurface* const plane = FindSurfacePlane(surface, index);
     if (!plane) return {};
@@ -278,7 +274,6 @@ Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surfa
     return buffer;
 }
 
-/// Makes an image of one plane of a surface, with elements of this format.
 Ref<MemObject> CreateImageFromSurfacePlaneAs(Context& context, VideoSurface& surface, uint32_t index,
                                              const ImageFormat& format) {
     HwSurface* const plane = FindSurfacePlane(surface, index);

@@ -139,7 +139,6 @@ bool Dispatch::Prepare() {
            kernel_.GetContext().ReserveConstants(CountConstants());
 }
 
-/// Binds everything, and runs the program.
 Status Dispatch::Write() {
     GpuDevice& device = HostDevice();
     AlignedPlanes planes(device);
@@ -209,7 +208,6 @@ DispatchConstants Dispatch::DescribeDispatch() const {
     return constants;
 }
 
-/// Stores constants in GPU memory and binds them to a slot.
 void Dispatch::BindConstants(BindingTable& table, std::span<const std::byte> data, uint32_t slot) {
     Context& context = kernel_.GetContext();
     const uint32_t place = context.StoreConstants(data);
@@ -228,7 +226,6 @@ void Dispatch::BindData(BindingTable& table) const {
         plane.BindWritableBuffer(table, kernel_.Info().dataSlot, 1, bytes, 0);
 }
 
-/// Binds the constants, images, samplers and buffers that the kernel uses.
 void Dispatch::BindArguments(BindingTable& table) {
     const DispatchConstants constants = DescribeDispatch();
     BindConstants(table, std::as_bytes(std::span(&constants, 1)), 0);
@@ -245,19 +242,19 @@ void Dispatch::BindArguments(BindingTable& table) {
 /// Binds memory to which a pointer points: an object, a plane, or data of the kernel itself.
 void Dispatch::BindBuffer(BindingTable& table, const Bindings::Buffer& buffer) {
     const bool hasData = !buffer.data.empty();
-    const uint32_t bytes = buffer.alignment * buffer.elements;
+    const uint32_t bytes = buffer.elementBytes * buffer.elements;
     if (hasData && buffer.memory == MemoryKind::Constants) {
         BindConstants(table, buffer.data, buffer.slot);
     } else if (hasData) {
         Context& context = kernel_.GetContext();
         const uint32_t place = context.StoreConstants(buffer.data);
-        context.ConstantPlane().BindWritableBuffer(table, buffer.slot, buffer.alignment, buffer.elements,
+        context.ConstantPlane().BindWritableBuffer(table, buffer.slot, buffer.elementBytes, buffer.elements,
                                                    place);
     } else if (buffer.memory == MemoryKind::Constants) {
         buffer.plane->BindConstants(table, bytes, buffer.start, buffer.slot);
     } else {
         const bool sharesBuffer = kernel_.Info().sharesBuffer;
-        buffer.plane->BindWritableBuffer(table, buffer.slot, buffer.alignment, buffer.elements,
+        buffer.plane->BindWritableBuffer(table, buffer.slot, buffer.elementBytes, buffer.elements,
                                          sharesBuffer ? 0 : buffer.start, sharesBuffer);
     }
 }
@@ -286,18 +283,19 @@ public:
     }
 
     bool Execute() override;
-    /// Gives surfaces back that the host's applications see, too, with the contents of their copies.
-    bool Complete() override {
+    /// Gives surfaces back that the host's applications see, too: writes the copies back that kernels use
+    /// instead of some of them.
+    bool ReturnSurfaces() override {
         const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
         bool isBack = true;
         ForEachShared([&](const MemObject& object, uint32_t) {
             isBack = object.CopyToSharedSurface() == Status::Ok && isBack;
         });
         ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().EndGraphicsUse(); });
-        if (WantsCompletion()) NoteBatch(kernel_.GetContext().HostDevice());
+        if (UsesSharedSurfaces()) NoteBatch(kernel_.GetContext().HostDevice());
         return isBack;
     }
-    bool WantsCompletion() const override {
+    bool UsesSharedSurfaces() const override {
         bool isAnyShared = false;
         ForEachShared([&](const MemObject&, uint32_t) { isAnyShared = true; });
         return isAnyShared;
@@ -343,7 +341,7 @@ bool NDRangeCommand::Execute() {
     const SequenceWatch watch;
     ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().BeginGraphicsUse(); });
     if (watch.Judge(dispatch.Write()) != Status::Ok) {
-        Complete();
+        ReturnSurfaces();
         return false;
     }
     NoteBatch(kernel_.GetContext().HostDevice());
@@ -404,7 +402,6 @@ Result<NDRangeCommand> MakeCommand(Kernel& kernel, CommandQueue& queue, const ND
 
 }  // namespace
 
-/// Runs a kernel at once, without a command.
 CallStatus RunAtOnce(Kernel& kernel, const NDRange& range) try {
     Groups groups;
     CallStatus status = CheckRange(kernel, range);

@@ -74,7 +74,6 @@ Object* Object::Find(const void* address) { return table.Find(address); }
 
 Ref<Object> Object::NextOf(const Object& device, const Object* last) { return table.NextOf(device, last); }
 
-/// Takes a use back from the application. Returns false if it has none.
 bool Object::TakeBack() {
     uint32_t lent = lent_;
     while (lent != 0 && !lent_.compare_exchange_weak(lent, lent - 1)) {

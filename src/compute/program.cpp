@@ -10,7 +10,6 @@
 namespace mmd::compute {
 namespace {
 
-/// A type of the kernel language.
 struct TypeName {
     std::string_view name;
     uint32_t bytes = 0;  // of an element that a pointer may point to; 0 if it can't
@@ -60,7 +59,7 @@ std::string GetKernelArgTypeName(const KernelArgInfo& argument) {
     const TypeName type = code < kTypes.size() ? kTypes[code] : TypeName{};
     std::string name(type.name);
     if (!argument.isPointer) return argument.width > 1 ? name.append(std::to_string(argument.width)) : name;
-    const uint32_t elements = type.bytes != 0 ? argument.alignment / type.bytes : 0;
+    const uint32_t elements = type.bytes != 0 ? argument.elementBytes / type.bytes : 0;
     if (elements > 1) name.append(std::to_string(elements));
     return name.append("*");
 }

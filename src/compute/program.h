@@ -32,8 +32,8 @@ struct KernelArgInfo {
     uint32_t constantBuffer = 0;  ///< the constants that hold the argument block
     uint32_t offset = 0;          ///< in the argument block, which has the values of all arguments
     MemoryKind memory{};
-    uint32_t buffer = 0;     ///< slot of the memory that a pointer points to
-    uint32_t alignment = 0;  ///< bytes of an element that a pointer points to
+    uint32_t buffer = 0;        ///< slot of the memory that a pointer points to
+    uint32_t elementBytes = 0;  ///< of what a pointer points to
     bool isVolatile = false;
     bool isRestrict = false;
     bool isPointer = false;

@@ -66,7 +66,6 @@ bool IsLost(const Command& command) {
            std::ranges::any_of(command.GetWaitList(), [](const auto& event) { return event->IsAbandoned(); });
 }
 
-/// Tells the command's event that the command won't run.
 void Abandon(const Command& command) {
     if (command.GetEvent()) command.GetEvent()->Abandon();
 }
@@ -80,15 +79,15 @@ class ImmediateQueue final : public CommandQueue {
 public:
     using CommandQueue::CommandQueue;
 
-    /// Records the command once its events are complete. Only a command that has to complete itself is
-    /// submitted at once, others with the next flush.
+    /// Records the command once its events are complete. It is only submitted at once if it has to return
+    /// surfaces to the host's applications, else with the next flush.
     CallStatus Submit(Command& command, bool /*blocking*/) override {
         if (!AwaitEvents(*this, command) || !Record(*this, command)) return CallStatus::InvalidOperation;
         NoteBatch(command);
         TellEvent(command, Execution::Submitted);
-        if (!command.WantsCompletion()) return CallStatus::Success;
+        if (!command.UsesSharedSurfaces()) return CallStatus::Success;
         const CallStatus status = SubmitToGpu(*this);
-        const bool isBack = Try([&] { return command.Complete(); });
+        const bool isBack = Try([&] { return command.ReturnSurfaces(); });
         NoteBatch(command);
         return isBack ? status : CallStatus::InvalidOperation;
     }
@@ -131,14 +130,14 @@ private:
     }
     CallStatus Send(const Event* last, Ref<Event>* missing);
     bool SendOldest(Command& command, bool isReady);
-    void Complete();
+    void SubmitRecorded();
     CallStatus Finish(const Command* newest);
 
     platform::Mutex sending_;             ///< held while commands are taken out
-    platform::Mutex completing_;          ///< held while commands complete
+    platform::Mutex submitting_;          ///< held while recorded commands are submitted
     platform::Mutex mutex_;               ///< guards the lists themselves
     Commands commands_;                   ///< these wait for a flush
-    Commands sent_;                       ///< recorded, but not completed yet
+    Commands recorded_;                   ///< but not submitted yet
     std::atomic<uint32_t> failures_ = 0;  ///< a `Send` in which it grows fails
 };
 
@@ -178,12 +177,12 @@ CallStatus DeferredQueue::Send(const Event* last, Ref<Event>* missing) {
         if (missing && *missing) break;
         if (!SendOldest(*command, isReady)) break;
     }
-    Complete();
+    SubmitRecorded();
     return failures_ == failures ? CallStatus::Success : CallStatus::InvalidOperation;
 }
 
-/// Records the oldest command, or drops it if it is lost. Returns false if it can't be sent now. Does nothing
-/// if another thread has been faster. `isReady`: the events that the command waits for are complete.
+/// Records the oldest command, or drops it if it is lost. Returns false if it can't be recorded now. Does
+/// nothing if another thread has been faster. `isReady`: the events that the command waits for are complete.
 bool DeferredQueue::SendOldest(Command& command, bool isReady) {
     Commands lost;
     {
@@ -198,23 +197,24 @@ bool DeferredQueue::SendOldest(Command& command, bool isReady) {
         }
         NoteBatch(command);
         if (command.GetEvent()) command.GetEvent()->NoteStatus(Execution::Submitted);
-        MoveOldest(sent_);
+        MoveOldest(recorded_);
     }
     if (command.GetEvent()) command.GetEvent()->CallBack(Execution::Submitted);
     return true;
 }
 
-/// Submits what is recorded, then completes all recorded commands, also those of other threads.
-void DeferredQueue::Complete() {
-    const std::scoped_lock completing(completing_);
-    Commands sent;
+/// Submits what is recorded, also by other threads. Then each command returns the surfaces that it shares
+/// with the host's applications. As this can take GPU work, the command may only be done with a later batch.
+void DeferredQueue::SubmitRecorded() {
+    const std::scoped_lock submitting(submitting_);
+    Commands recorded;
     {
         const std::scoped_lock lock(mutex_);
-        sent.swap(sent_);
+        recorded.swap(recorded_);
     }
     if (SubmitToGpu(*this) != CallStatus::Success) ++failures_;
-    for (const CommandRef& command : sent) {
-        if (!Try([&] { return command->Complete(); })) ++failures_;
+    for (const CommandRef& command : recorded) {
+        if (!Try([&] { return command->ReturnSurfaces(); })) ++failures_;
         NoteBatch(*command);
     }
 }
@@ -232,7 +232,6 @@ CallStatus DeferredQueue::SendReady(QueueEntry& self) {
     }
 }
 
-/// Drops all commands that wait for a flush, and tells their events.
 void DeferredQueue::Drop() {
     Commands lost;
     const std::scoped_lock sending(sending_);

@@ -25,10 +25,11 @@ public:
 
     /// Records the command's GPU work. Returns false if that fails.
     virtual bool Execute() = 0;
-    /// Runs once the GPU work has been submitted. Returns false if what it wrote is lost. Immediate queues
-    /// only submit for commands that want this.
-    virtual bool Complete() { return true; }
-    virtual bool WantsCompletion() const { return false; }
+    /// Called once the GPU work has been submitted: gives surfaces back that the host's applications see,
+    /// too, with what the command has written. Returns false if that is lost.
+    virtual bool ReturnSurfaces() { return true; }
+    /// Whether there are such surfaces. Immediate queues submit these commands at once, others with a flush.
+    virtual bool UsesSharedSurfaces() const { return false; }
     /// Whether the command can never run, as what it works on has ended.
     virtual bool IsLost() const { return false; }
 

@@ -26,7 +26,8 @@ public:
 
     Context& GetContext() const { return context_; }
     const Modes& GetModes() const { return modes_; }
-    /// What the kernel finds in its argument block.
+    /// What the kernel finds in its argument block: 4 (clamps to the edge), with 0x10 for the nearest pixel
+    /// or 0x20 for linear filtering.
     uint32_t GetWord() const { return modes_.filter == kLinear ? 0x24 : 0x14; }
 
 private:

@@ -16,7 +16,6 @@ namespace {
 
 constexpr ImageFormat kNv12Image{ChannelOrder::Nv12, ChannelType::UnormInt8};
 
-/// A surface format, and how its elements are seen as an image.
 struct SurfaceRow {
     SurfaceFormat surface;
     ImageFormat image;
@@ -101,7 +100,6 @@ Result<MemObject> ShareSurface(Context& context, VideoSurface& surface) {
 
 }  // namespace
 
-/// Makes an image of a surface of the application's Direct3D 11 device.
 Result<MemObject> CreateMemFromD3D11Resource(Context* context, VideoSurface* surface, uint64_t resource) try {
     if (!surface || resource == 0) return CallStatus::InvalidD3d11Resource;
     if (!context) return CallStatus::InvalidContext;
@@ -112,7 +110,6 @@ Result<MemObject> CreateMemFromD3D11Resource(Context* context, VideoSurface* sur
     return CallStatus::OutOfResources;
 }
 
-/// Makes an image of one plane of a Direct3D 9 surface.
 Result<MemObject> CreateMemFromDx9Surface(Context* context, VideoSurface* surface, uint64_t resource,
                                           uint64_t flags, uint32_t plane) try {
     if (!context) return CallStatus::InvalidContext;

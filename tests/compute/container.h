@@ -82,7 +82,7 @@ private:
                 out.Number("CBOF", argument.offset);
                 out.Number("MEMT", argument.memory);
                 out.Number("BUFN", argument.buffer);
-                out.Number("DALG", argument.alignment);
+                out.Number("DALG", argument.elementBytes);
                 out.Number("POIN", argument.memory != 0);
             });
         }

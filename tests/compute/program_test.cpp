@@ -214,7 +214,7 @@ TEST(Program, TellsWhatItHolds) {
 TEST(Program, NamesArgumentTypes) {
     const auto name = [](ArgType type, bool isPointer, uint32_t size) {
         KernelArgInfo argument{.type = type, .isPointer = isPointer};
-        (isPointer ? argument.alignment : argument.width) = size;
+        (isPointer ? argument.elementBytes : argument.width) = size;
         return GetKernelArgTypeName(argument);
     };
     EXPECT_EQ(name(ArgType::Float, false, 4), "float4");

@@ -155,7 +155,7 @@ constexpr CommandRow RowOf() {
     return {Record::kCommand, Call<kFunction>::Run};
 }
 
-// Answers to OpenCL's calls that the runtime doesn't have: a status, or null from those that make an object.
+// Answers to OpenCL's calls that the runtime doesn't have: an error, or null from those that make an object.
 inline void Refuse(void* block) { DispatchBlock(block, 0).Answer(CallStatus::InvalidOperation); }
 inline void MakeNothing(void* block) { DispatchBlock(block, 0).Answer(uint64_t{}); }
 

@@ -6,7 +6,6 @@
 
 namespace mmd::compute {
 
-/// Finds the command in one of the tables and runs it.
 bool Dispatch(const GpuDevice* device, uint32_t command, void* block) {
     if (!device || !block) return false;
     for (const auto& commands : {kObjectRows, kMemoryRows, kProgramRows, kEventRows}) {

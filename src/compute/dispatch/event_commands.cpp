@@ -26,7 +26,6 @@ CallStatus WaitForEvents(uint32_t count, Event* const* events) {
     return Success;
 }
 
-/// Answers how far the event's command is.
 CallStatus GetEventInfo(Event* event, const InfoQuery& query) {
     constexpr uint32_t kStatus = 0x11D3;
     if (!event) return InvalidEvent;
@@ -51,7 +50,6 @@ Result<Event> CreateUserEvent(Context* context) {
     return Ref<Event>::Adopt(new Event(*context));
 }
 
-/// Signals an event that the application has made.
 CallStatus SetUserEventStatus(Event* event, int32_t status) {
     if (!event || event->GetQueue()) return InvalidEvent;
     if (!IsExecution(status)) return InvalidValue;
@@ -59,7 +57,6 @@ CallStatus SetUserEventStatus(Event* event, int32_t status) {
     return Success;
 }
 
-/// Has the application called back once the event's command is as far as `status` says.
 CallStatus SetEventCallback(Event* event, int32_t status, Event::Callback callback, void* userData,
                             void* object) {
     if (!event) return InvalidEvent;

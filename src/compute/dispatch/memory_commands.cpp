@@ -147,7 +147,6 @@ HostMemory HostMemoryAt(void* pointer) {
     return kIsRead ? HostMemory{.destination = pointer} : HostMemory{.source = pointer};
 }
 
-/// Reads or writes a part of a buffer.
 template <bool kIsRead>
 CallStatus TransferBuffer(CommandQueue* queue, MemObject* buffer, uint32_t blocking, uint64_t offset,
                           uint64_t size, void* pointer, const WaitList& wait) {
@@ -155,7 +154,6 @@ CallStatus TransferBuffer(CommandQueue* queue, MemObject* buffer, uint32_t block
                                  wait);
 }
 
-/// Reads or writes a part of an image.
 template <bool kIsRead>
 CallStatus TransferImage(CommandQueue* queue, MemObject* image, uint32_t blocking, const uint64_t* origin,
                          const uint64_t* region, uint64_t rowPitch, uint64_t slicePitch, void* pointer,
@@ -204,6 +202,8 @@ void MapObject(void* memory) {
     block.Answer(mapped.address);
 }
 
+// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error. `MakeNothing` returns null for an
+// object.
 constexpr CommandRow kMemoryCommands[] = {
     RowOf<ComputeCreateBuffer, &CreateBuffer>(),
     {0x60001, MakeNothing},  // clCreateSubBuffer

@@ -69,7 +69,6 @@ Result<Sampler> CreateSampler(Context* context, const Sampler::Modes& modes) {
     return Ref<Sampler>::Adopt(new Sampler(*context, modes));
 }
 
-/// Answers a question about a sampler.
 CallStatus GetSamplerInfo(const Sampler* sampler, const InfoQuery& query) {
     enum : uint32_t { kReferenceCount = 0x1150, kContext, kNormalized, kAddressing, kFilter };
     if (!sampler) return InvalidSampler;
@@ -106,6 +105,8 @@ CallStatus EnqueueTraceCommand(CommandQueue* queue, TraceObject* trace, uint32_t
     return trace ? trace->Enqueue(queue, command, {waitCount, events, eventOut}) : InvalidValue;
 }
 
+// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error. `MakeNothing` returns null for an
+// object.
 constexpr CommandRow kObjectCommands[] = {
     {0x0, TellVersion},
     {0x1, Accept},

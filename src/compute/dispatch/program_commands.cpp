@@ -54,7 +54,6 @@ Result<Kernel> CreateKernel(Program* program, const char* name) {
     return program->CreateKernel(name);
 }
 
-/// Makes all kernels of a program, if `kernels` has room for them.
 CallStatus CreateKernelsInProgram(Program* program, uint32_t room, Kernel** kernels, uint32_t* countOut) {
     if (!program) return InvalidProgram;
     const std::span<const KernelInfo> all = program->Kernels();
@@ -131,6 +130,8 @@ CallStatus EnqueueKernel(CommandQueue* queue, Kernel* kernel, const NDRange& ran
     return kernel ? EnqueueNDRangeKernel(*kernel, queue, range, wait) : InvalidKernel;
 }
 
+// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error. `MakeNothing` returns null for an
+// object.
 constexpr CommandRow kProgramCommands[] = {
     {0x80000, Call<&CreateWithSource>::Run},  // clCreateProgramWithSource
     RowOf<ComputeCreateProgram, &CreateWithBinary>(),

@@ -33,7 +33,6 @@ ComputeObjects KernelLibrary::GetComputeObjects(KernelName kernel) {
     return objects ? objects : ComputeObjects{};
 }
 
-/// The context that the library's kernels run in, made on first use. Null if that fails.
 compute::Context* KernelLibrary::GetContext() {
     if (!context_) {
         const auto gpu = compute::Ref<compute::Device>::Adopt(new compute::Device(device_));
@@ -43,7 +42,6 @@ compute::Context* KernelLibrary::GetContext() {
     return context_.Get();
 }
 
-/// The queue that the library's kernels run in, made on first use. Null if that fails.
 compute::CommandQueue* KernelLibrary::GetCommandQueue() {
     if (!queue_ && GetContext()) {
         queue_ = compute::CommandQueue::Create(*context_, compute::CommandQueue::kImmediate).object;

@@ -26,7 +26,6 @@ constexpr uint32_t kLocalShift = 15, kLocalMask = 0x1FF;
 /// The bytes that this field counts.
 uint32_t LocalUnit(const GpuDevice& device) { return VariantOf(device) <= GpuVariant::Gpu110c ? 256 : 512; }
 
-/// Makes a surface in GPU memory that holds the program's code.
 Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& uploaded) {
     OwnedSurface surface;
     Status status = CreateSurface(device, surface, static_cast<uint32_t>(code.size()), 1, SurfaceFormat::X8,
@@ -107,7 +106,7 @@ Status RunComputeProgram(PacketWriter& writer, const ComputeProgramCode& program
     const auto& [x, y, z] = size.threads;
     writer.SetComputeThreadCounts(static_cast<uint16_t>(x), static_cast<uint16_t>(y),
                                   static_cast<uint16_t>(z));
-    writer.SetPrimitiveType(1);
+    writer.SetPrimitiveType(1);  // points; dispatches need a type, too
     writer.WriteDispatchDirect(size.groups[0], size.groups[1], size.groups[2]);
     return writer.Context().HasRoomFor(0) ? Status::Ok : Status::Failed;
 }

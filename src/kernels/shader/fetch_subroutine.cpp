@@ -38,25 +38,25 @@ struct VertexFormat {
     std::array<VertexType, 3> shorter = {kNoType, kNoType, kNoType};
 };
 
-/// In the order of `VertexType`.
+/// By `VertexType`.
 constexpr VertexFormat kFormats[] = {
-    {4, 7, 22, 1},
-    {11, 7, 64, 2, Components::Floats, {VertexType::Float1, kNoType, kNoType}},
-    {13, 7, 74, 3, Components::Floats, {VertexType::Float2, VertexType::Float1, kNoType}},
+    {4, 7, 22, 1},                                                                          // Float1
+    {11, 7, 64, 2, Components::Floats, {VertexType::Float1, kNoType, kNoType}},             // Float2
+    {13, 7, 74, 3, Components::Floats, {VertexType::Float2, VertexType::Float1, kNoType}},  // Float3
     {14, 7, 77, 4, Components::Floats, {VertexType::Float3, VertexType::Float2, VertexType::Float1}},
-    {10, 0, 56, 4, Components::BlueFirst},
-    {10, 4, 60, 4, Components::Unsigned},
-    {5, 5, 28, 2, Components::Signed},
-    {12, 5, 70, 4, Components::Signed, {kNoType, VertexType::Short2, kNoType}},
-    {10, 0, 56, 4},
-    {5, 1, 24, 2},
-    {12, 1, 66, 4, Components::Floats, {kNoType, VertexType::Short2N, kNoType}},
-    {5, 0, 23, 2},
-    {12, 0, 65, 4, Components::Floats, {kNoType, VertexType::UShort2N, kNoType}},
-    {9, 4, 54, 3, Components::Unsigned},
-    {9, 1, 51, 3},
-    {5, 7, 29, 2},
-    {12, 7, 71, 4, Components::Floats, {kNoType, VertexType::Half2, kNoType}},
+    {10, 0, 56, 4, Components::BlueFirst},                                         // Color
+    {10, 4, 60, 4, Components::Unsigned},                                          // UByte4
+    {5, 5, 28, 2, Components::Signed},                                             // Short2
+    {12, 5, 70, 4, Components::Signed, {kNoType, VertexType::Short2, kNoType}},    // Short4
+    {10, 0, 56, 4},                                                                // UByte4N
+    {5, 1, 24, 2},                                                                 // Short2N
+    {12, 1, 66, 4, Components::Floats, {kNoType, VertexType::Short2N, kNoType}},   // Short4N
+    {5, 0, 23, 2},                                                                 // UShort2N
+    {12, 0, 65, 4, Components::Floats, {kNoType, VertexType::UShort2N, kNoType}},  // UShort4N
+    {9, 4, 54, 3, Components::Unsigned},                                           // UDec3
+    {9, 1, 51, 3},                                                                 // Dec3N
+    {5, 7, 29, 2},                                                                 // Half2
+    {12, 7, 71, 4, Components::Floats, {kNoType, VertexType::Half2, kNoType}},     // Half4
 };
 
 const VertexFormat& FormatOf(VertexType type) { return kFormats[static_cast<size_t>(type)]; }
@@ -82,7 +82,6 @@ uint32_t CountScalarInputs(const ShaderStage& vertexProgram) {
            (value & kPair ? 1 : 0);
 }
 
-/// How many vector registers the program's inputs take.
 uint32_t CountVectorInputs(std::span<const FetchTarget> inputs) {
     uint32_t count = 1;  // the vertex number
     for (const FetchTarget& input : inputs) count = std::max(count, input.firstRegister + input.components);
@@ -247,7 +246,6 @@ void Generator::LoadInput(const FetchTarget& input, const VertexElement& element
 
 }  // namespace
 
-/// Generates the subroutine that loads the vertex program's inputs, each from its element of the layout.
 FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgram,
                               std::span<const FetchTarget> inputs, std::span<const VertexElement> layout) {
     const UserDataEntry* const table = FindUserData(vertexProgram, UserDataKind::VertexBufferTable);
@@ -269,7 +267,8 @@ FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgr
 /// Raises the register counts in a resource register to what program and subroutine need together.
 uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch) {
     if (fetch.code.empty()) return resources;
-    // The register counts vectors in steps of 4 and scalars in steps of 8, each less 1.
+    // The register counts vectors in steps of 4 and scalars in steps of 8, each less 1. Two scalars more than
+    // the code names are asked for.
     constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15, kReserved = 3 << 24;
     if (resources & kReserved) TracePoint(TraceCategory::Bindings);
     const uint32_t vectors = (fetch.lastVector + 4) / 4 - 1;

@@ -14,12 +14,10 @@ namespace {
 /// Memory that the CPU writes, and where it can read the GPU's confirmation.
 constexpr SurfaceRequest kCode{.heapType = HeapType::Cached, .cpuUse = CpuUse::Reads};
 
-/// The bytes that the code takes if the next one is to be aligned.
 uint32_t AlignTo(std::span<const uint32_t> code, uint32_t alignment) {
     return static_cast<uint32_t>(AlignUp(code.size_bytes(), alignment));
 }
 
-/// Copies the pieces one after the other, each aligned.
 void WritePieces(std::span<const std::span<const uint32_t>> pieces, uint32_t alignment,
                  std::span<std::byte> to) {
     for (const std::span<const uint32_t> piece : pieces) {

@@ -29,7 +29,7 @@ public:
     Status Upload(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places);
     /// Makes sure that the draws which follow in the open sequence find their code. A host may drop commands
     /// silently, so each sequence copies all code whose arrival the GPU hasn't confirmed.
-    Status Bring() {
+    Status CopyMissing() {
         Status status = Status::Ok;
         for (size_t i = 0; gpuCopies_ && i < blocks_.size() && status == Status::Ok; ++i)
             if (blocks_[i].arrived != blocks_[i].used) status = Copy(blocks_[i]);
@@ -44,10 +44,10 @@ private:
     /// Memory for many programs.
     struct Block {
         OwnedSurface code{};
-        /// The bytes of code that have arrived, as the GPU writes them.
+        /// The bytes of code that have arrived. The GPU writes this number after the code in `source`.
         std::atomic_ref<uint32_t> ArrivedWord() const;
 
-        OwnedSurface source{};  ///< from which the GPU copies; that number follows the code
+        OwnedSurface source{};  ///< from which the GPU copies; null if the CPU writes `code` itself
         uint32_t used = 0;      ///< bytes of code
         uint32_t arrived = 0;   ///< bytes of which the GPU has confirmed that they arrived
         uint32_t copied = 0;    ///< bytes with those that the present sequence copies

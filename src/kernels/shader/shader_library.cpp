@@ -70,7 +70,6 @@ const ProgramStatistics* ShaderLibrary::GetProgramInfo(Shader shader) const {
     return program ? &program->statistics : nullptr;
 }
 
-/// The slot in which a compute program expects the resource that its pass binds as number `position`.
 uint32_t ShaderLibrary::GetBindingSlot(Shader shader, size_t position) const {
     constexpr uint32_t kNone = 0xFFFFFFFF;
     const ShaderProgram* const program = Find(shader);
@@ -88,7 +87,7 @@ Status ShaderLibrary::BindShader(PacketWriter& writer, Shader shader, std::span<
     }
     writer.SetComputeStream(program->isCompute);
     Status status = Upload(*program, layout);
-    if (status == Status::Ok) status = codeHeap_.Bring();
+    if (status == Status::Ok) status = codeHeap_.CopyMissing();
     if (status != Status::Ok) {
         TracePoint(TraceCategory::Bindings);
         return status;
@@ -100,7 +99,6 @@ Status ShaderLibrary::BindShader(PacketWriter& writer, Shader shader, std::span<
     return Status::Ok;
 }
 
-/// Whether the current program can run, and computes or draws as `isCompute` says.
 bool ShaderLibrary::IsReady(bool isCompute) {
     if (current_ && current_->isCompute == isCompute && UseOf(*current_).isUploaded) return true;
     TracePoint(TraceCategory::Bindings);
@@ -172,7 +170,6 @@ Status ShaderLibrary::BeginDraw(PacketWriter& writer, const VertexSource& vertic
     return Status::Ok;
 }
 
-/// Draws the rectangle whose corners are the first four vertex constants.
 Status ShaderLibrary::DrawQuad(PacketWriter& writer) {
     constexpr uint32_t kDwordsPerVertex = 2;
     if (!vertexNumbers_) return Status::Failed;
@@ -194,7 +191,6 @@ Status ShaderLibrary::DrawRectangles(PacketWriter& writer, const VertexSource& v
     return status;
 }
 
-/// Runs the current compute program in groups of threads.
 Status ShaderLibrary::Dispatch(PacketWriter& writer, const std::array<uint32_t, 3>& groups,
                                const std::array<uint16_t, 2>& threads, uint32_t sharedBytes) {
     if (!IsReady(true)) return Status::Failed;

@@ -5,7 +5,7 @@
 namespace mmd {
 namespace {
 
-/// The rules for a range of GPUs, which begins after the row before.
+/// The rules for a range of GPUs, which begins after the row before. The last value is `gpuCopies`.
 struct Row {
     GpuVariant last;
     ShaderRules rules;

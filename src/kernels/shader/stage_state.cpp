@@ -29,12 +29,10 @@ constexpr uint32_t kDword = sizeof(uint32_t);
 /// Programs with eight targets keep the export instructions that they have.
 constexpr size_t kMostPatchedTargets = 7;
 
-/// The low half first.
 std::array<uint32_t, 2> Halves(uint64_t value) {
     return {static_cast<uint32_t>(value), static_cast<uint32_t>(value >> 32)};
 }
 
-/// Writes the commands for one draw's program.
 class DrawStateWriter {
 public:
     DrawStateWriter(PacketWriter& writer, const ShaderRules& rules, const DrawState& state)
@@ -48,6 +46,7 @@ public:
         if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords) || !KnowsStream(writer_) ||
             writer_.Bindings().IsRefused())
             return Status::Failed;
+        // What these two registers stand for isn't known; draws need them to be 0.
         writer_.SetContextReg(0xA2A8, 0);
         writer_.SetContextReg(0xA2A9, 0);
         WriteVertexStage();
@@ -61,7 +60,7 @@ private:
     /// Writes the vertex program's address, its registers, and where it finds its inputs.
     void WriteVertexStage() {
         if (IsNewest()) {
-            writer_.SetContextReg(0xA207, 0);
+            writer_.SetContextReg(0xA207, 0);  // unknown, as above
             writer_.SetShReg(reg::kVertexUnits, kAllUnits);
         }
         const auto address = Halves(state_.vertex.address >> 8);
@@ -152,7 +151,8 @@ private:
         NamePatchedProgram();
     }
 
-    /// The dwords of all commands that run only if the flag is set: the copies, and what stands around them.
+    /// The dwords of all commands that run only if the flag is set: the copies, and what stands around them,
+    /// from the cache's clearing (`WritePatch`) to the flag's.
     uint32_t PatchDwords() const {
         uint32_t around = 13;
         if (rules_.packets == PacketSet::From141) around = 18;

@@ -9,7 +9,6 @@
 namespace mmd {
 namespace {
 
-/// The first of the stage's user-data registers, from which entries count theirs.
 uint32_t FirstUserRegister(ProgramStage stage) {
     switch (stage) {
         case ProgramStage::Vertex:
@@ -71,7 +70,6 @@ void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry
     TracePoint(TraceCategory::Bindings);
 }
 
-/// Whether the address of the open command buffer is known. Programs find their tables in it.
 bool KnowsStream(const PacketWriter& writer) {
     if (writer.Context().StreamAddress() != 0) return true;
     TracePoint(TraceCategory::Commands);
