@@ -254,11 +254,12 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
         BuildMicroRow(surface.bpp, surface.tileType, thickness, samplesLog2, surface.samplesInnermost);
     if (!HasValidShape(info) || pipeBits.size() != Log2(pipes) || tile.size() == 0) return std::nullopt;
 
+    // Micro tiles are 2^3 elements wide and high.
     TiledBlock block{.widthLog2 = 3 + Log2(pipes * info.bankWidth * info.macroAspect),
                      .heightLog2 = 3 + Log2(info.bankHeight * info.banks / info.macroAspect),
                      .slicesLog2 = Log2(thickness),
                      .samplesLog2 = samplesLog2};
-    // Large micro tiles are split: the bits above the split's size number the splits.
+    // Large micro tiles are split: the bits above the split's size (2^3 per byte) number the splits.
     const std::span<const uint64_t> tileBits(tile);
     const size_t splitAt =
         thickness == 1 ? std::min<size_t>(tile.size(), 3 + Log2(info.tileSplitBytes)) : tile.size();

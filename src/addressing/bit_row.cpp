@@ -53,7 +53,6 @@ private:
     size_t count_ = 0;
 };
 
-/// The XOR of all bits.
 bool Parity(uint64_t bits) { return std::popcount(bits) & 1; }
 
 }  // namespace

@@ -13,7 +13,6 @@ namespace {
 using coord_bit::X;
 using coord_bit::Y;
 
-/// The tile mode that a register's code stands for.
 TileMode DecodeTileMode(uint32_t code) {
     switch (code) {
         case 8:
@@ -72,7 +71,6 @@ AddressingStatus AddressingE10::TileInfoToRegisterFields(const TileInfo& info, T
     return status;
 }
 
-/// Turns the codes of registers back into tile parameters.
 AddressingStatus AddressingE10::RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const {
     const AddressingStatus status = BankedAddressing::RegisterFieldsToTileInfo(codes, info);
     info.pipeConfig = codes.pipeConfig + 1;
@@ -326,7 +324,7 @@ std::optional<uint32_t> AddressingE10::ChooseTableEntry(const LayoutRequest& req
         return thickness == 1 ? 13 : 18;
     }
     if (flags.prt) {
-        if (isDepth) {
+        if (isDepth) {  // of 16 bits in rows 3 and 5 (multisampled), of 32 bits in rows 6 and 7
             if (size != 1 && size != 2) return std::nullopt;
             return samples == 1 ? size * 3 : 3 + size * 2;
         }

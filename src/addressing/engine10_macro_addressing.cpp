@@ -19,7 +19,6 @@ constexpr uint32_t kPrtThickEntry = 22;
 /// The first row of the macro-mode table for partially resident surfaces.
 constexpr uint32_t kPrtMacroModes = 8;
 
-/// The tile mode that a register's code stands for.
 TileMode DecodeMacroTileMode(uint32_t code) {
     switch (code) {
         case 5:
@@ -287,7 +286,8 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
     }
     if (output.macroModeIndex == kNoMacroMode) output.macroModeIndex = kNoIndex;
 
-    // Keys only have known addresses if a row of memory holds what micro tiles store together.
+    // A mip level may have got another mode than asked for. Then its keys only have known addresses if a row
+    // of memory holds what its micro tiles store together.
     const bool hasOtherMode = request.mipLevel > 0 && output.tileMode != request.tileMode;
     if (hasOtherMode && output.addressableKeys && FamilyClass() == kFamily130) {
         const uint32_t splitFactor = hasEntry ? tileModes_[output.tileIndex].info.tileSplitBytes : 0;

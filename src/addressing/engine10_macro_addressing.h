@@ -60,6 +60,7 @@ protected:
     uint32_t ClassifyFamily(uint32_t familyId, uint32_t revision) override;
     bool InitFromRegisters(const SurfaceAddressingCreateInput& input) override;
 
+    // The steps of layouts (BankedAddressing) that depend on the family.
     void ChooseTileMode(LayoutRequest& request) const override;
     void PrepareTileMode(LayoutRequest& request) const override;
     void ChoosePrtMode(LayoutRequest& request) const override;

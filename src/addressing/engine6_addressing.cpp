@@ -146,7 +146,8 @@ TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const L
     return align;
 }
 
-/// Replaces modes that don't work with the surface's samples, with depth, or with the GPU's memory.
+/// Replaces modes that don't work with the surface's samples, with depth, or with the GPU's memory: those of
+/// aspect 2 and 4 need splits of as many pipe interleaves.
 TileMode AddressingE6::AdjustTileMode(const LayoutRequest& request, TileMode mode) const {
     const uint32_t samples = request.numSamples;
     const bool thinOnly = samples > 1 || request.flags.depth;
@@ -220,7 +221,6 @@ AddressingStatus AddressingE6::ComputeClassLayout(const LayoutRequest& request,
     return LayOutMacro(request, mode, output);
 }
 
-/// Lays out a surface in a macro-tiled mode.
 AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMode mode,
                                            SurfaceLayoutOutput& output) const {
     const uint32_t thickness = Thickness(mode);
@@ -258,6 +258,7 @@ uint32_t AddressingE6::GetBankSwapWidth(TileMode mode, uint32_t bits, uint32_t s
     const uint32_t splits = samplesPerSplit == 0 ? 1 : std::max(samples / samplesPerSplit, 1u);
     const uint32_t stored = Thickness(mode) > 1 ? 4 : samples;  // slices or samples of a tile
     const uint32_t storedBits = std::max(stored * bits / splits, 1u);
+    // So many columns fill a row of memory on each bank. Fewer do if they keep whole groups together.
     uint32_t swapWidth = rowSize_ * banks_ / (GetMacroAspect(mode) * storedBits);
     const uint32_t least = std::max(groupSize_ / 2 / bits, 1u) * banks_ * 8;
     if (swapWidth >= least) swapWidth = std::max(least, pipeInterleave_ * banks_ / storedBits);

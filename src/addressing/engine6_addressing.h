@@ -14,6 +14,7 @@ class AddressingE6 : public TileModeAddressing {
 public:
     explicit AddressingE6(const SurfaceAddressingCreateInput& input) : TileModeAddressing(input) {}
 
+    /// The largest macro tile has 8 KiB on each bank of each pipe.
     uint64_t GetMaxBaseAlignment() const override { return uint64_t{banks_} * pipes_ * 8192; }
     uint32_t GetMaxPitch() const override { return 4095; }
 

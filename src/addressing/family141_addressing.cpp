@@ -12,7 +12,6 @@
 namespace mmd {
 namespace {
 
-/// The set of these swizzle modes, a bit for each.
 constexpr uint32_t Modes(std::initializer_list<uint32_t> modes) {
     uint32_t mask = 0;
     for (const uint32_t mode : modes) mask |= 1u << mode;
@@ -42,7 +41,6 @@ bool Family141Addressing::InitFromRegisters(const SurfaceAddressingCreateInput& 
     return true;
 }
 
-/// The largest base alignment that a surface may need.
 uint64_t Family141Addressing::GetMaxBaseAlignment() const {
     uint32_t most = kPartlyResidentAlignment;
     for (uint32_t mode = 0; mode < kSwizzleModeCount; ++mode) most = std::max(most, GetBlockAlignment(mode));

@@ -14,7 +14,6 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kOrderBits = 27;  // as many as the largest surface needs
-/// All bits of the sample's number.
 constexpr uint64_t kSampleLane = LowCoordBits(Axis::Sample, kBitsPerAxis);
 
 /// Appends the sample's bits from `first` to before `end` as address bits.
@@ -121,6 +120,7 @@ BitRow Family141Addressing::BackendEquations() const {
     uint32_t nextX = config_.backendsPerEngine != 0 ? 4 : 5;
     uint32_t nextY = nextX;
     uint32_t first = 0;
+    // Two back ends in each of several engines: the first bit has an equation of its own.
     if (config_.engines != 0 && config_.backendsPerEngine == 1) {
         equations[0] = CoordBit(Axis::X, 4) | CoordBit(Axis::Y, 4) | CoordBit(Axis::Y, 5);
         nextX = nextY = 5;

@@ -168,8 +168,8 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
         }
         totalAlignment = alignment;
     } else {
-        // Depth and mask metadata has an entry for each tile of 8 x 8 pixels. A block has to reach over all
-        // render back ends.
+        // Depth and mask metadata has an entry for each tile of 8 x 8 pixels, of 4 bytes or 4 bits. A block
+        // has at least 4 KiB, and has to reach over all render back ends.
         const bool isDepth = kind == MetadataKind::Depth;
         const uint32_t tiles =
             std::max(10 + (spanLog2 != 0 ? backends : 0), isDepth ? 10u : 13u);  // 2^n in a block

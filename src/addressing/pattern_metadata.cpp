@@ -95,7 +95,6 @@ constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t elem
                           PipeSpan(interleave, pipes));
 }
 
-/// A row for each pipe interleave, number of pipes and element size.
 constexpr PipePatterns<17> CompressionPatterns() {
     PipePatterns<17> table{};
     for (uint32_t i = 0; i < kPatternInterleaves; ++i) {

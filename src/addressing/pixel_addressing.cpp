@@ -131,7 +131,6 @@ AddressingStatus TileModeAddressing::AddressFromCoord(const PixelSurface& surfac
     return AddressingStatus::Success;
 }
 
-/// Finds the element at an address.
 AddressingStatus TileModeAddressing::CoordFromAddress(const PixelSurface& surface,
                                                       const PixelAddress& address,
                                                       ElementCoord& coord) const {

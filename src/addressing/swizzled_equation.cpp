@@ -9,7 +9,6 @@
 namespace mmd {
 namespace {
 
-/// All bits of the slice's number.
 constexpr uint64_t kSliceBits = LowCoordBits(Axis::Z, kBitsPerAxis);
 
 uint64_t LowestBit(uint64_t bits) { return bits & -bits; }

@@ -41,7 +41,6 @@ AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const Sw
     return valid ? LayOutMetadata(kind, surface, layout) : AddressingStatus::InvalidParameter;
 }
 
-/// Finds the address of an element's entry.
 AddressingStatus SwizzledAddressing::ComputeMetaAddress(MetadataKind kind,
                                                         const SwizzledMetaAddressRequest& described,
                                                         SwizzledMetaAddress& address) const {

@@ -167,7 +167,6 @@ bool TileModeAddressing::KnowsPipes(const TileInfo& info) const {
     return 1u << GetPipeBits(info, false).size() == GetPipes(info);
 }
 
-/// Finds the entry for the tile around a pixel.
 AddressingStatus TileModeAddressing::MetadataAddressFromCoord(const MetadataRequest& request,
                                                               const ElementCoord& coord,
                                                               PixelAddress& address) const {

@@ -14,9 +14,9 @@ namespace mmd {
 /// afterwards. Callbacks name the surface by the host's resource and the index in it (subresource).
 class Dx9VideoSurface : public VideoSurface {
 public:
-    // Entries of the host (mmd/host_interface.h). It makes a surface, and gets in `allocation` what memory
-    // that needs; ends it; has the CPU get at a surface that the host can't map itself; and tells the size of
-    // its memory.
+    // Entries for the host (mmd/host_interface.h). It has the library make its half of a surface, which tells
+    // in `allocation` what memory that needs, and end it; lock and unlock a surface that the host can't map
+    // itself; and note the size of its memory.
     static Ticket Create(GpuDevice* device, const HostCreateArguments* arguments, uint32_t subresource,
                          HostAllocationRecord* allocation);
     static void Destroy(GpuDevice* device, Ticket ticket);

@@ -46,7 +46,7 @@ public:
         if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords) || !KnowsStream(writer_) ||
             writer_.Bindings().IsRefused())
             return Status::Failed;
-        // What these two registers stand for isn't known; draws need them to be 0.
+        // Nothing is known of these two registers but that they are cleared.
         writer_.SetContextReg(0xA2A8, 0);
         writer_.SetContextReg(0xA2A9, 0);
         WriteVertexStage();
@@ -151,8 +151,8 @@ private:
         NamePatchedProgram();
     }
 
-    /// The dwords of all commands that run only if the flag is set: the copies, and what stands around them,
-    /// from the cache's clearing (`WritePatch`) to the flag's.
+    /// The dwords of all commands that run only if the flag is set: clearing the cache, the copies (both in
+    /// `WritePatch`), clearing the flag, and `NamePatchedProgram`.
     uint32_t PatchDwords() const {
         uint32_t around = 13;
         if (rules_.packets == PacketSet::From141) around = 18;
