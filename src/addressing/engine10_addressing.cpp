@@ -103,7 +103,8 @@ uint32_t AddressingE10::GetPipes(const TileInfo& info) const {
     }
 }
 
-/// The coordinate bits whose XOR gives each bit of the pipe's number. Bits 0 to 2 are in a micro tile.
+/// The rule of each pipe configuration: the coordinate bits whose XOR gives each bit of the pipe's number.
+/// Bits 0 to 2 of a coordinate are inside a micro tile, which lies on one pipe.
 BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
     BitRow bits;
     switch (info.pipeConfig) {

@@ -202,7 +202,7 @@ void AddressingE10Macro::ChooseTileMode(LayoutRequest& request) const {
     } else if (flags.prt) {
         request.tileMode = TileMode::PrtThin;
     }
-    if (!flags.addressableKeys && !flags.compressed) {
+    if (!flags.addressableKeys && !flags.compressed) {  // uncompressed: OptimizeTileMode may save space
         request.maxBaseAlign = kPrtTileBytes;
         flags.texture = true;
     }

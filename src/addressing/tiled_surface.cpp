@@ -35,7 +35,7 @@ constexpr MicroTileOrder kRotatedOrder[] = {
 /// x and y bits by turns, for all sizes.
 constexpr MicroTileOrder kPlainOrder = {X(0), Y(0), X(1), Y(1), X(2), Y(2)};
 
-/// Tiles of four slices.
+/// The eight address bits of an element in a tile of four slices.
 constexpr std::array<uint64_t, 8> kThickOrder[] = {
     {X(0), Y(0), X(1), Y(1), Z(0), Z(1), X(2), Y(2)},  // 8 and 16 bits
     {X(0), Y(0), X(1), Z(0), Y(1), Z(1), X(2), Y(2)},  // 32 bits

@@ -127,7 +127,7 @@ bool HostWindow::WriteBack(const ObjectPart& part) {
 bool HostWindow::CopyPart(VideoSurface& to, VideoSurface& from, const ObjectPart& part) const {
     const SurfaceLock toLock(to), fromLock(from, VideoSurface::kReadOnly);
     if (toLock.Result() != Status::Ok || fromLock.Result() != Status::Ok) return false;
-    if (part.size != 0) {
+    if (part.size != 0) {  // bytes of a buffer
         const uint32_t first = object_.Planes().front().planeIndex;
         const uint64_t end = CountBytesFrom(*FindSurfacePlane(to, first)),
                        offset = std::min(part.offset, end);

@@ -45,7 +45,7 @@ void ThreadedDecodeDevice::Destroy() {
     session_.Destroy();
 }
 
-/// If the thread couldn't create the decoder, each call tries again until it succeeds.
+/// The session, once the thread has created the decoder. If it couldn't, each call tries again.
 DecodeSession& ThreadedDecodeDevice::Session() {
     if (!isPromised_) return session_;
     if (std::exchange(isCreating_, false)) worker_.Stop();
@@ -60,6 +60,7 @@ DecodeSession& ThreadedDecodeDevice::Session() {
     return session_;
 }
 
+/// Options don't wait for the thread: `Session` sets them later.
 Status ThreadedDecodeDevice::SetMarkDecoded(bool mark) {
     if (!isPromised_) return session_.SetMarkDecoded(mark);
     marksDecoded_ = mark;

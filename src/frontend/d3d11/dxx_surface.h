@@ -36,7 +36,7 @@ public:
     bool HasOwnMemory() const { return memory_ != nullptr; }
     const DxxResourceArguments& Arguments() const { return arguments_; }
     HostHandle Allocation() const { return layout_.allocation; }
-    /// The resource's first slice.
+    /// That of the resource's first slice.
     HostHandle ArrayAllocation() const { return array_.Allocation(); }
     uint32_t SliceIndex() const { return sliceIndex_; }
     /// The host allocates enough memory for any layout of the library's.

@@ -230,7 +230,6 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     return watch.Judge(status) == Status::Ok ? kOk : kFailed;
 }
 
-/// Lists all surfaces that a blit reads and writes.
 std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorView& output,
                                                               std::span<const DxxProcessorStream> shown) {
     used_.clear();

@@ -210,7 +210,7 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
             return caps ? kOk : kInvalidCall;
         }
         case HostCapsQuery::ControlRange: {
-            const auto range = FindControlRange(question.maxSubstreams);
+            const auto range = FindControlRange(question.maxSubstreams);  // here: the control's flag
             if (!range) return kInvalidArgument;
             *static_cast<HostControlRange*>(request.data) = ToFixed(*range);
             return kOk;

@@ -122,14 +122,14 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
         return session_.SetOutput(output, target, {.beginsWithRed = target && target->BeginsWithRed()});
     if (output.surface != 0) return CompositionResult::Invalid;
     overlay_.FollowDisplay();
-    VideoSurface *const next = overlay_.NextSurface(), *const second = overlay_.NextSurface(true);
-    for (VideoSurface* const picture : {next, second})
+    VideoSurface *const next = overlay_.NextSurface(), *const otherEye = overlay_.NextSurface(true);
+    for (VideoSurface* const picture : {next, otherEye})
         if (picture) NoteChromaSiting(*picture);
     CompositionOutput plain = output;
     plain.flags &= ~uint32_t{CompositionOutput::kInterlaced};
     const CompositionResult result = session_.SetOutput(
         plain, next,
-        {.second = second, .rotation = overlay_.GetRotation(), .isFull = !next, .isDeep = isDeep_});
+        {.second = otherEye, .rotation = overlay_.GetRotation(), .isFull = !next, .isDeep = isDeep_});
     if (result != CompositionResult::Ok) return result;
     constexpr uint32_t kFieldBits = CompositionOutput::kInterlaced | CompositionOutput::kNotInterlaced;
     OverlayPresentation presentation{.isInterlaced =

@@ -47,11 +47,11 @@ constexpr Guid kSubmissionTag{0xC07A94D1, 0x3E52, 0x47F6, {0xB5, 0x0C, 0x29, 0x8
 /// Asks the host where a context's commands lie, and whether it hangs. Empty if it doesn't answer. GPU
 /// programs can't run without the addresses, so a host that refuses is asked twice.
 std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle context) {
-    constexpr uint32_t kStream = 1;
+    constexpr uint32_t kQuery = 1;
     const auto query = Host().HostQueryContextInfo;
     const HostContextQuery input{.context = context};
     HostContextInfo info;
-    const auto ask = [&] { return query(device, kStream, &input, sizeof(input), &info, sizeof(info)) != 0; };
+    const auto ask = [&] { return query(device, kQuery, &input, sizeof(input), &info, sizeof(info)) != 0; };
     if (!query || !(ask() || ask())) return {};
     return info;
 }
@@ -272,6 +272,7 @@ std::shared_ptr<SyncObjects> Dx9GpuContext::Share(HostHandle allocation) const {
     if (objects) return objects;
     objects = SyncObjects::Create(device_.HostDevice());
     known = objects;
+    // Graphics may have used the allocation before, so others wait for its commands so far.
     if (objects) objects->EndAccess(SyncSide::Graphics, context_);
     return objects;
 }

@@ -39,7 +39,6 @@ struct LeftOverlay {
 
 bool IsEmpty(const SurfaceRect& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
 
-/// The key if it is switched on.
 std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
     return isOn ? std::optional(key) : std::nullopt;
 }

@@ -179,7 +179,6 @@ Status ShaderLibrary::DrawQuad(PacketWriter& writer) {
     return status;
 }
 
-/// Draws a rectangle for each entry of `firstVertices`, from that vertex and the next two.
 Status ShaderLibrary::DrawRectangles(PacketWriter& writer, const VertexSource& vertices,
                                      std::span<const uint32_t> firstVertices) {
     // Each rectangle takes three vertices.

@@ -19,14 +19,14 @@ namespace {
 // Registers with the address of code hold it divided by 256, in two halves, the low one first.
 constexpr uint32_t kVertexProgram = 0x2C48, kPixelProgram = 0x2C08;
 constexpr uint32_t kAllUnits = 0x3FFFFF;  // the stage may run on all compute units
-// The address of the code that the GPU changes itself.
-constexpr uint32_t kPatchedProgram = 0xA381, kPatchedHigh141 = 0xA382, kPatchedHigh143 = 0xA397;
+// Address of the eighth colour target. Code that the GPU changes is named there, as memory that draws write.
+constexpr uint32_t kLastTarget = 0xA381, kLastTargetHigh141 = 0xA382, kLastTargetHigh143 = 0xA397;
 constexpr uint32_t kExportForms = 0xA1C5;   // formats of the targets, four bits each
 constexpr uint32_t kInterpolants = 0xA191;  // the vertex output for each pixel input
 
 constexpr uint32_t kDword = sizeof(uint32_t);
 
-/// Programs with eight targets keep the export instructions that they have.
+/// Programs with eight targets need that address themselves, and keep the export instructions they have.
 constexpr size_t kMostPatchedTargets = 7;
 
 std::array<uint32_t, 2> Halves(uint64_t value) {
@@ -189,14 +189,14 @@ private:
         }
     }
 
-    /// Writes the address of the changed program to the registers that are meant for it.
+    /// Writes the address of the changed program to the registers of the last target.
     void NamePatchedProgram() {
         const auto address = Halves(state_.pixel.address >> 8);
         Relocation relocation{.allocation = state_.pixel.allocation,
                               .lowValue = address[0],
                               .lowKind = field::kPatchedProgram.low,
                               .lowDword = 2,
-                              .lastValue = 7};
+                              .lastValue = 7};  // the target's number
         const bool hasHighHalf = rules_.packets >= PacketSet::From141;
         if (hasHighHalf) {
             relocation.highValue = address[1];
@@ -204,8 +204,9 @@ private:
             relocation.highDword = 5;
         }
         writer_.WriteRelocation(relocation);
-        writer_.SetContextReg(kPatchedProgram, address[0]);
-        if (hasHighHalf) writer_.SetContextReg(IsNewest() ? kPatchedHigh143 : kPatchedHigh141, address[1]);
+        writer_.SetContextReg(kLastTarget, address[0]);
+        if (hasHighHalf)
+            writer_.SetContextReg(IsNewest() ? kLastTargetHigh143 : kLastTargetHigh141, address[1]);
     }
 
     uint64_t CodeAddress(uint32_t dword) const { return state_.pixel.address + dword * kDword; }
