@@ -289,7 +289,8 @@ std::optional<TiledBlock> AddressingE6::BuildMacroBlock(const PixelSurface& surf
         BuildMicroRow(surface.bpp, surface.tileType, thickness, samplesLog2, surface.samplesInnermost);
     if (tile.size() == 0) return std::nullopt;
 
-    // Large micro tiles are split. The address bits beyond a split number the splits.
+    // Addresses count bits here, 2^3 in a byte. Large micro tiles are split: the address bits beyond a split
+    // number the splits.
     const std::span<const uint64_t> tileBits(tile);
     const size_t splitAt = thickness == 1 ? std::min<size_t>(tile.size(), 3 + Log2(splitSize_)) : tile.size();
     const std::span<const uint64_t> splitBits = tileBits.subspan(splitAt);

@@ -20,7 +20,7 @@ constexpr uint64_t Z(uint32_t bit) { return CoordBit(Axis::Z, bit); }
 /// The coordinate bits that feed the six address bits of an element in a micro tile, lowest first.
 using MicroTileOrder = std::array<uint64_t, 6>;
 
-/// One row each for elements of 8, 16, 32, 64 and 128 bits.
+/// One row each for elements of 8, 16, 32, 64 and 128 bits. The last can't be rotated.
 constexpr MicroTileOrder kDisplayOrder[] = {
     {X(0), X(1), X(2), Y(1), Y(0), Y(2)}, {X(0), X(1), X(2), Y(0), Y(1), Y(2)},
     {X(0), X(1), Y(0), X(2), Y(1), Y(2)}, {X(0), Y(0), X(1), X(2), Y(1), Y(2)},
@@ -200,7 +200,8 @@ std::optional<ElementCoord> TiledSurface::ElementAt(uint64_t address) const {
     return ElementCoord{coord.x | inner.x, coord.y | inner.y, coord.z | inner.z, inner.sample};
 }
 
-/// Fills in what each column adds to an address, in bytes. Returns false if that exceeds 32 bits.
+/// Fills in what each column adds to an address, in bytes: without the three lowest address bits. Returns
+/// false if that exceeds 32 bits.
 bool TiledSurface::FillColumns(std::span<uint32_t> columns) const {
     const std::span<const uint64_t> row(block_.row);
     const std::span<const uint64_t> splitBits = row.subspan(block_.sizeLog2);

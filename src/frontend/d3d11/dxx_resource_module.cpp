@@ -31,7 +31,6 @@ uint32_t HostSwizzle(const AdapterInfo& info, uint32_t swizzle) {
     return moved;
 }
 
-/// The heap type that the request names, or the device's default.
 HeapType HeapTypeOf(const SurfaceRequest& request, const HeapTypeModule& heaps) {
     constexpr uint32_t kNamesHeap = SurfaceRequest::kFixedHeap | SurfaceRequest::kUseHeapType;
     return request.flags & kNamesHeap ? request.heapType : heaps.DefaultHeapType();

@@ -28,7 +28,6 @@ enum AddressRegister : uint32_t {
     kLastResultAddress = 0x4104,
 };
 
-/// A picture that the engine uses.
 struct PictureUse {
     size_t surface;     ///< index among the job's surfaces
     uint32_t place;     ///< index of the picture in the engine
@@ -80,6 +79,7 @@ public:
 
 private:
     static constexpr uint32_t kTransferControl = 0x40AE, kTransferMask = 0x40AF, kTransferStart = 0x1400200;
+    static constexpr uint32_t kPictureDistance = 0x4062, kPicturePlace = 0x4063, kTransferDone = 0x4065;
 
     void Set(uint32_t number, uint32_t value) { writer_.WriteRawRegister(number, 0, 0, value); }
     void WaitFor(uint32_t number, uint32_t value) { writer_.WriteRawRegister(number, 3, 3, value); }
@@ -104,11 +104,11 @@ private:
     void AddPicture(const PictureUse& use, Surfaces surfaces) {
         const uint32_t parts = use.place == kWrittenPicture.place ? 15 : 1;
         SetAddress(kPictureAddress, *surfaces[use.surface]);
-        Set(0x4062, use.distance);
-        Set(0x4063, use.place);
+        Set(kPictureDistance, use.distance);
+        Set(kPicturePlace, use.place);
         Set(kTransferMask, parts);
         Set(kTransferControl, kTransferStart);
-        WaitFor(0x4065, parts);
+        WaitFor(kTransferDone, parts);
     }
 
     PacketWriter& writer_;

@@ -39,7 +39,7 @@ uint32_t PitchInDwords(const HwSurface& plane) { return plane.GetPitchInFormat(H
 uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
     switch (format) {
         case SurfaceFormat::RGB565:
-            return 2;
+            return 2;  // formats without a four-character code have numbers
         case SurfaceFormat::ARGB1555:
             return 3;
         case SurfaceFormat::NV12:

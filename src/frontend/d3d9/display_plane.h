@@ -88,7 +88,7 @@ public:
     /// What the driver has returned for the last flip; only applications know its meaning.
     uint32_t GetFlipValue() const { return flipValue_; }
 
-    /// The display's number for a surface format.
+    /// The display's number for a surface format: its four-character code, if it has one.
     static uint32_t GetOverlayFourcc(SurfaceFormat format);
 
 private:

@@ -119,8 +119,8 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
 
 /// Makes the plane's surfaces now, so that there is memory for them when the application shows this one.
 bool Dx9VideoSurface::UseOverlayPlane() {
-    Dx9Overlay::IsPlaneFree(
-        device_);  // an overlay that couldn't be hidden may hold surfaces of another format
+    // This hides an overlay that was given up, whose surfaces may have another format.
+    Dx9Overlay::IsPlaneFree(device_);
     usesOverlayPlane_ = device_.Get<DisplayPlane>()->CreateForHost(format_) == Status::Ok;
     return usesOverlayPlane_;
 }

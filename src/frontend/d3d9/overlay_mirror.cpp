@@ -41,6 +41,7 @@ void OverlayMirror::Show(VideoSurface& picture) {
 
 void OverlayMirror::Hide() {
     if (!underlay_) return;
+    // If the driver refuses, the surfaces stay, and the next call tries again.
     isLeft_ = !Notify(OverlayNotice::kUnderlayOff) && isShown_;
     if (isLeft_) return;
     isShown_ = false;
