@@ -165,8 +165,8 @@ AddressingStatus TileModeAddressing::CoordFromAddress(const PixelSurface& surfac
     return AddressingStatus::Success;
 }
 
-/// How far the slices of a surface begin on other pipes or banks: on nearly half of the pipes further in 3d
-/// modes, else on nearly half of the banks. Partially resident surfaces don't shift slices.
+/// How much further each slice of a surface begins than the one before: by nearly half of the pipes in 3d
+/// modes, else by nearly half of the banks. Partially resident surfaces don't shift slices.
 SliceShift TileModeAddressing::GetSliceShift(TileMode mode, const TileInfo& info) const {
     const uint32_t pipes = GetPipes(info);
     SliceShift shift{.carries = engine_ == 6};

@@ -100,7 +100,7 @@ AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest
                   .height = AlignUp(request.height, result.blockHeight),
                   .slices = slices};
     const uint64_t rowBits = extent.pitch / 8 * bits;  // of a row of tiles
-    if (request.color) {
+    if (request.color) {                               // a slice takes whole pipe interleaves of all pipes
         extent.height = GrowSide(extent.height, result.blockHeight, rowBits, uint64_t{interleaves} * 64);
     }
     const std::optional<uint64_t> surfaceBytes = GetSurfaceBytes(extent, bits);

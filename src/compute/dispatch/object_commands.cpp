@@ -77,7 +77,7 @@ CallStatus GetSamplerInfo(const Sampler* sampler, const InfoQuery& query) {
     };
     switch (query.parameter) {
         case kReferenceCount:
-            return InvalidOperation;
+            return InvalidOperation;  // other objects answer this
         case kContext:
             return answer(&sampler->GetContext());
         case kNormalized:

@@ -118,10 +118,9 @@ uint32_t ProcessorEnumerator::GetUses(uint32_t format) const {
 }
 
 DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
-    constexpr uint32_t kStreams = 16;
-    // Sums of Direct3D 11's bits. The second value is the first one with the bit for HDR metadata.
-    constexpr uint32_t kPlainFeatures = 66, kLightFeatures = 2114, kMoreFeatures = 160;
-    constexpr uint32_t kColorControls = 15;
+    constexpr uint32_t kStreams = 16, kColorControls = 15;
+    // Direct3D 11's bits for features.
+    constexpr uint32_t kConstriction = 2, kStereo = 0x20, kRotation = 0x40, kAlpha = 0x80, kHdr = 0x800;
     const AdapterCore& adapter = device_.Adapter();
     const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;
     uint32_t conversions = 1;
@@ -132,7 +131,7 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
             conversions += 2;
     }
     return {.device = 25,  // bits of conversions between colour spaces
-            .features = (knowsLight ? kLightFeatures : kPlainFeatures) | kMoreFeatures,
+            .features = kConstriction | kStereo | kRotation | kAlpha | (knowsLight ? kHdr : 0),
             .filters = kColorControls,
             .rateConversions = conversions,
             .streams = kStreams,

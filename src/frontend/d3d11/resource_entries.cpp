@@ -62,6 +62,7 @@ uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
     if (surface->NeedsPhysicalAccess()) result->flags |= DxxResourceResult::kPhysicalAccess;
     if (arguments->bindFlags & DxxResourceArguments::kDecodes && IsNv12OrP010(format)) {
         const HeapType heapType = TargetHeapOf(*device, *arguments);
+        // The CPU may not be able to access that memory.
         if (heapType == HeapType::Video) surface->SetHeapType(HeapType::GpuOnly);
         result->placement = PlacementFor(*device, heapType);
     }
