@@ -20,7 +20,7 @@ public:
         uint32_t width = 1;
         uint32_t memory = 0;  ///< what a pointer names; 0 for a value
         uint32_t buffer = 0;
-        uint32_t alignment = 4;
+        uint32_t elementBytes = 4;
         uint32_t offset = 0;
         uint32_t access = 0;
     };
