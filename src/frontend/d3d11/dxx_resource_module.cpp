@@ -39,6 +39,7 @@ HeapType HeapTypeOf(const SurfaceRequest& request, const HeapTypeModule& heaps) 
 /// Translates a request into the host's record, all but the heaps.
 DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request, uint32_t width,
                          uint32_t height, SurfaceFormat format) {
+    // Flags of the request, and those of the host's record. Only the host knows those without a name.
     struct FlagRule {
         uint32_t request;
         uint32_t host;
@@ -47,7 +48,7 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
                                        {SurfaceRequest::kExtra, 0x8},
                                        {SurfaceRequest::kPhysicalAccess, 0x20},
                                        {SurfaceRequest::kProtected, 0x40}};
-    constexpr uint32_t kAlways = 0x2, kUnusual = 0x1;
+    constexpr uint32_t kAlways = 0x2, kNotOnlyWritten = 0x1;
     const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
     const AdapterInfo& info = InfoOf(device);
 
@@ -56,7 +57,7 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
                            .height = height,
                            .usage = static_cast<uint32_t>(request.cpuUse),
                            .flags = kAlways};
-    if (request.cpuUse != CpuUse::Writes) record.flags |= kUnusual;
+    if (request.cpuUse != CpuUse::Writes) record.flags |= kNotOnlyWritten;
     for (const FlagRule& rule : kFlagRules) {
         if (request.flags & rule.request) record.flags |= rule.host;
     }

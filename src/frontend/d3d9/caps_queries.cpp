@@ -141,7 +141,7 @@ std::vector<Guid> ListDevices(const AdapterCore& adapter, const HostVideoDescrip
 }
 
 /// Answers queries about a private device with the least that an application needs to create one: an output
-/// format, and no abilities.
+/// format, a few earlier pictures, and no abilities.
 uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     const uint32_t format = SurfaceFormatToD3dFormat(SurfaceFormat::NV12);
