@@ -26,7 +26,7 @@ std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     const bool lacksData = request.flags & MemObject::kCopyHostPointer && !request.data;
     if (!isConsistent || lacksData || request.flags & kOwnMemory) return {};
     SurfaceRequest surface{.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads};
-    if (request.surfaceOptions & 1) {
+    if (request.surfaceOptions & 1) {  // a layout that suits the GPU
         surface.flags = SurfaceRequest::kSwizzle;
         surface.alignment = 64;
     }
