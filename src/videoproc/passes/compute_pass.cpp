@@ -61,8 +61,8 @@ ComputePass& ComputePass::ReportsGroupSize(const std::array<uint32_t, 2>& thread
     return *this;
 }
 
-ComputePass& ComputePass::InLine() {
-    isInLine_ = true;
+ComputePass& ComputePass::ReportsOneDimension() {
+    isOneDimension_ = true;
     return *this;
 }
 
@@ -86,17 +86,18 @@ Status ComputePass::RunOver(const std::array<uint32_t, 2>& area, const std::arra
     return Run(CountGroups(area, threads, perThread), threads, 1, place);
 }
 
-/// Calls `find` for each plane of the pass, until it returns false.
-template <typename Pass, typename Find>
-bool ComputePass::FindAll(Pass& pass, Find find) {
+/// Calls `visit` for each plane, with the format in which the shader accesses it (`None` for buffers) and
+/// whether it writes it. Stops and returns false once a call does.
+template <typename Pass, typename Visit>
+bool ComputePass::VisitPlanes(Pass& pass, Visit visit) {
     for (auto& [plane, image, size] : pass.images_)
-        if (!find(plane, image.format == HwFormat::None ? plane->format : image.format, ImageAccess::Read))
+        if (!visit(plane, image.format == HwFormat::None ? plane->format : image.format, ImageAccess::Read))
             return false;
     for (auto& buffer : pass.buffers_)
-        if (!find(buffer.plane, HwFormat::None, buffer.isWritten ? ImageAccess::Write : ImageAccess::Read))
+        if (!visit(buffer.plane, HwFormat::None, buffer.isWritten ? ImageAccess::Write : ImageAccess::Read))
             return false;
     for (auto& target : pass.targets_)
-        if (!find(target.plane, target.format, ImageAccess::Write)) return false;
+        if (!visit(target.plane, target.format, ImageAccess::Write)) return false;
     return true;
 }
 
@@ -104,32 +105,32 @@ bool ComputePass::FindAll(Pass& pass, Find find) {
 /// linear copies. What it writes there is copied back.
 Status ComputePass::Dispatch(const std::array<uint32_t, 3>& groups,
                              const std::array<uint16_t, 2>& threads) const {
-    const bool canUseAll = FindAll(*this, [](const HwSurface* plane, HwFormat format, ImageAccess) {
+    const bool canUseAll = VisitPlanes(*this, [](const HwSurface* plane, HwFormat format, ImageAccess) {
         return LinearPlanes::CanAddress(*plane, format);
     });
-    if (canUseAll) return Write(groups, threads);
+    if (canUseAll) return WriteCommands(groups, threads);
     LinearPlanes linear(device_);
     ComputePass onCopies = *this;
     const bool hasCopies =
-        FindAll(onCopies, [&linear](const HwSurface*& plane, HwFormat format, ImageAccess access) {
-            plane = format == HwFormat::None ? linear.TakeMemory(*plane, access)
+        VisitPlanes(onCopies, [&linear](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+            plane = format == HwFormat::None ? linear.TakeBuffer(*plane, access)
                                              : linear.Take(*plane, format, access);
             return plane != nullptr;
         });
-    const Status status = hasCopies ? onCopies.Write(groups, threads) : Status::OutOfMemory;
+    const Status status = hasCopies ? onCopies.WriteCommands(groups, threads) : Status::OutOfMemory;
     return status == Status::Ok ? linear.WriteBack() : status;
 }
 
 /// Writes the commands that bind everything and dispatch the shader, in a scope of their own.
-Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
-                          const std::array<uint16_t, 2>& threads) const {
+Status ComputePass::WriteCommands(const std::array<uint32_t, 3>& groups,
+                                  const std::array<uint16_t, 2>& threads) const {
     auto& shaders = device_.Get<ShaderLibrary>();
     const CommandScope scope(device_);
     Status status = shaders.BindShader(*scope, shader_);
     if (status != Status::Ok) return status;
     if (tag_ != 0) scope->TagPass(tag_);
 
-    status = WriteConstants(*scope->ConstantBlocks(), Describe(groups, threads));
+    status = WriteConstants(*scope->ConstantBlocks(), DescribeDispatch(groups, threads));
     if (status != Status::Ok) return status;
     BindPlanes(*scope, shaders);
     status = shaders.Dispatch(*scope, groups, threads, sharedBytes_);
@@ -137,7 +138,7 @@ Status ComputePass::Write(const std::array<uint32_t, 3>& groups,
     return status;
 }
 
-/// Makes what the shader wrote visible to later work, once for each plane, even if it's in two slots.
+/// Makes what the shader wrote visible to later work, once for each plane, even if two buffers are the same.
 void ComputePass::SyncWritten(PacketWriter& writer) const {
     for (const Buffer* buffer = buffers_.begin(); buffer != buffers_.end(); ++buffer) {
         const bool isDone = std::any_of(buffers_.begin(), buffer, [&](const Buffer& other) {
@@ -149,12 +150,12 @@ void ComputePass::SyncWritten(PacketWriter& writer) const {
 }
 
 /// Returns what the shader is told about its dispatch: the first constants of every compute shader.
-programs::DispatchBlock ComputePass::Describe(const std::array<uint32_t, 3>& groups,
-                                              const std::array<uint16_t, 2>& threads) const {
+programs::DispatchBlock ComputePass::DescribeDispatch(const std::array<uint32_t, 3>& groups,
+                                                      const std::array<uint16_t, 2>& threads) const {
     const auto [across, down] = reportedGroup_.value_or(std::array<uint32_t, 2>{threads[0], threads[1]});
     const auto [width, height] = reportedSize_.value_or(std::array{groups[0] * across, groups[1] * down});
     programs::DispatchBlock block{.globalSize = {width, height, groups[2]},
-                                  .dimensions = isInLine_        ? 1u
+                                  .dimensions = isOneDimension_  ? 1u
                                                 : groups[2] == 1 ? 2u
                                                                  : 3u,
                                   .localSize = {across, down, 1},
@@ -172,7 +173,6 @@ Status ComputePass::WriteConstants(GpuBlockList& blocks, const programs::Dispatc
     return status;
 }
 
-/// Binds the planes to the slots in which the shader expects them.
 void ComputePass::BindPlanes(PacketWriter& writer, const ShaderLibrary& shaders) const {
     for (uint32_t i = 0; i < images_.size(); ++i) {
         const auto& [plane, image, size] = images_[i];

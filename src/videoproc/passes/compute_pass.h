@@ -34,7 +34,7 @@ constexpr PassImage IntegerImage(HwFormat format, bool hasBorder = false) {
 ///     ComputePass(device, Shader::CountLumas, 40).Constants(record).Image(luma).Writes(counts)
 ///         .Run(groups, {32, 8});
 class ComputePass {
-    static constexpr size_t kRegister = sizeof(ConstantRegister::value);
+    static constexpr size_t kRegister = sizeof(ConstantRegister::value);  ///< in bytes
 
 public:
     /// `tag`: one of `pass_tag`, by which tools recognise the pass in a submission; 0 for none.
@@ -52,24 +52,24 @@ public:
     ComputePass& Constants(const ConstantList& registers);
     /// Adds a plane that the shader samples. With a `size`, the shader takes the plane to end there.
     ComputePass& Image(const HwSurface& plane, const PassImage& image = kWords, const TextureSize& size = {});
-    /// Add a plane that the shader accesses as a buffer, in elements of `elementBytes`. `elements` is how
-    /// many of them it may read; 0 stands for the whole plane.
+    /// `Reads` and `Writes` add a plane that the shader accesses as a buffer, in elements of `elementBytes`.
+    /// `elements`: how many of them it may read; 0: the whole plane.
     ComputePass& Reads(const HwSurface& plane, uint32_t elementBytes = 4, uint32_t elements = 0);
     ComputePass& Writes(const HwSurface& plane, uint32_t elementBytes = 4);
     /// Adds a plane that the shader writes as an image, in elements of `format`. `None` stands for the
     /// plane's own format; in a larger one, the shader writes several elements of the plane at once.
     ComputePass& Target(const HwSurface& plane, ChannelOrder order = ChannelOrder::Rgba,
                         HwFormat format = HwFormat::None);
-    // What the shader is told about its dispatch (`DispatchBlock`), where that isn't the truth. Some shaders
-    // expect other numbers in place of their threads, such as the size of a picture.
+    // What the pass reports to the shader about its dispatch (`DispatchBlock`) instead of the real numbers:
+    // some shaders expect, for example, the size of a picture instead of their number of threads.
 
-    /// Sets the number of threads of the whole dispatch that the shader is told.
+    /// Reports this many threads for the whole dispatch.
     ComputePass& ReportsSize(const std::array<uint32_t, 2>& size);
-    /// Sets the number of threads in a group that the shader is told.
+    /// Reports this many threads for each group.
     ComputePass& ReportsGroupSize(const std::array<uint32_t, 2>& threads);
-    /// The shader's dispatch has one dimension. Otherwise it has two, or three with several layers.
-    ComputePass& InLine();
-    /// Leaves `DispatchBlock::numbers` 0, as some shaders expect.
+    /// Reports one dimension. Without this call, it is two, or three with several layers.
+    ComputePass& ReportsOneDimension();
+    /// Writes zeros for the constants after the sizes, `DispatchBlock::numbers`, as some shaders expect.
     ComputePass& ReportsSizesOnly();
     /// Sets the memory that the threads of a group share. Without it, the shader has its usual size.
     ComputePass& SharedBytes(uint32_t bytes);
@@ -110,14 +110,12 @@ private:
 
     ComputePass& AddBlock(std::span<const std::byte> bytes);
     Status Dispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads) const;
-    Status Write(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads) const;
-    programs::DispatchBlock Describe(const std::array<uint32_t, 3>& groups,
-                                     const std::array<uint16_t, 2>& threads) const;
+    Status WriteCommands(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads) const;
+    programs::DispatchBlock DescribeDispatch(const std::array<uint32_t, 3>& groups,
+                                             const std::array<uint16_t, 2>& threads) const;
     Status WriteConstants(GpuBlockList& blocks, const programs::DispatchBlock& dispatch) const;
-    /// Calls `find` for each plane, with the format in which the shader sees it (`None` for buffers) and how
-    /// it is accessed. Stops and returns false once a call does.
-    template <typename Pass, typename Find>
-    static bool FindAll(Pass& pass, Find find);
+    template <typename Pass, typename Visit>
+    static bool VisitPlanes(Pass& pass, Visit visit);
     void BindPlanes(PacketWriter& writer, const ShaderLibrary& shaders) const;
     void SyncWritten(PacketWriter& writer) const;
 
@@ -129,7 +127,7 @@ private:
     FixedList<Buffer, 16> buffers_;
     FixedList<TargetPlane, 4> targets_;
     std::optional<std::array<uint32_t, 2>> reportedSize_, reportedGroup_;  ///< empty: the real ones
-    bool isInLine_ = false;
+    bool isOneDimension_ = false;
     bool hasNumbers_ = true;    ///< see `ReportsSizesOnly`
     uint32_t sharedBytes_ = 0;  ///< 0: the shader's usual size
 };

@@ -19,7 +19,7 @@ constexpr size_t kMostRows = 22;  // two for each of seven transforms, and eight
 /// The constants of the shaders, from register 0 on.
 using Rows = FixedList<std::array<float, 4>, kMostRows>;
 
-// Black, as the border of luma and of chroma. A plane of luma only has the first component.
+// Black in studio range, as the border of luma and of chroma. A luma plane only has the first component.
 constexpr std::array<float, 4> kBlackLuma{16.0f / 255, 0.5f, 0.5f, 0.5f}, kGrey{0.5f, 0.5f, 0.5f, 0.5f};
 
 bool IsLuma(const HwSurface& plane) { return plane.format == HwFormat::R8; }
@@ -46,7 +46,6 @@ TextureSize PictureSize(const HwSurface& plane, const SurfaceRect& area) {
     return {plane.width, isPadded ? rows : plane.height};
 }
 
-/// Draws `area` of `target`, with the constants `rows`.
 Status Draw(GpuDevice& device, const ShaderPass& pass, const HwSurface& target,
             const PassList<const HwSurface*>& images, const SurfaceRect& area,
             const PassList<TextureSize>& sizes, const Rows& rows) {
@@ -70,11 +69,11 @@ public:
           size_(PictureSize(*fusion.frames[0], fusion.area)) {}
 
     /// Returns the constants 0 to 19. `gain` scales the transforms. `isCompared`: the original is drawn, too.
-    Rows MakeRows(float gain, bool isCompared) const {
+    Rows MakeConstants(float gain, bool isCompared) const {
         const SurfaceRect& area = fusion_.area;
         const auto width = static_cast<float>(size_.width), height = static_cast<float>(size_.height);
-        // `part`: elements for each pixel of the picture.
-        const float part = isLuma_ ? 1 : 0.5f, black = isLuma_ ? 16.0f / 255 : 128.0f / 255;
+        // `scale`: elements for each pixel of the picture.
+        const float scale = isLuma_ ? 1 : 0.5f, black = isLuma_ ? 16.0f / 255 : 128.0f / 255;
         Rows rows;
         for (const PlaneTransform& transform : fusion_.transforms) {
             rows.push_back({gain * transform.across[0], gain * transform.across[1], transform.across[2],
@@ -82,18 +81,18 @@ public:
             rows.push_back(
                 {gain * transform.down[0], gain * transform.down[1], transform.down[2], transform.down[3]});
         }
-        const float marginX = fusion_.margins[0] * part, marginY = fusion_.margins[1] * part;
-        const float barX = fusion_.bars[0] * part, barY = fusion_.bars[1] * part;
+        const float marginX = fusion_.margins[0] * scale, marginY = fusion_.margins[1] * scale;
+        const float barX = fusion_.bars[0] * scale, barY = fusion_.bars[1] * scale;
         const bool lacksLeftBar = fusion_.isBesideOriginal && !isCompared;
-        rows.push_back({width, height, area.left, area.top});
-        rows.push_back(rows.back());
+        rows.push_back({width, height, area.left, area.top});  // constant 14
+        rows.push_back(rows.back());                           // 15 is the same
         rows.push_back({black, black, black});
-        rows.push_back({1, (height - area.bottom) * part});
-        // How far the trusted pixels of a frame lie from its edges. The margins include the bars.
+        rows.push_back({1, (height - area.bottom) * scale});  // 17: the lines below the picture
+        // 18: how far the pixels that may be shown lie from the frame's edges. The margins include the bars.
         rows.push_back({area.left + marginX - (lacksLeftBar ? fusion_.bars[0] : 0), area.top + marginY,
                         width + marginX - area.right, height + marginY - area.bottom});
-        // What is transformed: all but the bars. The shaders expect its lower edge 8 lines above that of the
-        // picture, or 2 lines below in very low ones. It isn't known what they do with these lines.
+        // 19: what is transformed, all but the bars. The shaders expect its lower edge 8 lines above that of
+        // the picture, or 2 lines below in very low ones. It isn't known what they do with these lines.
         constexpr float kSmall = 86;
         float bottom = area.bottom - (isLuma_ ? 8 : 4);
         if (!isCompared && area.bottom < kSmall) bottom = area.bottom + (isLuma_ ? 2 : 1);
@@ -131,7 +130,7 @@ private:
 };
 
 /// Returns the kernel that fuses planes of luma or chroma, or `None` if they are to be drawn. On family 135
-/// they always are, although it has the kernels.
+/// they always are, although it has the kernels; the reason isn't known.
 KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     const GpuVariant gpu = VariantOf(device);
     const KernelName kernel = isLuma ? KernelName::WarpLuma : KernelName::WarpChroma;
@@ -146,7 +145,7 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
     const bool isLuma = IsLuma(frame);
     const PlaneTransform& transform = fusion.transforms[0];
     const SurfaceRect& area = fusion.area;
-    const float part = isLuma ? 1 : 0.5f, x = fusion.margins[0] * part, y = fusion.margins[1] * part;
+    const float scale = isLuma ? 1 : 0.5f, x = fusion.margins[0] * scale, y = fusion.margins[1] * scale;
     const auto items = [](float size) { return AlignUp(static_cast<uint32_t>(size), kGroup); };
     device.MainWriter()->TagPass(pass_tag::kKernelBlit);
     return KernelLaunch(device, kernel)
@@ -162,12 +161,13 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
 
 }  // namespace
 
-/// Sets the shader's constants 0 to 6, in this order.
+/// Draws the plane. The shader's constants 0 to 6 are the transform, the picture's size (twice), the
+/// distances of what may be shown from the plane's edges, the colour outside, and the comparison.
 Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
     const bool isLuma = IsLuma(warp.source);
     const TextureSize size = PictureSize(warp.source, warp.area);
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
-    const float part = isLuma ? 1 : 0.5f, x = warp.margins[0] * part, y = warp.margins[1] * part;
+    const float scale = isLuma ? 1 : 0.5f, x = warp.margins[0] * scale, y = warp.margins[1] * scale;
     const ShaderPass pass{isLuma ? Shader::WarpLuma : Shader::WarpChroma,
                           pass_tag::kKernelBlit,
                           FirstTexel::Corner,
@@ -193,7 +193,7 @@ Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
     const bool takesOne = device.Get<ShaderLibrary>().HasProgram(fusesOne);
     const FusionDraw draw(fusion, takesOne ? 1 : PlaneFusion::kFrames);
     const Shader fusesSeven = isLuma ? Shader::FuseLuma : Shader::FuseChroma;
-    return draw.Run(device, takesOne ? fusesOne : fusesSeven, draw.MakeRows(1, false));
+    return draw.Run(device, takesOne ? fusesOne : fusesSeven, draw.MakeConstants(1, false));
 }
 
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
@@ -201,9 +201,9 @@ Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneCompa
     // A gain below 1 enlarges what lies between the bars.
     const float gain = fusion.hasBars ? TweaksOf(device).GetFloat("ShakeBarGain", 0.9f) : 1;
     const FusionDraw draw(fusion, PlaneFusion::kFrames);
-    Rows rows = draw.MakeRows(gain, true);
-    rows.push_back(
-        {isLuma ? 0.0f : 1.0f, comparison.weight});  // constant 20: whether it's chroma, and weight
+    Rows rows = draw.MakeConstants(gain, true);
+    // Constants 20 and 21: whether the plane is chroma, the comparison's weight, and the original's zoom.
+    rows.push_back({isLuma ? 0.0f : 1.0f, comparison.weight});
     rows.push_back({gain * comparison.zoom});
     return draw.Run(device, isLuma ? Shader::FuseLumaCompared : Shader::FuseChromaCompared, rows);
 }

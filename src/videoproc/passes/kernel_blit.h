@@ -9,11 +9,11 @@
 
 namespace mmd {
 
-// Planes that are rotated, scaled and moved a little, so that the video of a shaking camera looks steady.
+// Stabilisation of shaking videos: draws planes rotated, scaled and moved a little, by shaders or kernels.
 
 /// An affine transform from positions in the target to positions in the source, both relative to the centre
-/// of the plane. The members are the rows of its matrix: the factors of x and y, an unused number, and the
-/// translation in widths of the plane.
+/// of the plane. The members are the rows of its matrix, for x and y: the factors of x and y, an unused
+/// number, and the translation in widths of the plane.
 struct PlaneTransform {
     std::array<float, 4> across{1, 0, 0, 0};
     std::array<float, 4> down{0, 1, 0, 0};
@@ -22,7 +22,7 @@ struct PlaneTransform {
 /// What shaders read outside a plane: its nearest pixel, its mirror image, or a colour.
 enum class PlaneOutside : uint32_t { Edge, Mirror, Border };
 
-/// Shows the original picture in the left half, for comparison.
+/// Shows the original picture in the left half, for comparison with the stabilised one.
 struct PlaneComparison {
     float weight = 0;  ///< 0: no comparison
     float zoom = 1;    ///< of the original, as in the factors of a `PlaneTransform`: below 1 enlarges it
@@ -35,14 +35,14 @@ struct PlaneWarp {
     SurfaceRect area{};  ///< the picture in both planes, in elements
     PlaneTransform transform{};
     PlaneOutside outside{};
-    std::array<float, 2> margins{};  ///< width and height of untrusted edges, in pixels of the picture
+    std::array<float, 2> margins{};  ///< width and height of hidden noisy edges, in pixels of the picture
     std::array<float, 4> color{};    ///< components from 0 to 1, around the frame
     PlaneComparison comparison{};
 };
 Status WarpPlane(GpuDevice& device, const PlaneWarp& warp);
 
 /// Draws a plane from seven frames of a video: each pixel comes from the first frame that covers it once all
-/// are transformed. GPUs from family 130 on only use the first frame.
+/// are transformed. Without a `PlaneComparison`, GPUs from family 130 on only use the first frame.
 struct PlaneFusion {
     static constexpr size_t kFrames = 7;
 
@@ -53,7 +53,7 @@ struct PlaneFusion {
     PlaneOutside outside{};
     bool hasBars = false;            ///< the video has black bars, which aren't transformed
     std::array<float, 2> bars{};     ///< width of the bar at the left and height of the upper one, in pixels
-    std::array<float, 2> margins{};  ///< width and height of untrusted edges, in pixels of the picture
+    std::array<float, 2> margins{};  ///< width and height of hidden noisy edges, in pixels of the picture
     const HwSurface& weights;        ///< of a filter with four taps, from `WriteWeights`
     bool isBesideOriginal = false;   ///< only the right half is drawn: it has no bar at its left edge
 };

@@ -13,7 +13,7 @@
 namespace mmd {
 namespace {
 
-/// Returns the corresponding plane of the frame or of a field; null if the surface has no such view.
+/// Returns the plane of the surface's frame or field that corresponds to `plane`; null if there is none.
 HwSurface* FindPlaneOf(PlaneRole role, const HwSurface& plane) {
     uint32_t index = 0;
     while (index < SurfaceView::kPlanes && plane.owner->GetPlaneResource(index) != &plane) ++index;
@@ -36,22 +36,22 @@ bool UsesKernels(const GpuDevice& device) {
 
 KernelLaunch::KernelLaunch(GpuDevice& device, KernelName kernel)
     : device_(device),
-      turn_(device.GraphicsLock()),
+      lock_(device.GraphicsLock()),
       objects_(device.Get<KernelLibrary>()->GetComputeObjects(kernel)),
-      isThere_(objects_ || device.Get<KernelLibrary>()->Has(kernel)),
-      isGood_(objects_) {}
+      hasKernel_(objects_ || device.Get<KernelLibrary>()->Has(kernel)),
+      isReady_(objects_) {}
 
-/// Sets the kernel's next argument to this plane, seen as an image with such elements.
+/// Sets the kernel's next argument to an image of this plane, with elements of these channels.
 KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder order,
                                   compute::ChannelType type, const TextureSize& size) {
-    // Pictures of one pixel have no chroma, and no image has a size of 0.
-    isGood_ = isGood_ && plane.width != 0 && plane.height != 0;
-    if (!isGood_) return *this;
+    // The chroma plane of a picture of one pixel is empty, which an image can't be.
+    isReady_ = isReady_ && plane.width != 0 && plane.height != 0;
+    if (!isReady_) return *this;
     const std::optional<compute::ElementView> view = compute::FindElementView({order, type});
     HwSurface* const bound = FindPlaneOf(bindsFieldsOnly_ ? plane.role : PlaneRole::Frame, plane);
     if (!bound || !view || bound->GetPitchInFormat(view->format) == 0) {
         TracePoint(TraceCategory::Compute);
-        isGood_ = false;
+        isReady_ = false;
         return *this;
     }
     const HwSurface* const usable = Find(*bound, view->format);
@@ -60,7 +60,7 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
     image.desc.width = bound->GetWidthInFormat(view->format);
     image.desc.height = size.height != 0 ? size.height : bound->height;
     if (size.width != 0) image.desc.width = image.desc.width * size.width / plane.width;
-    Note(objects_.kernel->SetArgPlaneImage(next_++, image));
+    NoteFailure(objects_.kernel->SetArgPlaneImage(next_++, image));
     return *this;
 }
 
@@ -89,20 +89,20 @@ KernelLaunch& KernelLaunch::IntegerImage(const HwSurface& plane, compute::Channe
 }
 
 KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane, uint32_t start) {
-    const HwSurface* frame = isGood_ ? FindPlaneOf(PlaneRole::Frame, plane) : nullptr;
+    const HwSurface* frame = isReady_ ? FindPlaneOf(PlaneRole::Frame, plane) : nullptr;
     if (frame) frame = Find(*frame, HwFormat::None);
-    isGood_ = frame != nullptr;
-    if (isGood_) Note(objects_.kernel->SetArgPlaneBuffer(next_++, *frame, start));
+    isReady_ = frame != nullptr;
+    if (isReady_) NoteFailure(objects_.kernel->SetArgPlaneBuffer(next_++, *frame, start));
     return *this;
 }
 
 KernelLaunch& KernelLaunch::Data(std::span<const float> values) {
-    if (isGood_) Note(objects_.kernel->SetArgData(next_++, std::as_bytes(values)));
+    if (isReady_) NoteFailure(objects_.kernel->SetArgData(next_++, std::as_bytes(values)));
     return *this;
 }
 
 KernelLaunch& KernelLaunch::Local(uint32_t bytes) {
-    if (isGood_) Note(objects_.kernel->SetArg(next_++, bytes, nullptr));
+    if (isReady_) NoteFailure(objects_.kernel->SetArg(next_++, bytes, nullptr));
     return *this;
 }
 
@@ -121,19 +121,18 @@ const HwSurface* KernelLaunch::Find(const HwSurface& plane, HwFormat format) {
     const auto& arguments = objects_.kernel->Info().arguments;
     const bool isRead = next_ < arguments.size() && arguments[next_].access == kReads;
     const ImageAccess access = isRead ? ImageAccess::Read : ImageAccess::Write;
-    return format == HwFormat::None ? linear_->TakeMemory(plane, access)
+    return format == HwFormat::None ? linear_->TakeBuffer(plane, access)
                                     : linear_->Take(plane, format, access);
 }
 
 void KernelLaunch::SetValue(const void* value, size_t bytes) {
-    if (isGood_) Note(objects_.kernel->SetArg(next_++, bytes, value));
+    if (isReady_) NoteFailure(objects_.kernel->SetArg(next_++, bytes, value));
 }
 
-/// Remembers if an argument couldn't be set.
-void KernelLaunch::Note(compute::CallStatus status) {
+void KernelLaunch::NoteFailure(compute::CallStatus status) {
     if (status == compute::CallStatus::Success) return;
     TracePoint(TraceCategory::Motion);
-    isGood_ = false;
+    isReady_ = false;
 }
 
 Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group, uint32_t dimensions,
@@ -152,8 +151,8 @@ Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset
 /// Starts the kernel, and writes copies of planes back. Without a `group`, the runtime chooses the groups.
 Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset,
                              const std::source_location& place) {
-    if (!isThere_) return Status::NotSupported;
-    if (!isGood_) return Traced(TraceCategory::VideoProcessing, Status::Failed, place);
+    if (!hasKernel_) return Status::NotSupported;
+    if (!isReady_) return Traced(TraceCategory::VideoProcessing, Status::Failed, place);
     const compute::NDRange range{.dimensions = dimensions,
                                  .offset = offset.data(),
                                  .globalSize = size.data(),

@@ -64,8 +64,8 @@ public:
 
     using Size = std::array<uint64_t, 3>;
     /// Runs at least `width` by `height` work items: as many whole groups of `group` by `group` as cover
-    /// them. If `group` is 0, the runtime chooses the groups. Returns `NotSupported` only if the GPU doesn't
-    /// have the kernel. Other failures are logged with the caller's `place`.
+    /// them. If `group` is 0, the runtime chooses the groups. With 3 `dimensions`, the third has a size of 1.
+    /// Returns `NotSupported` only if the GPU lacks the kernel. Logs other failures with `place`.
     Status Run(uint64_t width, uint64_t height, uint32_t group = 0, uint32_t dimensions = 3,
                const std::source_location& place = std::source_location::current());
     /// Runs `size` work items from `offset` on, in groups of `group`. A third size of 0 means two dimensions.
@@ -75,19 +75,19 @@ public:
 private:
     const HwSurface* Find(const HwSurface& plane, HwFormat format);
     void SetValue(const void* value, size_t bytes);
-    void Note(compute::CallStatus status);
+    void NoteFailure(compute::CallStatus status);
     Status Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset,
                    const std::source_location& place);
 
     GpuDevice& device_;
     /// The graphics lock, held from the first argument to the start, as all threads share the kernels.
-    std::unique_lock<platform::Mutex> turn_;
+    std::unique_lock<platform::Mutex> lock_;
     ComputeObjects objects_;                ///< the kernel; null if it can't run
     std::optional<LinearPlanes> linear_{};  ///< copies of planes whose tiles the kernel can't address
     uint32_t next_ = 0;                     ///< number of the next argument
     bool bindsFieldsOnly_ = false;
-    bool isThere_;  ///< the GPU has the kernel, even if there was no memory for it
-    bool isGood_;   ///< the kernel can run, and all arguments so far are set
+    bool hasKernel_;  ///< the GPU has the kernel, even if there was no memory for it
+    bool isReady_;    ///< the kernel can run, and all arguments so far are set
 };
 
 /// Where kernels that convert between colour models read and write, as their arguments say it: horizontally

@@ -12,14 +12,14 @@
 namespace mmd {
 
 /// Copies of earlier objects, kept for later ones of the device, so that playback allocates no memory.
-struct LinearPlanes::Memory {
+struct LinearPlanes::Pool {
     std::list<Copy> spare;  ///< the newest last
     std::list<std::optional<HwSurface>> spareParts;
 };
 
 namespace {
 
-/// Returns the copy's format. The decode engine's own tiling of NV12 becomes plain NV12.
+/// Returns the format for a linear copy. The decode engine's own tiling of NV12 becomes plain NV12.
 SurfaceFormat FormatInRows(const VideoSurface& surface) {
     return surface.GetFormat() == SurfaceFormat::NV12Tiled ? SurfaceFormat::NV12 : surface.GetFormat();
 }
@@ -36,8 +36,8 @@ size_t IndexOf(const HwSurface& plane) {
     return index;
 }
 
-/// Copies a plane with the memory at the end of each row: shaders that access it as a buffer may use that,
-/// too, as they count elements on from row to row. Kernels can only copy the picture.
+/// Copies a plane. Where shaders do that, they also copy the padding after each row, as other shaders that
+/// access the plane as a buffer may use it. Kernels can only copy the picture.
 Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
     const HwSurface *const target = FindPlane(to, index), *const source = FindPlane(from, index);
     if (!target || !source) return Status::Failed;
@@ -57,20 +57,20 @@ bool LinearPlanes::CanAddress(const HwSurface& plane, HwFormat format) {
 }
 
 LinearPlanes::LinearPlanes(GpuDevice& device)
-    : device_(device), turn_(device.GraphicsLock()), pitched_(device) {}
+    : device_(device), lock_(device.GraphicsLock()), pitched_(device) {}
 
-/// Leaves the copies to later objects.
+/// Leaves the copies to later objects, but drops the oldest if there are too many.
 LinearPlanes::~LinearPlanes() {
-    constexpr size_t kMost = 16;
+    constexpr size_t kMostSpare = 16;
     if (copies_.empty()) return;
-    const auto memory = device_.Get<Memory>();
-    memory->spareParts.splice(memory->spareParts.end(), parts_);
-    memory->spare.splice(memory->spare.end(), copies_);
-    while (memory->spare.size() > kMost) memory->spare.pop_front();
+    const auto pool = device_.Get<Pool>();
+    pool->spareParts.splice(pool->spareParts.end(), parts_);
+    pool->spare.splice(pool->spare.end(), copies_);
+    while (pool->spare.size() > kMostSpare) pool->spare.pop_front();
 }
 
-/// Returns the surface's copy, which may have no planes yet, or null without memory. A new one is as wide as
-/// the pitch of the tiles, as most hosts then give it the same pitch.
+/// Returns the linear surface for copies of this surface's planes, which `Take` makes, or null without
+/// memory. A new one is as wide as the pitch of the tiles, as most hosts then give it the same pitch.
 LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
     const auto known = std::ranges::find(copies_, &surface, &Copy::original);
     if (known != copies_.end()) return &*known;
@@ -78,7 +78,7 @@ LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
     const SurfaceFormat format = FormatInRows(surface);
     const bool isProtected = CommandWriter::ThreadWorksOnProtected() || surface.IsProtected();
     const uint32_t width = plane.pitch * plane.columnsOfPixels;
-    std::list<Copy>& spare = device_.Get<Memory>()->spare;
+    std::list<Copy>& spare = device_.Get<Pool>()->spare;
     const auto suitable = std::ranges::find_if(spare, [&](const Copy& other) {
         return other.rows->GetFormat() == format && other.rows->IsProtected() == isProtected &&
                other.rows->MostWidth() == width &&
@@ -121,7 +121,7 @@ const HwSurface* LinearPlanes::Take(const HwSurface& plane, HwFormat format, Ima
     const HwSurface* const found = view ? view->GetPlaneResource(index) : nullptr;
     if (!found || (found->width == plane.width && found->height == plane.height)) return found;
     // The caller's plane ends earlier than the surface, and so must the copy.
-    auto& spareParts = device_.Get<Memory>()->spareParts;
+    auto& spareParts = device_.Get<Pool>()->spareParts;
     if (spareParts.empty()) spareParts.emplace_back();
     parts_.splice(parts_.end(), spareParts, spareParts.begin());
     HwSurface& part = parts_.back().emplace(*found);
@@ -130,7 +130,7 @@ const HwSurface* LinearPlanes::Take(const HwSurface& plane, HwFormat format, Ima
     return &part;
 }
 
-const HwSurface* LinearPlanes::TakeMemory(const HwSurface& plane, ImageAccess access) {
+const HwSurface* LinearPlanes::TakeBuffer(const HwSurface& plane, ImageAccess access) {
     const HwSurface* const rows = Take(plane, HwFormat::None, access);
     return rows ? pitched_.TakeWithPitch(*rows, plane.pitch, access) : nullptr;
 }

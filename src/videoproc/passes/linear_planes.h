@@ -40,7 +40,7 @@ public:
     const HwSurface* Take(const HwSurface& plane, HwFormat format, ImageAccess access);
     /// The same for programs that access the plane as a buffer and have its pitch among their arguments: the
     /// copy's rows are as far apart as those of the plane.
-    const HwSurface* TakeMemory(const HwSurface& plane, ImageAccess access);
+    const HwSurface* TakeBuffer(const HwSurface& plane, ImageAccess access);
     /// Copies what programs wrote back to the original planes. If the host has lost commands since the object
     /// was made, nothing is copied, and the result is `Failed`.
     Status WriteBack();
@@ -54,16 +54,16 @@ private:
         /// For each plane, whether the copy has it, and whether a program writes it.
         std::array<bool, kPlanes> has{}, isWritten{};
     };
-    struct Memory;
+    struct Pool;
 
     Copy* CopyOf(VideoSurface& surface);
 
     GpuDevice& device_;
-    std::unique_lock<platform::Mutex> turn_;  ///< the graphics lock, which guards the device's `Memory`
-    const SequenceWatch watch_;               ///< tells whether commands were lost since the object was made
+    std::unique_lock<platform::Mutex> lock_;  ///< the graphics lock, which guards the device's `Pool`
+    const SequenceWatch watch_;               ///< whether commands were lost since the object was made
     std::list<Copy> copies_;
     std::list<std::optional<HwSurface>> parts_;  ///< planes of copies, in their original's size
-    AlignedPlanes pitched_;                      ///< copies for `TakeMemory` with the pitch of the original
+    AlignedPlanes pitched_;                      ///< copies for `TakeBuffer` with the pitch of the original
 };
 
 }  // namespace mmd

@@ -24,7 +24,7 @@ Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSur
     constexpr std::array kKernels{KernelName::Yuy2ToNv12, KernelName::Yuy2ToNv12EvenLines,
                                   KernelName::Yuy2ToNv12OddLines};
     const uint32_t width = source.GetWidthInFormat(HwFormat::R8G8);
-    // Kernels get the image of the whole frame. For a field, positions thus count every second line.
+    // Kernels get the image of the whole frame, in which a field has every second line.
     const uint32_t step = source.role == PlaneRole::Frame ? 1 : 2;
     const auto inFrame = [scale = static_cast<float>(step)](const SurfaceRect& rect) {
         return SurfaceRect{rect.left, rect.top * scale, rect.right, rect.bottom * scale};
@@ -41,15 +41,15 @@ Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSur
         .Run(place.size[0], place.size[1]);
 }
 
-/// Whether `ConvertYuy2AtOnce` can write the picture: all of it has to be converted, and the chroma plane has
-/// to follow the luma plane without a gap, as both are a single buffer for the shader.
+/// Whether `ConvertYuy2AtOnce` can write the picture. Its shader writes four lumas of a row at once, converts
+/// all of the picture, and writes both planes as one buffer, so chroma has to follow luma without a gap.
 bool IsInOnePiece(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source) {
     return source.IsLinear() && luma.width % 4 == 0 && luma.height % 2 == 0 &&
            luma.width == source.GetWidthInFormat(HwFormat::R8G8) && luma.height == source.height &&
            chroma.GetGpuAddress() == luma.GetGpuAddress() + luma.GetSizeBytes();
 }
 
-/// Converts a whole picture with a single compute shader, where others need a draw for each plane.
+/// Converts a whole picture with a single compute shader instead of a draw for each plane.
 Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurface& second,
                          const HwSurface& source) {
     constexpr uint32_t kGroup = 32;  // width and height that a group of 4 x 16 threads converts
@@ -82,8 +82,10 @@ Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurf
 /// bytes of each line are read from byte `columns[0]` of the source on, odd ones from `columns[1]` on.
 Status WeaveBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const std::array<int32_t, 2>& columns, float top) {
-    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;  // columns and rows that show the first picture
-    constexpr int32_t kBytes = 2;                       // of a pixel
+    // The kernel's arguments begin with x0, x1, y0, y1. It shows its first picture in pixels of column x0 and
+    // row y0, and in those of column x1 and row y1, modulo 2. Here each byte is a pixel.
+    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
+    constexpr int32_t kBytes = 2;  // of a pixel
     KernelLaunch launch(target.owner->Surface().Device(), KernelName::InterleaveViews);
     for (const HwSurface* const plane : {&source, &source, &target})
         launch.Image(*plane, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt8);
@@ -124,7 +126,7 @@ Status RepeatLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .to = target.ScaleRectToSurface(to),
                         .from = source.ScaleRectToSurface(from)});
     }
-    // Only write the other pixel, with this one's luma and its own chroma. This one was copied before.
+    // `CropToCopy` has copied all pairs before. Only write the other pixel: this one's luma, its own chroma.
     SurfaceRect other = to;
     (isFirst ? other.left : other.right) = to.left + 1;
     const int32_t first = 2 * static_cast<int32_t>(from.left), second = first + 2;
@@ -155,7 +157,7 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
         work.from = PartToRead(target, to, source, from);
     };
     const auto draw = [&](ShaderPass pass) {
-        if (isDeep) pass.targets = {passes::kOwnOut};
+        if (isDeep) pass.targets = {passes::kOwnOut};  // instead of 8 bits
         return RunPass(device, pass, work);
     };
     aim(luma);

@@ -9,7 +9,8 @@
 ///
 ///     shader, tag, where the first texel is sampled, {images}, {targets}, `sourceImage`, {`pixels`}
 ///
-/// A "word" is four bytes of a plane, with four 8-bit or two 16-bit samples, which are processed at once.
+/// `sourceImage` is the number of the image that the source rectangle refers to; without it, the first one. A
+/// "word" is four bytes of a plane, with four 8-bit or two 16-bit samples, which are processed at once.
 namespace mmd::passes {
 
 using enum ComponentSelect;
@@ -17,8 +18,8 @@ using enum HwFormat;
 using enum Reading;
 using enum FirstTexel;
 
-/// For `ShaderPass::pixels`: an element of packed video has two pixels. With the first one, only its luma is
-/// written, and with the second one the other three bytes: its luma and the chroma of both.
+/// For `ShaderPass::pixels`: which bytes of an element of packed video belong to each of its two pixels, a
+/// bit for each byte. The first pixel only has its luma, and the second one its luma and the chroma of both.
 inline constexpr std::array<uint8_t, 4> kYuy2Pixels{1, 14}, kUyvyPixels{2, 13};
 
 constexpr PassImage In(HwFormat format, Reading reading = Nearest,
@@ -58,7 +59,7 @@ constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
 inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Corner, {kWord}, {kWordOut}};
 /// Copies a plane that moves by a fraction of a pixel.
 inline constexpr ShaderPass kMove{Shader::Copy, 0, Centre, {In(None, Linear)}, {kOwnOut}};
-/// Scales with the sampler's filter of four taps. With a border, pictures with alpha fade out at their edges.
+/// Scales with the sampler's filter of four taps. `hasBorder`: edges fade out, for pictures with alpha.
 constexpr ShaderPass ScaleByTaps(bool hasBorder) {
     return {Shader::Copy,
             pass_tag::kTaps,
@@ -103,9 +104,9 @@ inline constexpr ShaderPass kOverlayOnYuy2{Shader::OverlayOnYuy2,
                                            {kWordOut},
                                            1,
                                            kYuy2Pixels};
-/// Three passes that together do the same for UYVY, which has no shader of its own. Those for planes draw
-/// luma, U and V one after the other, a byte of each element in each pass. For V, red and blue are exchanged,
-/// which brings it to where U was.
+/// Three passes that together do the same for UYVY, which has no shader of its own. The shader for planes
+/// draws luma, U and V one after the other, each time one byte of an element. It can only draw the first
+/// byte, so for V, red and blue are exchanged.
 inline constexpr ShaderPass kOverlayOnUyvy[] = {
     {Shader::OverlayOnPlane,
      0,
@@ -147,7 +148,7 @@ inline constexpr ShaderPass kUyvyToRgb{Shader::VideoToRgb,
                                        Centre,
                                        {In(R8G8, Linear, kUyvyLuma), In(R8G8B8A8, Linear, kUyvyChroma)},
                                        {kRgbOut}};
-/// Copies a plane, bound as luma and chroma, between 8 and 16 bits: the matrix multiplies its samples.
+/// Copies a plane between 8 and 16 bits: bound as luma and chroma, its samples are multiplied by the matrix.
 constexpr ShaderPass ChangeDepth(Reading reading) {
     return {Shader::VideoToRgb,
             reading == Taps ? pass_tag::kTaps : 0u,
@@ -196,7 +197,7 @@ inline constexpr ShaderPass kUyvyToLuma{
     Shader::Copy, 0, Centre, {In(R8G8, LinearIfScaled, {Y, Zero, Zero, Zero})}, {kByteOut}};
 inline constexpr ShaderPass kUyvyToChroma{
     Shader::Copy, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kUyvyChroma)}, {kPairOut}};
-/// Divides U and V of NV12 into the planes of YV12: V, then U. A draw writes four samples of each at once.
+/// Divides U and V of NV12 into the planes of YV12: V, then U. Elements of the targets hold four samples.
 inline constexpr ShaderPass kDivideChroma{Shader::DivideChroma, 0, Centre,      {kBytePairs},
                                           {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
 inline constexpr ShaderPass kNv12ToYuy2{Shader::Nv12ToYuy2, 0, Centre,     {kFilteredPlane, kChroma},
@@ -238,9 +239,9 @@ constexpr ShaderPass RemapChroma(Shader shader) {
 }
 
 // Deinterlace a field: the first target gets the lines that it lacks, the second one its own lines. The
-// images are maps of where the picture moved, then the present field, the last one and the next one.
-// `kDeintPrevious` only has the last field and the present one, and `kUpdateMotion`, which only writes a new
-// map, a map and the last and next field. Shaders with maps write the new one to their last target.
+// images are two maps of where the picture moved, then the present field (number 2, the source), the last one
+// and the next one. `kDeintPrevious` only has the last field and the present one, and `kUpdateMotion`, which
+// only writes a new map, a map and the last and next field. Shaders with maps write the new one last.
 
 inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut, kWordOut}};
 inline constexpr ShaderPass kDeintPrevious{Shader::DeintPrevious, pass_tag::kOneField,  Corner,
@@ -266,7 +267,7 @@ inline constexpr ShaderPass kDeintEdges{Shader::DeintEdges,
 inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap,        pass_tag::kMotionMap, Corner,
                                           {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        1};
 
-// The same with all lines in one target, a whole frame, for GPUs up to family 125.
+// The same with all lines in one target, a whole frame, and a single map, for GPUs up to family 125.
 
 inline constexpr ShaderPass kBobToFrame{
     Shader::Copy, pass_tag::kBob, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};

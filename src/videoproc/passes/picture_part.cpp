@@ -40,50 +40,53 @@ SurfaceRect AlignToChroma(const VideoSurface& picture, const SurfaceRect& part) 
 
 std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const SurfaceRect& part) {
     const auto [across, down] = ChromaSubsampling(picture);
-    const SurfaceRect pairs = AlignToChroma(picture, part);
+    const SurfaceRect aligned = AlignToChroma(picture, part);
     const ChromaSiting siting = picture.GetChromaSiting();
-    return {pairs.left - part.left + across / 2 + siting.right,
-            pairs.top - part.top + down / 2 + siting.below};
+    return {aligned.left - part.left + across / 2 + siting.right,
+            aligned.top - part.top + down / 2 + siting.below};
 }
 
-/// Compares the part with the whole pixels and chroma samples that filters read.
+/// Compares the part with the whole pixels and chroma samples around it, which filters read.
 bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isScaled, bool isByKernels) {
-    const SurfaceRect pairs = AlignToChroma(picture, part), own = Around(part), all = WholeRect(picture);
-    if (isByKernels && pairs.right < all.right) return true;
-    if (!isScaled) return pairs.left > 0 || pairs.top > 0;
+    const SurfaceRect aligned = AlignToChroma(picture, part), pixels = Around(part), all = WholeRect(picture);
+    if (isByKernels && aligned.right < all.right) return true;
+    if (!isScaled) return aligned.left > 0 || aligned.top > 0;
     // Packed pictures may become 4:2:0 before they are scaled: then two lines share their chroma, too.
     const bool endsInPair =
-        IsPacked(picture.GetFormat()) && std::fmod(own.bottom, 2.0f) != 0 && own.bottom < all.bottom;
-    return own.left > 0 || own.top > 0 || pairs.right > own.right || pairs.bottom > own.bottom || endsInPair;
+        IsPacked(picture.GetFormat()) && std::fmod(pixels.bottom, 2.0f) != 0 && pixels.bottom < all.bottom;
+    return pixels.left > 0 || pixels.top > 0 || aligned.right > pixels.right ||
+           aligned.bottom > pixels.bottom || endsInPair;
 }
 
 /// Whether a blit would mix colours from outside `part` into what it draws.
 bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
               const SurfaceRect& part, uint32_t rotation) {
-    const SurfaceFormat had = picture.GetFormat(), wanted = target.GetFormat();
+    const SurfaceFormat sourceFormat = picture.GetFormat(), targetFormat = target.GetFormat();
     // No program converts RGB to packed formats. It becomes 4:2:0 planes first, all of it, and chroma of
     // pixels outside the part is mixed in there.
-    if (IsRgb(had) && IsPacked(wanted)) return Around(part) != WholeRect(picture);
-    const SurfaceRect turned{part.top, part.left, part.bottom, part.right};
-    if (!to.HasSizeOf(rotation % 180 != 0 ? turned : part))
-        return ReadsOutside(picture, part, true,
-                            IsRgb(had) && IsTwoPlane420(wanted) && UsesKernels(picture.Device()));
+    if (IsRgb(sourceFormat) && IsPacked(targetFormat)) return Around(part) != WholeRect(picture);
+    const SurfaceRect rotated{part.top, part.left, part.bottom, part.right};
+    if (!to.HasSizeOf(rotation % 180 != 0 ? rotated : part))
+        return ReadsOutside(
+            picture, part, true,
+            IsRgb(sourceFormat) && IsTwoPlane420(targetFormat) && UsesKernels(picture.Device()));
     // Unscaled, only chroma can bleed in, and only where it is resampled.
-    const SurfaceRect pairs = AlignToChroma(picture, part);
-    if (IsPacked(had) && IsPacked(wanted))
-        return pairs.left > 0 && !(had == wanted && HasWholeWords(target, to, part));
+    const SurfaceRect aligned = AlignToChroma(picture, part);
+    if (IsPacked(sourceFormat) && IsPacked(targetFormat))
+        return aligned.left > 0 && !(sourceFormat == targetFormat && HasWholeWords(target, to, part));
     const auto subsampling = ChromaSubsampling(picture);
-    const auto own = FirstChromaOffset(picture, part), wantedOffset = FirstChromaOffset(target, to);
+    const auto sourceOffset = FirstChromaOffset(picture, part), targetOffset = FirstChromaOffset(target, to);
     if (subsampling[0] > 1)
         return ReadsOutside(picture, part, false) &&
-               (subsampling != ChromaSubsampling(target) || own != wantedOffset);
+               (subsampling != ChromaSubsampling(target) || sourceOffset != targetOffset);
     // From RGB: the target's first chroma sample may lie left of or above the part's first pixel.
-    return (pairs.left > 0 && wantedOffset[0] < own[0]) || (pairs.top > 0 && wantedOffset[1] < own[1]);
+    return (aligned.left > 0 && targetOffset[0] < sourceOffset[0]) ||
+           (aligned.top > 0 && targetOffset[1] < sourceOffset[1]);
 }
 
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
-    const SurfaceRect had = AlignToChroma(target, from);
-    return AlignToChroma(target, to) == to && had.left == from.left && had.top == from.top;
+    const SurfaceRect alignedFrom = AlignToChroma(target, from);
+    return AlignToChroma(target, to) == to && alignedFrom.left == from.left && alignedFrom.top == from.top;
 }
 
 /// Stretches the outermost columns of the part to the left and right, then whole rows upwards and downwards.

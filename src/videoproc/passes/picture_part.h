@@ -19,17 +19,17 @@ SurfaceRect AlignToChroma(const VideoSurface& picture, const SurfaceRect& part);
 /// it elsewhere, chroma has to be resampled.
 std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const SurfaceRect& part);
 
-/// Whether filters that show `part` may also sample pixels outside of it. Programs are told where a picture
-/// ends, which keeps out what lies to the right and below, but not where it begins. `isByKernels`: for
-/// kernels that compose, which aren't told the last column, either. Without scaling, only chroma is filtered.
+/// Whether filters that show `part` may also sample pixels outside of it. Programs know where a picture
+/// ends, which keeps out pixels to the right and below, but not where the part begins. `isByKernels`: for
+/// kernels that compose, which don't know the last column, either. Without scaling, only chroma is filtered.
 bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isScaled,
                   bool isByKernels = false);
 /// Whether a blit from `part` of the picture to `to` of the target would show colours from outside the part.
 /// Then `CropToCopy` has to come first. `rotation` is clockwise, in degrees.
 bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
               const SurfaceRect& part, uint32_t rotation = 0);
-/// Whether both rectangles begin with a whole chroma sample, and `to` ends with one. Hosts and some programs
-/// can only copy or adjust whole samples.
+/// Whether both rectangles begin with a whole chroma sample of the target, and `to` ends with one. Hosts and
+/// some programs can only copy or adjust whole samples.
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from);
 
 /// Fills a plane outside `part`, in elements, with the nearest pixels of the part.

@@ -14,13 +14,13 @@
 namespace mmd {
 namespace {
 
-/// Returns the 8-bit format of luma or chroma in place of the 16-bit one; others stay.
-HwFormat PlainFormat(HwFormat format) {
+/// Replaces the 16-bit formats of luma and chroma by the 8-bit ones. Others stay.
+HwFormat EightBitFormat(HwFormat format) {
     if (format == HwFormat::R16) return HwFormat::R8;
     return format == HwFormat::R16G16 ? HwFormat::R8G8 : format;
 }
 
-bool IsDeep(HwFormat format) { return PlainFormat(format) != format; }
+bool IsDeep(HwFormat format) { return EightBitFormat(format) != format; }
 
 /// A copy from one plane to another, and which ways of copying are right for it. Rectangles are in elements.
 struct PlaneCopy {
@@ -31,7 +31,7 @@ struct PlaneCopy {
     const BlitOptions& options;
     TextureSize size;  ///< where the source ends for filters
 
-    bool IsPlain() const { return !options.isSmooth && options.rotation == 0; }
+    bool IsUprightBilinear() const { return !options.isSmooth && options.rotation == 0; }
     /// Whether the target's alpha has to be set to 1, as the source has none or it is ignored.
     bool BecomesOpaque() const {
         const auto formatOf = [](const HwSurface& plane) { return plane.owner->Surface().GetFormat(); };
@@ -44,37 +44,38 @@ struct PlaneCopy {
                target.format != HwFormat::R8G8B8A8;
     }
     /// Whether rows can be copied in dwords: nothing is converted or scaled, and the rectangles suit dwords.
-    bool CopiesWords() const {
+    bool CanCopyWords() const {
         const SurfaceRect words = target.ScaleRectToFormatWidth(to, HwFormat::R8G8B8A8);
-        return IsPlain() && !ChangesDepth() && !BecomesOpaque() && source.IsRectDwordAligned(from) &&
-               target.IsRectDwordAligned(to) &&
+        return IsUprightBilinear() && !ChangesDepth() && !BecomesOpaque() &&
+               source.IsRectDwordAligned(from) && target.IsRectDwordAligned(to) &&
                words.HasSizeOf(source.ScaleRectToFormatWidth(from, HwFormat::R8G8B8A8));
     }
     /// Whether the copy is possible. Onto planes in the decode engine's tiling, nothing is scaled or rotated.
     bool IsPossible() const {
-        const HwFormat had = PlainFormat(source.format), wanted = PlainFormat(target.format);
+        const HwFormat had = EightBitFormat(source.format), wanted = EightBitFormat(target.format);
         const bool isLuma = had == HwFormat::R8 || had == HwFormat::TiledLuma;
         const bool isChroma = had == HwFormat::R8G8 || had == HwFormat::TiledChroma;
-        if (!isLuma && !isChroma) return had == wanted || CopiesWords();
+        if (!isLuma && !isChroma) return had == wanted || CanCopyWords();
         if (wanted == (isLuma ? HwFormat::R8 : HwFormat::R8G8)) return true;
         const bool isTiled = wanted == (isLuma ? HwFormat::TiledLuma : HwFormat::TiledChroma);
         const bool isWhole = had == wanted || source.IsRectDwordAligned(from);
-        return (isTiled && isWhole && IsPlain() && to.HasSizeOf(from)) || (had != wanted && CopiesWords());
+        return (isTiled && isWhole && IsUprightBilinear() && to.HasSizeOf(from)) ||
+               (had != wanted && CanCopyWords());
     }
-    /// Whether a copy in dwords would shift chroma, as one of the rectangles begins within a sample.
-    bool MovesAsWords() const {
+    /// Whether a copy in dwords would shift chroma: it can't begin within a sample, as one rectangle does.
+    bool ShiftsChromaAsWords() const {
         const auto beginsBetween = [](const SurfaceRect& rect) {
             return rect.left != std::floor(rect.left) || rect.top != std::floor(rect.top);
         };
-        return PlainFormat(source.format) == HwFormat::R8G8 && PlainFormat(target.format) == HwFormat::R8G8 &&
-               (beginsBetween(to) || beginsBetween(from));
+        return EightBitFormat(source.format) == HwFormat::R8G8 &&
+               EightBitFormat(target.format) == HwFormat::R8G8 && (beginsBetween(to) || beginsBetween(from));
     }
 };
 
 /// Scales with the four taps of `BlitOptions::weights`. Returns nothing if the options don't ask for that, or
 /// the GPU or the format can't do it.
 std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
-    const HwFormat format = PlainFormat(copy.source.format);
+    const HwFormat format = EightBitFormat(copy.source.format);
     const bool isRgb = format == HwFormat::R8G8B8A8;
     ShaderPass pass = isRgb ? passes::kScaleRgb : passes::kScalePlane;
     if (copy.BecomesOpaque()) pass.images[0].selects = passes::kOpaque;
@@ -90,16 +91,16 @@ std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
                           .sizes = {copy.size}});
 }
 
-/// Rounds the target rectangle to whole elements, as draws do, and adapts the source rectangle. Else chroma
-/// would be shifted where a picture is scaled to an odd position.
+/// Rounds the target rectangle to whole elements, as the GPU does, and adapts the source rectangle.
+/// Otherwise, chroma would be shifted where a picture is scaled to an odd position.
 void MoveToWholeElements(PassWork& work) {
     const SurfaceRect to = work.to;
     work.to = {std::trunc(to.left), std::trunc(to.top), std::trunc(to.right), std::trunc(to.bottom)};
     work.from = SourceOf(work.to, to, work.from);
 }
 
-/// The arguments of the kernel `CopyRect` for one direction, horizontal or vertical. The kernel writes whole
-/// elements. If a rectangle of chroma begins within one, the source is moved accordingly when it is scaled.
+/// The arguments of the kernel `CopyRect` for one direction. `shown`: where the source ends for the filter.
+/// The kernel writes whole elements: if `to` begins within one, a source that is scaled begins earlier, too.
 struct KernelSide {
     KernelSide(float to, float toEnd, float from, float fromEnd, uint32_t shown, bool isScaled)
         : first(static_cast<int32_t>(to)), count(static_cast<int32_t>(std::trunc(toEnd) - std::trunc(to))) {
@@ -116,17 +117,17 @@ struct KernelSide {
     float start;           ///< centre of the first texel, in texels of the plane
 };
 
-/// Copies or scales with the kernel `CopyRect`, bilinearly. `movesByParts`: the rectangles have the same
+/// Copies or scales with the kernel `CopyRect`, bilinearly. `movesWithinPixels`: the rectangles have the same
 /// size, but the source begins within an element, where it has to be filtered as if it were scaled.
-Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesByParts = false) {
-    const bool isScaled = movesByParts || !copy.to.HasSizeOf(copy.from);
+Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesWithinPixels = false) {
+    const bool isScaled = movesWithinPixels || !copy.to.HasSizeOf(copy.from);
     const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, copy.size.width,
                             isScaled),
         down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom, copy.size.height, isScaled);
     if (IsEmpty(copy.to) || copy.options.rotation != 0) return Status::Failed;
     if (across.count == 0 || down.count == 0) return Status::Ok;  // chroma of a single column or row
 
-    // The kernel gets images of whole frames, and is told by `PlaneRole` which lines to use.
+    // The kernel gets images of whole frames. A `PlaneRole` for each says which of their lines to use.
     const uint32_t lines = copy.source.height * (copy.source.role == PlaneRole::Frame ? 1 : 2);
     const bool isTiled = copy.target.owner->Surface().GetFormat() == SurfaceFormat::NV12Tiled;
     KernelLaunch launch(device, KernelName::CopyRect);
@@ -195,7 +196,7 @@ HwSurface* FindPlane(VideoSurface& surface, size_t index) {
     return frame ? frame->GetPlaneResource(index) : nullptr;
 }
 
-/// Runs a shader that scales with four taps and the weights of a surface.
+/// Scales with four taps by a shader. Its images are the picture, the weights and, for some, chroma.
 Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
     const HwSurface& picture = *work.images[0];
     const bool hasChroma = work.images.size() > 2;
@@ -213,17 +214,15 @@ Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
 namespace {
 
 /// Copies or scales a plane between samples of 8 and of 16 bits. Ten-bit formats have the 8-bit value in the
-/// upper bits, so white is 0xFF00. Programs get it as 0xFF00 / 0xFFFF, and 8-bit white as 1: a plain copy
-/// would change it. So the programs that convert colours do this, as their matrix can multiply by the
-/// difference.
+/// upper bits, so white is 0xFF00. Programs get it as 0xFF00 / 0xFFFF, and 8-bit white as 1: a mere copy
+/// would change it. Programs that convert YUV to RGB do this, as their matrix can multiply samples.
 Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
     using Row = std::array<float, 4>;
-    constexpr float kWhite = 65280.0f / 65535;
+    constexpr float kTenBitWhite = 65280.0f / 65535;
     const auto& [target, source, to, from, options, size] = copy;
-    const bool isDeep = IsDeep(source.format), isLuma = PlainFormat(source.format) != HwFormat::R8G8;
-    const float factor = isDeep ? 1 / kWhite : kWhite;
-    // Rows of a matrix for {luma, U, V, 1}. The plane is bound as luma and as chroma, so V is its second
-    // sample.
+    const bool isDeep = IsDeep(source.format), isLuma = EightBitFormat(source.format) != HwFormat::R8G8;
+    const float factor = isDeep ? 1 / kTenBitWhite : kTenBitWhite;
+    // Rows of a matrix for {luma, U, V, 1}. The plane is bound as luma and as chroma: V is its second sample.
     const Row first{factor, 0, 0, 0}, second{0, 0, factor, 0}, none{};
     const bool isScaled = options.rotation == 0 && !to.HasSizeOf(from);
     if (device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader)) {
@@ -253,13 +252,13 @@ Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
         launch.Image(source, order).Image(source, order);
     return launch
         .Image(target, order)
-        // Alpha, gamma, and the rows for red, green and blue. The kernels write blue first.
+        // Alpha, gamma, the rows for red, green and blue (the kernels write blue first), and the positions.
         .Set(1.0f, 1.0f, none, second, first, place.to[0], place.to[1], place.start[0], place.start[1],
              place.chroma[0], place.chroma[1], place.step[0], place.step[1])
         .Run(place.size[0], place.size[1]);
 }
 
-/// Does the copy in the best way that the GPU has for it.
+/// Does the copy in the best way that the GPU has for it: by four weighted taps, by kernels, or by drawing.
 Status Draw(const PlaneCopy& copy) {
     const auto& [target, source, to, from, options, size] = copy;
     GpuDevice& device = target.owner->Surface().Device();
@@ -271,9 +270,9 @@ Status Draw(const PlaneCopy& copy) {
     const bool isLinearLight = source.format == HwFormat::R16G16B16A16F;
     const bool byTaps = options.isSmooth && !isLinearLight && options.rotation == 0 && !to.HasSizeOf(from);
     const bool hasAlpha = source.owner->Surface().GetFormat() == SurfaceFormat::ARGB8888;
-    ShaderPass pass = copy.CopiesWords() && !copy.MovesAsWords() ? passes::kCopyWords
-                      : byTaps                                   ? passes::ScaleByTaps(hasAlpha)
-                                                                 : passes::Copy();
+    ShaderPass pass = copy.CanCopyWords() && !copy.ShiftsChromaAsWords() ? passes::kCopyWords
+                      : byTaps                                           ? passes::ScaleByTaps(hasAlpha)
+                                                                         : passes::Copy();
     if (copy.BecomesOpaque()) pass.images[0].selects = passes::kOpaque;
     PassWork work{.targets = {&target},
                   .images = {&source},
@@ -309,7 +308,7 @@ Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const Surf
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
     const float across = (from.right - from.left) / to.right, down = (from.bottom - from.top) / to.bottom;
     // How far a sample is from the centre of the new pixel, in pixels of the source: up to a third of the new
-    // pixel's size. With exact halves, a sample at the centre is already the mean of all pixels below it.
+    // pixel's size, from a ratio of 1.4 on. At exact halves, one sample is already the mean of all.
     const auto spreadOf = [](float ratio, float end) {
         const bool needsNone = ratio <= 1 || IsSame(ratio * end, 2 * end);
         return needsNone ? 0 : ratio / 3 * std::min(2.5f * (ratio - 1), 1.0f);
@@ -346,14 +345,14 @@ Status ScalePart(const HwSurface& target, const HwSurface& source, const Surface
                  SizeUpTo(source, source.ScaleRectToSurface(from))});
 }
 
-/// Scales each plane, and moves chroma to the target's siting.
+/// Scales each plane, and resamples chroma for the target's siting.
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
                    const BlitOptions& options) {
     const SurfaceFormat had = source.Surface().GetFormat(), wanted = target.Surface().GetFormat();
     if (had != wanted && !(IsTwoPlane420(had) && IsTwoPlane420(wanted)) &&
         !(IsPlainRgb(had) && IsPlainRgb(wanted)))
         return Status::Failed;
-    // By how much scaling moves chroma that isn't in the centre of its 2x2 pixels, in samples of the source.
+    // How far chroma that isn't in the centre of 2x2 pixels moves the source rectangle, in chroma samples.
     SurfacePoint shift{};
     if (options.rotation == 0 && !to.HasSizeOf(from)) {
         const ChromaSiting has = source.Surface().GetChromaSiting(),
@@ -374,7 +373,6 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
     return status;
 }
 
-/// Interleaves the lines of two fields, plane by plane.
 Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, const SurfaceRect& to,
                    const SurfaceRect& from) {
     // Dwords are copied as they are, so the formats have to be the same.

@@ -24,7 +24,7 @@ struct ChromaOverride {
 /// How a picture goes from one surface to another.
 struct BlitOptions {
     bool isSmooth = false;  ///< scales with four taps or more, where the GPU can, instead of bilinearly
-    bool isByHost = false;  ///< the host copies the picture, no program of the library
+    bool isByHost = false;  ///< the host copies the picture instead of the library's programs
     bool isOpaque = false;  ///< an RGB target gets alpha 1, whatever the source has
     bool shrinksByPhases = false;  ///< downscales NV12 with filters that suit the ratio
     uint32_t rotation = 0;         ///< clockwise, in degrees
@@ -41,16 +41,15 @@ struct BlitOptions {
 // targets whose fields are stored one after the other.
 
 SurfaceRect WholeRect(const VideoSurface& surface);
-/// In elements.
-SurfaceRect WholeRect(const HwSurface& plane);
+SurfaceRect WholeRect(const HwSurface& plane);  ///< in elements
 
 /// Returns a plane of the frame; null if there is none.
 HwSurface* FindPlane(VideoSurface& surface, size_t index);
 
 /// Returns what a pass has to read of the plane `source`, in its elements, when a picture's rectangle `from`
 /// is drawn at `to`. Both are in pixels. If `to` ends within an element of chroma, the whole element is
-/// drawn, and as much more has to be read: the result may end after `from`, so the pass needs a size for the
-/// source.
+/// drawn. The result then ends after `from`, and `PassWork::sizes` has to keep the pass from reading beyond
+/// that.
 SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwSurface& source,
                        const SurfaceRect& from);
 
@@ -75,22 +74,22 @@ Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work);
 /// Copies or scales one plane. Rectangles are in its elements.
 Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options = {});
-/// The same for RGB with alpha, always with the kernel's bilinear filter. It mixes the colours of transparent
-/// pixels into visible ones, so what is scaled has to be premultiplied. `whole`: what it may read of the
-/// source, if that is more than `from`.
+/// Scales RGB with alpha, always with the kernel's bilinear filter. It mixes the colours of transparent
+/// pixels into visible ones, so the source has to be premultiplied. `whole`: what it may read of the source,
+/// if that is more than `from`.
 Status ScaleWithAlpha(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const SurfaceRect& whole = {});
-/// The same for a plane that keeps its size but moves by a fraction of a pixel. The source ends at `size`.
+/// Copies a plane that keeps its size but moves by a fraction of a pixel. The source ends at `size`.
 Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const TextureSize& size);
-/// The same for one plane of a picture. Rectangles are in pixels of the pictures.
+/// As `ScalePlane`, but rectangles are in pixels of the pictures to which the planes belong.
 Status ScalePart(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, const BlitOptions& options = {});
-/// The same for all planes of a frame or a field. Rectangles are in its pixels.
+/// Copies or scales all planes of a frame or a field. Rectangles are in its pixels.
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
                    const BlitOptions& options = {});
-/// Downscales RGB without alpha to no less than half of its size, with kernels. A bilinear sample for each
-/// new pixel would skip some unless it halves exactly, so this takes three.
+/// Downscales RGB without alpha to no less than half of its size, with kernels. Unless that is an exact half,
+/// one bilinear sample for each new pixel would skip some of the old ones, so this takes three.
 Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from);
 /// Weaves two fields into a frame, unscaled. Both rectangles are in pixels of the frame.

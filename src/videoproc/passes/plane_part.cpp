@@ -8,7 +8,6 @@
 namespace mmd {
 namespace {
 
-/// Returns a whole number from 0 to `limit`.
 uint32_t ClampTo(float value, uint32_t limit) {
     return static_cast<uint32_t>(std::clamp(value, 0.0f, static_cast<float>(limit)));
 }

@@ -20,7 +20,7 @@ namespace {
 constexpr std::array<float, 4> kNoColor{};
 constexpr uint32_t kAllTargets = 0xFFFFFFFF;
 
-/// `None` stands for the plane's own format.
+/// Returns `wanted` or, if that is `None`, the plane's own format.
 HwFormat FormatOf(HwFormat wanted, const HwSurface& plane) {
     return wanted != HwFormat::None ? wanted : plane.format;
 }
@@ -43,7 +43,7 @@ uint32_t FilterOf(Reading reading, bool isScaled) {
 
 /// Whether the GPU can draw on planes of this format. Some can only be read.
 bool CanBeDrawnTo(HwFormat format) {
-    constexpr uint32_t kFormatBits = 31u << 2;
+    constexpr uint32_t kFormatBits = 31u << 2;  // of the register; 0: not a format for targets
     return (DescribeTarget(format, NumberKind::UnsignedNormalized, ChannelOrder::Rgba) & kFormatBits) != 0;
 }
 
@@ -52,7 +52,7 @@ const PassTarget& TargetOf(const ShaderPass& pass, size_t index) {
     return pass.targets[std::min(index, pass.targets.size() - 1)];
 }
 
-/// How strong the negative lobes of the sampler's filter are, as `FourTapWeights` takes it.
+/// How much the sampler's filter sharpens, as `FourTapWeights` takes it.
 constexpr float kTapStrength = 4;
 
 /// Loads the weights of the filter with four taps into the GPU's sampler. One object of each device keeps
@@ -172,8 +172,8 @@ private:
 
 }  // namespace
 
-/// The shift is 0 on texels and in the middle between them.
-float PlaceForTaps(float position) {
+/// Subtracts the filter's shift: a cubic curve, fitted to it, that is 0 on texels and halfway between them.
+float PositionForTaps(float position) {
     const float part = position - std::floor(position);
     return position - 0.2f * kTapStrength * part * (1 - part) * (1 - 2 * part);
 }
@@ -243,7 +243,6 @@ int32_t CountPixels(const ShaderPass& pass) {
     return count;
 }
 
-/// An edge of a rectangle.
 using Edge = float SurfaceRect::*;
 
 /// Returns the edges of the source rectangle that a clockwise rotation brings to the left, right, upper and
@@ -270,8 +269,8 @@ uint32_t ComponentsOf(const ShaderPass& pass, uint32_t pixels) {
 /// several pixels. The elements at its left and right edge are then drawn separately, with a mask for the
 /// pixels that belong to the rectangle.
 Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
-    // The shader may write larger or smaller elements than the plane has: `held` are the pixels of one that
-    // it writes, `inPlane` those of the plane's own.
+    // The shader may write larger or smaller elements than the plane has. `held`: pixels of an element that
+    // it writes; `inPlane`: pixels of one of the plane's.
     const int32_t held = CountPixels(pass);
     const HwSurface& target = *work.targets[0];
     const HwFormat format = FormatOf(TargetOf(pass, 0).format, target);

@@ -43,7 +43,7 @@ struct PassTarget {
 };
 
 /// Where the first pixel of a pass samples the source: at the upper left corner of the first texel, or at its
-/// centre. Filters of the sampler need the centre, as they would mix in the neighbours at a corner.
+/// centre. The sampler's filters need the centre, as at a corner they mix in the neighbours.
 enum class FirstTexel : uint8_t { Corner, Centre };
 
 /// The images or the targets of a pass. Shaders have up to eight.
@@ -56,8 +56,8 @@ struct Stretch {
     int32_t end = 0;      ///< the element after the last one
     uint32_t pixels = 1;  ///< which pixels of each element, a bit for each
 };
-/// Divides the pixels from `begin` up to `end` into such stretches: the elements that are drawn as a whole
-/// and, before and after them, one of which only some pixels are drawn.
+/// Divides the pixels from `begin` up to `end` into such stretches: elements that are drawn as a whole and,
+/// before and after them, one of which only some pixels are drawn. `perElement`: pixels of an element.
 FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement);
 
 /// A shader that draws a rectangle, and how it reads and writes its planes. `pass_rows.h` has a list of them.
@@ -78,9 +78,9 @@ struct ShaderPass {
 ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values);
 
 /// Returns where `Reading::Taps` has to sample to show what lies at `position`, in texels. Between two
-/// texels, its result is shifted towards the middle between them, which would show in pictures that are moved
-/// only.
-float PlaceForTaps(float position);
+/// texels, its result is shifted towards the middle, which would be visible in pictures that are moved but
+/// not scaled.
+float PositionForTaps(float position);
 
 /// Binds `plane` as image `unit` of the next draw or dispatch. `isScaled`: for `Reading::LinearIfScaled`.
 void BindPassImage(BindingTable& table, const HwSurface& plane, uint32_t unit, const PassImage& image,
@@ -98,9 +98,9 @@ struct PassWork {
     std::span<const ConstantRegister> constants{};  ///< of the pixel shader
     /// Vertex constants, for shaders that expect others than the rectangles' corners and `step`; else empty.
     std::span<const ConstantRegister> corners{};
-    /// Vertex constant 4, whose meaning depends on the shader. If an element of the target holds several
-    /// pixels, the distance from one to the next follows after the first two values, or comes first without a
-    /// `step`.
+    /// Vertex constant 4, whose meaning depends on the shader. For targets whose elements hold several
+    /// pixels, `RunPass` puts the distance from one to the next after the first two values, or first without
+    /// a `step`.
     std::optional<std::array<float, 4>> step{};
 };
 

@@ -532,7 +532,7 @@ Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& sourc
     const HwSurface& chroma = *FindPlane(source, 1);
     const auto [x, y] = RatiosOf(to, from);
     float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;  // in chroma samples
-    if (to.HasSizeOf(from)) left = PlaceForTaps(left), top = PlaceForTaps(top);
+    if (to.HasSizeOf(from)) left = PositionForTaps(left), top = PositionForTaps(top);
     const SurfaceRect all{0, 0, std::ceil(to.right / 2), std::ceil(to.bottom / 2)};
     return RunPass(device_, pass,
                    {.targets = {&target},

@@ -58,7 +58,7 @@ Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface
         .Constants(records::FindNoiseLevel{.lines = lineCount})
         .Reads(lines)
         .Writes(level)
-        .InLine()
+        .ReportsOneDimension()
         .Run({1, 1}, kNoiseThreads);
 }
 

@@ -148,7 +148,7 @@ Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface
         .Constants(records::MeasureLines{.picture = {count, height}, .length = height})
         .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
         .Writes(lines, 16)
-        .InLine()
+        .ReportsOneDimension()
         .Run({count / 16, 1}, {32, 1});
 }
 
@@ -159,7 +159,7 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
             .lines = count, .dark = limits[0], .flat = limits[1], .black = limits[2], .noisy = limits[3]})
         .Writes(marks, 16)
         .Reads(lines)
-        .InLine()
+        .ReportsOneDimension()
         .ReportsGroupSize({4, 1})
         .Run({count / 16, 1}, {64, 1});
 }

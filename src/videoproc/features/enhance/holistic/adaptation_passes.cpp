@@ -72,7 +72,7 @@ Status RunOn(Shader shader, const Record& record, std::initializer_list<Memory> 
     const AdaptationRow& row = RowOf(shader);
     ComputePass pass(memory.begin()->plane->owner->Surface().Device(), shader, row.tag);
     pass.Constants(record).ReportsSizesOnly();
-    if (groups[1] * row.threads[1] == 1) pass.InLine();
+    if (groups[1] * row.threads[1] == 1) pass.ReportsOneDimension();
     if (image) pass.Image(*image, row.image);
     const uint8_t* elementBytes = row.elements.data();
     for (const auto& [plane, isWritten] : memory)
