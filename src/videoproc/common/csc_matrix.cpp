@@ -17,7 +17,7 @@ namespace {
 
 using enum ColorConversion;
 
-/// The numbers of a `ColorConversion`, as hosts know them. The two directions are stored differently.
+/// The coefficients of a `ColorConversion`, as hosts know them. The two directions are stored differently.
 struct Conversion {
     /// What is added to Y, U and V: to RGB, before the factors, in 8-bit steps; from RGB, after them, 0 to 1.
     std::array<float, 3> offsets;
@@ -113,7 +113,6 @@ constexpr std::array<Conversion, 25> kConversions{{
     {{0, 0, 0}, {{{0, 0, 1}, {0, 1, 0}, {1, 0, 0}}}},
 }};
 
-/// Whether the conversion is to or from studio range RGB.
 constexpr bool HasStudioRgb(ColorConversion conversion) {
     constexpr std::array kAll{Bt601ToStudioRgb,     Bt709ToStudioRgb,     OtherToStudioRgb,
                               FullBt601ToStudioRgb, FullBt709ToStudioRgb, StudioRgbToBt709,
@@ -126,6 +125,7 @@ constexpr bool HasStudioRgb(ColorConversion conversion) {
 ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
     const GpuDevice& device = source.Device();
     const bool isSmall = PictureColors::UsualFor(source).matrix == PictureColors::Matrix::Bt601;
+    // The setting chooses the range of RGB for BT.601: 1 is full range, all else studio range.
     const auto forced = OverrideOf(SettingsOf(device), Setting::UseBT601CSC);
     if (forced && isSmall && (matrix == TransferMatrix::Unspecified || matrix == TransferMatrix::Bt601))
         return forced == 1 ? Bt601ToRgb : Bt601ToStudioRgb;
@@ -154,14 +154,14 @@ std::optional<ColorControls> UserColorsOfFrame::Find(const GpuDevice& device) {
     return isInFrame ? colorsOfFrame->colors_ : panel.GetUserColors();
 }
 
-/// Returns the controls that apply. If the user has some, those of the application don't, even if the user's
-/// aren't used.
+/// Returns the controls that apply. If the user has some, those of the application only do with
+/// `ignoresUser`, even where the user's aren't used.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
     // Demo modes, which show the original beside the improved picture, override the user's choices for it.
     if (QualityOf(device).IsOverridden()) return {};
     const auto user = UserColorsOfFrame::Find(device);
     if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
-    // All zeros come from callers that have nothing to adjust.
+    // Callers that have nothing to adjust pass zeros, although a contrast and saturation of 1 change nothing.
     constexpr ColorControls kNone{.contrast = 0, .saturation = 0};
     return adjustment.application && *adjustment.application != kNone ? *adjustment.application
                                                                       : ColorControls{};
@@ -214,7 +214,7 @@ ColorConversion ToFullRgb(ColorConversion conversion) {
             return Bt601ToRgb;
         case Bt709ToStudioRgb:
             return Bt709ToRgb;
-        case FullBt2020ToRgb:
+        case FullBt2020ToRgb:  // chosen for studio RGB, see `ConversionFor`
             return Bt2020ToRgb;
         default:
             return conversion;
@@ -254,20 +254,20 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
         adjusted[i] = {colors.contrast * y, (cosine * u - sine * v) * color, (cosine * v + sine * u) * color};
     }
     // In studio RGB, contrast would move black away from 16. This brings it back.
-    const float kept = colors.contrast != 1 && HasStudioRgb(conversion) ? kBlack * (1 - colors.contrast) : 0;
+    const float lift = colors.contrast != 1 && HasStudioRgb(conversion) ? kBlack * (1 - colors.contrast) : 0;
     for (size_t row = 0; row < rows_.size(); ++row) {
         if (IsToRgb(conversion)) {
             const auto& [y, u, v] = adjusted[row];
             const double sum = double{u} * offsets_[1] + double{y} * offsets_[0] + double{v} * offsets_[2];
-            rows_[row] = {y, u, v, static_cast<float>((sum + kept) / 255 + kUpwards)};
+            rows_[row] = {y, u, v, static_cast<float>((sum + lift) / 255 + kUpwards)};
         } else {
-            const float grey = factors[0][0] + factors[1][0] + factors[2][0];
-            const float raised = row == 0 ? (colors.brightness + kept * grey) / 255 : 0;
-            rows_[row] = {adjusted[2][row], adjusted[1][row], adjusted[0][row], offsets[row] + raised};
+            const float grey = factors[0][0] + factors[1][0] + factors[2][0];  // Y for a step of grey
+            const float addedToLuma = row == 0 ? (colors.brightness + lift * grey) / 255 : 0;
+            rows_[row] = {adjusted[2][row], adjusted[1][row], adjusted[0][row], offsets[row] + addedToLuma};
         }
     }
     // Hosts get the offsets, which they add before the factors.
-    if (IsToRgb(conversion) && adjusted[0][0] != 0) offsets_[0] += kept / adjusted[0][0];
+    if (IsToRgb(conversion) && adjusted[0][0] != 0) offsets_[0] += lift / adjusted[0][0];
 }
 
 CscMatrix::CscMatrix(const GpuDevice& device, ColorConversion conversion, const ColorAdjustment& adjustment)
@@ -301,7 +301,7 @@ CscMatrix CscMatrix::ToGrey(float grey) {
     return matrix;
 }
 
-/// Scales the columns for Y, U and V, and moves black from 16 to 0.
+/// Scales the columns for Y, U and V, and adapts the offsets: black is 0 instead of 16, and grey stays 128.
 CscMatrix CscMatrix::FromFullYuv() const {
     constexpr float kBlack = 16, kGrey = 128, kLuma = 219.0f / 255, kChroma = 224.0f / 255;
     CscMatrix full = *this;

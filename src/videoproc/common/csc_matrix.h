@@ -21,7 +21,7 @@ enum class ColorConversion : uint8_t {
     Bt709ToStudioRgb,
     Bt2020ToRgb,
     FullBt2020ToRgb,
-    OtherToRgb,  ///< with a further matrix of the hosts
+    OtherToRgb,  ///< with a matrix of unknown origin, close to BT.709
     OtherToStudioRgb,
     Bt601ToDimmedRgb,  ///< to RGB from 0 to 235
     FullBt601ToRgb,
@@ -43,16 +43,16 @@ enum class ColorConversion : uint8_t {
 };
 
 bool IsToRgb(ColorConversion conversion);
-/// Whether the conversion's YUV has full range. Its white is 255 or 1023, while that of studio range is four
-/// times as large in ten bits as in eight.
+/// Whether the conversion's YUV has full range, whose white is 255 in eight bits and 1023 in ten. All values
+/// of studio range are exactly four times as large in ten bits.
 bool IsFullRange(ColorConversion conversion);
 
 /// Returns the opposite conversion, or the same one if there is none.
 ColorConversion InverseOf(ColorConversion conversion);
 
-/// Returns the same conversion with full-range RGB, if `CscMatrix` may choose the given one for surfaces.
+/// Replaces the conversions to studio RGB that `CscMatrix` chooses for surfaces by those to full-range RGB.
 ColorConversion ToFullRgb(ColorConversion conversion);
-/// Returns the same conversion for full-range YUV.
+/// Replaces the conversions from studio YUV to full-range RGB by those from full-range YUV.
 ColorConversion FromFullYuv(ColorConversion conversion);
 
 /// The range of 8-bit RGB: full is 0 to 255, studio 16 to 235. Only videos can have 48 to 208.
@@ -126,7 +126,8 @@ public:
 
     /// Converts full-range YUV, if the matrix is for studio YUV to RGB.
     CscMatrix FromFullYuv() const;
-    /// Adapts the matrix to the surface's YUV: 0 to 1 means slightly other numbers in 8 than in 10 bits.
+    /// Adapts the matrix to the surface's YUV: shaders get 8-bit and 10-bit white as different fractions
+    /// of 1.
     CscMatrix For(const VideoSurface& surface) const;
     /// Exchanges the rows for red and blue if the RGB target has red first in memory.
     CscMatrix InOrderOf(const VideoSurface& target) const;

@@ -17,7 +17,7 @@ bool IsReusable(const OwnedSurface& surface, uint32_t width, uint32_t height, Su
 Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
     const bool isProtected = request.flags & SurfaceRequest::kProtected;
-    if (surface) surface->ForgetMatrix();
+    if (surface) surface->ForgetMatrix();  // that of the previous picture
     if (IsReusable(surface, width, height, format, isProtected)) return Status::Ok;
     surface.reset();
     Status status = CreateSurface(device, surface, width, height, format, request);
@@ -39,12 +39,12 @@ Status EnsureSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> wa
 Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
     static constexpr uint32_t kLargest = SurfaceLayoutPolicy::kLargestSide;
-    // Programs can't read surfaces as wide as that, and smaller pictures would get the same long rows later.
+    // Programs can't read wider surfaces, and smaller pictures would get the same long rows later.
     if (width > kLargest) return Traced(TraceCategory::VideoProcessing, Status::Failed, place);
     const bool isProtected = request.flags & SurfaceRequest::kProtected;
-    const bool isLike =
+    const bool canReuseMemory =
         surface && IsReusable(surface, surface->GetWidth(), surface->GetHeight(), format, isProtected);
-    if (!isLike) return EnsureSurface(device, surface, width, height, format, request, place);
+    if (!canReuseMemory) return EnsureSurface(device, surface, width, height, format, request, place);
     surface->ForgetMatrix();
     if (surface->FitPicture(width, height)) return Status::Ok;
     // A caller that needs more memory will soon need still more, for example while a window is enlarged. So a
@@ -56,8 +56,8 @@ Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, u
     const uint32_t across = grown(width, surface->MostWidth()), down = grown(height, surface->MostHeight());
     // After a very wide picture and a very tall one, the surface would have space for one that is both. If
     // that wastes too many pixels, it gets the exact size.
-    constexpr uint64_t kMostSpare = 1 << 24;
-    if (uint64_t{across} * down - uint64_t{width} * height <= kMostSpare) {
+    constexpr uint64_t kMostSparePixels = 1 << 24;
+    if (uint64_t{across} * down - uint64_t{width} * height <= kMostSparePixels) {
         const Status status = EnsureSurface(device, surface, across, down, format, request, place);
         if (status == Status::Ok && surface->FitPicture(width, height)) return status;
     }

@@ -34,7 +34,7 @@ inline Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, uint32_t w
                             const std::source_location& place = std::source_location::current()) {
     return EnsureSurface(device, surface, width, height, format, PictureRequest(isProtected), place);
 }
-/// The same for a surface of any size with the picture of `like`, whose `SampleCoding` it gets.
+/// The same for a picture of any size that is made from `like`, and gets its matrix and chroma siting.
 inline Status EnsureSurface(OwnedSurface& surface, const VideoSurface& like, uint32_t width, uint32_t height,
                             SurfaceFormat format, bool isProtected,
                             const std::source_location& place = std::source_location::current()) {
@@ -42,7 +42,7 @@ inline Status EnsureSurface(OwnedSurface& surface, const VideoSurface& like, uin
     if (status == Status::Ok) surface->SetCoding(like.Coding());
     return status;
 }
-/// The same with the size, protection and `SampleCoding` of `like`.
+/// The same with the size, protection, matrix and chroma siting of `like`.
 inline Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, const VideoSurface& like,
                             SurfaceFormat format, HeapType heapType = HeapType::GpuOnly,
                             const std::source_location& place = std::source_location::current()) {
@@ -70,7 +70,7 @@ inline Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t w
                             const std::source_location& place = std::source_location::current()) {
     return EnsureScratch(device, surface, width, height, format, PictureRequest(isProtected), place);
 }
-/// The same with the `SampleCoding` of `like`.
+/// The same with the matrix and chroma siting of `like`.
 inline Status EnsureScratch(OwnedSurface& surface, const VideoSurface& like, uint32_t width, uint32_t height,
                             SurfaceFormat format, bool isProtected,
                             const std::source_location& place = std::source_location::current()) {
@@ -78,7 +78,7 @@ inline Status EnsureScratch(OwnedSurface& surface, const VideoSurface& like, uin
     if (status == Status::Ok) surface->SetCoding(like.Coding());
     return status;
 }
-/// The same for a single chroma plane: pairs of 8 bits or, if `isDeep`, of 16 bits.
+/// The same for a single chroma plane: elements are pairs of 8 bits or, if `isDeep`, of 16 bits.
 Status EnsureChroma(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height, bool isDeep,
                     bool isProtected);
 

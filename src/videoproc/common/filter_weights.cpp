@@ -20,9 +20,9 @@ float Sinc(float x) {
 }
 
 /// Returns the weight of a sample at this distance, before all are scaled to a sum of 1. `ratio` is new size
-/// by old size. Downscaled pictures get a sinc with a lower cutoff, others a cubic curve that `strength`
-/// makes steeper. Both are continuous at distance 0, or pixels that fall on a sample would be sharper than
-/// their neighbours.
+/// by old size. Downscaled pictures get a windowed sinc with a lower cutoff, others cubic convolution with
+/// the parameter `a`. Both are continuous at distance 0, or pixels that fall on a sample would be sharper
+/// than their neighbours.
 double FourTapKernel(float distance, float ratio, float strength) {
     if (ratio < 1) {
         const float phase = distance * ratio * kPi;
@@ -43,7 +43,7 @@ void Normalize(std::span<float> weights) {
 /// Returns the value at `x` of the line through two points, also outside of them.
 float Along(float x, float x0, float y0, float x1, float y1) { return y0 + (y1 - y0) / (x1 - x0) * (x - x0); }
 
-/// Returns the index of the first level that isn't above the wanted one, or the last index. Levels fall.
+/// Returns the index of the first level that isn't above `wanted`, or the last index. Levels are descending.
 size_t FindLevel(std::span<const float> levels, float wanted) {
     if (wanted >= levels.front()) return 0;
     size_t index = 1;
@@ -93,6 +93,7 @@ float ReducingLevel(float ratio, float sharpness, bool isSoft) {
         const float base = isSoft ? kBottom : kMiddle, top = isSoft ? kMiddle : kTop;
         return base + (top - base) / 50 * sharpness;
     }
+    // The range rises to 0 to 6 dB at a ratio of 1. Negative sharpness is taken for 0 here.
     const float base = (ratio - 0.8f) * 30.103f + kMiddle;
     const float top = isSoft ? base : (ratio - 0.8f) * 35.103f + kTop;
     return std::clamp((top - base) / 50 * sharpness + base, kReduceLevels[10], kReduceLevels[0]);
@@ -118,7 +119,6 @@ constexpr uint32_t kSurfacePhases = 128;
 /// Weights for scaling horizontally and vertically, four for each phase.
 using WeightRows = std::array<std::vector<float>, 2>;
 
-/// Copies the weights to the rows of the surface.
 Status FillRows(VideoSurface& surface, const WeightRows& rows) {
     // All weights are replaced, so the host needn't wait for draws that still read the old ones.
     SurfaceLock lock(surface, VideoSurface::kDiscard);
@@ -154,7 +154,6 @@ std::array<float, 4> FourTapWeights(float offset, float ratio, float strength) {
     return weights;
 }
 
-/// Writes cubic weights. `strength`: how much they sharpen.
 Status WriteWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                     float strength) {
     const auto weigh = [strength](float ratio) {
@@ -179,7 +178,7 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
-/// Writes weights for one step of downscaling.
+/// Writes weights for one step of downscaling. Ratios are old size by new size here.
 Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                         bool isLast) {
     // These numbers were fitted to photographs that went through all steps: they keep the brightness and the
@@ -196,7 +195,7 @@ Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::arr
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
-/// Returns the weights for each phase: products of two sincs, see `FilterWindow`.
+/// Returns the weights for each phase: products of two sincs, as the table at `FilterWindow` says.
 std::vector<float> ScalerTaps(const FilterShape& shape) {
     const auto taps = static_cast<float>(shape.taps);
     float window = taps * shape.response * 0.5f;

@@ -15,7 +15,7 @@ namespace mmd {
 // and an array has that for the width and for the height.
 
 /// Returns the weights of the four samples around a position that lies `offset` (0 to 1) after the second
-/// one. The larger `strength`, the sharper the picture.
+/// one. The larger `strength`, the sharper the picture; 4 is usual.
 std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
 
 /// Fills a surface with such weights for 128 positions between two samples: those for scaling horizontally in
@@ -23,7 +23,7 @@ std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
 /// failure, it is empty.
 Status WriteWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                     float strength);
-/// The same for passes that scale to any size with the same weights.
+/// The same for passes that use these weights for all ratios.
 inline Status WriteCubicWeights(GpuDevice& device, OwnedSurface& surface) {
     return WriteWeights(device, surface, {1, 1}, 4);
 }
@@ -32,8 +32,8 @@ inline Status WriteCubicWeights(GpuDevice& device, OwnedSurface& surface) {
 Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                           float sharpness);
 
-/// The same for downscaling in several steps. The last one, which also does without others, sharpens what
-/// those before have softened, and gets pictures of 1.5 times or twice the new size. `ratios` are old sizes
+/// The same for downscaling in several steps. The last one, which may be the only one, sharpens what those
+/// before have softened, and gets pictures of 1.5 times or twice the new size. Here, `ratios` are old sizes
 /// divided by new ones.
 Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                         bool isLast);

@@ -65,8 +65,7 @@ Gamut GamutOf(ColorConversion conversion) {
     }
 }
 
-/// Returns the matrix from RGB to XYZ: its columns are the primaries in XYZ, scaled such that their sum is
-/// white.
+/// The columns of the matrix are the primaries in XYZ, scaled such that their sum is white.
 std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries) {
     const auto& [red, green, blue, white] = primaries;
     const auto zOf = [](const ColorPrimaries::Place& place) { return 1 - place[0] - place[1]; };

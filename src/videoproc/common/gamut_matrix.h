@@ -28,7 +28,7 @@ struct ColorPrimaries {
 
 enum class Gamut : uint8_t { Unknown, Bt601, Bt709, Bt2020 };
 
-const ColorPrimaries& PrimariesOf(Gamut gamut);
+const ColorPrimaries& PrimariesOf(Gamut gamut);  ///< those of BT.709 for `Unknown`
 /// Returns the gamut of the YUV that the conversion makes; `Unknown` for conversions to RGB.
 Gamut GamutOf(ColorConversion conversion);
 

@@ -34,7 +34,6 @@ Status EnsureSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
     return Traced(TraceCategory::VideoProcessing, status, place);
 }
 
-/// Has the GPU fill the surface with a word.
 Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
     const HwSurface& plane = *surface.MainPlane();
     const SequenceWatch watch;

@@ -28,8 +28,8 @@ Status EnsureSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count,
     return EnsureSharedMemory(device, memory, count * sizeof(Value), request, place);
 }
 
-/// Fills a surface of one plane with a 32-bit value. The GPU does that in the order of its commands, so the
-/// thread doesn't wait, as it may have to if the host fills the surface.
+/// Fills a surface of one plane with a 32-bit value by a command for the GPU. The thread doesn't wait for it,
+/// as it may have to if the host fills the surface.
 Status ClearOnGpu(VideoSurface& surface, uint32_t word = 0);
 
 /// Two areas of memory that are used alternately: the GPU writes numbers about the present picture, such as

@@ -29,7 +29,7 @@ constexpr SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>
     return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
 }
 
-/// Returns the edges that are left, top, right and bottom after a picture is rotated clockwise.
+/// Returns the edges that become the left, top, right and bottom one when a picture is rotated clockwise.
 constexpr SurfaceRect Turned(const SurfaceRect& rect, uint32_t degrees) {
     const std::array edges{rect.left, rect.top, rect.right, rect.bottom};
     const size_t first = 4 - degrees / 90 % 4;
@@ -47,7 +47,7 @@ constexpr std::array<float, 2> RatiosOf(const SurfaceRect& to, const SurfaceRect
     const auto had = SizeOf(from), wanted = SizeOf(to, rotation);
     return {had[0] / wanted[0], had[1] / wanted[1]};
 }
-/// If `from` is drawn at `to`, returns what of it belongs to `part`, which may reach beyond `to`.
+/// Returns what of the source is drawn at `part` if `from` is drawn at `to`. `part` may reach beyond `to`.
 constexpr SurfaceRect SourceOf(const SurfaceRect& part, const SurfaceRect& to, const SurfaceRect& from) {
     const auto [x, y] = RatiosOf(to, from);
     return {from.left + (part.left - to.left) * x, from.top + (part.top - to.top) * y,
