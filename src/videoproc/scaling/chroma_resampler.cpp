@@ -10,26 +10,26 @@ namespace mmd {
 
 const HwSurface& ChromaResampler::Centered(VideoSurface& picture, const TextureSize& shown,
                                            const ChromaSiting& siting, const VideoSurface& target) {
-    constexpr float kLeast = 1.0f / 64;  // less isn't visible
+    constexpr float kLeast = 1.0f / 64;  // in pixels; less isn't visible
     const HwSurface& own = *FindPlane(picture, 1);
     if (std::fabs(siting.right) < kLeast && std::fabs(siting.below) < kLeast) return own;
     // If there is no memory for the copy, a picture with slightly shifted chroma is better than none.
     if (EnsureChroma(device_, copy_, own.width, own.height, true, NeedsProtection(target, picture)) !=
         Status::Ok)
         return own;
-    const HwSurface& moved = *copy_->MainPlane();
-    return Move(moved, picture, shown, siting) == Status::Ok ? moved : own;
+    const HwSurface& resampled = *copy_->MainPlane();
+    return Move(resampled, picture, shown, siting) == Status::Ok ? resampled : own;
 }
 
 /// Resamples chroma in place: from a copy, as programs can't read and write the same plane.
 Status ChromaResampler::Place(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting) {
     if (siting == ChromaSiting::Middle) return Status::Ok;
     const HwSurface& own = *FindPlane(picture, 1);
-    Status status = EnsureScratch(device_, middle_, picture.GetWidth(), picture.GetHeight(),
+    Status status = EnsureScratch(device_, centred_, picture.GetWidth(), picture.GetHeight(),
                                   picture.GetFormat(), picture.IsProtected());
     const SurfaceRect all{0, 0, static_cast<float>(own.width), static_cast<float>(own.height)};
-    if (status == Status::Ok) status = ScalePlane(*FindPlane(*middle_, 1), own, all, all);
-    return status == Status::Ok ? Move(own, *middle_, shown, {-siting.right, -siting.below}) : status;
+    if (status == Status::Ok) status = ScalePlane(*FindPlane(*centred_, 1), own, all, all);
+    return status == Status::Ok ? Move(own, *centred_, shown, {-siting.right, -siting.below}) : status;
 }
 
 /// Writes a picture's chroma to `target`, resampled from `siting` to the centre of 2x2 pixels.

@@ -27,8 +27,8 @@ private:
 
     GpuDevice& device_;
     PolyphaseScaler scaler_;
-    OwnedSurface copy_;    ///< the result of `Centered`
-    OwnedSurface middle_;  ///< the source of `Place`
+    OwnedSurface copy_;     ///< the result of `Centered`
+    OwnedSurface centred_;  ///< the source of `Place`: chroma in the centre of 2x2 pixels
 };
 
 }  // namespace mmd

@@ -59,7 +59,7 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
                    sourceFormat == P010 &&
                    (destinationFormat == YUY2 || destinationFormat == YV12 || destinationFormat == AYUV8888);
     if (options.isByHost) return isRepacked ? Repack : Host;
-    // Only conversions to RGB and between YUV layouts can rotate; of copies, those of XRGB.
+    // Only conversions to RGB and between YUV layouts can rotate, and copies from XRGB to XRGB.
     if (isRotated && !isRepacked && !isP010Repacked && !isYuvToRgb)
         return sourceFormat == XRGB8888 && destinationFormat == XRGB8888 ? Copy : Host;
     // GPUs without these shaders ignore `shrinksByPhases`, and downscale as usual.
@@ -102,7 +102,8 @@ CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, c
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
     const Way way = FindWay(destination, source, to, from, options);
     const VideoScaler* const videoScaler = options.videoScaler;
-    // `isFiltered`: the way downscales well itself, so the source needn't get its final size before.
+    // `hasFullChroma`: also for RGB videos, which are then downscaled with four taps. `isFiltered`: the way
+    // downscales well itself, so the source needn't get its final size before.
     const bool hasFullChroma = IsWindowRgb(destinationFormat) && (videoScaler || IsVideo(sourceFormat)),
                isFiltered = IsTwoPlane420(sourceFormat) &&
                             (IsTwoPlane420(destinationFormat) ||

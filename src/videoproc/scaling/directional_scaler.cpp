@@ -24,7 +24,7 @@ Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
     return launch.Run((width + 3) / 4, height, 8);
 }
 
-/// Returns the usual limits, unless a developer tunes them.
+/// Returns the usual numbers, unless a developer tunes them.
 EdgeRule ReadEdges(const GpuDevice& device) {
     const TweakParameters& tweaks = TweaksOf(device);
     const EdgeRule usual;
@@ -62,7 +62,7 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
     const auto& [matrix, gamma, edges, isDemo] = options;
     const bool toRgb = !IsNv12Layout(target.GetFormat());
     const auto number = [](bool isOn) { return isOn ? 1.0f : 0.0f; };
-    // The kernel takes rectangles with the upper edge first.
+    // `lines` has columns stored as rows, so the kernel takes rectangles with the upper edge first.
     KernelLaunch launch(target.Device(), KernelName::DoubleColumns);
     launch.Image(*lines.MainPlane(), compute::ChannelOrder::R)
         .Image(*chroma, compute::ChannelOrder::RG)
@@ -89,7 +89,7 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
                                   WorkspaceRequest(NeedsProtection(destination, source)));
     if (status != Status::Ok) return status;
     const EdgeRule edges = ReadEdges(device_);
-    const bool isDemo = TweaksOf(device_).GetUInt("DirectionalDemo", 0) == 2;
+    const bool isDemo = TweaksOf(device_).GetUInt("DirectionalDemo", 0) == 2;  // 2: in two halves
     status = DoubleLines(*lines_, source, shown, edges);
     if (status == Status::Ok)
         status = DoubleColumns(destination, *lines_, source, to, from,

@@ -9,8 +9,8 @@ namespace mmd {
 class CscMatrix;
 struct RgbColors;
 
-/// Along which edges the kernels of `DirectionalScaler` interpolate: how steep and how strong they have to
-/// be. The numbers are passed to the kernels as they are.
+/// Along which edges the kernels of `DirectionalScaler` interpolate. The kernels get `slope` and `offset` as
+/// they are; the units are their own.
 struct EdgeRule {
     float slope = 33;
     float offset = 2.5f;

@@ -54,7 +54,7 @@ struct FormatConverter::Conversion {
     }
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
-    /// Draws the pass from `from` to `to`. Only fills in the rectangles and sizes.
+    /// Draws the pass from `from` to `to`, after it has filled in the rectangles and sizes of `work`.
     Status Draw(const ShaderPass& pass, PassWork work) const {
         work.to = work.targets[0]->ScaleRectToSurface(to);
         const HwSurface& first = *work.images[0];
@@ -68,8 +68,8 @@ struct FormatConverter::Conversion {
     }
 };
 
-/// Converts to the destination's layout. GPUs without shaders for AYUV use the conversion to RGB, with a
-/// matrix that changes nothing.
+/// Converts to the destination's layout. GPUs without shaders for AYUV use those for RGB with a matrix that
+/// changes nothing, and so do other sources than NV12 with a `chromaShift`.
 Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from, uint32_t rotation, float chromaShift) {
     const PerfScope section(device_, perf_section::kConvertFormat);
@@ -134,7 +134,7 @@ Status FormatConverter::Nv12ToYv12(const Conversion& work) {
                      {.targets = {&work.Target(1), &work.Target(2)}, .images = {&work.Source(1)}});
 }
 
-/// Scales with the cubic filter, but HD pictures of up to 1080 lines bilinearly.
+/// Scales with the cubic filter, but HD pictures of up to 1080 lines bilinearly. The reason isn't known.
 Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &chroma = work.SitedChroma(), &target = work.Target(0);
     if (IsHd(work.source))

@@ -38,7 +38,7 @@ namespace {
 using programs::ScalerShader;
 using programs::ScalerWord;
 
-constexpr uint32_t kWeights = 1024;  ///< in a table: 128 phases with up to eight taps
+constexpr uint32_t kWeights = 1024;  ///< of a table: space for 128 phases with eight taps
 
 /// Writes the filter's name into the picture, for developers.
 void ShowFilter(VideoSurface& target, const std::string& filter, bool isRgb = false) {
@@ -110,7 +110,7 @@ FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep ste
         return ShapeForStep(ratio, taps, phases, step == ScalerStep::First);
     const auto span = static_cast<float>(taps);
     const double square = double{x} * x;
-    // The cutoff follows a cubic curve over the scale, up to where the taps limit it.
+    // The cutoff is a cubic function of the scale, whose origin isn't known, up to where the taps limit it.
     const auto cutoff =
         static_cast<float>(15.9062f * square * x - 20.3973f * square + 11.5964f * x - 0.7342f);
     const bool isDownscaled = ratio > 1;
@@ -212,8 +212,8 @@ private:
     }
 };
 
-/// Returns how the shader divides the work: by chroma samples with two taps, in columns with four, and in
-/// rows with eight.
+/// Returns how the shader divides the work. Threads do a chroma sample and its luma with two taps, pixels of
+/// a column with four, and pixels of a row with eight.
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     const auto [width, height] = size;
     const float largest = std::max({1.0f, ratio[0], ratio[1]});
@@ -292,7 +292,7 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
 /// Scales luma and chroma. Between 8 and 10 bits, the weights also convert the samples.
 Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                               const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
-    // `Adaptive` has none for chroma, which the sampler scales.
+    // `Adaptive` has no weights for chroma, which the sampler scales.
     const bool changesDepth = GainBetween(destination, source) != 1;
     if (changesDepth && filter == ScalerFilter::Adaptive) filter = ScalerFilter::Taps88;
     Request request{destination, source, to, from, FindShader(device_, filter, false)};
@@ -451,7 +451,6 @@ Status PolyphaseScaler::Halve(const Request& request) {
     return status;
 }
 
-/// Scales one plane.
 Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                       const SurfaceRect& from, size_t plane, ScalerStep step) {
     const HwSurface* const target = FindPlane(destination, plane);

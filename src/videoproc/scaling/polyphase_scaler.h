@@ -26,8 +26,7 @@ enum class ScalerFilter : uint32_t {
 };
 
 /// Which step of downscaling (`DownscalePlan`) a filter does, as each has other weights: none, the first or
-/// only one, or a later one. `Soft` is any but the last step of RGB that is scaled with four taps; the last
-/// one sharpens again.
+/// only one, or a later one. For RGB that is scaled with four taps, `Soft` is any but the last.
 enum class ScalerStep : uint8_t { None, First, Later, Soft };
 
 /// Returns the filter with this number, or `Adaptive` for unknown ones.

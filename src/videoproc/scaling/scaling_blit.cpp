@@ -32,8 +32,7 @@ bool FitsManyTaps(ScalerFilter filter, const std::array<float, 2>& ratios) {
     return filter != ScalerFilter::None && ratios[0] <= kMost && ratios[1] <= kMost;
 }
 
-/// Whether the process is an application for video calls. These downscale NV12 all the time, and get kernels
-/// for it on all GPUs.
+/// Whether the process is an application for video calls. These get kernels for NV12 on all GPUs.
 bool IsCallingApplication(const AdapterInfo& adapter) {
     constexpr std::string_view kNames[] = {"Teams.exe", "BSGen.exe", "Skype.exe"};
     const std::string& path = adapter.GetProcessImagePath();
@@ -66,7 +65,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
         polyphase_.ScaleByKernel(destination, source, to, from, kLuma, step) == Status::Ok &&
         polyphase_.ScaleByKernel(destination, source, to, from, kChroma) == Status::Ok)
         return Status::Ok;
-    // Family 125 lacks these kernels.
+    // Or with shaders: upscaled pictures, and all on family 125, which lacks the kernels.
     if (havePlanes && FitsManyTaps(filter, ratios) &&
         polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok)
         return Status::Ok;
@@ -105,8 +104,8 @@ Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& sour
     return MovePixels(target, chroma, place, Moved(place, x, y), ChromaSize(chroma, ShownSize(*shown, from)));
 }
 
-/// Scales and converts to RGB by the best filter there is. `Failed` if that's the usual conversion, unless
-/// the setting `VForceFilter4` asks for four taps.
+/// Scales and converts to RGB with many taps or, where that fails, with four. `Failed` if the setting
+/// `VForceFilter4`, which is on by default, forbids four: callers then use another way.
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from, const RgbColors& colors, ScalerFilter filter) {
     if (!IsTwoPlane420(source.GetFormat()) || IsEmpty(to) || IsEmpty(from)) return Status::Failed;
@@ -126,8 +125,8 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
                          .gamma = colors.gamma});
 }
 
-/// Whether `DirectionalScaler` is on and suits the picture: videos of 1920 pixels that are scaled to exactly
-/// twice their size. Half of the width is enough while a demonstration shows two halves.
+/// Whether `DirectionalScaler` is on and suits the picture: 1920 pixels wide, and scaled to exactly twice
+/// that. Half of the width is enough while a demonstration shows two halves, as with 2 for `DirectionalDemo`.
 bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from) const {
     constexpr uint32_t kWidth = 1920;
@@ -148,7 +147,7 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
     AdapterCore& adapter = device_.Adapter();
     const TweakParameters& tweaks = adapter.Tweaks();
     const std::array<float, 2> ratios = RatiosOf(to, from);
-    // All upscaled pictures get the same filter. Downscaled ones would alias, so theirs depends on the ratio.
+    // All upscaled pictures get the same filter. To keep downscaled ones from aliasing, theirs has the ratio.
     Weights wanted{.ratios = {std::min(1 / ratios[0], 1.0f), std::min(1 / ratios[1], 1.0f)}};
     const bool isStep = step != ScalerStep::None;
     if (isStep)

@@ -54,7 +54,7 @@ private:
 /// Which filter a video gets.
 struct FilterChoice {
     ScalerFilter filter{};
-    bool shrinks = false;   ///< downscales with weights for steps, unless a developer has chosen
+    bool shrinks = false;   ///< downscales with weights for steps, unless a developer chose the filter
     bool isForced = false;  ///< converts to RGB with this filter even if the picture keeps its size
 };
 /// The scaler and the filter of one video.

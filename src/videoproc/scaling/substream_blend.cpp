@@ -126,7 +126,7 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
                       const SurfaceRect& to) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
     const std::scoped_lock turn(video.Device().GraphicsLock());
-    // Fails rather than to show the video without its overlay: callers then blend it in another way.
+    // Without a program, fail instead of showing the video without its overlay: callers have other ways.
     if (!CanBlendOverlays(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
         !substream.MainPlane())
         return Status::Failed;
@@ -178,8 +178,8 @@ struct RgbBlend {
 /// Draws the video's area first, then the border around it. In a single draw, the sampler would blend the
 /// edges of the video into the border.
 Status RgbBlend::Draw() const {
-    constexpr SurfaceRect kOutside{-9, -9, -8,
-                                   -8};  // of the video, where the shader gets the border's colour
+    // A source rectangle outside of the video, where the shader reads the border's colour.
+    constexpr SurfaceRect kOutside{-9, -9, -8, -8};
     const SurfaceRect inner = Clipped(region, video.to);
     if (IsEmpty(inner)) return DrawPart(region, kOutside);
     Status drawn = DrawPart(inner, SourceOf(inner, video.to, video.from));
@@ -194,6 +194,7 @@ Status RgbBlend::DrawPart(const SurfaceRect& part, const SurfaceRect& partOfVide
                           const std::array<float, 4>& border) {
         return PassImage{.reading = reading, .selects = selects, .hasBorder = true, .border = border};
     };
+    // This shader gets the border's colour in 256ths; the kernel gets it in 255ths.
     const auto color = [&](uint32_t shift) { return static_cast<float>(borderColor >> shift & 0xFF) / 256; };
     const ShaderPass pass{
         Shader::VideoWithOverlay,
@@ -227,7 +228,7 @@ Status RgbBlend::DrawPart(const SurfaceRect& part, const SurfaceRect& partOfVide
                                                corner(&SurfaceRect::left, &SurfaceRect::bottom)})});
 }
 
-/// Does the same with a kernel.
+/// Draws the whole region with a kernel, which knows where the video ends.
 Status RgbBlend::RunKernel() const {
     const auto color = [&](uint32_t shift) { return static_cast<float>(borderColor >> shift & 0xFF) / 255; };
     const SurfaceRect videoPart = SourceOf(region, video.to, video.from),

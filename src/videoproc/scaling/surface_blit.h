@@ -44,7 +44,7 @@ public:
     ComposePlan plan;                              ///< for `compositor`
     /// For `CopyPlan::Way::ViaYuy2`: the source and the target as YUY2.
     std::array<OwnedSurface, 2> exchanged;
-    /// A step that the compositor uses to change the colours of a YUV picture, which stays YUV.
+    /// With this step, the compositor applies colour controls to a ten-bit YUV picture, which stays YUV.
     ComposeStep adjusting{
         .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .skipsGamma = true};
     OwnedSurface copy;    ///< for `CopyPlan::Way::ViaNv12`: the source as NV12

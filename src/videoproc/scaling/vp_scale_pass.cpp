@@ -14,9 +14,8 @@
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
 
-// The filter is the weighted sum of three kernels: one that smooths, and two that sharpen. How much of the
-// sharpening ones it has follows from the ratio, by a table. Afterwards, a further pass sharpens the scaled
-// picture.
+// The filter is the weighted sum of three kernels: one that smooths, and two that sharpen. The weights of the
+// sharpening ones depend on the ratio, by a table of unknown origin. A further pass sharpens the result.
 
 namespace mmd {
 namespace {
@@ -109,8 +108,8 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
     if (source.GetFormat() != NV12 || (format != NV12 && format != YV12 && format != YUY2))
         return Status::Failed;
     const PerfScope scope(device_, perf_section::kSharpScaling);
-    const bool isTurned = rotation % 180 != 0;
-    Status status = Prepare(to, from, isTurned, NeedsProtection(destination, source));
+    const bool isRotated = rotation % 180 != 0;
+    Status status = Prepare(to, from, isRotated, NeedsProtection(destination, source));
     if (status != Status::Ok) return status;
 
     Shown picture{&source, from};
@@ -122,15 +121,16 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
     const Shown target{&destination, to}, scaled{scaled_.get(), WholeRect(*scaled_)};
     if (status == Status::Ok)
         status = ScalePicture(scaled, format == NV12 ? target : scaled, picture, *mainWeights_, rotation);
-    return status == Status::Ok ? Finish(target, isTurned) : status;
+    return status == Status::Ok ? Finish(target, isRotated) : status;
 }
 
 /// Creates the intermediate surfaces, and computes the weights if the ratios are new.
-Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isTurned, bool isProtected) {
+Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isRotated,
+                            bool isProtected) {
     const std::array<float, 2> oldSize{from.right - from.left, from.bottom - from.top};
     const std::array<float, 2> newSize{to.right - to.left, to.bottom - to.top};
     if (!(oldSize[0] >= 1 && oldSize[1] >= 1 && newSize[0] >= 1 && newSize[1] >= 1)) return Status::Failed;
-    const std::array<float, 2> ratios{oldSize[0] / newSize[isTurned], oldSize[1] / newSize[!isTurned]};
+    const std::array<float, 2> ratios{oldSize[0] / newSize[isRotated], oldSize[1] / newSize[!isRotated]};
     const bool isNew = ratios != std::array{filters_[0].ratio, filters_[1].ratio};
     if (isNew) {
         filters_ = {FilterFor(ratios[0]), FilterFor(ratios[1])};
@@ -212,13 +212,13 @@ Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const S
 }
 
 /// Writes the scaled picture to its destination: sharpens luma, and packs or divides chroma for the format.
-Status VpScalePass::Finish(const Shown& to, bool isTurned) {
+Status VpScalePass::Finish(const Shown& to, bool isRotated) {
     const TweakParameters& tweaks = TweaksOf(device_);
     const HwSurface &luma = *FindPlane(*scaled_, 0), &chroma = *FindPlane(*scaled_, 1);
     const ConstantList constants =
         FloatConstants({{1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)},
-                        {tweaks.GetFloat("VpScaleSharpnessX", filters_[isTurned].sharpness),
-                         tweaks.GetFloat("VpScaleSharpnessY", filters_[!isTurned].sharpness)}});
+                        {tweaks.GetFloat("VpScaleSharpnessX", filters_[isRotated].sharpness),
+                         tweaks.GetFloat("VpScaleSharpnessY", filters_[!isRotated].sharpness)}});
     const HwSurface& target = *FindPlane(*to.surface, 0);
     PassWork work{.targets = {&target},
                   .images = {&luma},

@@ -36,11 +36,11 @@ private:
     };
 
     static Filter FilterFor(float ratio);
-    Status Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isTurned, bool isProtected);
+    Status Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isRotated, bool isProtected);
     Status WriteWeights(OwnedSurface& weights, size_t step);
     Status ScalePicture(const Shown& luma, const Shown& chroma, const Shown& from,
                         const VideoSurface& weights, uint32_t rotation);
-    Status Finish(const Shown& to, bool isTurned);
+    Status Finish(const Shown& to, bool isRotated);
 
     GpuDevice& device_;
     std::array<Filter, 2> filters_{};  ///< for the columns and the rows of the source
