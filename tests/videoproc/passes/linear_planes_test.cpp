@@ -56,7 +56,7 @@ TEST(LinearPlanes, KeepThePitchOfTilesInMemory) {
             for (uint32_t x = 0; x < kWidth; ++x) bed.Look(*surface).Row(0, y)[x] = std::byte(3 * x + 7 * y);
 
         LinearPlanes linear(bed.device);
-        const HwSurface* const memory = linear.TakeMemory(plane, ImageAccess::Write);
+        const HwSurface* const memory = linear.TakeBuffer(plane, ImageAccess::Write);
         ASSERT_NE(memory, nullptr);
         EXPECT_TRUE(memory->IsLinear());
         EXPECT_EQ(memory->pitch, plane.pitch);
