@@ -156,7 +156,6 @@ std::unique_ptr<QualityManager> AdapterCore::CreateQualityManager() {
 VideoLoadTracker& AdapterCore::Loads() const { return powerQueue_->Loads(); }
 ActivitySource& AdapterCore::Activity() const { return *powerQueue_; }
 
-/// Tells the adapter's services about a new device.
 void AdapterCore::OnDeviceCreated(GpuDevice& device) {
     manager_->OnDeviceCreated(device);
     dispatcher_->Register(device);

@@ -33,21 +33,22 @@ struct EngineType {
 };
 
 /// The engines in the host's list that mean something to the library. Columns as in `EngineType`: number,
-/// pipe, engines, encoders, kind.
+/// pipe, engines, encoders, kind. `DisplayPipe::kEncoder` stands for newer encoders only: `ChipQuirks` looks
+/// for one that can encode what a pipe shows.
 constexpr EngineType kEngineTypes[] = {
     {kDecoder, 0, DisplayPipe::kDecoder, 0, EngineKind::Decode},
     {kSecondDecoder, 1, DisplayPipe::kDecoder, 0, EngineKind::Decode},
-    {28, 0, DisplayPipe::kDecoder, 0},
+    {28, 0, DisplayPipe::kDecoder, 0},  // newer decoders
     {44, 1, DisplayPipe::kDecoder, 0},
     {20, 0, DisplayPipe::kJpegDecoder, 0, EngineKind::Jpeg},
     {38, 1, DisplayPipe::kJpegDecoder, 0, EngineKind::Jpeg},
-    {29, 0, DisplayPipe::kJpegDecoder, 0},
+    {29, 0, DisplayPipe::kJpegDecoder, 0},  // a newer JPEG decoder
     {kEncoder, 0, 0, 1, EngineKind::EncodingDecode},
     {kSecondEncoder, 0, 0, 1, EngineKind::EncodingDecode},
     {23, 0, 0, 2, EngineKind::SecondEncodingDecode},
     {37, 1, 0, 2, EngineKind::SecondEncodingDecode},
-    {10, 0, 0, 2, EngineKind::FastFirstEncode},
-    {30, 0, DisplayPipe::kEncoder, 1},
+    {10, 0, 0, 2, EngineKind::FastFirstEncode},  // the oldest encoder, for urgent pictures
+    {30, 0, DisplayPipe::kEncoder, 1},           // newer encoders: three on each pipe
     {31, 0, DisplayPipe::kEncoder, 2, EngineKind::SecondNewEncode},
     {32, 0, DisplayPipe::kEncoder, 4, EngineKind::ThirdNewEncode},
     {45, 1, DisplayPipe::kEncoder, 1},
@@ -179,8 +180,9 @@ void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
 
 std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b) { return adapter_b::kEngines.In(b); }
 
-/// Finds out which engines there are. The kinds that are present follow from the table as it was before; only
-/// then the table learns the engines of this list.
+/// Finds out which engines there are. The kinds that are present follow from the table as earlier adapters
+/// have left it; only then the table learns this list. The other order would change the first adapter's
+/// kinds; which one the host expects isn't known.
 void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     const auto list = ListedEngines(b);
     const std::scoped_lock lock(lock_);
@@ -191,7 +193,7 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
         const auto place = std::ranges::find(list, hostEngines_[kind]);
         if (place == list.end()) continue;
         const auto instance = adapter_b::kEngineInstances[static_cast<size_t>(place - list.begin())].In(b);
-        record.enginePresent[kind] = instance[0] != 0 && instance[1] != 0;
+        record.enginePresent[kind] = instance[0] != 0 && instance[1] != 0;  // 1, 1 for a usable engine
     }
 
     Pipes pipes;

@@ -62,11 +62,11 @@ struct AdapterHwRecord {
     uint32_t processorCores = 0;
     uint32_t activeUnitCount = 0;  ///< shader units
     bool hasOwnProcessor = false;  ///< GPU and processor are from the same manufacturer
-    std::array<std::array<uint32_t, 2>, 2>
-        unitMasks{};  ///< a bit for each shader unit, in two arrays of two engines
+    /// A bit for each active shader unit, in two arrays of two shader engines.
+    std::array<std::array<uint32_t, 2>, 2> unitMasks{};
     /// Register values that the host has set up; the GPU needs them again in each stream.
     uint32_t firstRasterState = 0;
-    std::array<uint32_t, 4> secondUnitMasks{};
+    std::array<uint32_t, 4> secondUnitMasks{};  ///< as `unitMasks`; from family 141 on, the ones that count
     uint32_t secondRasterState = 0;
     uint32_t clockFrequency = 0;  ///< ticks of the GPU clock in a second
     uint32_t hwWord35 = 0;

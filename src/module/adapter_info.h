@@ -36,12 +36,12 @@ struct LevelClocks {
 
 /// A display as the kernel-mode driver reports it.
 struct DisplayTarget {
-    uint32_t flags = 0;  ///< 31 once the driver was asked for the display; not read
+    uint32_t flags = 0;  ///< 31 once the driver was asked for the display; nothing reads it
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t bitsPerPixel = 0;
     uint32_t rotation = 0;  ///< clockwise, in degrees
-    bool valid = true;
+    bool valid = true;      ///< true for all displays; nothing reads it
 };
 inline constexpr size_t kDisplayTargetCount = 6;
 
@@ -83,7 +83,6 @@ public:
 
     // Engines.
     uint32_t GetHostEngine(EngineKind kind) const { return record_.hostEngines[static_cast<size_t>(kind)]; }
-    /// Whether the GPU has an engine for a kind.
     bool HasEngine(EngineKind kind) const { return record_.enginePresent[static_cast<size_t>(kind)]; }
 
     // Display pipes, from 0 to 3. Other numbers give a pipe without any engine.
@@ -118,7 +117,8 @@ public:
     std::optional<uint32_t> GetEngineClock(GpuDevice& device) const;
     /// The clocks in the host's table, on mains or on battery.
     EngineClocks GetCachedClocks(const GpuDevice& device) const;
-    /// Older forms of the same question. In the second one, the driver may leave out a clock.
+    /// The same question as drivers of older and newer families know it, for `SystemStateExporter`; other
+    /// code calls `GetClocks`. In the second one, the driver may leave out a clock.
     std::optional<EngineClocks> QueryClockPair(GpuDevice& device) const;
     struct ReportedClocks {
         std::optional<uint32_t> engine;
@@ -142,7 +142,7 @@ public:
     void RefreshDisplays(GpuDevice& device);
     bool RefreshDisplayScaling(GpuDevice& device);
     bool RefreshDisplayPowerFlag(GpuDevice& device);
-    bool GetDisplayPowerFlag() const;
+    bool GetDisplayPowerFlag() const;  ///< if set, videos keep their quality on battery
     std::optional<DisplayTarget> GetDisplayTarget(size_t index) const;
     /// The index of the target in the event dispatcher's list of displays.
     uint32_t GetDisplayTargetIndex(size_t index) const;
@@ -176,19 +176,18 @@ public:
     std::optional<std::array<uint32_t, 3>> QueryDisplayValues(GpuDevice& device) const;
 
 private:
-    /// What the last successful `Refresh` functions found.
+    /// What the last successful `Refresh` functions found, and what `ReadSystemModes` has set.
     struct Reported {
         FirmwareInfo firmware;
         uint32_t memoryType = 0;
         bool readsSystemModes = false;
-        bool displayPowerFlag = false;
+        bool displayPowerFlag = false;  ///< see `GetDisplayPowerFlag`
         uint32_t displayCheckWord = 0;
         uint32_t displayScalingMode = 0;
         std::array<DisplayTarget, kDisplayTargetCount> targets{};
         std::array<uint32_t, kDisplayTargetCount> targetIndices{};
     };
 
-    /// Pixels of all targets together.
     uint32_t GetTargetArea() const;
 
     const AdapterHwRecord record_;

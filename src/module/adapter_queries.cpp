@@ -39,7 +39,7 @@ uint32_t MemoryTypeCode(std::string_view name) {
     };
     static constexpr Type kTypes[] = {{"DDR2", 1},  {"DDR3", 2},   {"DDR4", 128}, {"GDDR2", 4},
                                       {"GDDR3", 8}, {"GDDR4", 16}, {"GDDR5", 32}, {"HBM", 64}};
-    // The driver may have cut off the end of a name.
+    // The driver may have cut off the end of a name. So an empty one counts as the first type.
     const auto* type = std::ranges::find_if(kTypes, [&](const Type& t) { return t.name.starts_with(name); });
     return type != std::end(kTypes) ? type->code : 0;
 }
@@ -198,7 +198,7 @@ std::optional<uint32_t> AdapterInfo::GetEngineClock(GpuDevice& device) const {
     return clocks ? std::optional(clocks->engine) : std::nullopt;
 }
 
-/// Asks for the nominal clocks. Without an answer, `clocks` are the ones that the host gave with the adapter.
+/// Asks for the nominal clocks, with 1 as parameter. Without an answer, `clocks` are those of the host.
 bool AdapterInfo::QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) const {
     std::optional<EngineClocks> reported;
     if (!device) {
@@ -245,7 +245,7 @@ std::optional<LevelClocks> AdapterInfo::GetLevelClocks(GpuDevice& device, uint32
 /// current ones in the host's table. Without the table, the driver's own answer is the limit, so the level is
 /// asked for once more.
 std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const {
-    constexpr uint32_t kHighestLevel = 0x18004;
+    constexpr uint32_t kHighestLevel = 0x18004;  // the driver's code
     auto limits = GetLevelClocks(device, kHighestLevel);
     if (!limits || !QueryPowerEscapeSupport(device)) return limits;
 
@@ -344,7 +344,7 @@ bool AdapterInfo::RefreshDisplayScaling(GpuDevice& device) {
     return true;
 }
 
-/// Asks the driver for its power flag for displays, and remembers it.
+/// Asks the driver whether it takes power requests for displays. If so, videos keep their quality on battery.
 bool AdapterInfo::RefreshDisplayPowerFlag(GpuDevice& device) {
     const auto answer = QueryPowerCapability(device, PowerCapability::Displays);
     if (!answer) return false;

@@ -58,9 +58,10 @@ public:
         provider->registration = registration;
         {
             const std::scoped_lock lock(lock_);
-            provider_.swap(provider);
+            provider_.swap(provider);  // from here on, `provider` is the earlier one
             isActive_ = registration.callback != nullptr || registration.tableCallback != nullptr;
         }
+        // Wait until only this thread's own uses are left.
         for (uint32_t uses; (uses = provider->uses) > usesHere;) provider->uses.wait(uses);
     }
     /// Returns access to the provider. No lock is held while its functions are called.

@@ -68,7 +68,7 @@ Status GpuDevice::Initialize() {
         if (!answered) TracePoint(TraceCategory::AdapterQueries);
     };
     expect(info.QueryMemoryInfo(*this));
-    info.IsPowerManaged(*this);  // only asks the driver: the answer isn't used here
+    info.IsPowerManaged(*this);  // the answer isn't used; why the driver is asked isn't known
     expect(info.RefreshDisplayPowerFlag(*this));
     expect(info.RefreshDisplayScaling(*this));
     expect(info.RefreshDisplayTargets(*this));
@@ -115,13 +115,14 @@ uint32_t GpuDevice::ReadRegister(uint32_t number) {
     return 0;
 }
 
-/// Subscribes to the notices that the device answers, as far as the settings allow.
+/// Subscribes to the notices that the device answers, as far as the settings allow. Tools send theirs to all
+/// devices, and so without one.
 void GpuDevice::RegisterInRegistry() {
     const Settings& settings = adapter_->GetSettings();
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry || !settings.IsOn(Setting::EnableEventDispatcher)) return;
     if (settings.IsOn(Setting::EnableMmdUIO)) {
-        for (const NoticeKind kind : kOwnNotices) registry->Register(this, nullptr, kind);
+        for (const NoticeKind kind : kOwnNotices) registry->Register(this, /*device=*/nullptr, kind);
     }
     registry->Register(this, this, NoticeKind::Device);
 }
@@ -131,7 +132,7 @@ void GpuDevice::UnregisterFromRegistry() {
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry || !settings.IsOn(Setting::EnableEventDispatcher)) return;
     if (settings.IsOn(Setting::EnableMmdUIO)) {
-        for (const NoticeKind kind : kOwnNotices) registry->Unregister(this, nullptr, kind);
+        for (const NoticeKind kind : kOwnNotices) registry->Unregister(this, /*device=*/nullptr, kind);
     }
     registry->Unregister(this, this, NoticeKind::Device);
 }

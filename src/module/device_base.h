@@ -120,8 +120,8 @@ public:
     /// Returns the lock for one kind of work, such as creating a decode device. The one of
     /// `NoticeKind::Device` is held during each request to the driver.
     platform::Mutex& LockOf(NoticeKind kind) { return locks_[static_cast<size_t>(kind)]; }
-    /// Waits until no announced work of this kind is running. Returns false if that takes longer than
-    /// `limit`.
+    /// Waits until no announced work of this kind is running: decoders and video processors send a notice
+    /// when they begin and end it (`AnnouncedWork`). Returns false if that takes longer than `limit`.
     bool WaitEvent(NoticeKind kind, std::optional<platform::ms> limit = {}) const;
     /// Follows announcements of such work: `WaitEvent` waits from the notice of its beginning to that of its
     /// end.

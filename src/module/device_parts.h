@@ -22,8 +22,8 @@ struct ForAnyThread {};
 /// know their types, only their users do. A part is created on its first use, on any thread.
 class DeviceParts {
 public:
-    /// `sharedLock` is the device's lock. It's taken first when a part is created, as some parts draw while
-    /// they are.
+    /// `sharedLock` is the device's lock, which is recursive. It's taken before a part is created, as the
+    /// constructors of some parts draw, or get other parts.
     DeviceParts(GpuDevice& device, platform::Mutex& sharedLock) : device_(device), sharedLock_(sharedLock) {}
     DeviceParts(const DeviceParts&) = delete;
     DeviceParts& operator=(const DeviceParts&) = delete;

@@ -86,7 +86,6 @@ private:
     /// Destroys all objects for which `condition` is true, the newest first.
     template <typename Condition>
     void EndWhere(Condition condition);
-    /// Removes the object from its list, if it's in one.
     static bool GiveUp(HostedObject& object);
     void Remove(HostedObject& object);  // with lock_ held
 

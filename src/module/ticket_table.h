@@ -30,7 +30,6 @@ public:
     HostedObject* Find(Ticket ticket) const;
 
 private:
-    /// An entry of the table.
     struct Place {
         /// How many objects it has had; never 0, so that no ticket is 0.
         std::atomic<uint32_t> generation = 1;

@@ -33,9 +33,8 @@ struct RegistryNotice {
     NoticeKind kind{};
     /// The device that it's about. If it's null, every registered device gets the notice.
     GpuDevice* device = nullptr;
-    /// Set when the announced work begins, and not when it ends.
-    bool flag = false;
-    uint32_t value = 0;
+    bool flag = false;   ///< true: the work begins, or a lock is taken; false: it ends, or is released
+    uint32_t value = 0;  ///< what a notice sets or, in a query, returns
     /// For `PowerSetting`; valid during the call.
     const PowerStateBlock* powerState = nullptr;
 };
