@@ -57,7 +57,6 @@ bool CallbackThread::Arm(const std::shared_ptr<CallbackEntry>& entry, int64_t du
     });
 }
 
-/// Ends the thread with the last entry.
 void CallbackThread::Remove(const CallbackEntry* entry) {
     std::unique_lock lock(mutex_);
     if (!worker_) return;
@@ -144,7 +143,7 @@ void CallbackThread::Run(Worker& worker) {
         worker.running = entry.get();
         lock.unlock();
         OrNothing([&] { entry->callback(); });  // a callback without memory must not end the process
-        entry.reset();
+        entry.reset();  // this may destroy the callback, and with it objects that need the mutex
         lock.lock();
         worker.running = nullptr;
         worker.changed.notify_all();

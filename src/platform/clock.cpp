@@ -72,7 +72,6 @@ ManualClock::ManualClock() {
     manualNow = Ticks();
 }
 
-/// Time continues from where the manual clock was.
 ManualClock::~ManualClock() {
     lead = manualNow - TicksOf<std::chrono::steady_clock>();
     manualNow = 0;

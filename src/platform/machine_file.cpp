@@ -127,7 +127,7 @@ bool MachineReader::ReadDisplay(std::string_view text) {
     return true;
 }
 
-/// Reads a value of a registry key: text, or binary data or a number if it begins with such a prefix.
+/// Reads a value of a registry key: binary data after "utf16:" or "hex:", a number after "number:", or text.
 bool MachineReader::ReadValue(std::string_view name, std::string_view value) {
     const auto store = [&](ValueType type, const auto& content) {
         const auto bytes = std::as_bytes(std::span(content));
@@ -148,7 +148,7 @@ bool MachineReader::ReadValue(std::string_view name, std::string_view value) {
     if (takePrefix("hex:")) {
         std::vector<uint8_t> data;
         while (!(value = Trimmed(value)).empty()) {
-            std::string_view digits = value.substr(0, 2);
+            std::string_view digits = value.substr(0, 2);  // of the next byte
             if (!Take(digits, data.emplace_back(), 16) || !digits.empty()) return false;
             value.remove_prefix(std::min<size_t>(value.size(), 2));
         }

@@ -35,7 +35,7 @@ std::optional<NoticeData> PresentValue(const Guid& setting) {
     }
     if (setting == kSchemePersonality) return DataOf(machine->scheme);
 
-    const std::optional<uint32_t> index = SchemeValue(machine->scheme, {}, setting, acLine != 0);
+    const std::optional<uint32_t> index = SchemeValue(machine->scheme, /*subgroup=*/{}, setting, acLine != 0);
     if (!index) return {};
     if (setting != kVideoPlayback) return DataOf(*index);
     if (*index >= kVideoPlaybackLevels.size()) return {};
@@ -52,7 +52,7 @@ struct PowerNotices : CallbackEntry, std::enable_shared_from_this<PowerNotices> 
     /// Queues a notice, and has the thread call the subscriber.
     bool Add(NoticeData data) {
         pending.push_back(std::move(data));
-        return powerThread.Arm(shared_from_this(), 0);
+        return powerThread.Arm(shared_from_this(), /*due=*/0);  // at once
     }
     void Deliver();
 
@@ -127,7 +127,6 @@ PowerSubscription::~PowerSubscription() {
     powerThread.Remove(notices_.get());
 }
 
-/// Tells all subscribers of the setting.
 void ScopedMachine::ChangePower(const Guid& setting, std::vector<std::byte> data) {
     OrNothing([&] {
         const std::scoped_lock lock(noticesMutex);

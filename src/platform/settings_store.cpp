@@ -5,7 +5,8 @@
 
 namespace mmd::platform {
 
-/// A key without a section of its own may have one for all keys with its last name.
+/// Reads a key from the machine's description. If that doesn't contain `A\B\NAME`, `*\NAME` stands for it;
+/// else the key is empty.
 std::optional<std::vector<StoredValue>> ReadKey(std::string_view key) {
     return OrNothing([&]() -> std::optional<std::vector<StoredValue>> {
         const MachineInForce machine;

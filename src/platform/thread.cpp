@@ -14,7 +14,7 @@ std::unique_ptr<NativeThread> NativeThread::Start(std::function<uint32_t()> body
             progress->id = CurrentThreadId();
             progress->started.Set();
             run();
-            run = nullptr;
+            run = nullptr;  // `Join` promises that what it contains is destroyed
             progress->ended.Set();
             if (progress->isLeft.exchange(true)) LetOwnLibraryGoWithThread();
         });

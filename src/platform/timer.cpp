@@ -17,7 +17,7 @@ Timer::~Timer() {
 
 bool Timer::Start(ms due, ms period) {
     const auto ticks = [](ms time) {
-        return TickDuration(std::clamp<ms>(time, ms{0}, std::chrono::years(100))).count();
+        return TickDuration(std::clamp<ms>(time, ms{0}, std::chrono::years(100))).count();  // no overflow
     };
     return entry_ && timerThread.Arm(entry_, Ticks() + ticks(due), ticks(period));
 }

@@ -30,7 +30,6 @@ bool BlockingQueue::Wake() {
     return true;
 }
 
-/// Keeps the worker from further tasks, and waits for the present one.
 void BlockingQueue::Pause() {
     std::unique_lock lock(mutex_);
     ++pauses_;

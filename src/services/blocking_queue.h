@@ -18,12 +18,12 @@ class BlockingQueue {
 public:
     /// When the worker has to be woken before it gets tasks.
     enum class WakeRule {
-        Never,
-        Once,
+        NotNeeded,       ///< tasks run as soon as they are added
+        Once,            ///< before the first task
         AfterEachBatch,  ///< again whenever the queue has run empty
     };
 
-    explicit BlockingQueue(WakeRule rule) : rule_(rule), awake_(rule == WakeRule::Never) {}
+    explicit BlockingQueue(WakeRule rule) : rule_(rule), awake_(rule == WakeRule::NotNeeded) {}
     /// Destroys the tasks that are still in the queue, without running them.
     ~BlockingQueue();
     BlockingQueue(const BlockingQueue&) = delete;

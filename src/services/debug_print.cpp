@@ -40,6 +40,7 @@ void DebugPrint(const char* format, ...) noexcept {
     const uint32_t thread = platform::CurrentThreadId();
     const uint32_t process = platform::CurrentProcess().id;
     std::array<char, 2048> line;
+    // Seconds in single precision, which loses milliseconds after some hours. The reason isn't known.
     const int prefix =
         std::snprintf(line.data(), line.size(), "<<[TIME] %.3fs [THREAD] %04x [PID] %04x>>    ",
                       static_cast<double>(static_cast<float>(platform::UptimeMs()) / 1000), thread, process);

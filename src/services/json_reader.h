@@ -44,18 +44,15 @@ private:
     /// Leaves the level of a value that was read.
     void EndValue();
     void SkipSpace();
-    /// In an array, skips the comma before the next value.
     void PrepareValue();
     /// Skips `letter`, and white space around it. Returns false if something else comes next.
     bool Expect(char letter);
     std::optional<std::string> ParseString();
-    /// Returns and skips the characters of the next number.
     std::string_view TakeNumber();
-    /// Skips `true`, `false` or `null`.
     bool SkipWord(std::string_view word);
 
     std::string_view rest_;                                ///< the text that wasn't read yet
-    std::vector<Place> places_{Place::End, Place::Value};  ///< levels of nesting; the innermost is the last
+    std::vector<Place> places_{Place::End, Place::Value};  ///< levels of nesting, innermost last
     bool isFirst_ = true;  ///< nothing of the innermost object or array was read yet
 };
 

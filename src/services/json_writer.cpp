@@ -8,7 +8,7 @@ namespace mmd {
 
 void JsonWriter::Reset() {
     text_.clear();
-    places_.assign({Place::End, Place::Value});
+    places_.assign({Place::End, Place::Value});  // one value, and after it the end of the text
     isFirst_ = true;
 }
 

@@ -5,7 +5,7 @@
 namespace mmd {
 namespace {
 
-/// Trace categories that belong to a group.
+/// Categories (`TraceCategory`) that belong to a group, which is a pair of digits in DebugLogLevels.
 struct CategoryRange {
     uint8_t group;
     uint8_t first;

@@ -71,8 +71,8 @@ uint32_t ParseNumber(std::string_view text) {
     return negative ? 0 - value : value;
 }
 
-constexpr size_t kBufferSize = 256;  // for the name and for the data of a value
-constexpr size_t kLongestBinary = 254;
+constexpr size_t kBufferSize = 256;     // for the name and for the data of a value
+constexpr size_t kLongestBinary = 254;  // without a terminator of two bytes
 
 /// The size that the registry reports, which includes the terminator of a text.
 size_t SizeOf(const platform::StoredValue& value) {
@@ -151,7 +151,7 @@ bool Settings::ReadKeyValues(std::string_view path, std::string_view subkey) {
 }
 
 /// Sets the setting with this name, if there is one. Letter case doesn't matter. Text settings also match
-/// longer names.
+/// longer names, such as "url01" for url0: users' registries may rely on it.
 void Settings::Take(std::string_view name, std::string_view text) {
     const auto row = std::ranges::find_if(
         kSettings, [name](const SettingRow& candidate) { return EqualsIgnoringCase(candidate.name, name); });
@@ -161,7 +161,7 @@ void Settings::Take(std::string_view name, std::string_view text) {
     }
 }
 
-/// For tools: names may be followed by anything.
+/// For tools: anything may follow the name. The first match counts, so "DenoiseAuto" finds Denoise.
 std::optional<Setting> Settings::FindIdByName(std::string_view name) {
     const auto row = std::ranges::find_if(kSettings, [name](const SettingRow& candidate) {
         return StartsWithIgnoringCase(name, candidate.name);

@@ -78,7 +78,7 @@ public:
 
     // For tools in which users enter the name of a setting.
 
-    /// Returns the first setting whose name `name` begins with. Letter case doesn't matter.
+    /// Returns the first setting with whose name `name` begins; more may follow. Letter case doesn't matter.
     static std::optional<Setting> FindIdByName(std::string_view name);
     static std::optional<std::string_view> GetNameById(Setting id);
 

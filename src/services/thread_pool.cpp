@@ -13,7 +13,7 @@ namespace {
 
 /// How the tasks of a kind are run.
 struct WorkerTraits {
-    BlockingQueue::WakeRule wakeRule = BlockingQueue::WakeRule::Never;
+    BlockingQueue::WakeRule wakeRule = BlockingQueue::WakeRule::NotNeeded;
     bool threadPerTask = false;  ///< each task runs on a thread of its own, for which the worker waits
     platform::Priority priority = platform::Priority::Normal;
 };
@@ -45,7 +45,7 @@ public:
     explicit Worker(const WorkerTraits& traits) : queue(traits.wakeRule), traits_(traits) {}
     ~Worker() { End(); }
 
-    bool StartsByItself() const { return traits_.wakeRule == BlockingQueue::WakeRule::Never; }
+    bool StartsByItself() const { return traits_.wakeRule == BlockingQueue::WakeRule::NotNeeded; }
     bool Start() {
         return thread_.Start([this](ThreadControl& control) { Work(control); }, traits_.priority);
     }
@@ -71,7 +71,7 @@ private:
         while (std::unique_ptr<PoolTask> task = queue.Pop(control)) {
             Run(*task);
             task.reset();
-            queue.unlock();
+            queue.unlock();  // `Pop` has locked it for this task
         }
     }
 

@@ -19,7 +19,8 @@ enum class WorkerKind : uint32_t {
 inline constexpr uint32_t kWorkerKindCount = 5;
 
 /// An adapter's background workers. A worker's thread starts with the first task of its kind or, if the kind
-/// has to be woken, when it's first woken. A task mustn't wait for others of its own kind.
+/// has to be woken, when it's first woken. A task mustn't wait for others of its own kind. Each has one
+/// owner, but all owners may need its result (`PoolTask`).
 class ThreadPool {
 public:
     ThreadPool();

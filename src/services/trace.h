@@ -8,7 +8,8 @@
 
 namespace mmd {
 
-/// What a trace point is about. Settings switch on groups of categories.
+/// What a trace point is about. Settings switch on groups of categories, which are ranges of these numbers
+/// (log_levels.cpp). So a number never changes, and new ones are only logged if a group has them.
 enum class TraceCategory : uint8_t {
     VideoProcessing = 1,
     Motion = 5,  ///< the search for motion, and arguments that a kernel refuses

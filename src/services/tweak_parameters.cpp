@@ -32,7 +32,7 @@ TweakParameters::TweakParameters(const Settings& settings) {
 
 TweakParameters::~TweakParameters() = default;
 
-/// Searches the shared memory, which ends with an entry without a name.
+/// Searches the shared memory, which has to exist. It ends with an entry without a name.
 std::optional<float> TweakParameters::Find(std::string_view name) const {
     const std::scoped_lock lock(*block_);
     TuningEntry entry;

@@ -8,7 +8,8 @@ namespace mmd::platform {
 namespace {
 
 /// The loader's entry for the library that contains this code. Null in a program that is linked with it,
-/// which has no name there.
+/// which has no name there. Not inline: with its local variables, callers couldn't end by jumping to
+/// `dlclose`.
 [[gnu::noinline]] link_map* OwnLibrary() {
     Dl_info info{};
     link_map* library = nullptr;
@@ -31,10 +32,11 @@ void LetOwnLibraryGo() {
     if (void* const library = OwnLibrary()) dlclose(library);
 }
 
+/// Has the system close the library at the end of the calling thread, after the library's last code on it.
 void LetOwnLibraryGoWithThread() {
     void* const library = OwnLibrary();
-    // The last argument is a library that has to stay loaded until then. It must not be the one that is
-    // closed, so take one of the system's.
+    // The last argument is in a library that the system keeps loaded until the thread ends. That must not be
+    // the one to close, so take one of the system's.
     if (library) abi::__cxa_thread_atexit(Close, library, reinterpret_cast<void*>(&dlclose));
 }
 

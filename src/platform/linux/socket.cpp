@@ -84,8 +84,8 @@ size_t Connection::Receive(std::span<std::byte> into) {
 
 uint32_t Connection::LargestMessage() const {
     constexpr uint32_t kIpv4Packet = 65'535;
-    constexpr uint32_t kHeaders = 20 + 8;
-    return kind_ == Kind::Datagram ? kIpv4Packet - kHeaders : 0;
+    constexpr uint32_t kHeaders = 20 + 8;                         // of IPv4 and UDP
+    return kind_ == Kind::Datagram ? kIpv4Packet - kHeaders : 0;  // 0: no limit
 }
 
 }  // namespace mmd::platform
