@@ -20,7 +20,7 @@ using Bytes = std::vector<std::byte>;
 
 constexpr size_t kTiles = 1528;
 
-/// A stream and its application, whose pictures have two tiles.
+/// A stream with its application, whose pictures have two tiles.
 struct Stream : DecoderStream<Av1Decoder> {
     explicit Stream(DecodeFeatures features = {DecodeFeature::ItemMessage})
         : DecoderStream({.features = features}, {}, {}, 640, 360) {
@@ -73,7 +73,7 @@ TEST(Av1Decoder, FindsTilesOfAllCalls) {
     EXPECT_EQ(ReadU32(message, kPicture + 164), 320u) << "half the pitch";
 }
 
-/// The engine's message has room for 256.
+/// The engine's message has space for 256 tiles.
 TEST(Av1Decoder, RefusesMoreTilesThanTheEngineKnows) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -83,7 +83,7 @@ TEST(Av1Decoder, RefusesMoreTilesThanTheEngineKnows) {
     EXPECT_EQ(stream.SendTiles(std::array{HostAv1Tile{.bytes = 7, .row = 128}}), Status::Failed);
 }
 
-/// The engine would look for it where the last picture had its own.
+/// The engine would look for the missing tile where the last picture had it.
 TEST(Av1Decoder, LeavesOutATileThatIsLost) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -167,7 +167,7 @@ TEST(Av1Decoder, ReportsOnPictures) {
     EXPECT_TRUE(stream.decoder.NeedsReset());
 }
 
-/// With grain, whose patterns are made for each picture.
+/// Film grain is on, whose patterns are calculated for each picture.
 TEST(Av1Decoder, AllocatesNothingForASteadyPicture) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -177,7 +177,7 @@ TEST(Av1Decoder, AllocatesNothingForASteadyPicture) {
     EXPECT_EQ(AllocationsOnceSteady(step), 0u);
 }
 
-/// The engine starts from them.
+/// The engine reads the default probabilities from this buffer.
 TEST(Av1Probabilities, LieWhereTheEngineLooks) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -191,7 +191,7 @@ TEST(Av1Probabilities, LieWhereTheEngineLooks) {
         {13696, 4096},  {13904, 17180}, {22190, 18030}, {22218, 108},  {22224, 0},
     };
     for (const auto& [offset, value] : kSome) EXPECT_EQ(ReadU16(memory, offset), value) << offset;
-    // Records differ in the tables of coefficients only.
+    // The records differ only in their coefficient tables.
     constexpr size_t kRecord = kAv1ProbabilityRecordBytes, kModes = 13'696;
     const auto modes = memory.subspan(kModes, kRecord - kModes);
     EXPECT_TRUE(std::ranges::equal(modes, memory.subspan(3 * kRecord + kModes, kRecord - kModes)));

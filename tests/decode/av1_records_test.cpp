@@ -8,8 +8,8 @@
 namespace mmd::av1_records_test {
 namespace {
 
-/// Films show most fields when they are played. These are the ones that the simulated engine gets along
-/// without, and those of tools that the films lack.
+/// Most fields of the record are tested by playing videos. These are the ones that the simulated engine
+/// doesn't read, and those of coding tools that the videos don't use.
 TEST(Av1Records, TellTheEngineWhatFilmsDoNotShow) {
     constexpr RecordCase kCases[] = {
         {"seq_profile", 19, 1, 12, 1},
@@ -77,7 +77,8 @@ TEST(Av1Grain, GrowsAlongStraightLines) {
     const Case cases[] = {
         {{{64, 40}}, 40, 40, 40},
         {{{0, 0}, {255, 255}}, 0, 128, 255},
-        {{{10, 4}, {128, 90}, {128, 7}, {90, 60}}, 4, 60, 60},  // neither two at one place nor backwards
+        // points at the same position or in the wrong order are skipped
+        {{{10, 4}, {128, 90}, {128, 7}, {90, 60}}, 4, 60, 60},
         {{}, 0, 0, 0},
     };
     for (const Case& test : cases) {

@@ -28,7 +28,7 @@ inline std::vector<std::byte> ToBytes(std::initializer_list<int> values) {
     return bytes;
 }
 
-/// A stream for the decoder of one codec, and the last message that it made.
+/// A stream for the decoder of one codec, and the last message that it has built.
 template <typename Decoder>
 struct DecoderStream : DecodeBed {
     template <typename... Arguments>
@@ -51,7 +51,7 @@ struct DecoderStream : DecodeBed {
     }
 
     std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }
-    /// The codec's own part of the message.
+    /// The codec's part of the message.
     sim::ByteView Record() { return sim::MessageView::Open(Look(DecodeBuffer::Message))->Record(); }
 
     OwnedSurface target;
@@ -59,7 +59,7 @@ struct DecoderStream : DecodeBed {
     DecodeSubmission submission;
 };
 
-/// A stream and its application. GPUs without special features have messages without items.
+/// A stream with its application. Its GPU has no special features, so messages have the fixed layout.
 struct CodecStream : DecodeBed {
     using Bytes = std::vector<std::byte>;
 
@@ -92,7 +92,7 @@ struct CodecStream : DecodeBed {
                                       {SurfaceFormat::SliceControlData, slices}};
         return decoder->ExecuteBuffers(buffers);
     }
-    /// The picture's message. The next picture begins.
+    /// Ends the picture, and returns its message.
     sim::MessageView End() {
         EXPECT_EQ(decoder->EndPicture(*target), Status::Ok);
         DecodeSubmission submission;
@@ -109,7 +109,7 @@ struct CodecStream : DecodeBed {
 
     OwnedSurface target;
     std::unique_ptr<DecoderBase> decoder;
-    std::map<DecodeBuffer, Bytes> sent;  ///< the last picture's buffers, whole
+    std::map<DecodeBuffer, Bytes> sent;  ///< complete buffers of the last picture
 };
 
 }  // namespace mmd

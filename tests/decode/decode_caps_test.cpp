@@ -12,7 +12,7 @@ namespace {
 using enum DecodeFeature;
 using TextSettings = std::vector<std::pair<std::string, std::string>>;
 
-/// The capabilities of an adapter with this GPU and these settings.
+/// The decode capabilities of an adapter with this GPU and these settings.
 class Adapter {
 public:
     explicit Adapter(const sim::Chip& chip, const TextSettings& settings = {},
@@ -99,7 +99,8 @@ TEST(DecodeCaps, EachGpuHasItsCodecsAndSizes) {
     }
 }
 
-/// The heaps as the host's lists know them: bitstream, references, message, feedback, targets, codecs' own.
+/// The heaps in the order of the host's lists: bitstream, references, message, feedback, targets, and the
+/// codecs' own buffers.
 std::string HeapsOf(const DecodeCaps& caps) {
     const DecodeHeaps& heaps = caps.Heaps();
     std::string text;

@@ -51,7 +51,7 @@ TEST(DecodeConfig, FollowsTheSettings) {
     }
 }
 
-/// Later ones only tell them by their flag.
+/// Newer GPUs mark protected pictures only by a flag.
 TEST(DecodeConfig, KeepsProtectedPicturesApartOnOlderGpus) {
     for (const auto& [chip, heap] :
          {std::pair(sim::kChip143, HeapType::Video), {sim::kChip146, HeapType::System}}) {

@@ -67,7 +67,7 @@ TEST(DecodeMessage, EngineReadsTheSameInBothForms) {
     }
 }
 
-// What the simulated engine has no use for.
+// The fields that the simulated engine doesn't read.
 TEST(DecodeMessage, PutsFieldsWhereEnginesLook) {
     struct Case {
         Field field;
@@ -134,7 +134,7 @@ TEST(DecodeMessage, LeavesOutRecordsThatTheCodecHasNot) {
     message.Place(Record::Stream, Ramp(68));
     message.Place(Record::References, Ramp(168));
     EXPECT_TRUE(std::ranges::equal(message.Bytes(), before));
-    // More than a record holds must not reach the next one.
+    // Data that is too long for a record must not reach the next one.
     message.Place(Record::Hevc, Ramp(500));
     EXPECT_EQ(ReadU32(message.Bytes(), 88 + 188 + 276), 0u);
 }
@@ -192,7 +192,7 @@ TEST(DecodeMessage, ShortBlockOfMotionJpeg) {
     message.Set(Field::Width, 640);
     message.Set(Field::AlignedHeight, 480);
     message.Set(Field::TileInfo, 27);
-    message.Set(Field::ScaledTarget, {1, 2, 3});  // beyond its end
+    message.Set(Field::ScaledTarget, {1, 2, 3});  // past the end of the block
     message.Place(Record::Stream, Ramp(68));
 
     std::vector<uint32_t> expected(41);

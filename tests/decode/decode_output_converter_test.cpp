@@ -22,7 +22,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// What the GPU was asked for: surfaces by their format, or the rows of planes.
+/// The passes that the GPU was asked for, by the formats of surfaces or the rows of planes.
 std::vector<std::string> passes;
 Status answer = Status::Ok;
 
@@ -98,7 +98,7 @@ TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
     DecodeOutputConverter without(bed.environment);
     for (const Case& test : cases) {
         const OwnedSurface picture = bed.Create(test.picture), target = bed.Create(test.target);
-        target->SetFormat(test.target);  // without a setting, the allocator makes a plain one
+        target->SetFormat(test.target);  // without a setting, the allocator creates a linear one
         picture->SetNeedsCpuCopy(true);
         const auto convert = [&](DecodeOutputConverter& converter) {
             return converter.Convert(test.conversion, PlaneRole::Frame, *picture, *target);
@@ -119,7 +119,7 @@ TEST(DecodeOutputConverter, DrawsPicturesIntoTargets) {
 
 using Samples = std::array<std::vector<int>, 3>;
 
-/// A row of a surface as luma and chroma; rows of chroma may serve two of luma.
+/// A row of a surface as luma and chroma. Two luma rows may share a chroma row.
 Samples ReadRow(const sim::SurfaceView& surface, uint32_t y) {
     Samples row;
     const auto at = [&](size_t plane, uint32_t line, size_t byte) {
@@ -133,7 +133,7 @@ Samples ReadRow(const sim::SurfaceView& surface, uint32_t y) {
     return row;
 }
 
-/// The same row of an image that a library for photos has decoded.
+/// The same row of an image that an image library has decoded.
 Samples RowOf(const sim::Frame& image, uint32_t y) {
     Samples row;
     for (size_t x = 0; x < image.width; ++x) {
@@ -153,7 +153,7 @@ void ExpectAlike(const Samples& row, const Samples& wanted) {
     }
 }
 
-/// Images with more or less chroma than the target has room for.
+/// Images may have more or less chroma than the target can hold.
 TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143}) {
         for (const char* const film : {"jpeg_422.mjpeg", "jpeg_420.mjpeg"}) {
@@ -175,8 +175,8 @@ TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
     }
 }
 
-/// Targets may be higher than an image. The engine leaves the rest of the surface unwritten, which mustn't
-/// get into the image's last line of chroma.
+/// Targets may have more rows than the image. The engine doesn't write these, and they mustn't bleed into the
+/// image's last chroma line.
 TEST(DecodeOutputConverter, FiltersOnlyWithinImages) {
     constexpr std::pair<const char*, uint32_t> kImages[] = {{"jpeg_422.mjpeg", 179}, {"jpeg_420.mjpeg", 360}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
@@ -204,7 +204,7 @@ TEST(DecodeOutputConverter, FiltersOnlyWithinImages) {
     }
 }
 
-/// Some applications send the parameters, which don't tell the sampling, in a call of their own.
+/// Some applications pass the parameters, which don't contain the subsampling, in a call of their own.
 TEST(DecodeOutputConverter, FollowsTheSamplingOfEachImage) {
     const std::array films{sim::OpenClip("jpeg_422.mjpeg"), sim::OpenClip("jpeg_420.mjpeg")};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
@@ -231,7 +231,7 @@ TEST(DecodeOutputConverter, FollowsTheSamplingOfEachImage) {
     }
 }
 
-/// The engine would write an image with more chroma behind the surface for the last one's.
+/// If the next image has more chroma, the engine would write past the end of the last one's surface.
 TEST(DecodeOutputConverter, KeepsImagesOutOfSurfacesForOthers) {
     const sim::Clip plain = sim::OpenClip("jpeg_420.mjpeg"), rich = sim::OpenClip("jpeg_422.mjpeg");
     const sim::Clip::Picture& picture = plain.pictures[0];
@@ -257,8 +257,8 @@ TEST(DecodeOutputConverter, KeepsImagesOutOfSurfacesForOthers) {
     session.Destroy();
 }
 
-/// On some GPUs decoders wait for a stream's first pictures. This host refuses locks of those that are yet to
-/// be converted, and reports each try.
+/// On some GPUs, decoders wait for the first pictures of a stream. The host refuses locks of pictures that
+/// aren't converted yet, and reports each attempt.
 TEST(DecodeOutputConverter, PicturesForTheGpuAloneArentAwaited) {
     sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
     film.stream.format = sim::kNv12;
@@ -266,7 +266,7 @@ TEST(DecodeOutputConverter, PicturesForTheGpuAloneArentAwaited) {
     EXPECT_EQ(sim::ClipPlayer(bed.OpenDx11(), film).DecodeNext(), 0u);
 }
 
-/// Cameras may send the fields of a frame as images of their own. The host refuses each of them once.
+/// Cameras may send the two fields of a frame as separate images. The host refuses each of them once.
 TEST(DecodeOutputConverter, WeavesImagesOfFields) {
     for (const char* const name : {"jpeg_422.mjpeg", "jpeg_420.mjpeg"}) {
         const sim::Clip film = sim::OpenClip(name);

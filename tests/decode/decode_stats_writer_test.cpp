@@ -30,7 +30,7 @@ TEST(DecodeStatsWriter, WritesManyRecordsAtATime) {
                 writer.Complete(first, {});
             }
             EXPECT_EQ(fs::file_size(path), kHeader + kBatch * kRecord);
-            // Two pictures of a target are under way, one of the other.
+            // Two pictures of one target are in progress, and one of the other.
             for (const Ticket target : {first, second, first}) writer.Begin(target, {});
             for (const Ticket target : {first, first, first, second}) writer.Complete(target, {});
         }

@@ -11,7 +11,7 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// The words of a message, where the fixed form has them.
+/// Fields of a message, as 32-bit values at their offsets in the fixed layout.
 struct Words {
     uint32_t lumaPitch = 0, tileMode = 0, tiledMark = 0, stackedMark = 0;
     uint32_t lumaOffset = 0, otherLumaOffset = 0, chromaOffset = 0, otherChromaOffset = 0;
@@ -51,7 +51,7 @@ TEST(DecodeTarget, TellsThePlanesOfPlainPictures) {
     const Words plain{.lumaPitch = 2048, .chromaOffset = chromaOffset, .chromaPitch = 1024};
     EXPECT_EQ(bed.Describe(), plain);
 
-    // The host may have tiled it.
+    // The host may have tiled the surface.
     Words tiled = plain;
     tiled.tileMode = 3;
     tiled.tiledMark = 4;
@@ -115,7 +115,7 @@ TEST(DecodeTarget, DescribesScaledTargets) {
     EXPECT_EQ(planes.chromaPitch, 1024u);
     EXPECT_EQ(planes.chromaOffset, plain.Plane(1).offset);
 
-    // Fields are not stacked for a scaler.
+    // The scaler's targets never have their fields in separate halves.
     TargetBed stacked("2");
     EXPECT_EQ(WriteScaledTargetDescription(stacked.environment, *stacked.target, stacked.message),
               Status::Ok);

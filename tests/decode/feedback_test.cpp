@@ -101,7 +101,7 @@ protected:
     void Submit(uint32_t number) {
         ASSERT_EQ(queue.Open(), Status::Ok);
         ASSERT_EQ(queue.Push({.status = Line(number)}), Status::Ok);
-        // As the engine answers.
+        // Writes what the engine would report.
         VideoSurface& buffer = *queue.NewestBuffer();
         ASSERT_EQ(buffer.Lock(0), Status::Ok);
         EXPECT_EQ(ReadU32({buffer.MainPlane()->cpuAddress, 4}, 0), 2048u);

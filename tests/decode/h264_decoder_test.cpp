@@ -25,14 +25,14 @@ using Views = H264Decoder::Views;
 
 constexpr uint32_t kNewEngine = CodecSet(CodecFlag::NewH264Engine);
 
-/// Two slices: one with a start code, one without.
+/// Two slices, only the first of which has a start code.
 struct Slices {
     Bytes bitstream{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0x65}, std::byte{7},
                     std::byte{9}, std::byte{0}, std::byte{1}, std::byte{8}};
     std::array<HostShortSlice, 2> control{{{.location = 0, .bytes = 5}, {.location = 5, .bytes = 4}}};
 };
 
-/// A stream and its application, which asks for the decoder's picture size until it says otherwise.
+/// A stream with its application, whose pictures have the decoder's size until a test changes that.
 struct Stream : DecoderStream<H264Decoder> {
     explicit Stream(const DecodeCaps::Traits& traits = {.codecs = kNewEngine}, Views tellsViews = Views::None,
                     uint32_t width = 1920, uint32_t height = 1088,
@@ -66,7 +66,7 @@ struct Stream : DecoderStream<H264Decoder> {
         const Slices slices;
         return SendBitstream(slices.bitstream, BytesOf(slices.control));
     }
-    /// As the session does.
+    /// Ends a picture, with a reset if the decoder needs one, as the session does.
     Status End() {
         if (decoder.NeedsReset()) {
             const Status status = decoder.Reconfigure();
@@ -89,7 +89,7 @@ struct Stream : DecoderStream<H264Decoder> {
         const std::span bytes = DecoderStream::Look(buffer);
         return {bytes.begin(), bytes.end()};
     }
-    /// The codec's record in the last message.
+    /// The codec's record in the last message to the engine.
     Bytes Record() {
         const sim::ByteView record = DecoderStream::Record();
         return {record.begin(), record.end()};
@@ -228,7 +228,8 @@ TEST(H264Decoder, WantsAResetWhenTheStreamChanges) {
     EXPECT_EQ(MessageView::Open(message)->Height(), 192u) << "of the frame";
 }
 
-/// Interlaced frames have a multiple of 32 rows, which not every application makes its decoder for.
+/// Interlaced frames are padded to a multiple of 32 rows, which not every application includes in the
+/// decoder's size.
 TEST(H264Decoder, TakesWideInterlacedFramesForWhole) {
     Stream stream({.codecs = kNewEngine}, Views::None, 1920, 816);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
@@ -274,7 +275,7 @@ TEST(H264Decoder, PutsStartCodesBeforeSlices) {
     }
 }
 
-/// A buffer that is no good, and the picture that it spoils.
+/// An invalid buffer, and the picture that fails because of it.
 TEST(H264Decoder, RefusesWhatItCannotUse) {
     struct Case {
         const char* name;
@@ -375,7 +376,7 @@ TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
     expectFilters({480, 368});
     stream.SetSize(160, 368);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    expectFilters({320, 368});  // those of a side that stays
+    expectFilters({320, 368});  // the side with the same size keeps its filters
     stream.decoder.SetScaledOutput(320, 402);
     EXPECT_EQ(stream.Decode(), Status::Failed) << "higher than the target";
 

@@ -105,7 +105,7 @@ TEST(H264Records, NameProfiles) {
     }
 }
 
-/// Lists as the standard has them by default, in the order in which streams code them.
+/// The standard's default scaling lists, in the order in which streams code them.
 HostH264Matrices DefaultLists() {
     HostH264Matrices lists;
     lists.lists4x4.fill({6, 13, 13, 20, 20, 20, 28, 28, 28, 28, 32, 32, 32, 37, 37, 42});
@@ -143,7 +143,7 @@ TEST(H264Records, SortScalingLists) {
     }
 }
 
-/// What follows byte 230 of the picture parameters of a stream with views.
+/// The fields after byte 230 of the picture parameters of a multi-view stream.
 Bytes ViewsOf(uint8_t viewsMinus1, uint16_t current) {
     Bytes host(sizeof(HostH264Views));
     for (size_t i = 0; i < host.size(); ++i) host[i] = static_cast<uint8_t>(i * 7 + i / 256);

@@ -28,7 +28,7 @@ TEST(HevcDecoder, PlaysFilms) {
     for (const std::string& name : names) {
         const sim::Clip clip = sim::OpenClip(name);
         const std::vector<sim::Frame> frames = sim::DecodeHevc(sim::LoadClip(name));
-        // Messages in both forms, and buffers in a table.
+        // GPUs with messages in both layouts, and with buffers in a table.
         for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
             sim::Testbed bed({.chip = chip});
             sim::ClipPlayer player(bed.OpenDx9(), clip);
@@ -38,7 +38,7 @@ TEST(HevcDecoder, PlaysFilms) {
     }
 }
 
-/// A stream and its application, which at first asks for pictures of the decoder's size.
+/// A stream with its application, whose pictures have the decoder's size at first.
 struct Stream : DecoderStream<HevcDecoder> {
     explicit Stream(const DecodeCaps::Traits& traits = {}, bool isTenBit = false, uint32_t width = 1920,
                     uint32_t height = 1088, const DecodeConfig& settings = {})
@@ -51,7 +51,7 @@ struct Stream : DecoderStream<HevcDecoder> {
     }
 
     Status SendParameters() { return Send(SurfaceFormat::PictureParamsData, BytesOf(parameters)); }
-    /// As the session does.
+    /// Ends a picture, with a reset if the decoder needs one, as the session does.
     Status End() {
         if (resets && decoder.NeedsReset()) {
             const Status status = decoder.Reconfigure();
@@ -249,7 +249,7 @@ TEST(HevcDecoder, GivesTheEngineFilters) {
     EXPECT_EQ(without.decoder.SetScaledOutputSize(320, 192), Status::NotSupported);
 }
 
-/// The reports have room for the low half of the picture's number.
+/// Reports have space only for the lower half of the picture's number.
 TEST(HevcDecoder, ReportsOnPictures) {
     Stream stream({}, false, 320, 192);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);

@@ -15,7 +15,7 @@ using enum SurfaceFormat;
 const HostMpeg2Parameters kPicture{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
 
 Status SendMacroblocks(CodecStream& stream, uint32_t count, Bytes coefficients, bool hasDeblocking = false) {
-    coefficients.reserve(1);  // an empty buffer is still one
+    coefficients.reserve(1);  // an empty buffer still needs an address
     const Bytes records(32 * size_t{count}, std::byte{1}), deblocking(6 * size_t{count}, std::byte{2});
     std::vector<HostBuffer> buffers{{MacroBlockData, records, count}, {ResidualDifferenceData, coefficients}};
     if (hasDeblocking) buffers.push_back({DeblockingData, deblocking});

@@ -17,7 +17,7 @@ namespace {
 
 using Mode = DecodeConfig::IntermediateMode;
 
-/// In the place of the engine: fills the target with the first byte of the message.
+/// Replaces the engine: fills the target with the first byte of the message.
 struct FillingEngine : sim::VideoEngine {
     void Run(sim::Work& work) override {
         std::byte number{};
@@ -29,7 +29,7 @@ struct FillingEngine : sim::VideoEngine {
     }
 };
 
-/// An application that looks at decoded pictures. Each is filled with its number.
+/// An application that reads decoded pictures with the CPU. Each one is filled with its number.
 struct Application : SubmissionBed {
     explicit Application(const DecodeConfig& settings = {}, const sim::Chip& chip = sim::kChip130)
         : SubmissionBed({.chip = chip}, settings), submitter(environment) {
@@ -52,7 +52,7 @@ struct Application : SubmissionBed {
         return submitter.Submit(submission, true);
     }
 
-    /// The number that the CPU finds at the end of the last row; 0 when it gets no access.
+    /// The number that the CPU reads at the end of the last row; 0 if it gets no access.
     uint32_t Read(VideoSurface& target, uint32_t width = kWidth, uint32_t height = kHeight) {
         HostLockArguments lock;
         if (bed.Entries().LockSurface(&device, target.GetTicket(), &lock) != 0) return 0;
@@ -96,7 +96,7 @@ TEST(IntermediateTargets, GiveTheCpuEachPicture) {
     }
 }
 
-/// They have fewer surfaces than there are pictures.
+/// There are fewer CPU-readable surfaces than pictures.
 TEST(IntermediateTargets, GiveSeveralThreadsTheirPictures) {
     constexpr uint32_t kRounds = 40, kTargets = 6, kReaders = 3;
     Application application(
@@ -133,7 +133,7 @@ TEST(IntermediateTargets, HaveTheSizeThatIsAskedFor) {
                  {Case{1920, 1088, 1080}, {480, 368, 360}, {960, 540, 540}}) {
                 VideoSurface& target = application.MakeTarget(width, height);
                 ASSERT_EQ(application.Decode(target, 7), Status::Ok);
-                // Rows that only fill up macroblocks aren't part of the picture, though a filter may touch
+                // Rows that pad the picture to whole macroblocks don't belong to it, though a filter may read
                 // them.
                 for (uint32_t y = shownHeight; y < height; ++y)
                     std::ranges::fill(application.SurfaceBed::Look(target).Row(0, y), std::byte{200});
@@ -143,7 +143,7 @@ TEST(IntermediateTargets, HaveTheSizeThatIsAskedFor) {
     }
 }
 
-/// Films mostly have it at the left pixels, and whoever reads a copy looks for it there.
+/// Most videos have left-sited chroma, and applications expect the same in a copy.
 TEST(IntermediateTargets, KeepChromaInPlaceInAnotherSize) {
     constexpr uint32_t kSide = 80, kStep = 6;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
@@ -162,13 +162,14 @@ TEST(IntermediateTargets, KeepChromaInPlaceInAnotherSize) {
             ASSERT_EQ(application.bed.Entries().LockSurface(&application.device, target.GetTicket(), &lock),
                       0u);
             const auto* const chroma = static_cast<const uint8_t*>(lock.data) + kSide / 2 * lock.pitch;
-            for (int x = 4; x < 16; ++x)  // a left pixel's middle is that of two, half a pixel further right
+            // the centre of a left pixel is half a pixel further left than that of the pair
+            for (int x = 4; x < 16; ++x)
                 EXPECT_NEAR(chroma[10 * lock.pitch + 2 * x], kStep * (2 * x + 0.25), 1.5) << chip.family;
             application.Unlock(target);
         }
 }
 
-/// What the application asks for besides NV12.
+/// Applications may also ask for other formats than NV12.
 TEST(IntermediateTargets, HaveTheFormatThatIsAskedFor) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
@@ -194,7 +195,7 @@ TEST(IntermediateTargets, HaveTheFormatThatIsAskedFor) {
     }
 }
 
-/// It may read a copy for as long as it likes.
+/// The application may keep a copy locked for any time.
 TEST(IntermediateTargets, LeaveTheCpuWhatItHasInHand) {
     for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
         SCOPED_TRACE(static_cast<uint32_t>(mode));
@@ -251,7 +252,8 @@ TEST(IntermediateTargets, ComeBackAfterMemoryWasShortForAnotherSize) {
     EXPECT_EQ(application.ReadOnce(target, 2 * 640, 480), 2u) << "in the format of the copies";
 }
 
-/// The engine has the picture by then. Sent again, it would be one too many for the stream.
+/// The engine has already got the picture. If it were refused, the application would send it again, and the
+/// stream would have one too many.
 TEST(IntermediateTargets, AreNoReasonToRefuseAPicture) {
     for (const Mode mode : {Mode::PerUse, Mode::Kept}) {
         Application application({.intermediateMode = mode});
@@ -276,13 +278,13 @@ TEST(IntermediateTargets, TargetsOutliveThem) {
 
     ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces({}, application.pitch), Status::Ok);
     ASSERT_EQ(application.Decode(target, 3), Status::Ok);
-    application.targets.clear();  // the pool must not remember it
+    application.targets.clear();  // the pool must not reference it any longer
     VideoSurface& next = application.MakeTarget();
     ASSERT_EQ(application.Decode(next, 4), Status::Ok);
     EXPECT_EQ(application.ReadOnce(next), 4u);
 }
 
-/// Decodes, locks, ends and settings in any order, on a GPU that lags.
+/// Decodes, locks, unlocks and changes settings in random order, on a GPU that is late.
 TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
     struct Held {
         uint32_t number = 0;
@@ -354,7 +356,7 @@ TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
     }
 }
 
-/// Others than decoders may write a target, too.
+/// Other programs may also write to a decode target.
 TEST(IntermediateTargets, FollowTheirTargets) {
     for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
         Application application({.intermediateMode = mode});

@@ -12,7 +12,7 @@ namespace {
 
 using sim::TestPicture;
 
-/// A GPU with an engine for JPEG, and a stream for it.
+/// A GPU with a JPEG engine, and a stream for it.
 struct JpegStream : SubmissionBed {
     explicit JpegStream(const sim::Chip& chip) : SubmissionBed({.chip = chip}) {
         using Field = DecodeMessage::Field;
@@ -28,7 +28,8 @@ struct JpegStream : SubmissionBed {
     ~JpegStream() { submitter.Release(); }
 
     Status Submit() { return submitter.Submit(submission, true); }
-    /// What the engine has drawn in place of an image that it cannot read, as wide as the rows allow.
+    /// The engine draws a test picture in place of an image that it can't read. Returns this picture, which
+    /// is as wide as the pitch.
     TestPicture Result() {
         const uint32_t pitch = target.MainPlane()->pitch;
         return TestPicture::Read(Look(target), pitch, pitch);

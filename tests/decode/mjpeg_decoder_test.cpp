@@ -29,7 +29,7 @@ Bytes Segment(int marker, const Bytes& content) {
     return Join({ToBytes({0xFF, marker, length >> 8, length & 0xFF}), content});
 }
 
-// The parts of images. Tables have a single byte by which tests know them.
+// The segments of images. Each table is a single byte, by which the tests recognise it.
 const Bytes kStart = ToBytes({0xFF, 0xD8});
 Bytes Huffman(int table) { return Segment(0xC4, ToBytes({table})); }
 Bytes Quantization(int table) { return Segment(0xDB, ToBytes({table})); }
@@ -45,7 +45,7 @@ Bytes GetUsualTables() {
     return {tables.begin(), tables.end()};
 }
 
-/// The image as a player shows it on a surface whose pixels share their chroma samples.
+/// The image as a player shows it on a surface with subsampled chroma.
 sim::Frame Show(const Bytes& image, bool isPacked) {
     sim::Frame frame = sim::DecodeJpeg(image);
     for (size_t plane = 1; plane < frame.planes.size(); ++plane) {
@@ -63,7 +63,7 @@ sim::Frame Show(const Bytes& image, bool isPacked) {
 TEST(MjpegDecoder, PlaysFilms) {
     for (const char* name : {"jpeg_420.mjpeg", "jpeg_422.mjpeg"}) {
         const sim::Clip clip = sim::OpenClip(name);
-        // The first one has no engine of its own for this.
+        // The first GPU has no separate JPEG engine.
         for (const sim::Chip& chip :
              {sim::kChip130, sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146}) {
             sim::Testbed bed({.chip = chip});
@@ -80,7 +80,7 @@ TEST(MjpegDecoder, PlaysFilms) {
     }
 }
 
-/// As cameras send them: all images are coded with the same tables, so none has them.
+/// Cameras code all images with the standard's Huffman tables and leave them out.
 TEST(MjpegDecoder, PlaysFilmsWithoutHuffmanTables) {
     const sim::Clip complete = sim::OpenClip("jpeg_420.mjpeg");
     sim::Clip clip = complete;
@@ -98,7 +98,7 @@ TEST(MjpegDecoder, PlaysFilmsWithoutHuffmanTables) {
     EXPECT_TRUE(sim::ClipPlayer(bed.OpenDx9(), clip).Play() == expected);
 }
 
-/// A stream of small pictures and its application.
+/// A stream of small pictures with its application.
 struct Stream : DecoderStream<MjpegDecoder> {
     explicit Stream(SurfaceFormat format = SurfaceFormat::NV12) : DecoderStream({}, {}, {}, 64, 32) {
         MakeTarget(64, 32, format);
@@ -125,7 +125,7 @@ TEST(MjpegDecoder, CompletesImages) {
     struct Case {
         const char* name;
         Bytes image;
-        Bytes expected;  ///< nothing for a stream of tables
+        Bytes expected;  ///< empty for a stream of tables
     };
     const Case cases[] = {
         {"no tables yet", Join({kStart, rest}), Join({kStart, GetUsualTables(), rest})},
@@ -174,7 +174,7 @@ TEST(MjpegDecoder, ChoosesAFormatForEachImage) {
     EXPECT_FALSE(stream.decoder.NeedsIntermediateOutput(stream.target.get())) << "who knows";
     for (const Case& test : cases) {
         EXPECT_EQ(stream.Decode(Join({kStart, Frame(test.luma, test.chroma), kScan})), Status::Ok);
-        refuse();  // what the engine doesn't know changes nothing
+        refuse();  // an unsupported format changes nothing
         EXPECT_EQ(stream.decoder.GetOutputFormat(), test.format) << test.luma;
         const bool isPacked = test.format == SurfaceFormat::YUY2;
         EXPECT_EQ(stream.decoder.NeedsIntermediateOutput(stream.target.get()), isPacked);
@@ -227,7 +227,8 @@ TEST(MjpegDecoder, RefusesWhatTheEngineCannotUse) {
     EXPECT_EQ(stream.End(), Status::Failed) << "and that is too large";
 }
 
-/// The engine would make noise of progressive images, arithmetically coded ones, and more than eight bits.
+/// The engine would decode progressive and arithmetically coded images, and those with more than eight bits,
+/// to noise.
 TEST(MjpegDecoder, TakesOnlySequentialImages) {
     constexpr struct {
         int marker, bits;
@@ -243,7 +244,7 @@ TEST(MjpegDecoder, TakesOnlySequentialImages) {
     }
 }
 
-/// Of packed surfaces, an image can fill every other line.
+/// For packed surfaces, an image can fill the lines of a single field.
 TEST(MjpegDecoder, TellsTheEngineWhichLinesToFill) {
     struct Case {
         uint8_t structure;

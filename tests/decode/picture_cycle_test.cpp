@@ -17,7 +17,8 @@ using sim::ReadU32;
 using Bytes = std::vector<std::byte>;
 using BufferType = DecodeConfig::BufferType;
 
-/// A codec whose picture parameters are number, width and height, and whose matrices are 64 bytes.
+/// A simple codec, whose picture parameters are a number, a width and a height, and whose matrices have 64
+/// bytes.
 class SimpleDecoder : public VldDecoderBase {
 public:
     SimpleDecoder(const DecodeBed& bed, uint32_t width, uint32_t height)
@@ -87,7 +88,7 @@ Bytes Ramp(size_t size) {
     return bytes;
 }
 
-/// A stream and its application.
+/// A stream with its application.
 struct Stream {
     explicit Stream(DecodeFeatures features = {}, const DecodeConfig& config = {}, uint32_t width = 320,
                     uint32_t height = 240, bool swaps = false)
@@ -114,7 +115,7 @@ struct Stream {
     Status SendBitstream(const Bytes& bitstream) {
         return SendBitstream(bitstream, SliceControl({{0, static_cast<uint32_t>(bitstream.size())}}));
     }
-    /// A whole picture, with the engine's answer.
+    /// Decodes a whole picture, for which the engine reports `answer`.
     Status Decode(uint32_t number, uint32_t answer) {
         for (const Status status : {decoder.BeginPicture(), SendParameters(number), SendBitstream(Ramp(300)),
                                     decoder.EndPicture(*target), decoder.BuildDecodeMessage(submission)}) {
@@ -279,7 +280,7 @@ TEST(PictureCycle, RefusesWhatItCannotSubmit) {
 TEST(PictureCycle, ReportsWhatTheEngineSays) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
-    // The engine counts on where 16 bits end.
+    // The engine counts on after 16 bits.
     for (const uint32_t number : {1u, 2u, 0x10003u}) ASSERT_EQ(stream.Decode(number), Status::Ok);
     Bytes status(24);
     ASSERT_EQ(stream.decoder.ReadStatus(status), Status::Ok);
@@ -399,7 +400,7 @@ TEST(PictureCycle, KeepsReferencesInSurfacesOfItsOwn) {
     EXPECT_EQ(second[1], first[0]);
     // The second field of the same frame.
     EXPECT_EQ(decode(1, {0, 1})[0], second[0]);
-    // Picture 0 is not needed any more, so its surface is free; 9 was never decoded.
+    // Picture 0 is no longer needed, so its surface is reused. Picture 9 was never decoded.
     const auto third = decode(2, {1, 9});
     EXPECT_EQ(third[0], first[0]);
     EXPECT_EQ(third[1], second[0]);
@@ -417,7 +418,7 @@ TEST(PictureCycle, KeepsReferencesInSurfacesOfItsOwn) {
     EXPECT_EQ(ReadU32(message, record + 44), address(third[1])) << "in place of the missing one";
 }
 
-/// The engine would read and write behind what was made for small ones.
+/// The engine would read and write past the end of memory that was allocated for smaller pictures.
 TEST(PictureCycle, LargerPicturesNeedNewMemory) {
     Stream stream({ItemMessage, SwizzleModes});
     stream.decoder.internalTargets = true;

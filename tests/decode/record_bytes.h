@@ -14,7 +14,7 @@ std::array<uint8_t, sizeof(Record)> OctetsOf(const Record& record) {
     return std::bit_cast<std::array<uint8_t, sizeof(Record)>>(record);
 }
 
-/// A byte of the application's record, and what it does to the engine's.
+/// A byte of the application's record, and its effect on the engine's record.
 struct RecordCase {
     const char* name;
     size_t hostByte;
@@ -23,7 +23,7 @@ struct RecordCase {
     uint8_t value;
 };
 
-/// The other bytes of the application's record are 0.
+/// Checks each case with a record whose other bytes are 0.
 template <typename HostRecord, typename Record>
 void ExpectInPictureRecord(std::span<const RecordCase> cases) {
     for (const RecordCase& test : cases) {

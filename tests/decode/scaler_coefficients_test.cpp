@@ -12,7 +12,7 @@ using Taps = std::array<int, 8>;
 
 constexpr size_t kRowBytes = 256, kHorizontal = 16;
 
-/// `direction` is 0 for the filters of columns.
+/// The taps of a row of the table. `direction` is 0 for the horizontal filters.
 Taps ReadTaps(const ScalerCoefficients& coefficients, size_t row, size_t direction) {
     std::array<uint16_t, 8> words;
     std::memcpy(words.data(), &coefficients.Bytes()[row * kRowBytes + direction], sizeof words);
@@ -24,7 +24,7 @@ Taps ReadTaps(const ScalerCoefficients& coefficients, size_t row, size_t directi
 TEST(ScalerCoefficients, FiltersByRatio) {
     struct Case {
         uint32_t width;
-        Taps between0, between5, between8;  // on a sample, five sixteenths and half a sample behind it
+        Taps between0, between5, between8;  // at a sample, and five sixteenths and half a sample after it
     };
     const Case cases[] = {
         {500,

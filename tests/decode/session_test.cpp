@@ -24,7 +24,7 @@ using sim::MessageType;
 using sim::TestPicture;
 using testing::ElementsAre;
 
-/// A session with an application that feeds it.
+/// A session with an application that decodes.
 struct Stream : DecodeBed {
     explicit Stream(const DecodeConfig& settings = {}, const DecodeCaps::Traits& traits = {},
                     const sim::HostDescription& description = {})
@@ -42,7 +42,7 @@ struct Stream : DecodeBed {
         return status;
     }
 
-    /// Hands a whole picture over.
+    /// Passes a whole picture.
     Status Execute(uint32_t number, uint32_t width = 320, uint32_t height = 240) {
         const PlainDecoder::Parameters parameters{number, width, height};
         const auto slice = PlainDecoder::SliceOf(uint32_t(bitstream.size()));
@@ -60,7 +60,7 @@ struct Stream : DecodeBed {
         return executed != Status::Ok ? executed : ended;
     }
 
-    /// The picture in the target.
+    /// The test picture in the target, which the engine has drawn.
     TestPicture Shown() {
         const sim::SurfaceView view = dx9.View(HandleOf(*target));
         return TestPicture::Read(view.bytes, target->MainPlane()->pitch, target->GetWidth());
@@ -75,12 +75,12 @@ struct Stream : DecodeBed {
     DecodeSession session{environment, PlainDecoder::Find};
 };
 
-/// In the place of the engine: notes what it is told, and answers nothing.
+/// Replaces the engine: records what it gets, and reports nothing.
 class Listener : public sim::VideoEngine {
 public:
     struct Notes {
         std::vector<MessageType> messages;
-        std::map<uint32_t, uint64_t> buffers;  ///< addresses of the last job, by use
+        std::map<uint32_t, uint64_t> buffers;  ///< addresses in the last job, by use
     };
 
     explicit Listener(Notes& notes) : notes_(notes) {}
@@ -110,7 +110,8 @@ TEST(DecodeSession, DecodesPictures) {
 
     std::array<uint32_t, 6> reports{};
     EXPECT_EQ(stream.session.ReadStatus(std::as_writable_bytes(std::span(reports))), Status::Ok);
-    constexpr uint32_t kIsTestPicture = 0xFFFF0003;  // and nobody knows how many blocks are affected
+    // the engine's report for a test picture, with an unknown number of damaged blocks
+    constexpr uint32_t kIsTestPicture = 0xFFFF0003;
     EXPECT_THAT(reports, ElementsAre(50, kIsTestPicture, 49, kIsTestPicture, 48, kIsTestPicture));
 }
 
@@ -319,7 +320,7 @@ TEST(DecodeSession, SurvivesEachRefusalOfTheHost) {
     }
 }
 
-/// Whoever plans the GPU's time would go on with the old size.
+/// A tool that plans the GPU's time needs the new size also if the stream can't be opened.
 TEST(DecodeSession, TellsItsNewSizeAlsoWhenTheStreamDoesntOpen) {
     const uint32_t address = 0x7F | static_cast<uint32_t>(getpid()) << 8;
     MonitorTool tool(MonitorMessageKind::SystemState, address, 1234);

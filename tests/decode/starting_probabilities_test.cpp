@@ -14,8 +14,8 @@ uint64_t Sum(std::span<const std::byte> bytes) {
     return sum;
 }
 
-/// Only real engines read them. Each number has been compared with those from which software decoders start;
-/// these sums keep them so.
+/// The simulated engine doesn't read these tables. Each number was compared with those of software decoders,
+/// and the check sums protect them from changes.
 TEST(StartingProbabilities, AreTheStandards) {
     EXPECT_EQ(Sum(MakeDefaultAv1Probabilities()), 9008860103355780232u);
     EXPECT_EQ(Sum(std::as_bytes(std::span(&kDefaultVp9Probabilities, 1))), 883121443319028627u);

@@ -14,12 +14,12 @@
 
 namespace mmd {
 
-/// A device whose engines take hand-made submissions.
+/// A device whose engines get submissions that tests write themselves.
 struct SubmissionBed : SurfaceBed {
     explicit SubmissionBed(const sim::HostDescription& description = {}, const DecodeConfig& settings = {})
         : SurfaceBed(description), config(settings) {}
 
-    /// A buffer for the submission that both the CPU and the engine reach.
+    /// Creates a buffer of the submission that both the CPU and the engine can access.
     VideoSurface& Add(DecodeBuffer role, SurfaceFormat format, uint32_t width, uint32_t height) {
         OwnedSurface& surface = surfaces[static_cast<size_t>(role)];
         surface = Make(width, height, format);

@@ -25,7 +25,7 @@ constexpr sim::Chip kChips[] = {
     sim::kChip141, sim::kChip142, sim::kChip143, sim::ChipFor(142, 145), sim::kChip146, sim::ChipFor(143, 50),
 };
 
-/// A stream of made-up pictures.
+/// A stream of pictures with arbitrary contents.
 struct Stream : SubmissionBed {
     explicit Stream(const sim::Chip& chip = sim::kChip130, const DecodeConfig& settings = {})
         : SubmissionBed({.chip = chip}, settings) {
@@ -40,7 +40,7 @@ struct Stream : SubmissionBed {
     VideoSurface& Target() { return *submission[DecodeBuffer::Target]; }
     Status Submit() { return submitter.Submit(submission, true); }
 
-    /// Opens the engine's stream.
+    /// Opens the stream of the engine.
     Status Open() {
         uint32_t handle = 0;
         if (const Status status = submitter.Init(handle); status != Status::Ok) return status;
@@ -73,7 +73,7 @@ struct Stream : SubmissionBed {
     DecodeSubmitter submitter{environment};
 };
 
-/// In the place of the engine: notes what it is given.
+/// Replaces the engine, and records the buffers that it gets.
 class Listener : public sim::VideoEngine {
 public:
     explicit Listener(std::map<uint32_t, uint64_t>& addresses) : addresses_(addresses) {}
@@ -139,7 +139,7 @@ TEST_P(EveryGpu, FindsEveryBuffer) {
 
     ASSERT_EQ(stream.Submit(), Status::Ok);
     const DecodeCaps& caps = stream.environment.caps;
-    if (caps.Has(BufferTable)) expected.erase(515);  // the table has no place for it
+    if (caps.Has(BufferTable)) expected.erase(515);  // the table has no entry for it
     const size_t named = expected.size() + caps.Has(ArrayOfTextures);
     if (caps.Has(EndsJobs)) expected[EngineBuffer::EndOfJob] = 0;
     EXPECT_EQ(found, expected);

@@ -20,12 +20,12 @@ using Bytes = std::vector<std::byte>;
 
 constexpr size_t kItems = 40 + 3 * 16, kRecordBytes = 116, kOutputBytes = 168, kPictureBytes = 188;
 
-/// Not all of a GPU's memory can be seen from outside, but references may take much.
+/// References may use GPU memory that the CPU can't access, which is the larger part.
 DecodeCaps::Traits With(DecodeFeatures features = {}, PictureLimit limit = {}) {
     return {.features = features, .heaps = {.references = HeapType::GpuOnly}, .vp9Limit = limit};
 }
 
-/// A stream and its application.
+/// A stream with its application.
 struct Stream : DecoderStream<Vp9Decoder> {
     explicit Stream(const DecodeCaps::Traits& traits = With(), bool isTenBit = false, uint32_t width = 640,
                     uint32_t height = 360, const DecodeConfig& settings = {})
@@ -75,7 +75,7 @@ TEST(Vp9Decoder, HasRoomForWhatMayCome) {
     }
 }
 
-/// The engine starts from them; some of each table.
+/// The engine reads the default probabilities from this buffer. Checks some values of each table.
 TEST(Vp9Decoder, BringsTheUsualProbabilities) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);

@@ -7,7 +7,7 @@
 namespace mmd::vp9_records_test {
 namespace {
 
-/// Films show most fields when they are played. These are the ones that they don't use.
+/// Most fields of the record are tested by playing videos. These are the ones that the videos don't use.
 TEST(Vp9Records, TellTheEngineWhatFilmsDoNotShow) {
     constexpr RecordCase kCases[] = {
         {"CurrPic", 0, 0x85, 6, 5},
@@ -47,7 +47,7 @@ TEST(Vp9Records, HaveTheFilterLevelsOfEachSegment) {
         int8_t level;
         bool segments, absolute;
         int16_t value;                // of segment 1
-        uint8_t intra, last, golden;  // there; the golden one in the second mode
+        uint8_t intra, last, golden;  // levels in that segment; the one for golden in the second mode
     };
     constexpr Case kCases[] = {
         {"the picture's", 10, false, false, 20, 12, 10, 5},
@@ -74,7 +74,7 @@ TEST(Vp9Records, HaveTheFilterLevelsOfEachSegment) {
         EXPECT_EQ(levels[1][0], test.last) << test.name;
         EXPECT_EQ(levels[2][1], test.golden) << test.name;
 
-        // A picture that isn't filtered leaves them alone.
+        // Without a loop filter, the levels stay unchanged.
         host.filterLevel = 0;
         FillPictureRecord(host, record);
         EXPECT_EQ(levels[1][0], test.last) << test.name;

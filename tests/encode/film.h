@@ -22,13 +22,14 @@
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
 
-// What the tests of all encoders have in common: pictures to encode, and applications that do it.
+// Tools for the tests of all encoders: pictures, and applications that encode them.
 
 namespace mmd::encode_test {
 
 inline constexpr uint32_t kWidth = 320, kHeight = 240;
 
-/// Each block's colour follows one bit of the picture's number, so that pictures have much in common.
+/// Draws a picture in which each block's colour follows one bit of the number, so that successive pictures
+/// have much in common.
 inline sim::Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t height = kHeight,
                               bool hasTenBits = false) {
     sim::Frame frame{width, height, {}};
@@ -54,14 +55,14 @@ inline sim::Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t
     return frame;
 }
 
-/// An RGB picture of two colours side by side.
+/// Draws an RGB picture with two colours side by side.
 inline void DrawTwoColors(const sim::SurfaceView& surface) {
     const auto width = static_cast<int32_t>(kWidth), height = static_cast<int32_t>(kHeight);
     sim::Fill(surface, {0, 0, width / 2, height}, 0xFFC83C1E);
     sim::Fill(surface, {width / 2, 0, width, height}, 0xFF1E3CC8);
 }
 
-/// Whether a decoder shows that picture alone, with the colours that small videos have.
+/// Whether the decoder shows only this picture, with the default colour space of small videos.
 inline testing::AssertionResult ShowsTwoColors(const std::vector<sim::Frame>& shown,
                                                bool hasTenBits = false) {
     constexpr int kColors[3][2] = {{101, 74}, {94, 194}, {192, 105}};
@@ -81,23 +82,23 @@ inline testing::AssertionResult ShowsTwoColors(const std::vector<sim::Frame>& sh
     return testing::AssertionSuccess();
 }
 
-/// An application that encodes pictures through an interface with properties, and keeps the stream.
+/// An application that encodes pictures through an interface with properties, and collects the stream.
 class PropertyFilm {
 public:
     struct Codec {
         sim::PropertyEncoder::Interface interface;
-        uint32_t width, height, input;  // properties
+        uint32_t width, height, input;  // property ids
         std::vector<sim::Frame> (*decode)(sim::ByteView stream);
     };
     struct Options {
         int32_t mode = 0;
         const sim::PropertyEncoder::Callback* callback = nullptr;
         bool hasTenBits = false;
-        uint32_t slices = 1;  ///< of the pictures' resource; the last one is encoded
+        uint32_t slices = 1;  ///< array size of the pictures' resource; the last slice is encoded
         bool isForUnderlay = false;
     };
 
-    /// On a device of either Direct3D.
+    /// Opens a session on a device of either host.
     template <typename Device>
     PropertyFilm(Device& device, const Codec& codec) : PropertyFilm(device, codec, Options{}) {}
     template <typename Device>
@@ -122,12 +123,12 @@ public:
         return status;
     }
     void Collect() { encoder.Collect(stream); }
-    /// The next picture is left out.
+    /// Skips the next picture.
     void Skip() { ++number_; }
     std::vector<sim::Frame> Decode(sim::ByteView other) const { return codec_.decode(other); }
-    /// The last picture that was accepted isn't to be shown.
+    /// Doesn't expect the last accepted picture in the stream.
     void ForgetLast() { given_.pop_back(); }
-    /// Whether a decoder shows all pictures that were accepted, in their order.
+    /// Whether a decoder shows all accepted pictures in their order.
     testing::AssertionResult ShowsAll() {
         Collect();
         const std::vector<sim::Frame> shown = codec_.decode(stream);
@@ -142,7 +143,7 @@ public:
 
     sim::PropertyEncoder encoder;
     sim::ByteList stream;
-    bool collects = true;  ///< whenever a picture was added
+    bool collects = true;  ///< fetches outputs after each picture
 
 private:
     template <typename Device>
@@ -165,7 +166,7 @@ private:
     std::vector<sim::Frame> given_;
 };
 
-/// Gives the GPU a new encode engine, which the test may stop.
+/// Replaces the GPU's encode engine by a new one, which the test may stop.
 template <typename Engine>
 Engine& ReplaceEngine(sim::Testbed& bed) {
     auto owned = std::make_unique<Engine>();
@@ -174,8 +175,8 @@ Engine& ReplaceEngine(sim::Testbed& bed) {
     return engine;
 }
 
-/// Displays have an encode engine of their own, or share that of other pictures. From now on the host has
-/// only the shared one, which takes part in everything.
+/// Displays have an encode engine of their own, or share that of other pictures. From now on, the host has
+/// only the shared one.
 inline void UseOldDisplayEngine(HostAdapterRecordB& record) {
     constexpr uint8_t kDisplayEngine = 9;
     constexpr size_t kInstances = 0x318C;
@@ -184,14 +185,13 @@ inline void UseOldDisplayEngine(HostAdapterRecordB& record) {
     record.Put(kInstances + 8 * static_cast<size_t>(place), 0u);
 }
 
-/// Waits until one of the library's threads has counted so far. Only where it never does, that ends by the
-/// clock.
+/// Waits until a thread of the library has counted to `wanted`, for a minute at most.
 template <typename T>
 void AwaitCount(const std::atomic<T>& count, std::type_identity_t<T> wanted) {
     platform::WaitUntil([&] { return count >= wanted; }, std::chrono::minutes(1));
 }
 
-/// Chooses what a session does by chance, the same for each seed.
+/// Random choices for a session, the same for each seed.
 class Dice {
 public:
     explicit Dice(uint32_t seed) : random_(seed) {}
@@ -203,7 +203,7 @@ private:
     std::mt19937 random_;
 };
 
-/// The seeds of random sessions: `usual` many, or as MMD_RANDOM_SESSIONS says (4000, or 3000-4000).
+/// The range of seeds for random sessions: `usual` many, or as MMD_RANDOM_SESSIONS says (4000, or 3000-4000).
 inline std::pair<uint32_t, uint32_t> RandomSeeds(uint32_t usual) {
     const char* const wanted = std::getenv("MMD_RANDOM_SESSIONS");
     if (!wanted) return {0, usual};
@@ -212,8 +212,8 @@ inline std::pair<uint32_t, uint32_t> RandomSeeds(uint32_t usual) {
     return {0, first};
 }
 
-/// Whether the bands of a wave, {mode, first column, columns}, lie side by side and cover the picture.
-/// `overlap`: columns that each adds for the loop filter.
+/// Whether the bands of an intra refresh cycle, {mode, first column, columns}, are adjacent and cover the
+/// picture. `overlap` is the number of columns that each band adds for the loop filter.
 inline testing::AssertionResult CoverOnce(std::span<const std::array<uint32_t, 3>> wave, uint32_t columns,
                                           uint32_t overlap) {
     uint32_t next = 0;
@@ -225,8 +225,8 @@ inline testing::AssertionResult CoverOnce(std::span<const std::array<uint32_t, 3
     return testing::AssertionFailure() << "ends at " << next << " of " << columns;
 }
 
-/// Encodes while the host refuses one call after so many others. Whatever it refuses, a picture is either
-/// refused as well or comes out right.
+/// Encodes while the host refuses `callback` once, after `after` calls. The picture is either refused as well
+/// or encoded correctly.
 template <typename Film>
 void EncodeThroughRefusal(Film& film, sim::FaultPlan& faults, sim::Callback callback, int after,
                           int pictures) {

@@ -10,17 +10,17 @@
 #include "simulator/player/frame.h"
 #include "support/strict_units.h"
 
-// Windows for recorders to encode, and what players make of them.
+// Windows that tests record, and what players show of them.
 
 namespace mmd::encode_test {
 
-/// Red, green and blue from 0 to 255.
+/// Red, green and blue, from 0 to 255.
 using Rgb = std::array<int, 3>;
 
-inline constexpr uint32_t kAbgr2101010 = 31;  ///< which only Direct3D 9 tells from `sim::kRgb2101010`
+inline constexpr uint32_t kAbgr2101010 = 31;  ///< only Direct3D 9 distinguishes it from `sim::kRgb2101010`
 
-/// Fills a surface with two colours side by side, the first one `left` pixels wide. Ten bits begin with red
-/// on Direct3D 11.
+/// Fills a surface with two colours side by side, the first one `left` pixels wide. On Direct3D 11, ten-bit
+/// formats have red in the lowest bits.
 inline void DrawWindow(const sim::SurfaceView& surface, int32_t left, const Rgb& first, const Rgb& second,
                        bool beginsWithRed) {
     const uint32_t format = surface.layout.format;
@@ -41,7 +41,7 @@ inline void DrawWindow(const sim::SurfaceView& surface, int32_t left, const Rgb&
     sim::Fill(surface, {left, 0, width, height}, pack(second));
 }
 
-/// What players show of a pixel, as the stream tells them.
+/// The RGB value that players show for a pixel, converted as the stream's VUI says.
 inline Rgb ShownAt(const sim::Frame& frame, uint32_t x, uint32_t y,
                    const strict::SignalInformation::Signal& event, bool hasTenBits = false) {
     constexpr uint32_t kBt709 = 1, kBt2020 = 9;

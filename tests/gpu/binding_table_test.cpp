@@ -18,14 +18,15 @@ using testing::Pair;
 
 constexpr uint32_t kUserData = 0x2E40;
 
-/// A table, and a plane for its entries to name.
+/// A binding table, and a plane for its entries.
 struct TableBed : PlaneBed {
     explicit TableBed(const sim::Chip& chip) : PlaneBed(chip) {}
 
     BufferDescriptor Buffer(uint32_t words) const {
         return DescribeBuffer(plane.GetGpuAddress(), 4, words, 0x27FAC);
     }
-    /// Those of the last sequence that a table or an entry made: the codes of both halves.
+    /// The references that the last sequence made for the table and its entries, by the codes of both halves
+    /// of the address.
     std::vector<std::pair<uint32_t, uint32_t>> References() const {
         std::vector<std::pair<uint32_t, uint32_t>> kinds;
         for (const sim::Relocation& reference : Sent().references)
@@ -124,7 +125,7 @@ TEST(BindingTable, TheHostHearsWhatAnAddressBelongsTo) {
         const auto writtenImage = Pair(1, isNewer ? 195 : 0);
         if (isNewer)
             EXPECT_THAT(bed.References(), ElementsAre(writtenImage, buffer, writtenImage, buffer, buffer));
-        else  // the entry that nobody set is left out
+        else  // an entry that was never set has no reference
             EXPECT_THAT(bed.References(), ElementsAre(writtenImage, buffer, writtenImage, Pair(48, 111)));
     }
 }
@@ -187,7 +188,7 @@ TEST(BindingTable, PlacesThatItLacksStayOut) {
     EXPECT_THAT(bed.References(), IsEmpty());
 }
 
-/// Or the host would write an address behind the end of the commands.
+/// Otherwise the host would write an address after the end of the commands.
 TEST(BindingTable, WhatFindsNoRoomIsNotNamedEither) {
     TableBed bed(sim::kChip143);
     bed.Run([&](PacketWriter& writer) {

@@ -8,7 +8,7 @@
 namespace mmd::bitmap_surfaces_test {
 namespace {
 
-/// A bitmap file whose pixel in column x of row y, counted from above, is {x, y, 7, 9}.
+/// A bitmap file whose pixel in column x of row y, counted from the top, is {x, y, 7, 9}.
 std::vector<std::byte> MakeBitmap(int32_t width, int32_t height, uint16_t bits, uint16_t compression = 0) {
     const size_t rowBytes = (static_cast<size_t>(width) * bits / 8 + 3) / 4 * 4;
     std::vector<std::byte> file(54 + rowBytes * static_cast<size_t>(height));

@@ -101,7 +101,7 @@ TEST(CommandWriter, TagsASubmissionWithItsPasses) {
     EXPECT_THAT(gpu.context.registerTags, ElementsAre(uint64_t{1} << 49 | 1));
 }
 
-/// Another thread gives a surface back meanwhile.
+/// In the meantime, another thread releases a surface.
 TEST(CommandWriter, IsOneThreadsAtATime) {
     StreamDevice gpu(sim::kChip130);
     std::future<void> other;

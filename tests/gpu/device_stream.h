@@ -10,14 +10,14 @@
 
 namespace mmd {
 
-/// Runs `write` as a sequence of its own.
+/// Runs the commands of `write` as a sequence of their own.
 void RunCommands(PacketWriter& writer, const std::function<void(PacketWriter&)>& write, bool wantPreamble);
 
-/// What was sent to the GPU sets these registers, one behind the other.
+/// Calls `visit` for each write to successive registers in the submitted commands.
 void ForEachRegisterWrite(const sim::SentWork& sent,
                           const std::function<void(uint32_t first, std::span<const uint32_t> values)>& visit);
 
-/// A device as the host opens it, surfaces and all. Its graphics stream runs on the host's GPU.
+/// A device as the host opens it, with surfaces. Its graphics stream runs on the host's GPU.
 struct DeviceStream : SurfaceBed {
     explicit DeviceStream(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
 
@@ -25,7 +25,8 @@ struct DeviceStream : SurfaceBed {
         RunCommands(writer, write, wantPreamble);
     }
 
-    /// What the last submission sets a register and its neighbours to; empty when it doesn't.
+    /// The values that the last submission writes to register `first` and those after it; empty if there are
+    /// none.
     std::vector<uint32_t> RegistersFrom(uint32_t first) const;
     std::span<const uint32_t> WordsAt(uint64_t address, size_t count);
 

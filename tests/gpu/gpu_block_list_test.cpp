@@ -27,7 +27,7 @@ TEST(ConstantRegisters, GoToTheirPlaces) {
 /// A draw with constants: they are stored, and the stream tells the GPU where.
 class ConstantBlocks : public testing::Test {
 protected:
-    static constexpr uint32_t kPlaces = 256;  // two sets of so many fit twice into a block
+    static constexpr uint32_t kPlaces = 256;  // two sets of this size fit twice into a block
     static constexpr uint32_t kPixelData = 0x2C0C, kVertexData = 0x2C4C;
 
     static std::vector<ConstantRegister> Constants(uint32_t value) {
@@ -86,7 +86,7 @@ TEST_F(ConstantBlocks, AreAskedForAgainAfterAFailure) {
         EXPECT_NE(w.ReserveConstants(), Status::Ok);
         Draw(0);
         Draw(1);
-        // A second block, while the first one belongs to an open stream.
+        // The second block is needed while the first one belongs to an open stream.
         stream.bed.faults.FailAllocation(1);
         EXPECT_NE(w.WriteConstantData(Constants(9), {}), Status::Ok);
         Draw(2);

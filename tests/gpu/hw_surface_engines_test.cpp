@@ -16,7 +16,7 @@ EngineKind KindFor(const sim::Chip& chip, EngineKind older, EngineKind newer) {
     return chip.family < 142 ? older : newer;
 }
 
-/// Does nothing but keep what `read` finds in the commands.
+/// An engine that only stores what `read` finds in its commands.
 template <auto read>
 struct Listener : sim::VideoEngine {
     using Found = decltype(read(std::declval<sim::Work&>()));
@@ -47,7 +47,7 @@ TEST(HwSurface, TheDecodeEngineHearsOfBuffers) {
     }
 }
 
-/// The words of a decode message that say where the picture goes.
+/// The fields of a decode message that describe the target.
 JpegPicture DescribePicture(const VideoSurface& target, uint32_t bytes) {
     const SurfaceView& frame = *const_cast<VideoSurface&>(target).GetPlane(PlaneRole::Frame);
     std::array<uint32_t, 41> message{};
@@ -67,7 +67,7 @@ TEST(HwSurface, TheJpegEngineDecodesIntoThePlane) {
         const OwnedSurface bitstream = bed.Make(256, 1, SurfaceFormat::XRGB8888);
         const OwnedSurface target = bed.Make(500, 64, SurfaceFormat::NV12);
         const JpegPicture picture = DescribePicture(*target, kBytes);
-        // What is no image shows up in the target as a checksum of what the engine got.
+        // If the data isn't an image, the engine draws its check sum into the target.
         const auto image = bed.dx9.View(bed.HandleOf(*bitstream)).bytes.subspan(kStart, kBytes);
         std::ranges::generate(image, [n = 0]() mutable { return std::byte(n++); });
         bed.Run(

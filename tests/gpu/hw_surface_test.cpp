@@ -19,13 +19,13 @@ using enum SurfaceFormat;
 
 constexpr uint32_t kUserData = 0x2E40;
 
-/// A plane with what the host knows of it.
+/// A plane, and the host's view of its surface.
 struct PlaneCase {
     const HwSurface& plane;
     const sim::SurfaceView& surface;
     size_t index;
 
-    /// Whether what a program sees are the lines that the plane stands for.
+    /// Expects that an image, as a program sees it, has the lines of the plane.
     void ExpectIs(const sim::Image& image) const {
         const uint32_t step = plane.role == PlaneRole::Frame ? 1 : 2;
         const uint32_t first = plane.role == PlaneRole::BottomField ? 1 : 0;
@@ -54,7 +54,7 @@ void ForEachPlane(PlaneBed& bed, std::initializer_list<SurfaceFormat> formats, c
     }
 }
 
-/// The image whose descriptor the last sequence has put into registers.
+/// The image whose descriptor the last sequence has written to registers.
 std::optional<sim::Image> ReadBoundImage(PlaneBed& bed) {
     ProgramView program(bed);
     std::array<uint32_t, 8> words;
@@ -72,7 +72,7 @@ TEST(HwSurface, ProgramsReadThePlaneThatIsBound) {
                      {XRGB8888, RGB565, ARGB1555, RGB2101010, X8, XX88, X32B32G32R32F, NV12, YV12, YUY2, P010,
                       R16G16B16A16F, R32G32},
                      [&](const PlaneCase& c) {
-                         // The newest GPUs work the pitch out, and know only that of whole pictures.
+                         // The newest GPUs calculate the pitch, which works for whole pictures only.
                          if (chip.family >= 143 && c.plane.role != PlaneRole::Frame) return;
                          const bool isInteger = c.plane.format == HwFormat::R32G32;
                          bed.Run([&](PacketWriter& writer) {
@@ -163,7 +163,8 @@ TEST(HwSurface, TexturesCanBeOtherThanThePlane) {
 struct BufferCase {
     const char* name;
     void (*bind)(const HwSurface& plane, BindingTable& table);
-    /// What follows the address, from families 110, 130, 141 and 143 on: stride, length, kind of elements.
+    /// The fields after the address for the families 110, 130, 141 and 143 and their successors: stride,
+    /// length, element format.
     std::array<std::array<uint32_t, 3>, 4> words;
 };
 
@@ -251,7 +252,7 @@ TEST(HwSurface, ColorsLeaveAProgramInTheFormOfTheirTarget) {
         {HwFormat::R8G8B8A8, SignedInteger, kRgba, 8},
         {HwFormat::R32G32B32A32, UnsignedInteger, kRgba, 9},
         {HwFormat::R32G32B32A32F, Unset, kRgba, 9},
-        {HwFormat::R32G32B32A32, UnsignedNormalized, kRgba, 0},  // there is none
+        {HwFormat::R32G32B32A32, UnsignedNormalized, kRgba, 0},  // has no equivalent
     };
     PlaneBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, X32B32G32R32F);
@@ -273,7 +274,7 @@ TEST(HwSurface, NumbersThatAFormatLacksSpoilNothingElse) {
         writer.Bindings().WriteResource(kUserData, 8, 0);
     });
     const auto words = ProgramView(bed).RegistersFrom(kUserData, 8);
-    EXPECT_EQ(words[1], 0x1FFu << 20 | 3u << 30);  // no such element; 64 wide as before
+    EXPECT_EQ(words[1], 0x1FFu << 20 | 3u << 30);  // invalid element format; still 64 wide
     EXPECT_EQ(words[2], 15 | 31 << 14 | 1u << 31);
 }
 
@@ -281,7 +282,7 @@ TEST(HwSurface, CachesGiveBackTheWholePlane) {
     struct Case {
         sim::Chip chip;
         std::vector<uint32_t> packet;  // up to the size
-        size_t between;                // size and base
+        size_t between;                // between size and base address
     };
     const Case cases[] = {
         {sim::kChip125, {0xC0034300, 0x86807FC0}, 0},
@@ -296,7 +297,7 @@ TEST(HwSurface, CachesGiveBackTheWholePlane) {
         part.offset += 0x40;
         bed.Run([&](PacketWriter& writer) { part.SyncCaches(writer); });
         std::vector<uint32_t> expected = c.packet;
-        expected.push_back(11);  // blocks of 256 bytes: ten rows that begin within one
+        expected.push_back(11);  // in blocks of 256 bytes: ten rows that begin within a block
         expected.insert(expected.end(), c.between, 0);
         expected.push_back(static_cast<uint32_t>(part.gpuBase >> 8));
         EXPECT_FALSE(std::ranges::search(bed.Sent().dwords, expected).empty()) << NameOf(c.chip);

@@ -41,7 +41,7 @@ using nlohmann::json;
 using sim::Callback;
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
-/// A folder for the files of one computer.
+/// A temporary folder for the files of one computer.
 struct Folder {
     Folder() {
         std::string name = fs::temp_directory_path() / "mmdXXXXXX";
@@ -56,7 +56,7 @@ struct Folder {
         text << std::ifstream(path / name, std::ios::binary).rdbuf();
         return text.str();
     }
-    /// The traces that begin so, by name.
+    /// The names of the traces that begin with `beginning`, sorted.
     std::vector<std::string> Traces(const std::string& beginning) const {
         std::vector<std::string> names;
         for (const auto& entry : fs::directory_iterator(path)) {
@@ -70,7 +70,7 @@ struct Folder {
     fs::path path;
 };
 
-/// A device whose instruments write into a folder and to a tool.
+/// A device whose performance instruments write into a folder, and report to a tool.
 struct Computer {
     explicit Computer(Settings settings, const sim::Chip& chip = sim::kChip130) {
         settings.emplace_back("RealTimeMonitorPort", std::to_string(tool.Port()));
@@ -102,7 +102,7 @@ struct TracedMarker {
     bool operator==(const TracedMarker&) const = default;
 };
 
-/// Those that the first shader engine recorded. All others must hold as many.
+/// The markers that the first shader engine has recorded. All others must have the same number.
 std::vector<TracedMarker> MarkersOf(const std::string& file) {
     TraceFileHeader header;
     EXPECT_GE(file.size(), sizeof(header));
@@ -163,7 +163,7 @@ TEST(Instruments, TellTheSameOfEachFrame) {
             monitor.EndFrame();
             computer.bed->device.MainWriter()->SubmitAndTime();
         }
-        computer.bed.reset();  // the traces are written by then
+        computer.bed.reset();  // all traces are written when this returns
         const auto traces = computer.folder.Traces("mmd_solid_tt_frame=");
         ASSERT_EQ(traces.size(), kFrames + 1u) << chip.family;
         for (int frame = 0; frame < kFrames; ++frame) {
@@ -183,7 +183,7 @@ TEST(Instruments, TellTheSameOfEachFrame) {
     }
 }
 
-/// The process writes numbers as in Germany.
+/// Sets the process to German number formats, with a decimal comma.
 class GermanNumbers {
 public:
     GermanNumbers() {
@@ -191,7 +191,7 @@ public:
         std::ofstream(source) << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \".\"\ngrouping 3;3\n"
                                  "END LC_NUMERIC\n";
         const std::string compile = "localedef -c -i " + source + ' ' + german + " 2>/dev/null";
-        static_cast<void>(std::system(compile.c_str()));  // it warns of all that is missing
+        static_cast<void>(std::system(compile.c_str()));  // the compiler warns of missing parts
         setenv("LOCPATH", locales_.path.c_str(), 1);
         EXPECT_TRUE(std::setlocale(LC_NUMERIC, "xx_XX"));
     }
@@ -265,7 +265,8 @@ TEST(Instruments, WatchAPlayer) {
                   reported[frame]);
     }
     const std::string pictures = computer.folder.Read("CounterPictures.csv");
-    // A line each below the heading. The instruments start with the first frame, one picture later.
+    // A line for each picture below the heading. The instruments start with the first frame, one picture
+    // later.
     EXPECT_EQ(std::ranges::count(pictures, '\n'), 1 + kPictures - 1) << pictures;
 }
 
@@ -300,7 +301,7 @@ TEST(Instruments, ReportWhatTheGpuHasDoneByThen) {
     EXPECT_EQ(report()["compute"].size(), 1024u) << "there is room for no more";
 }
 
-/// Tools see the rest of a film whose host has dropped some commands.
+/// If the host drops some commands, tools still see the rest of the video.
 TEST(Instruments, ReportNothingOfWorkThatNeverRan) {
     Computer computer(Settings{{"RealTimeMonitoring", "1"}});
     for (const Callback refused : {Callback::AcquireCommandBuffer, Callback::CommitCommandBuffer}) {
@@ -333,7 +334,7 @@ TEST(Instruments, ReportWorkThatNobodyNamed) {
 
 TEST(Instruments, FailAlone) {
     Computer computer({{"EnableThreadTracing", "1"},
-                       {"ThreadTracingFilters", "3;67"},  // there is no such section
+                       {"ThreadTracingFilters", "3;67"},  // this section doesn't exist
                        {"SoftwareCounters", "1"},
                        {"RealTimeMonitoring", "1"},
                        {"RealTimeMonitorIP", "-1"}});
@@ -360,7 +361,7 @@ TEST(Instruments, CountTheFramesOfAllDevices) {
     EXPECT_EQ(frames, 7);
 }
 
-/// The last device may end on one thread while the next one begins on another.
+/// The last device may be closed on one thread while the next one is opened on another.
 TEST(Instruments, CountForDevicesThatFollowEachOther) {
     const Folder folder;
     platform::Machine machine;
@@ -393,7 +394,7 @@ TEST(Instruments, LeaveNoFileThatTheDiskHasNoRoomFor) {
     EXPECT_TRUE(fs::is_empty(folder.path));
 }
 
-/// Two frames, however many of the instruments there are.
+/// Runs two frames with whichever instruments there are.
 void RunFrames(Computer& computer) {
     for (int frame = 0; frame < 2; ++frame) {
         computer.Monitor().BeginFrame();
@@ -416,12 +417,13 @@ TEST(Instruments, SurviveEachRefusalOfTheHost) {
         const auto& all = computer.bed->bed.journal.calls;
         for (size_t i = before; i < all.size(); ++i) ++calls[all[i].callback];
     }
-    calls.erase(Callback::QueryAllocationInfo);  // can't refuse
+    calls.erase(Callback::QueryAllocationInfo);  // this callback can't refuse
     for (const auto& [callback, count] : calls) {
         for (int after = 0; after < std::min(count, 12); ++after) {
             SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
             Computer computer(kEverything);
-            // What isn't unlocked stays so, and the GPU can't write where it has no reference.
+            // If the host refuses these, a lock stays or the GPU writes without a reference, which the test
+            // bed would report.
             if (callback == Callback::UnlockAllocation || callback == Callback::AddAllocationRefEx)
                 computer.bed->bed.onProblem = [](const std::string&) {};
             computer.bed->bed.faults.Fail(callback, 1, after);
@@ -438,7 +440,7 @@ TEST(ThreadTraces, AreOneForEachSequence) {
             computer.Monitor().OnJob(58);
             computer.Monitor().OnKernel(102);
         }
-        computer.Draw(283);  // has no event
+        computer.Draw(283);  // this job has no event
         computer.bed.reset();
         const auto several = computer.folder.Traces("mmd_separate_tt_frame=0_sid=203_time=");
         ASSERT_EQ(several.size(), 1u);
@@ -464,7 +466,7 @@ TEST(ThreadTraces, ShowWhereEachSequenceEnds) {
     EXPECT_EQ(ValuesOf(MarkersOf(computer.folder.Read(names[0])), TraceMarker::SubmissionEnd), ends);
 }
 
-/// Applications compute on one thread while another one shows films.
+/// Applications may compute on one thread while another one shows a video.
 TEST(ThreadTraces, HaveMarkersOfSeveralThreads) {
     constexpr int kTimes = 200;
     Computer computer(Settings{{"EnableThreadTracing", "2"}});
@@ -526,11 +528,11 @@ TEST(ThreadTraces, CoverTheFramesOfTheirWindow) {
     ASSERT_EQ(names.size(), 2u);
     EXPECT_TRUE(names[0].starts_with("mmd_solid_tt_frame=1_"));
     EXPECT_TRUE(names[1].starts_with("mmd_solid_tt_frame=2_"));
-    computer.Monitor().BeginFrame();  // a device may go at any time
+    computer.Monitor().BeginFrame();  // the device may be closed at any time
     computer.Draw(1);
 }
 
-/// Listens at the port of trace hosts, at an address of its own.
+/// A server that listens at the port of trace hosts, at an address of its own.
 class TraceHost {
 public:
     TraceHost() {

@@ -22,14 +22,14 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 using Words = std::vector<uint32_t>;
 
-/// One for each kind of packet writer.
+/// A GPU for each kind of packet writer.
 constexpr sim::Chip kChips[] = {
     ChipFor(110, 0),   ChipFor(120, 20), ChipFor(125, 1),  ChipFor(130, 0),  ChipFor(130, 80),
     ChipFor(135, 1),   ChipFor(135, 97), ChipFor(141, 0),  ChipFor(141, 40), ChipFor(142, 1),
     ChipFor(142, 145), ChipFor(143, 0),  ChipFor(143, 40), ChipFor(146, 1),
 };
 
-/// Copies registers to where a test can read them: one after the other from the first word on.
+/// Copies registers to memory, one after the other, so that a test can read them.
 void Reveal(PacketWriter& w, const HwSurface& data, std::initializer_list<uint32_t> numbers) {
     uint32_t offset = 0;
     for (const uint32_t number : numbers) {
@@ -40,9 +40,9 @@ void Reveal(PacketWriter& w, const HwSurface& data, std::initializer_list<uint32
 
 struct PacketCase {
     const char* name;
-    /// `d` are 64 words that count up from 100, `a` their address.
+    /// `d` has 64 values that count up from 100, `a` is its address.
     void (*write)(PacketWriter& w, const HwSurface& d, uint64_t a);
-    std::vector<std::pair<uint32_t, uint32_t>> words;  // of the data afterwards: {index, value}
+    std::vector<std::pair<uint32_t, uint32_t>> words;  // expected data afterwards: {index, value}
     uint32_t firstFamily = 110;
 };
 
@@ -142,7 +142,7 @@ const PacketCase kPacketCases[] = {
          DmaCopy fill = copy;
          fill.sourceSelect = DmaCopy::kData, fill.data = 7, fill.destinationAddress = a + 4;
          w.WriteCpDma(fill);
-         DmaCopy load = copy;  // all words go through one register, the last one stays
+         DmaCopy load = copy;  // all values are written to the same register, so the last one stays
          load.destinationSpace = MemorySpace::Register, load.destinationAddress = 0x2400;
          load.sourceAddress = a + 40;
          w.WriteCpDma(load);
@@ -272,7 +272,7 @@ TEST(PacketWriter, TrianglesAreDrawnFromTheIndicesInTheStream) {
                                                 uint32_t(indices), uint32_t(indices >> 32), 6, 0));
 }
 
-// What no simulated GPU looks at.
+// Fields that the simulated GPU ignores.
 TEST(PacketWriter, TellsTheHardwareWhatItIsDealingWith) {
     struct Case {
         sim::Chip chip;
@@ -345,7 +345,7 @@ TEST(PacketWriter, StreamsBeginInAKnownState) {
     }
 }
 
-/// Also behind one that had no room for all that a stream begins with.
+/// Also after a stream that had no space for all of its initial commands.
 TEST(PacketWriter, StreamsBeginAlike) {
     for (const sim::Chip& chip : kChips)
         for (const bool isCompute : {false, true}) {

@@ -75,7 +75,7 @@ TEST(GpuTimestamps, ForgetTheOldest) {
     EXPECT_GT(newest->end, second->end);
 }
 
-/// Applications compute on one thread, show films on another and decode on a third.
+/// Applications compute on one thread, show videos on another and decode on a third.
 TEST(PerfMonitor, SeveralThreadsStartAndUseIt) {
     for (int round = 0; round < 4; ++round) {
         SurfaceBed bed;
@@ -95,7 +95,8 @@ TEST(PerfMonitor, SeveralThreadsStartAndUseIt) {
     }
 }
 
-/// Kernels wait for the batch that last read their constants.
+/// Kernels wait for the batch of commands that last read their constants. If the host refuses a batch, that
+/// wait must end.
 TEST(GpuTimestamps, NobodyWaitsForCommandsThatTheHostRefuses) {
     sim::Testbed bed({.chip = sim::kChip143});
     GpuDevice& device = *bed.OpenDx11().Library();
@@ -137,7 +138,7 @@ TEST(PerfMonitor, MeasuresWhatIsSubmittedAtOnce) {
     EXPECT_EQ(bed.bed.journal.submissions.size(), 1u);
     const double seconds = monitor.LastSubmissionSeconds();
     EXPECT_GT(seconds, 0);
-    // A sequence that finds no command buffer has no end to wait for.
+    // A sequence without a command buffer never ends, so it isn't counted.
     bed.bed.faults.Fail(Callback::AcquireCommandBuffer);
     Work(bed.device);
     EXPECT_EQ(monitor.Timestamps()->Newest(), 1u);
@@ -151,7 +152,7 @@ TEST(PerfEvents, AreJobsAndKernels) {
     const std::pair<uint32_t, uint32_t> kernels[] = {
         {0, kNoPerfEvent}, {1, 261}, {102, 381}, {153, 383}, {167, kNoPerfEvent}};
     for (const auto& [kernel, event] : kernels) EXPECT_EQ(PerfEventOfKernel(kernel), event) << kernel;
-    // Every number has one meaning, but for three that have none.
+    // Each number has one meaning, except for three that have none.
     std::vector<int> meanings(384);
     for (uint32_t id = 0; id < 358; ++id) {
         for (const uint32_t event : {PerfEventOfJob(id), PerfEventOfKernel(id)}) {

@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-/// One for each way in which GPUs are told about planes.
+/// A GPU for each way in which planes are described.
 inline constexpr sim::Chip kPlaneChips[] = {
     sim::kChip110, sim::kChip120, sim::kChip125,          sim::ChipFor(130, 0), sim::kChip130, sim::kChip135,
     sim::kChip141, sim::kChip142, sim::ChipFor(142, 145), sim::kChip143,        sim::kChip146,
@@ -22,13 +22,13 @@ inline constexpr sim::Chip kPlaneChips[] = {
 struct PlaneBed : SurfaceBed {
     explicit PlaneBed(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
 
-    /// Runs `write` as a sequence of its own.
+    /// Runs the commands of `write` as a sequence of their own.
     void Run(const std::function<void(PacketWriter&)>& write, EngineKind kind = EngineKind::Graphics,
              bool wantPreamble = false);
     const sim::SentWork& Sent() const { return bed.journal.submissions.back(); }
 };
 
-/// What a program finds that runs at the end of the last sequence.
+/// The registers and the memory that a program sees at the end of the last sequence.
 struct ProgramView {
     explicit ProgramView(PlaneBed& planes);
 
@@ -36,7 +36,7 @@ struct ProgramView {
 
     sim::RegisterFile registers;
     sim::FaultLog faults;
-    sim::Work work;  ///< may touch what the sequence named
+    sim::Work work;  ///< may access the allocations that the sequence references
 };
 
 }  // namespace mmd

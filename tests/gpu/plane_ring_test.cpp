@@ -14,7 +14,7 @@
 namespace mmd::plane_ring_test {
 namespace {
 
-/// A device that may write the display's registers. Its surfaces are those of another one.
+/// A device that may write the display's registers. Its surfaces belong to another device.
 class RegisterDevice : public GpuDevice {
 public:
     explicit RegisterDevice(const SurfaceBed& host)
@@ -117,7 +117,7 @@ TEST(PlaneRing, ShowsASurfaceWithAllItsSettingsAtOnce) {
         EXPECT_EQ(bench[isEarly ? 0x1864 : 0x1A20], uint32_t(address));
         EXPECT_EQ(bench[0x1A22], isEarly ? 0 : uint32_t(address >> 32));
         EXPECT_EQ(plane.GetCurrentIndex(), 1u);
-        // The display takes over what stands between the lock and its end.
+        // The display applies the registers that are written between the lock and the unlock.
         const uint32_t lock = isEarly ? 0x186B : 0x1A27;
         const auto first = std::ranges::find(bench.device.order, lock);
         EXPECT_LT(first, std::ranges::find(bench.device.order, isEarly ? 0x1860u : 0x1A1Cu));
@@ -217,7 +217,7 @@ TEST(PlaneRing, KeepsItsRingUntilItIsReleased) {
     plane.Release();
     EXPECT_EQ(plane.Create(With(kRgb, PlaneMode::NoSurfaces)), Status::Ok);
     EXPECT_EQ(plane.GetSurface(0), nullptr);
-    plane.CommitIndex(0);  // has nothing to show
+    plane.CommitIndex(0);  // no surface to show
 }
 
 }  // namespace

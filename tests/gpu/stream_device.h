@@ -14,8 +14,7 @@
 
 namespace mmd {
 
-/// A context without a host: what is released runs at once on a simulated GPU, notes about addresses
-/// included.
+/// A context without a host. Released commands run at once on a simulated GPU, with their relocations.
 class StreamContext : public GpuJobContext {
 public:
     StreamContext(GpuDevice& device, EngineKind kind, sim::GpuStream& stream)
@@ -27,12 +26,12 @@ public:
     uint32_t submissions = 0;
     std::vector<uint32_t> markers{};
     std::vector<uint64_t> registerTags{};
-    bool discards = false;  ///< what is released neither runs nor is kept
-    /// The last submission, and what the GPU had to say about it.
+    bool discards = false;  ///< released commands are dropped
+    /// The last submission, and the faults that the GPU has reported for it.
     std::vector<uint32_t> dwords{};
     std::vector<sim::Relocation> relocations{};
     std::vector<sim::Fault> faults{};
-    /// Changes a submission on its way to the GPU.
+    /// Changes a submission before the GPU gets it.
     std::function<void(StreamContext&)> spoil{};
 
     Status Open(const EngineRequest&, EngineStream&) override { return Status::Ok; }
@@ -56,11 +55,11 @@ public:
 
 private:
     sim::GpuStream& stream_;
-    uint32_t used_ = 0;  // dwords that wait for the release
+    uint32_t used_ = 0;  // dwords that aren't released yet
     std::vector<sim::Relocation> notes_{};
 };
 
-/// A GPU, a device that knows which one it is, and a writer for one of its engines.
+/// A simulated GPU, a device that knows its model, and a writer for one of its engines.
 class StreamDevice {
     struct Device : GpuDevice {
         using GpuDevice::GpuDevice;
@@ -73,7 +72,7 @@ class StreamDevice {
     AdapterCore& adapter_;
 
 public:
-    /// `prepare` may change what the host tells about the GPU.
+    /// `prepare` may change the host's description of the GPU.
     explicit StreamDevice(const sim::Chip& chip, EngineKind kind = EngineKind::Graphics,
                           const std::function<void(sim::Testbed&)>& prepare = {});
 
@@ -82,14 +81,14 @@ public:
     PacketWriter writer;
     StreamContext& context;
 
-    /// Runs `write` as a sequence of its own.
+    /// Runs the commands of `write` as a sequence of their own.
     std::vector<sim::Fault> Run(const std::function<void(PacketWriter&)>& write, bool wantPreamble = false);
 
-    /// A plane in fresh memory.
+    /// Creates a plane in new memory.
     HwSurface CreatePlane(uint32_t words);
 };
 
-/// What the GPU has stored in a plane.
+/// The contents of a plane, as the GPU has written them.
 std::span<uint32_t> WordsOf(const HwSurface& plane);
 
 }  // namespace mmd

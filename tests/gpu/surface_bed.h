@@ -10,7 +10,7 @@
 
 namespace mmd {
 
-/// A device whose host and GPU can be asked what became of a surface.
+/// A device whose surfaces can be examined through the host and the GPU.
 struct SurfaceBed {
     explicit SurfaceBed(const sim::HostDescription& description = {}) : bed(description) {}
 
@@ -22,19 +22,19 @@ struct SurfaceBed {
     std::span<std::byte> Row(const VideoSurface& surface, size_t plane, uint32_t row) {
         return Look(surface).Row(plane, row);
     }
-    /// A byte of what the GPU makes of all that was recorded.
+    /// A byte of a surface, after the GPU has run all recorded commands.
     int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
         device.MainWriter()->SubmitAndTime();
         return std::to_integer<int>(Row(surface, plane, row)[byte]);
     }
-    /// One of the library's own, where the CPU reaches it.
+    /// Creates a surface of the library in memory that the CPU can access.
     OwnedSurface Make(uint32_t width, uint32_t height, SurfaceFormat format) {
         OwnedSurface surface;
         EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::Visible}),
                   Status::Ok);
         return surface;
     }
-    /// The library's half of an application's surface; null if there is none.
+    /// Creates a surface of an application, and returns the library's object for it; null if there is none.
     Dx9VideoSurface* Create(const sim::SurfaceDescription& description) {
         const sim::SurfaceHandle handle = dx9.CreateSurface(description);
         return handle ? Dx9VideoSurface::ResolveHostSurface(device, handle.resource, 0) : nullptr;

@@ -25,7 +25,7 @@ TEST(SurfaceFormat, ComesBackFromTheNumberThatItGoesBy) {
         EXPECT_TRUE(numbers.insert(number).second);
     }
     EXPECT_EQ(numbers.size(), 23u);
-    // Several numbers stand for one format, and one format has a number that isn't its own.
+    // Several numbers stand for one format, and one format has a number that belongs to another one.
     EXPECT_EQ(SurfaceFormatFromD3dFormat(20), SurfaceFormat::XRGB8888);
     EXPECT_EQ(SurfaceFormatFromD3dFormat(24), SurfaceFormat::ARGB1555);
     EXPECT_EQ(SurfaceFormatFromD3dFormat(31), SurfaceFormat::RGB2101010);

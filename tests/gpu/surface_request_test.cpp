@@ -1,4 +1,4 @@
-// What the host is asked for when the library wants a surface.
+// The requests that the library sends to the host for new surfaces.
 
 #include <array>
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@ namespace {
 
 using Heaps = std::array<uint32_t, HostCreateRecord::kHeaps>;
 
-/// The host's record of a request; empty when the library doesn't even ask.
+/// The host's record of a request; empty if the library doesn't send one.
 std::optional<HostCreateRecord> Ask(SurfaceBed& bed, const SurfaceRequest& request, uint32_t width = 64,
                                     SurfaceFormat format = SurfaceFormat::NV12) {
     bed.bed.journal.calls.clear();
@@ -60,7 +60,7 @@ TEST(SurfaceRequest, NamesTheSwizzleAsTheGpuKnowsIt) {
     EXPECT_FALSE(Ask(newer, {.flags = kSwizzle, .alignment = 0x30010}));
 }
 
-/// Hosts keep pictures in tiles unless the words of a request are against it.
+/// Hosts tile pictures unless the flags of a request forbid it.
 TEST(SurfaceRequest, TellsWhereRowsAreWanted) {
     constexpr uint32_t kLinear = 1;
     const struct {
@@ -74,7 +74,7 @@ TEST(SurfaceRequest, TellsWhereRowsAreWanted) {
          true},
         {sim::kChip130, kWrittenByCpu, true},
         {sim::kChip130, kReadByCpu, true},
-        {sim::kChip143, {}, true},  // swizzle mode 0
+        {sim::kChip143, {}, true},  // swizzle mode 0 is linear
     };
     for (const auto& [chip, request, isInRows] : cases) {
         SurfaceBed bed({.chip = chip, .tilesPictures = true});
@@ -112,7 +112,7 @@ TEST(SurfaceRequest, PrefersHeapsByItsUse) {
         const auto record = Ask(plain, {.heapType = heapType});
         EXPECT_EQ(record->heapCount, count);
         EXPECT_EQ(record->heaps, heaps);
-        // One family keeps everything in system memory that isn't tied to its place.
+        // One family keeps everything in system memory that isn't bound to its heap.
         const bool moves = heapType >= HeapType::System && heapType <= HeapType::Staging;
         EXPECT_EQ(Ask(moving, {.heapType = heapType})->heaps, moves ? (Heaps{2, 0}) : heaps);
         EXPECT_EQ(Ask(moving, {heapType, SurfaceRequest::kFixedHeap})->heaps, heaps);
@@ -135,7 +135,7 @@ TEST(SurfaceRequest, FallsBackToTheDefaultHeap) {
     }
 }
 
-/// The host counts the pixels that it was asked for, and doesn't stop where they end.
+/// The host may write whole elements, past the requested pixels.
 TEST(SurfaceRequest, FillsSmallElementsUpToTheLast) {
     for (const SurfaceFormat format : {SurfaceFormat::X8, SurfaceFormat::XX88}) {
         SurfaceBed bed;

@@ -1,4 +1,4 @@
-// Decode targets that the library lays out itself.
+// Decode targets with a layout that the library chooses itself.
 
 #include <gtest/gtest.h>
 #include <string>
@@ -12,17 +12,17 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// The engine of this one reads chroma from two places.
+/// This GPU's decode engine reads chroma from two places.
 constexpr sim::Chip kTwoChromas = sim::ChipFor(135, 1);
 
-/// Turns a picture into a target of another layout, as decoders do.
+/// Changes a surface to a target with another layout, as decoders do.
 Status ChangeFormat(VideoSurface& surface, SurfaceFormat format) {
     surface.DestroyPlanes();
     surface.SetFormat(format);
     return surface.SetupAllocation();
 }
 
-/// The planes in the order in which they lie in memory.
+/// The planes, in the order of their addresses.
 std::vector<const HwSurface*> PlanesOf(VideoSurface& surface) {
     std::vector<const HwSurface*> planes;
     for (size_t index = 0; index < SurfaceView::kPlanes; ++index) {

@@ -21,7 +21,7 @@ std::byte PixelByte(size_t plane, uint32_t row, size_t column) {
     return std::byte(plane * 89 + row * 31 + column * 7 + column / 256);
 }
 
-/// Writes every plane through its CPU address, then asks the host what it sees there.
+/// Writes every plane through its CPU address, and compares the host's view of the surface.
 void WriteAndLookFromOutside(SurfaceBed& bed, VideoSurface& surface) {
     SCOPED_TRACE(std::string(GetSurfaceFormatName(surface.GetFormat())) + ' ' +
                  std::to_string(surface.GetWidth()) + " x " + std::to_string(surface.GetHeight()));
@@ -104,7 +104,7 @@ TEST(VideoSurface, RefusesWhatTheHostHasNoFormatFor) {
     EXPECT_FALSE(bed.bed.journal.Last(Callback::CreateResource));
     EXPECT_EQ(CreateSurface(bed.device, surface, 0, 48, SurfaceFormat::NV12, PictureRequest(false)),
               Status::Failed);
-    // What no one can lay out becomes a plain picture.
+    // A layout that isn't supported becomes a linear picture.
     ASSERT_EQ(CreateSurface(bed.device, surface, 64, 48, SurfaceFormat::NV12Stacked, PictureRequest(false)),
               Status::Ok);
     EXPECT_EQ(surface->GetFormat(), SurfaceFormat::NV12);
@@ -161,7 +161,7 @@ TEST(VideoSurface, SurvivesRefusalsOfTheHost) {
     WriteAndLookFromOutside(bed, *surface);
 }
 
-/// Each callback refused once while the next commands begin, which then may not have been written at all.
+/// Each callback is refused once while the next commands begin, which may then not be written at all.
 TEST(VideoSurface, GoesOnlyAfterCommandsThatNameIt) {
     using enum sim::Callback;
     for (const sim::Callback refused : {AcquireCommandBuffer, GetCommandBufferSize, AddAllocationRefEx,
@@ -284,7 +284,7 @@ TEST(VideoSurface, CountsItsMemory) {
     EXPECT_EQ(counters(), Counters{});
 }
 
-/// Pictures in a layout of the GPU's own reach the host's applications as copies.
+/// Pictures in a layout of the GPU's own are copied for applications that lock them.
 class SurfaceCopy : public testing::Test {
 protected:
     SurfaceCopy() { surface_.SetNeedsCpuCopy(true); }

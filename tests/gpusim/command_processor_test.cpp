@@ -32,7 +32,7 @@ Words WriteWord(uint64_t address, uint32_t value) {
     return Packet(0x37, {0x100100, Low(address), High(address), value});
 }
 
-/// Copies a register into memory, where a test can see it.
+/// Copies a register to memory, so that a test can read it.
 Words Reveal(uint32_t number, uint64_t address) {
     return Packet(0x40, {0x100100, number, 0, Low(address), High(address)});
 }
@@ -41,12 +41,12 @@ struct PacketCase {
     const char* name;
     uint32_t family;
     Words (*stream)(uint64_t data);
-    std::vector<std::pair<uint32_t, uint32_t>> words;  // of the data afterwards: {index, value}
+    std::vector<std::pair<uint32_t, uint32_t>> words;  // expected data afterwards: {index, value}
     std::vector<FaultKind> faults{};
 };
 
-// The data are 64 words that count up from 100. Everything after a faulty packet must still run, so each
-// stream is followed by one that writes 1 into word 63.
+// The data are 64 values that count up from 100. Commands after a faulty packet must still run, so each
+// stream is followed by one that writes 1 to the last value.
 const PacketCase kPacketCases[] = {
     {"writes words",
      110,
@@ -290,7 +290,7 @@ TEST(CommandProcessor, DrawsNeedReachablePrograms) {
     };
     using enum FaultKind;
     EXPECT_THAT(KindsOf(stream.Run(draw(code.address, 17), {InUse(code)})),
-                ElementsAre(UnknownProgram, UnknownProgram));  // zeros are no code
+                ElementsAre(UnknownProgram, UnknownProgram));  // zeros aren't a program
     EXPECT_THAT(KindsOf(stream.Run(draw(code.address + 0x10000, 17), {InUse(code)})),
                 ElementsAre(UnknownProgram, Unmapped));
     EXPECT_THAT(KindsOf(stream.Run(draw(code.address, 17))), ElementsAre(NotReferenced, NotReferenced));
@@ -331,11 +331,12 @@ TEST(CommandProcessor, TracesMarkersForEachShaderEngine) {
     }
 }
 
-/// Other work reads zeros from protected memory, and nothing gets out of it or into it.
+/// Unprotected work reads zeros from protected memory, and can't copy anything from it or to it.
 TEST(CommandProcessor, GuardsProtectedMemory) {
     struct Case {
         bool isFromProtected, isToProtected, isWorkProtected;
-        int copied;  ///< -1: the target stays as it is, which is a fault if another value was to come there
+        /// -1: the target stays unchanged, which is a fault if another value should have been written
+        int copied;
     };
     constexpr Case kCases[] = {{false, false, false, 7}, {true, false, false, 0}, {false, true, false, -1},
                                {true, true, true, 7},    {true, false, true, -1}, {false, true, true, 7},

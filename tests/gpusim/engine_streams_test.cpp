@@ -81,7 +81,7 @@ TEST(DecodeStream, ReportsForeignRegistersAndAddressesOfNothing) {
                 ElementsAre(FaultKind::BadRegister, FaultKind::Unmapped, FaultKind::BadMessage));
 }
 
-/// {register, value} pairs as the JPEG engine of each generation takes them.
+/// A write of the JPEG engine's register `number`, in the form that this GPU family needs.
 Words JpegAccess(uint32_t family, uint32_t number, uint32_t value) {
     if (family > 135) return {number, value};
     return {0xC0033702, 0x10000, number, 0, value};
@@ -90,7 +90,7 @@ Words JpegAccess(uint32_t family, uint32_t number, uint32_t value) {
 TEST(JpegStream, GathersAPictureFromRegisters) {
     struct Chip {
         GpuModel model;
-        // control, dwords, bitstream high and low, target high and low, two pitches, plane, offset
+        // control, size in dwords, bitstream high and low, target high and low, two pitches, plane, offset
         uint32_t numbers[10];
     };
     const Chip chips[] = {
@@ -125,7 +125,7 @@ TEST(JpegStream, PacketsOfOlderChipsCopyWaitAndWriteTheCompletion) {
     const Allocation done = stream.Allocate(4096);
     const Words words{
         0xC0044002, 0x100405, 7,      0, 0x3C38,
-        0,  // register = 7
+        0,  // sets a register to 7
         0xC0053C02, 3,        0x3A21, 0, 1,      ~0u,
         4,  // waits until a register is 1
         0xC0074502, 0x104,    0x3A2A, 0, 0,      ~0u, uint32_t(done.address), uint32_t(done.address >> 32),

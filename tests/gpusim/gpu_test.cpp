@@ -37,7 +37,7 @@ TEST(Gpu, HeldWorkRunsInOrderWhenAsked) {
     EXPECT_EQ(ran, (std::vector{0, 1, 2, 3, 4, 5}));
 }
 
-/// Each context's work keeps its order, and what has to follow other work does.
+/// The work of each context stays in order, and work that depends on other work runs after it.
 TEST(Gpu, EnginesLagAsFarAsOthersLetThem) {
     constexpr uint64_t kDrawing = 1, kDecoding = 2, kEncoding = 3;
     Gpu gpu({});
@@ -62,7 +62,7 @@ TEST(Gpu, EnginesLagAsFarAsOthersLetThem) {
     while (!gpu.IsDone(numbers[1])) std::this_thread::yield();  // the CPU may poll for it
 }
 
-/// Whoever held its memory is gone by then.
+/// The owner of its memory may be gone by then.
 TEST(Gpu, LateWorkThatNobodyWaitedForIsNeverRun) {
     bool ran = false;
     {
@@ -71,7 +71,7 @@ TEST(Gpu, LateWorkThatNobodyWaitedForIsNeverRun) {
         Submission work{.engine = Engine::Decode};
         work.done = [&] { ran = true; };
         gpu.Submit(std::move(work));
-        for (const int hours : {2, 3}) {  // by the second time, the GPU has seen it
+        for (const int hours : {2, 3}) {  // by the second time, the GPU has noticed
             std::this_thread::sleep_for(std::chrono::milliseconds{10});
             gpu.Delay({Engine::Decode}, std::chrono::hours{hours});
         }

@@ -6,7 +6,7 @@
 namespace sim::relocations_test {
 namespace {
 
-/// A NOP packet that carries an address in dwords 2 and 3, each time in another form, and a note about it.
+/// A NOP packet with an address in dwords 2 and 3, in one of several forms, and its relocation.
 struct RelocationCase {
     const char* name;
     std::vector<uint32_t> (*payload)(uint64_t address);

@@ -19,7 +19,7 @@ using testing::ElementsAre;
 constexpr Format kTwoBytes{2, {8, 8}, Number::UnsignedNormalized};
 constexpr uint32_t kXyzw = 0xFAC;
 
-/// The chroma plane of a 1920 x 1080 picture, 960 pairs wide with 1024 from row to row.
+/// The chroma plane of a 1920 x 1080 picture: 960 pairs wide, with a pitch of 1024 pairs.
 struct Chroma {
     explicit Chroma(uint32_t family)
         : stream({.family = family, .revision = 0}), surface(stream.Allocate(kBytes)) {
@@ -58,7 +58,7 @@ TEST(Views, ImageDescriptorsOfAllFamiliesNameThePlane) {
         descriptor[3] |= 5 << 20;
         EXPECT_FALSE(ReadImage(chroma.stream.Touch(), descriptor));
         descriptor[3] &= ~(31u << 20);
-        descriptor[2] += 1 << 14;  // one row more than there is
+        descriptor[2] += 1 << 14;  // one row too many
         EXPECT_FALSE(ReadImage(chroma.stream.Touch(), descriptor));
         descriptor[1] = family < 143 ? 0 : 0x1FF00000;
         EXPECT_FALSE(ReadImage(chroma.stream.Touch(), descriptor));
@@ -67,7 +67,7 @@ TEST(Views, ImageDescriptorsOfAllFamiliesNameThePlane) {
     }
 }
 
-/// Where an element lies in tiles depends on its size and on the pitch.
+/// The position of an element in a tiled surface depends on its size and on the pitch.
 TEST(Views, TilesAreSeenOnlyAsTheyLie) {
     for (const uint32_t family : {130, 141, 143}) {
         SCOPED_TRACE(family);
@@ -102,7 +102,7 @@ TEST(Views, PlanesWithoutANoteHaveRowsOf256Bytes) {
     EXPECT_EQ(image->pitch, 2048u);  // 1920 rounded up
 }
 
-/// Writes context registers, then reads target 2 back through a draw's view of the registers.
+/// Writes context registers, and reads target 2 back as a draw sees it.
 TEST(Views, TargetRegistersOfAllFamiliesNameThePlane) {
     constexpr uint32_t kSecond = 2 * 15, kInfo = 3 << 2 | 1 << 11;
     struct Layout {
@@ -139,7 +139,8 @@ TEST(Views, TargetRegistersOfAllFamiliesNameThePlane) {
             EXPECT_EQ(target->format, kTwoBytes);
             EXPECT_THAT(target->channels, ElementsAre(Channel::Z, Channel::Y, Channel::X, Channel::W));
 
-            // Lines that begin within the first one end as early in the last.
+            // If the base address is moved into the first line, the view must end the same distance earlier
+            // in the last one.
             registers.Write(0xA318 + kSecond, uint32_t((chroma.address + 1024) >> 8));
             const auto shifted = ReadTarget(chroma.stream.Touch(), registers, 2);
             ASSERT_TRUE(shifted);
@@ -213,7 +214,8 @@ TEST(Views, SamplersFilterByTheTapsThatAreLoaded) {
     for (uint32_t isDown = 0; isDown < 2; ++isDown)
         for (uint32_t place = 0; place < 9; ++place) {
             EXPECT_FALSE(registers.GetScalerTaps());
-            // A texel is itself; behind it come the two around the place, less those outside.
+            // At position 0, a texel is unchanged. Between two texels, both contribute, minus a part of the
+            // outer ones.
             const auto taps = place == 0 ? std::array{0, 512, 0, 0} : std::array{-64, 448, 192, -64};
             for (uint32_t pair = 0; pair < 2; ++pair)
                 registers.Write(RegisterFile::kScalerTaps, code(taps[2 * pair + 1]) |

@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-/// A host whose library is this test: it makes objects that nobody looks into.
+/// A host that is called by the test instead of the library. The objects that it gets are never read.
 class Dx9HostTest : public testing::Test {
 protected:
     static constexpr uint32_t kNop = 0xFFFF1000, kOwnContext = 0x80;
@@ -57,7 +57,7 @@ protected:
         return answer;
     }
 
-    /// Commands that do nothing, as the library writes and commits them.
+    /// Writes and commits commands that do nothing, as the library does.
     uint32_t* Write(uint32_t dwords) {
         auto* buffer = static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, 0, 5000, 128));
         std::fill_n(buffer, dwords, kNop);
@@ -95,7 +95,7 @@ TEST_F(Dx9HostTest, PassesReferencesOn) {
     const auto low = static_cast<uint32_t>(address);
     const auto high = static_cast<uint32_t>(address >> 32);
 
-    // One word of the surface written, by each form of reference.
+    // Writes a value to the surface, with each form of reference.
     for (int form = 0; form < 2; ++form) {
         auto* buffer = static_cast<uint32_t*>(library_.HostAcquireCommandBuffer(handle_, 0, 100, 128));
         const uint32_t commands[] = {kNop, 0xC0033700, 5u << 8, low, high, 7u + form};
@@ -313,14 +313,15 @@ TEST_F(Dx9HostTest, NamesWhatIsLeftBehind) {
     const mmd::HostCreateRecord record{.width = 16, .height = 8, .format = kXrgb8888};
     const HostHandle resource = library_.HostCreateResource(handle_, &record);
     EXPECT_TRUE(library_.HostLockAllocation(handle_, resource, 0, 0, 0));
-    device_->CreateSurface({.width = 64, .height = 64});  // the application's, so it ends with the device
+    // belongs to the application, so it's destroyed with the device
+    device_->CreateSurface({.width = 64, .height = 64});
 
     dx9_.CloseDevices();
     EXPECT_THAT(host_.Problems(), ElementsAre(HasSubstr("(context)"), HasSubstr("(object)"),
                                               HasSubstr("locked: 0x7f3520000001 (resource), 16 x 8")));
 }
 
-/// Programs outside the build run it for days.
+/// Other programs run this host for days.
 TEST_F(Dx9HostTest, KeepsNothingOfSurfacesAndFencesThatAreDone) {
     host_.journal.recording = false;
     Contexts& contexts = host_.contexts;

@@ -23,7 +23,7 @@ void Count(void* context, uint64_t number) { *static_cast<std::atomic<uint64_t>*
 struct Bridge {
     explicit Bridge(const sim::Chip& chip, const platform::Machine& machine = {})
         : bed({.chip = chip, .machine = machine}), device(*bed.OpenDx9().Library()) {}
-    /// On a Direct3D 11 host with these faults.
+    /// Opens a Direct3D 11 device on a host with these faults.
     Bridge(const sim::Chip& chip, const sim::FaultPlan& faults)
         : bed({.chip = chip, .faults = faults}), device(*bed.OpenDx11().Library()) {}
 
@@ -35,7 +35,7 @@ struct Bridge {
         return command.Get(4);
     }
 
-    /// A session that counts what is done. 0 when there is none.
+    /// Opens a session that counts finished work in `done`. Returns 0 if there is none.
     uint64_t Open(std::atomic<uint64_t>& done) {
         ApplicationRecord wanted(24);
         wanted.Put(0, 0u).Put(4, 1u).Put(8, &done).Put(16, &Count);
@@ -43,7 +43,7 @@ struct Bridge {
         return Call(3, wanted.Address(), &session) == 0 ? session : 0;
     }
 
-    /// Four dwords for the engine.
+    /// A submission of four 32-bit values for the engine.
     ApplicationRecord Submission() const {
         ApplicationRecord submission(24);
         submission.Put(0, commands.data()).Put(8, static_cast<uint32_t>(sizeof(commands)));
@@ -86,7 +86,7 @@ TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
     EXPECT_NE(bridge.Call(4, handle), 0u) << "the session has ended";
 }
 
-/// Its commands lie in memory that is used again.
+/// The memory of the commands is reused once they are reported as done.
 TEST(ExternalEncoder, TellsNothingAsDoneBeforeItIs) {
     using enum sim::Callback;
     const sim::FaultPlan plans[] = {sim::FaultPlan(), sim::FaultPlan().Without(DxxCreateSyncObject),
@@ -109,21 +109,22 @@ TEST(ExternalEncoder, TellsNothingAsDoneBeforeItIs) {
     }
 }
 
-/// Without fences the host is asked for the commands' memory.
+/// Without fences, the library asks the host about the memory of the commands.
 TEST(ExternalEncoder, AsksAgainWhatIsDoneWhereTheHostRefuses) {
     Bridge bridge(sim::kChip142);
     std::atomic<uint64_t> done = 0;
     const uint64_t session = bridge.Open(done);
     ASSERT_NE(session, 0u);
     ApplicationRecord submission = bridge.Submission();
-    bridge.bed.faults.Fail(sim::Callback::LockAllocation, 3, 1);  // behind that of who writes the commands
+    // after the lock with which the commands are written
+    bridge.bed.faults.Fail(sim::Callback::LockAllocation, 3, 1);
     ASSERT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
     encode_test::AwaitCount(done, 1);
     EXPECT_EQ(done, 1u);
     EXPECT_FALSE(bridge.bed.faults.TakeFailure(sim::Callback::LockAllocation));
 }
 
-/// What the engine has got is accepted and told about, and what is refused never gets there.
+/// Accepted commands reach the engine and are reported. Refused ones never reach it.
 TEST(ExternalEncoder, LosesNoNoticeWhenMemoryRunsShort) {
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
@@ -149,7 +150,7 @@ TEST(ExternalEncoder, LosesNoNoticeWhenMemoryRunsShort) {
     }
 }
 
-/// Stands for an encoder library that an application brings along: it knows the engine's commands.
+/// Stands for an encoder library of the application, which knows the engine's commands.
 uint32_t WriteCommands(uint32_t picture, uint32_t* commands) {
     for (uint32_t i = 0; i < 4; ++i) commands[i] = picture << 8 | i;
     return 16;
@@ -176,7 +177,7 @@ TEST(ExternalEncoder, ServesTheLibraryOfAnApplication) {
         ApplicationRecord submission(24);
         submission.Put(8, write(picture, commands.data())).Put(0, commands.data());
         ASSERT_EQ(bridge.Call(5, handle, submission.Address()), 0u);
-        // The engine finds the commands where the packets say.
+        // The packets hold the address of the commands.
         const std::vector<uint32_t>& packets = bridge.bed.journal.submissions.back().dwords;
         ASSERT_EQ(packets.size(), 9u);
         const uint64_t address = packets[6] | uint64_t{packets[7]} << 32;

@@ -30,16 +30,17 @@ using encode_test::SumOfSection;
 using encode_test::TransportReader;
 using sim::ApplicationRecord;
 
-/// How an application speaks to a display's session: as to one, or as to any other.
+/// The commands and records with which an application uses a display's session: those for displays, or those
+/// for other sessions.
 struct Language {
     uint32_t start, getOutputs, release, destroy;
     uint32_t recordBytes;
-    size_t data, size;  // of an output, in its record
-    size_t type = 0;    // the same, if the record tells it
+    size_t data, size;  // offsets of an output's data and size in its record
+    size_t type = 0;    // offset of its type, if the record has one
 };
 constexpr Language kOfDisplays{54, 57, 58, 51, 80, 24, 32, 16}, kOfAll{7, 15, 16, 6, 56, 16, 24};
 
-/// An application that encodes what a display shows.
+/// An application that encodes the contents of a display.
 class DisplayFilm {
 public:
     static constexpr uint32_t kPackets = 1, kVideoAlone = 4;
@@ -67,7 +68,7 @@ public:
         EXPECT_EQ(out_.Get(4), 0u) << "nothing optional was answered";
     }
 
-    /// Has the next picture coded.
+    /// Encodes the next picture.
     uint32_t Add() {
         ApplicationRecord request(16, {{8, 1}});
         return Call(language_.start, request);
@@ -104,8 +105,8 @@ public:
 
     uint32_t result = 0;
     sim::ByteList stream, sound;
-    size_t pictures = 0;  ///< that were taken
-    size_t lost = 0;      ///< others of which the application has heard
+    size_t pictures = 0;  ///< fetched pictures
+    size_t lost = 0;      ///< pictures that were reported as lost
 
 private:
     enum Command : uint32_t { kExchangeVersions = 49, kCreate = 50 };
@@ -125,7 +126,7 @@ private:
     ApplicationRecord out_{64};
 };
 
-/// Whether they are the pictures that a display shows first.
+/// Expects the first `count` pictures of a display.
 void ExpectDisplay(const std::vector<sim::Frame>& frames, size_t count) {
     ASSERT_EQ(frames.size(), count);
     for (uint32_t picture = 0; picture < count; ++picture) {
@@ -137,7 +138,7 @@ void ExpectDisplay(const std::vector<sim::Frame>& frames, size_t count) {
     }
 }
 
-/// Whatever the host refuses, each picture that was accepted is there.
+/// Each accepted picture is in the stream, whatever the host refuses.
 TEST(DisplayStream, ShowsTheDisplay) {
     for (const int refused : {0, 1, 4}) {
         SCOPED_TRACE(refused);
@@ -156,7 +157,7 @@ TEST(DisplayStream, ShowsTheDisplay) {
     }
 }
 
-/// The application asks for more pictures than the engine can tell of before it takes any.
+/// The application requests more pictures than the engine can report before it fetches any.
 TEST(DisplayStream, LosesNoPictureThatItHasAccepted) {
     for (const bool is11 : {false, true}) {
         SCOPED_TRACE(is11);
@@ -187,7 +188,8 @@ TEST(DisplayStream, LosesNoPictureThatItHasAccepted) {
     }
 }
 
-/// So few fit where the engine writes them, also where it is late and nobody has seen such a large one yet.
+/// Only a few pictures of this size fit into the engine's output buffer. The library doesn't know their size
+/// beforehand, and the engine may be late.
 TEST(DisplayStream, KeepsLargePicturesUntilTheyAreTaken) {
     for (const bool isDx11 : {false, true})
         for (const bool isHeld : {false, true})
@@ -229,7 +231,7 @@ TEST(DisplayStream, KeepsLargePicturesWhereLaterOnesAreSmaller) {
     ExpectDisplay(sim::DecodeH264(film.stream), accepted);
 }
 
-/// Without a rate, a picture may be as large as the engine can make it, and nobody knows before.
+/// Without a bit rate, a picture may have any size up to the engine's limit, which is known only afterwards.
 TEST(DisplayStream, KeepsLargePicturesWhereTheGpuIsLate) {
     for (const bool isDx11 : {false, true}) {
         SCOPED_TRACE(isDx11);
@@ -251,14 +253,14 @@ TEST(DisplayStream, KeepsLargePicturesWhereTheGpuIsLate) {
     }
 }
 
-/// After its first picture the GPU is late. Its engine tells of settings, too.
+/// The GPU is late from the second picture on. Its engine reports on settings, too.
 struct LateDisplay {
     LateDisplay() {
         engine.ReportSettings();
         EXPECT_EQ(film.Add(), 0u);
         film.Collect();
         bed.gpu.Hold();
-        bed.faults.GiveUpWaiting(true);  // nor does the GPU go on because somebody asks
+        bed.faults.GiveUpWaiting(true);  // a wait for the GPU doesn't make it continue
     }
     static sim::FirstEncodeEngine& EngineOf(sim::Testbed& bed) {
         encode_test::UseOldDisplayEngine(bed.recordB);
@@ -270,7 +272,7 @@ struct LateDisplay {
     DisplayFilm film{*bed.OpenDx9().Library(), 640, 480};
 };
 
-/// What an engine says about settings that come first doesn't make room.
+/// The report on settings that come before a picture doesn't free space in the output buffer.
 TEST(DisplayStream, KeepsLargePicturesBehindSettings) {
     LateDisplay display;
     auto& [bed, engine, film] = display;
@@ -287,7 +289,7 @@ TEST(DisplayStream, KeepsLargePicturesBehindSettings) {
     ExpectDisplay(sim::DecodeH264(film.stream), accepted);
 }
 
-/// What it says about settings behind one that has failed isn't about that picture.
+/// The report on settings that come after a failed picture doesn't belong to that picture.
 TEST(DisplayStream, TellsOfPicturesThatFailBeforeSettings) {
     LateDisplay display;
     auto& [bed, engine, film] = display;
@@ -316,7 +318,7 @@ TEST(DisplayStream, TellsOfPicturesThatTheHostHasDropped) {
     EXPECT_EQ(sim::DecodeH264(film.stream).size(), 1u);
 }
 
-/// The engine may have forgotten the stream, but beginning it anew would write over them.
+/// The engine may have forgotten the stream, but a restart would overwrite outputs that weren't fetched yet.
 TEST(DisplayStream, KeepsPicturesThatWaitWhereOthersAreLost) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
@@ -331,7 +333,7 @@ TEST(DisplayStream, KeepsPicturesThatWaitWhereOthersAreLost) {
     ExpectDisplay(sim::DecodeH264(film.stream), 4);
 }
 
-/// Sound alone may be silent for long, and the engine may fail with pictures.
+/// A stream of audio only may be silent for a long time, and the engine may fail to encode pictures.
 TEST(DisplayStream, GoesOnAfterPicturesWithoutOutputs) {
     for (const uint32_t fault : {0u, 1u}) {
         SCOPED_TRACE(fault);
@@ -352,8 +354,8 @@ TEST(DisplayStream, GoesOnAfterPicturesWithoutOutputs) {
     }
 }
 
-/// Whatever the application, the host and the GPU do, each picture that was accepted comes, in order and
-/// once, or is told of as lost.
+/// Whatever the application, the host and the GPU do, each accepted picture is returned once and in order, or
+/// reported as lost.
 TEST(DisplayStream, TellsOfEachPictureOnRoughHosts) {
     using enum sim::Callback;
     constexpr std::array kOfDx9{ReleaseCommandBuffer, CommitCommandBuffer, AcquireCommandBuffer};
@@ -410,7 +412,7 @@ TEST(DisplayStream, TellsItsColours) {
     }
 }
 
-/// Where applications hear that displays can be encoded, they can.
+/// Where the library reports that displays can be encoded, it works.
 TEST(DisplayStream, IsThereWhereItIsOffered) {
     const auto isOffered = [](GpuDevice& device) {
         constexpr uint32_t kQuery = 25, kDisplays = 3, kYes = 1;
@@ -431,10 +433,10 @@ TEST(DisplayStream, IsThereWhereItIsOffered) {
     }
 }
 
-/// Only the picture that was asked for before that is noticed is missing.
+/// Only the picture that was requested before the loss is noticed may be missing.
 TEST(DisplayStream, StartsOnceMoreWhereTheHostHasDroppedItsStart) {
     sim::Testbed bed;
-    bed.onProblem = [](const std::string&) {};  // the engine may complain of the first picture
+    bed.onProblem = [](const std::string&) {};  // the engine may report the first picture
     encode_test::UseOldDisplayEngine(bed.recordB);
     GpuDevice& device = *bed.OpenDx9().Library();
     bed.faults.Fail(sim::Callback::CommitCommandBuffer);
@@ -457,13 +459,14 @@ TEST(DisplayStream, GoesOnWithAnEngineThatHasForgottenIt) {
         EXPECT_EQ(film.Add(), 0u);
         film.Collect();
     }
-    bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
+    bed.gpu.TakeFaults();  // pictures of an unknown stream
     EXPECT_EQ(sim::DecodeH264(film.stream).size(), 6u);
     EXPECT_EQ(film.lost, 2u);
 }
 
-/// Video and sound, each alone, side by side or in one stream of packets. Whoever takes one output at a time
-/// gets all of them, too, and the engine's records may be longer than usual.
+/// Video and audio, each alone, as two outputs, or multiplexed into one transport stream. An application that
+/// fetches a single output at a time gets all of them, too, and the engine's records may be longer than
+/// usual.
 TEST(DisplayStream, HasVideoAndSound) {
     struct Kind {
         uint32_t number;
@@ -518,7 +521,7 @@ TEST(DisplayStream, HasVideoAndSound) {
     }
 }
 
-/// Four areas, two and two, behind the references of a picture with 480 rows.
+/// Expects two pairs of memory areas after the references of a picture with 480 rows.
 void ExpectAreas(std::span<const uint32_t> start) {
     constexpr uint32_t kSession = 0x1000001, kScratch = 0x5000002, kStreamKind = 0x1000003, kBytes = 27904;
     const auto find = [start](uint32_t packet, size_t word) {
@@ -532,7 +535,7 @@ void ExpectAreas(std::span<const uint32_t> start) {
     EXPECT_EQ(find(kStreamKind, 5), 1u);
 }
 
-/// For engines that share memory with the kernel-mode driver. No known GPU has one.
+/// Engines may share memory with the kernel-mode driver. No known GPU has one that does.
 TEST(DisplayStream, SharesMemoryWithTheDriver) {
     constexpr uint32_t kEscape = 0x02000000, kSize = 0x150052, kShare = 0x150050, kEnd = 0x150051;
     for (const bool is11 : {false, true}) {
@@ -591,7 +594,7 @@ TEST(DisplayStream, TakesTheCommandsOfOtherStreams) {
         film.Collect();
     }
     EXPECT_EQ(sim::DecodeH264(film.stream).size(), 5u);
-    // But it has no pictures of the application's, nor their parameters.
+    // The application has no pictures of its own here, so it can't set parameters for them.
     constexpr uint32_t kGetPictures = 8, kSetParameters = 12, kEncode = 13, kReInitialize = 17;
     for (const uint32_t command : {kGetPictures, kSetParameters, kEncode, kReInitialize}) {
         ApplicationRecord in(40);
@@ -600,7 +603,7 @@ TEST(DisplayStream, TakesTheCommandsOfOtherStreams) {
 }
 
 TEST(DisplayStream, RefusesMoreRecordsThanMemoryHolds) {
-    // Sizes that would be small again in 32 bits.
+    // These sizes would overflow 32 bits and become small.
     const std::pair<const char*, const char*> settings[] = {{"QorNumFeedbackH264Display", "1431655766"},
                                                             {"QorExtraFeedbackSize", "4294966528"}};
     for (const auto& [name, value] : settings) {
@@ -613,8 +616,8 @@ TEST(DisplayStream, RefusesMoreRecordsThanMemoryHolds) {
     EXPECT_FALSE(sim::VideoEncoder(bed.OpenDx9(), {.width = 640, .height = 480}));
 }
 
-/// Records that the engine would never write: two outputs that both begin again at the ring's start, one that
-/// begins behind it, and more filling than there is room for.
+/// Records that a correct engine never writes: two outputs that both wrap around the ring, one that begins
+/// after its end, and more padding than there is space.
 TEST(DisplayStream, SurvivesWildRecords) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
@@ -644,7 +647,7 @@ TEST(DisplayStream, SurvivesWildRecords) {
     EXPECT_EQ(film.stream[16], std::byte{2});
 }
 
-/// Receivers sum a section with its check sum: the result is 0.
+/// With its check sum included, the CRC of a section is 0.
 TEST(DisplayStream, TellsReceiversWhatItHolds) {
     for (const auto flavour : {DisplayStream::kFirst, DisplayStream::kSecond, DisplayStream::kThird}) {
         for (const uint32_t audio : {0x1241u, 0x2002u, 0x0003u}) {

@@ -9,8 +9,8 @@
 #include "simulator/player/video_encoder.h"
 #include "support/packet_list.h"
 
-// Where the engine looks for what it is told. Library and simulated engine share their records, so numbers
-// that both got wrong show here alone.
+// The offsets and values in the engine's packets. The library and the simulated engine share the records, so
+// only these tests find a number that is wrong in both.
 
 namespace mmd::first::engine_packets_test {
 namespace {
@@ -18,7 +18,7 @@ namespace {
 using sim::ApplicationRecord;
 using sim::VideoEncoder;
 
-/// The words of a packet that aren't 0.
+/// The 32-bit values of a packet that aren't 0, by their index.
 using Words = std::map<size_t, uint32_t>;
 
 Words WordsOf(const std::vector<uint32_t>& payload) {
@@ -43,7 +43,8 @@ TEST(EnginePackets, TellOfAStreamAndItsPictures) {
     const std::map<uint32_t, std::vector<Words>> expected{
         {0x1000001,
          {{{0, 1}, {1, 66}, {2, 21}, {4, 320}, {5, 244}, {6, 512}, {7, 512}, {8, 32}, {9, 0x01000201}}}},
-        {0x4000002, {{{10, 320}, {11, 320}, {15, 12}, {18, 64}, {21, 1}, {22, 2}, {23, 1}, {24, 1}, {25, 1}}}},
+        {0x4000002,
+         {{{10, 320}, {11, 320}, {15, 12}, {18, 64}, {21, 1}, {22, 2}, {23, 1}, {24, 1}, {25, 1}}}},
         {0x4000005,
          {{{0, 4},
            {1, 10'000'000},
@@ -102,7 +103,7 @@ TEST(EnginePackets, TellOfAStreamAndItsPictures) {
     }
 }
 
-/// Each field of an application's records has a number of its own here.
+/// Each field of the application's records has a value of its own in this test.
 TEST(EnginePackets, CarryWhatApplicationsChoose) {
     struct Case {
         uint32_t item;
@@ -196,12 +197,12 @@ TEST(EnginePackets, CarryWhatApplicationsChoose) {
     }
 }
 
-/// What players are told has the order of the standard, behind the record's size and flags.
+/// VUI fields are in the standard's order, after the size and the flags of the record.
 TEST(EnginePackets, CarryWhatPlayersAreTold) {
     sim::Testbed bed;
     VideoEncoder encoder(bed.OpenDx9(), {.width = 320, .height = 240});
     ApplicationRecord record(544, {{84, 1}});
-    Words words{{19, 1}, {24, 9764}};  // the rate isn't the application's to say here
+    Words words{{19, 1}, {24, 9764}};  // the application can't set the rate here
     const auto put = [&](size_t word, uint32_t value) {
         record.Put(8 + 4 * word, value);
         words[word] = value;
@@ -211,7 +212,7 @@ TEST(EnginePackets, CarryWhatPlayersAreTold) {
                               23, 56, 88, 120, 123, 124, 127, 128, 129, 130, 131, 132, 133}) {
         put(word, 1 + word % 5);
     }
-    words[133] = std::max(words[133], 2u);  // decoders keep as many as the stream needs
+    words[133] = std::max(words[133], 2u);  // the DPB holds at least as many as the stream needs
     ASSERT_EQ(encoder.SetParameters(static_cast<VideoEncoder::ParameterItem>(5), record), 0u);
     EXPECT_EQ(WordsOf(PacketsOf(bed.journal.submissions)[0x4000009].back()), words);
 }

@@ -20,7 +20,7 @@ using encode_test::kWidth;
 using sim::ApplicationRecord;
 using sim::VideoEncoder;
 
-/// An application that encodes the fields of its pictures one by one.
+/// An application that encodes the two fields of its pictures one by one.
 class Fields {
 public:
     explicit Fields(sim::Dx9Device& dx9)
@@ -45,7 +45,7 @@ public:
     }
     void Collect() {
         for (const VideoEncoder::Output& output : encoder.Take()) {
-            // It comes again when the library never heard that it was taken.
+            // An output comes again if the library couldn't be told that it was fetched.
             const bool isNew = std::ranges::find(coded, output.frameId) == coded.end();
             if (output.status != 1 || !isNew) continue;
             coded.push_back(output.frameId);
@@ -57,14 +57,14 @@ public:
         }
     }
 
-    /// Goes on with the next frame.
+    /// Continues with the next frame.
     void LeaveOutField() { ++next_; }
 
     VideoEncoder encoder;
-    sim::SurfaceHandle reconstructed{};  // where the next fields are to be given back
+    sim::SurfaceHandle reconstructed{};  // surface for the next reconstructed fields
     std::vector<uint32_t> given, coded;
-    std::map<uint32_t, uint32_t> places;  // of those that were given, counted in fields
-    std::vector<bool> needed;             // whether other pictures may refer to those that were coded
+    std::map<uint32_t, uint32_t> places;  // position of each accepted picture, in fields
+    std::vector<bool> needed;             // whether other pictures may refer to the coded ones
     sim::ByteList stream;
 
 private:
@@ -72,7 +72,7 @@ private:
     uint32_t next_ = 0;
 };
 
-/// Submissions that bring the engine settings.
+/// The number of submissions with settings for the engine.
 auto CountSettings(const sim::Testbed& bed) {
     return std::ranges::count_if(bed.journal.submissions, [](const sim::SentWork& work) {
         constexpr uint32_t kSettingsPacket = 0x4000002;
@@ -80,8 +80,8 @@ auto CountSettings(const sim::Testbed& bed) {
     });
 }
 
-/// The engine complains of references that aren't where they should be. Whatever the host refuses now and
-/// then, a field can be given again.
+/// The simulated engine reports missing references as faults. If the host refuses a field, the application
+/// can pass it again.
 TEST(FieldEncoding, ServesRandomRequests) {
     using Type = VideoEncoder::Type;
     const auto [first, end] = encode_test::RandomSeeds(30);
@@ -116,7 +116,7 @@ TEST(FieldEncoding, ServesRandomRequests) {
             fields.reconstructed = dice.Chance(40) ? reconstructed : sim::SurfaceHandle{};
             uint32_t status = fields.Add(type, i == 39);
             if (status != 0 && fields.reconstructed.resource != 0) {
-                // A field that nobody needs can't be given back.
+                // A non-reference field can't be reconstructed.
                 fields.reconstructed = {};
                 if (!refuses && i % 2 != 0 && i != 39 && dice.Chance(50)) {
                     fields.LeaveOutField();
@@ -130,7 +130,7 @@ TEST(FieldEncoding, ServesRandomRequests) {
             if (dice.Chance(10)) {
                 const uint32_t result = fields.encoder.SetParameters(VideoEncoder::kPictures, settings());
                 EXPECT_TRUE(result == 0 || refuses) << i;
-                // It has all that waited coded, more than the engine has room for at once.
+                // All waiting pictures are coded at the end, which are more than the engine can hold at once.
                 for (int again = 0; again < 5; ++again) fields.Collect();
             }
         }
@@ -148,7 +148,7 @@ TEST(FieldEncoding, ServesRandomRequests) {
     }
 }
 
-/// Whether an application says of one field or of both that they may be dropped, it means that frame alone.
+/// Whether one field or both are marked as disposable, only this frame may be dropped.
 TEST(FieldEncoding, LetsSingleFramesBeDropped) {
     using enum VideoEncoder::Type;
     for (const VideoEncoder::Type second : {Automatic, Disposable}) {
@@ -162,7 +162,7 @@ TEST(FieldEncoding, LetsSingleFramesBeDropped) {
     }
 }
 
-/// The engine gives back what it keeps for other pictures, and nothing else.
+/// The engine can return only the reconstruction of reference pictures.
 TEST(FieldEncoding, GoesOnWhereFieldsAreGivenBack) {
     using enum VideoEncoder::Type;
     sim::Testbed bed;
@@ -186,13 +186,13 @@ TEST(FieldEncoding, BeginsAnewWithTheFrameBehindALostField) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
     for (int i = 0; i < 10; ++i) {
-        if (i == 4) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // behind its copy
+        if (i == 4) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // after its copy
         ASSERT_EQ(fields.Add(VideoEncoder::Type::P), 0u);
     }
     EXPECT_EQ(fields.coded.size(), 8u);
 }
 
-/// Settings may have been lost with it, and can't go between two fields.
+/// The lost field may have carried settings, and they can't be sent between two fields.
 TEST(FieldEncoding, SendsSettingsAgainWhenALossIsNoticedBetweenFields) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
@@ -200,28 +200,30 @@ TEST(FieldEncoding, SendsSettingsAgainWhenALossIsNoticedBetweenFields) {
                                            ApplicationRecord(132, {{4, 1 << 7}, {12, 1}, {112, 2}})),
               0u);
     for (int i = 0; i < 4; ++i) ASSERT_EQ(fields.Add(), 0u);
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // behind its copy
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // after its copy
     ASSERT_EQ(fields.Add(), 0u);
     const auto before = CountSettings(bed);
     for (int i = 0; i < 7; ++i) ASSERT_EQ(fields.Add(), 0u);
     EXPECT_EQ(CountSettings(bed), before + 1);
 }
 
-/// The engine would code the second field without any: it knows nothing of a stream whose start comes again.
+/// The stream is started again between the two fields. The engine would code the second one without settings,
+/// as it doesn't know the old ones.
 TEST(FieldEncoding, SendsNewSettingsWhereTheFirstFieldIsLost) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 5);  // behind starts, settings and its copy
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 5);  // after the starts, the settings and its copy
     ASSERT_EQ(fields.Add(), 0u);
     ASSERT_TRUE(fields.coded.empty());
     const auto before = CountSettings(bed);
     EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, ApplicationRecord(132)), 0u);
     ASSERT_EQ(fields.Add(), 0u);
     EXPECT_EQ(CountSettings(bed), before + 1);
-    bed.gpu.TakeFaults();  // it lacks the first one
+    bed.gpu.TakeFaults();  // the first field is missing
 }
 
-/// They would have to follow the frames that wait, which must not come between the two fields of another.
+/// Settings apply after the frames that still wait, and these must not come between the two fields of another
+/// frame.
 TEST(FieldEncoding, TakesSettingsBehindWholeFrames) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
@@ -240,7 +242,7 @@ TEST(FieldEncoding, TakesSettingsBehindWholeFrames) {
     EXPECT_EQ(CountSettings(bed), before + 1);
 }
 
-/// A type that an application asks for on a second field is meant for the next frame.
+/// A picture type that is requested for a second field applies to the next frame.
 TEST(FieldEncoding, GoesOnWhereThereAreNoBPictures) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
@@ -250,7 +252,7 @@ TEST(FieldEncoding, GoesOnWhereThereAreNoBPictures) {
     }
 }
 
-/// Until the first picture comes, nobody knows that it will be a field.
+/// Only the first picture shows that the stream consists of fields.
 TEST(FieldEncoding, RefreshesAsMuchAsAFieldHas) {
     constexpr uint32_t kRefreshes = 6;
     sim::Testbed bed;
@@ -260,7 +262,7 @@ TEST(FieldEncoding, RefreshesAsMuchAsAFieldHas) {
     EXPECT_EQ(fields.Add(), 0u);
 }
 
-/// As many pairs of lines are half of a frame, but all of a field.
+/// The crop removes this number of line pairs, which is half of a frame, but all of a field.
 TEST(FieldEncoding, ShowsAllWhereACropLeavesNothingOfAField) {
     sim::Testbed bed;
     Fields fields(bed.OpenDx9());
@@ -274,7 +276,7 @@ TEST(FieldEncoding, ShowsAllWhereACropLeavesNothingOfAField) {
     EXPECT_EQ(stream.pictures[0].sequence.Height(), kHeight);
 }
 
-/// A wave ends once each column had its turn.
+/// An intra refresh cycle ends when each column was refreshed once.
 TEST(FieldEncoding, RefreshesEachColumnOnce) {
     constexpr uint32_t kRefresh = 1 << 6, kRefreshes = 6, kRows = 8, kColumnsOfField = 4, kPeriod = 40;
     sim::Testbed bed;
@@ -301,7 +303,7 @@ TEST(FieldEncoding, TellsOfBothFieldsWhereAnIdrFrameIsLost) {
     const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
     std::vector<std::pair<uint32_t, uint32_t>> outputs;
     for (int i = 0; i < 8; ++i) {
-        if (i == 4) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // behind its copy
+        if (i == 4) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // after its copy
         using enum VideoEncoder::Part;
         const auto type = i == 4 ? VideoEncoder::Type::Idr : VideoEncoder::Type::Automatic;
         EXPECT_EQ(encoder.Encode(surface, {.type = type, .part = i % 2 == 0 ? TopField : BottomField}), 0u);

@@ -35,7 +35,7 @@ TEST(GopManager, EndsFieldStreamsWithBothFieldsOfTheLastFrameInOrder) {
     EXPECT_EQ(coded.frames, (std::vector<uint32_t>{0, 1, 4, 5, 2, 3}));
 }
 
-/// Rate control counts what is to come at the start, after a while and with each change.
+/// Rate control gets the number of coming pictures at the start, from time to time, and with each change.
 TEST(GopManager, CountsTheComingFields) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256, .field = true, .references = 3}, 0, coded);
@@ -54,7 +54,7 @@ TEST(GopManager, CountsTheComingFields) {
     EXPECT_EQ(coded.frames.size(), 30u);
 }
 
-/// Only some of them are played through.
+/// Only a part of these pictures is simulated one by one.
 TEST(GopManager, CountsTheComingPicturesOfLongPeriods) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
@@ -74,7 +74,7 @@ TEST(GopManager, CountsToTheSameEndWhenAnApplicationAsksForAType) {
     EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{1, 4, 0, 0}));
 }
 
-/// The picture takes the place of four that would have refreshed what is shown.
+/// The picture replaces four that would have continued the intra refresh.
 TEST(GopManager, CountsTheComingPicturesBehindALostOne) {
     Coded coded;
     GopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
@@ -106,7 +106,7 @@ TEST(GopManager, KeepsReferencesThatARefusedPictureWouldForget) {
     }
 }
 
-/// What a decoder holds of an interlaced stream with three references.
+/// The DPB of a decoder for an interlaced stream with three references.
 struct Decoder final : PictureSink {
     bool Submit(const PictureRecord& picture) override {
         if (picture.type == PictureType::Idr) fields.clear();
@@ -125,7 +125,7 @@ struct Decoder final : PictureSink {
         return true;
     }
 
-    std::map<uint32_t, int> fields;  // by the number of their frame
+    std::map<uint32_t, int> fields;  // by their frame number
     size_t most = 0;
 };
 

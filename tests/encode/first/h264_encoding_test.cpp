@@ -45,8 +45,8 @@ TEST(H264Encoding, ServesDirect3D11Applications) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
-/// A picture that is coded by itself has the place behind an IDR picture, and the stream goes on without it.
-/// No known GPU has such an engine.
+/// Encodes a "direct" picture, which is coded separately: it has the position after an IDR picture, and the
+/// stream continues without it. No known GPU has an engine that can do this.
 template <typename Device>
 void CodePicturesByThemselves(Device& device) {
     GpuDevice& library = *device.Library();
@@ -82,7 +82,7 @@ TEST(H264Encoding, CodesPicturesByThemselves) {
     CodePicturesByThemselves(bed.OpenDx11());
 }
 
-/// Engines convert the colours, or the library does for them.
+/// Either the engine converts RGB, or the library does.
 TEST(H264Encoding, CodesRgb) {
     for (const char* const copies : {"0", "1"}) {
         SCOPED_TRACE(copies);
@@ -99,7 +99,7 @@ TEST(H264Encoding, CodesRgb) {
     }
 }
 
-/// The host keeps the application's picture and its copy in memory while graphics works with both.
+/// The host keeps the application's picture and its copy resident while graphics works with both.
 TEST(H264Encoding, TellsDirect3D11HostsWhatItCopies) {
     Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
     StreamFilm film(bed.OpenDx11());
@@ -113,7 +113,7 @@ TEST(H264Encoding, TellsDirect3D11HostsWhatItCopies) {
     EXPECT_EQ(count(sim::Callback::DxxEvict), 3);
 }
 
-/// Displays have an engine of their own, which only one of the hosts reaches.
+/// Displays have an encode engine of their own, which only Direct3D 11 hosts offer.
 TEST(H264Encoding, ServesWirelessDisplays) {
     Testbed bed;
     StreamFilm film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
@@ -126,7 +126,7 @@ TEST(H264Encoding, ServesWirelessDisplays) {
     EXPECT_TRUE(other.ShowsAll());
 }
 
-/// Settings want pictures in pairs, for which the GPU would need two instances of its engine.
+/// Settings ask for pictures in pairs, for which the GPU would need two instances of its encode engine.
 TEST(H264Encoding, WaitsForNoPairsThatCannotRun) {
     Testbed bed({.settings = {{"QorForceNumInstances", "1"}, {"QorForceDualTaskSubmitEnd", "100"}}});
     StreamFilm film(bed.OpenDx9());
@@ -157,12 +157,12 @@ TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
         const sim::ApplicationRecord pattern(60, {{12, layers - 1}});
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
         for (int i = 0; i < 33; ++i) {
-            // The pattern alone says which pictures are needed.
+            // The layer pattern alone determines which pictures are references.
             VideoEncoder::Request request{.type = i % 3 == 1 ? Type::Disposable : Type::Automatic};
             if (i % 24 == 8)
-                request = {.keepAs = longTerm != 0 ? longTerm - 1 : i};  // which may mean nothing
+                request = {.keepAs = longTerm != 0 ? longTerm - 1 : i};  // which may have no effect
             ASSERT_EQ(film.Add(request), 0u) << i;
-            // Decoders without that layer would go on with another picture under this number.
+            // Decoders without that layer would keep another picture under this long-term index.
             if (layers == 4 && longTerm != 0 && i == 3) {
                 EXPECT_NE(film.Add({.keepAs = 0}), 0u);
             }
@@ -174,7 +174,7 @@ TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
     }
 }
 
-/// Decoders may leave out the pictures of which applications say that no other needs them.
+/// Decoders may drop the pictures that the application has marked as disposable.
 TEST(H264Encoding, LetsPicturesBeDropped) {
     constexpr uint32_t kOrder = 1 << 0, kFromFrameNumbers = 2;
     const sim::ApplicationRecord inOrder(132, {{4, kOrder}, {12, 1}, {84, kFromFrameNumbers}});
@@ -184,7 +184,7 @@ TEST(H264Encoding, LetsPicturesBeDropped) {
         Testbed bed;
         StreamFilm film(bed.OpenDx9());
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
-        // Two in turn.
+        // Two successive pictures each time.
         for (int i = 0; i < 30; ++i) {
             ASSERT_EQ(film.Add({.type = i % 4 > 1 ? Type::Disposable : Type::Automatic}), 0u) << i;
         }
@@ -193,7 +193,7 @@ TEST(H264Encoding, LetsPicturesBeDropped) {
     }
 }
 
-/// Any mixture of what applications may ask for, while the GPU lags now and then and surfaces come and go.
+/// Encodes with random requests, while the GPU is late now and then, and surfaces are created and destroyed.
 template <typename Device>
 void EncodeByChance(Device& device, sim::Gpu& gpu, encode_test::Dice& dice) {
     const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(2));
@@ -236,7 +236,7 @@ TEST(H264Encoding, ServesRandomRequests) {
     }
 }
 
-/// Layers come and go, and pictures are kept for long in them.
+/// Temporal layers are added and removed, and pictures are kept as long-term references.
 TEST(H264Encoding, ServesRandomRequestsInLayers) {
     const auto [first, end] = encode_test::RandomSeeds(10);
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
@@ -271,7 +271,7 @@ TEST(H264Encoding, ServesRandomRequestsInLayers) {
     }
 }
 
-/// Whatever the host refuses, a picture is either refused as well or comes out right.
+/// If the host refuses a callback, the picture is either refused as well or encoded correctly.
 TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
     using enum sim::Callback;
     struct Case {
@@ -313,8 +313,8 @@ TEST(H264Encoding, SurvivesRefusalsOfDirect3D11Hosts) {
     }
 }
 
-/// Settings have pictures go to the engine's two instances in pairs. What doesn't need its neighbour may be
-/// done first.
+/// With these settings, pictures go to the engine's two instances in pairs. A picture that doesn't depend on
+/// its neighbour may be finished first.
 TEST(H264Encoding, CodesPicturesSideBySide) {
     for (const uint32_t layers : {0, 4}) {
         Testbed bed({.settings = {{"QorForceNumInstances", "2"},
@@ -347,7 +347,7 @@ TEST(H264Encoding, RecoversAnEngineThatStops) {
     }
 }
 
-/// Each picture has a surface of its own, which ends as soon as the picture was accepted.
+/// Each picture has a surface of its own, which is destroyed as soon as the picture was accepted.
 TEST(H264Encoding, ForgetsSurfacesThatGo) {
     for (const bool isBusy : {false, true}) {
         SCOPED_TRACE(isBusy);
@@ -377,7 +377,7 @@ TEST(H264Encoding, EndsAlthoughItsEngineHangs) {
     EXPECT_TRUE(next.ShowsAll());
 }
 
-/// Such pictures show how long everything but the engine takes.
+/// The setting skips the engine, to measure how long everything else takes.
 TEST(H264Encoding, CanDoWithoutItsEngine) {
     constexpr const char* kAllPretended = "80";
     Testbed bed({.settings = {{"QorTossPoints", kAllPretended}}});
@@ -412,7 +412,7 @@ TEST(H264Encoding, AllocatesNothingOnceSteady) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     VideoEncoder encoder(dx9, {.width = 1920, .height = 1080});
     const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 1920, .height = 1080});
-    const sim::HostScope application;  // whose own memory doesn't count
+    const sim::HostScope application;  // its own allocations don't count
     const auto step = [&] {
         ASSERT_EQ(encoder.Encode(surface), 0u);
         ASSERT_EQ(encoder.Take().size(), 1u);

@@ -38,7 +38,7 @@ TEST(InputPicture, CopiesOfFieldsShowTheLinesOfTheField) {
     }
 }
 
-/// Numbers that are to be added come on top of the others, in whatever order they are given.
+/// Relative values are added to the absolute ones, in whatever order the maps are passed.
 TEST(InputPicture, JoinsTheMapsOfItsMacroblocks) {
     constexpr uint32_t kWidth = 2048, kHeight = 2560, kCount = kWidth / 16 * (kHeight / 16);
     SurfaceBed bed({.chip = sim::kChip141});

@@ -19,7 +19,7 @@ using encode_test::kWidth;
 constexpr uint32_t kPictures = 6;
 constexpr uint32_t kHeight = 248;  // the last macroblocks are half empty
 
-/// Where the library looks for recordings.
+/// The folder in which the library looks for recorded streams.
 struct Folder {
     Folder() {
         std::string name = fs::temp_directory_path() / "mmdXXXXXX";
@@ -47,7 +47,7 @@ std::string NameOf(const char* kind, size_t number) {
     return std::string(kind) + (number < 10 ? "_00000" : "_0000") + std::to_string(number) + ".bin";
 }
 
-/// Has the stream begin anew.
+/// Restarts the stream.
 uint32_t RestartStream(sim::VideoEncoder& encoder) {
     constexpr uint32_t kReInitialize = 17;
     sim::ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}}),
@@ -56,7 +56,7 @@ uint32_t RestartStream(sim::VideoEncoder& encoder) {
     return encoder.Command(kReInitialize, &in, &out);
 }
 
-/// What names memory in the packets of a recorded submission.
+/// The relocations of a recorded submission: which of its values are addresses.
 std::vector<uint32_t> PatchesFor(std::span<const uint32_t> packets) {
     std::vector<uint32_t> patches;
     for (uint32_t at = 0; at < packets.size(); at += packets[at] / 4) {

@@ -37,7 +37,7 @@ ApplicationRecord RateSettings(uint32_t method, uint32_t period, uint32_t pictur
                                    {44, 1'000'000}});
 }
 
-/// An application that encodes one picture again and again, and takes each at once.
+/// An application that encodes the same picture again and again, and fetches each output at once.
 struct StillEncoder {
     explicit StillEncoder(sim::Dx9Device& device,
                           const VideoEncoder::Properties& stream = {.width = kWidth, .height = kHeight})
@@ -52,7 +52,7 @@ struct StillEncoder {
     const sim::SurfaceHandle surface;
 };
 
-/// What can go wrong around a session. An application may also be slow to take what is ready.
+/// The problems around a session. `isSlow`: the application fetches outputs late.
 struct Trouble {
     bool refusals, drops, lag, stops, isSlow;
 
@@ -104,7 +104,7 @@ EncodeH264Usability ChooseUsability(Dice& dice) {
             .bitstream_restriction_flag = dice.Up(1)};
 }
 
-/// Begins the stream anew with another profile. Its settings have their first values again.
+/// Restarts the stream with another profile, which resets its settings.
 uint32_t ChangeProfile(VideoEncoder& encoder, const VideoEncoder::Properties& stream, Dice& dice) {
     const auto begin = [&](auto change, EncodeH264Codec codec) {
         using Change = decltype(change);
@@ -209,9 +209,9 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
     const EncodeH264PictureSettings last = ChoosePictureSettings(stream, dice);
     EXPECT_EQ(Set(film.encoder, VideoEncoder::kPictures, last), 0u);
     for (int i = 0; i < 8; ++i) {
-        film.Collect();  // the engine goes on once there is room for its reports
+        film.Collect();  // the engine continues once there is space for its reports
         const VideoEncoder::Request request{.type = i == 0 ? Type::Idr : Type::Automatic};
-        // It is busy where a picture waits to be coded beside another one.
+        // The first call may return "busy" if a picture waits to be coded together with another one.
         EXPECT_TRUE(film.Add(request) == 0 || film.Add(request) == 0) << "the session is dead";
     }
     EXPECT_GT(accepted, 20u);
@@ -220,23 +220,25 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
     EXPECT_EQ(told.orderType, last.order);
     EXPECT_EQ(told.constraints, last.constraintFlags);
     EXPECT_TRUE(std::ranges::equal(told.crop, last.crop, {}, {}, [](uint32_t pairs) { return 2 * pairs; }));
-    if (trouble.drops) bed.gpu.TakeFaults();  // pictures behind lost ones need these
+    if (trouble.drops) bed.gpu.TakeFaults();  // pictures after lost ones lack their references
 }
 
-/// Settings change at any time, while the host refuses calls or drops commands, and the engine lags or stops.
+/// Settings change at any time, while the host refuses calls or drops commands, and the engine is late or
+/// stops.
 TEST(RoughSessions, GiveWhatTheyAccept) {
     const auto [first, end] = encode_test::RandomSeeds(16);
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         Dice dice(seed);
-        // One that refuses locks, too, may hide that it has dropped something.
+        // A host that also refuses locks may hide that it has dropped something.
         const bool refuses = dice.Chance(50);
         const Trouble trouble{.refusals = refuses,
                               .drops = !refuses && dice.Chance(60),
                               .lag = dice.Chance(50),
                               .stops = dice.Chance(30),
                               .isSlow = dice.Chance(30)};
-        // An engine that stopped reads pictures again, and the application has drawn others by then.
+        // After a stop, the engine reads pictures again. Without copies, the application would already have
+        // drawn others there.
         const char* const copies = trouble.stops ? "1" : "0";
         sim::Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))},
                                        {"QorNumFeedbackH264Full", dice.Chance(25) ? "4" : "16"},
@@ -251,8 +253,8 @@ TEST(RoughSessions, GiveWhatTheyAccept) {
     }
 }
 
-/// Direct3D 9 hosts can't say that they have dropped commands. The engine has nothing to do then, and hasn't
-/// told of the pictures.
+/// Direct3D 9 hosts can't report that they have dropped commands. The sign of it is that the engine is idle,
+/// and hasn't reported the pictures.
 TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
     for (const char* const instances : {"1", "2"}) {
         SCOPED_TRACE(instances);
@@ -276,7 +278,7 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
             constexpr uint32_t kSettingsPacket = 0x4000002;
             return std::ranges::count(work.dwords, kSettingsPacket) != 0;
         }));
-        // There have been records in the same places.
+        // The buffers hold old reports.
         for (int i = 0; i < 20; ++i) ASSERT_EQ(encode(1), Outputs{kP});
         bed.faults.Fail(sim::Callback::CommitCommandBuffer);
         EXPECT_EQ(encode(3), (Outputs{kLost, kIdr, kP})) << "needs nothing that is lost";
@@ -294,7 +296,8 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
     }
 }
 
-/// Graphics copies the pictures, and the engine would code what lay there before.
+/// Graphics copies the pictures. If the host drops the copy, the engine would encode the buffer's old
+/// contents.
 TEST(RoughSessions, RefusePicturesWhoseCopyTheHostDrops) {
     sim::Testbed bed({.settings = {{"QorEnableYUVCopy", "1"}, {"QorForceYUVCopyEnable", "1"}}});
     encode_test::StreamFilm film(bed.OpenDx9());
@@ -314,12 +317,12 @@ TEST(RoughSessions, GoOnWithAnEngineThatHasForgottenThem) {
     for (int i = 0; i < 3; ++i) ASSERT_EQ(still.Encode().status, kDone);
     encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(still.Encode().status, kLost);
-    bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
+    bed.gpu.TakeFaults();  // pictures of an unknown stream
     EXPECT_EQ(sim::DecodeH264(still.Encode().data).size(), 1u);
     EXPECT_EQ(still.Encode().status, kDone);
 }
 
-/// A picture that waits to be taken lies where the engine would write once the stream begins anew.
+/// An output that wasn't fetched yet is at the address to which the engine would write after the restart.
 TEST(RoughSessions, KeepOutputsWhereALateEngineHasForgottenThem) {
     sim::Testbed bed;
     StreamFilm film(bed.OpenDx9());
@@ -335,16 +338,17 @@ TEST(RoughSessions, KeepOutputsWhereALateEngineHasForgottenThem) {
         EXPECT_EQ(film.encoder.Command(static_cast<uint32_t>(EncodeH264Command::CountOutputs), &in, &out),
                   0u);
     }
-    // The engine can only begin anew once the first output is taken. Pictures before that are lost.
+    // The stream can restart only after the first output is fetched. Pictures before that are lost.
     for (int i = 0; i < 4; ++i) {
         film.Add();
         film.Collect();
     }
-    bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
+    bed.gpu.TakeFaults();  // pictures of an unknown stream
     EXPECT_TRUE(film.HasAll());
 }
 
-/// Others wait for the next pattern, but this engine has to hear of some at once.
+/// Changed layers normally wait for the next pattern of temporal layers, but after a reset the engine needs
+/// them at once.
 TEST(RoughSessions, TellAnEngineThatHasForgottenThemOfTheirLayers) {
     sim::Testbed bed;
     StillEncoder still(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = 4});
@@ -356,7 +360,7 @@ TEST(RoughSessions, TellAnEngineThatHasForgottenThemOfTheirLayers) {
     for (int i = 0; i < 2; ++i) EXPECT_EQ(still.Encode().status, 1u);
     encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(still.Encode().status, 2u);
-    bed.gpu.TakeFaults();  // pictures of a stream that it doesn't know
+    bed.gpu.TakeFaults();  // pictures of an unknown stream
     setLayers(4);
     const auto [pictures, faults] = strict::h264::Read(still.Encode().data);
     EXPECT_EQ(faults, strict::Faults{});
@@ -364,7 +368,7 @@ TEST(RoughSessions, TellAnEngineThatHasForgottenThemOfTheirLayers) {
     EXPECT_TRUE(pictures[0].sequence.allowsGaps);
 }
 
-/// An application that hears of a loss may well ask for fewer bits before it goes on.
+/// An application that is told of a loss may lower the bit rate before it continues.
 TEST(RoughSessions, KeepSettingsThatChangeBehindALostStart) {
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -383,12 +387,13 @@ TEST(RoughSessions, KeepSettingsThatChangeBehindALostStart) {
     EXPECT_EQ(order, (std::vector<uint32_t>{1, 4, 3}));
 }
 
-/// Decoders need the headers that were lost with the first picture, and no gradual way back helps them.
+/// Decoders need the headers that were lost with the first picture, so the stream must restart with an IDR
+/// picture, even if intra refresh is on.
 TEST(RoughSessions, BeginAnewBehindLostPictures) {
     for (const int before : {0, 8}) {
         sim::Testbed bed;
         StillEncoder still(bed.OpenDx9());
-        // Every seventh picture begins to refresh what is shown, some columns at a time.
+        // Intra refresh starts with every seventh picture, some columns at a time.
         constexpr uint32_t kRefresh = 1 << 6;
         const ApplicationRecord settings(132, {{4, kRefresh}, {12, 1}, {32, 7}, {68, 6}, {108, 45}});
         ASSERT_EQ(still.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
@@ -417,7 +422,8 @@ TEST(RoughSessions, BeginPatternsOfLayersAnewBehindLostPictures) {
     }
 }
 
-/// An application that keeps a picture for long doesn't know that the stream has to begin anew with it.
+/// The application wants to keep a picture as a long-term reference, and doesn't know that the stream has to
+/// restart with it.
 TEST(RoughSessions, KeepPicturesBehindLostOnes) {
     sim::Testbed bed;
     StillEncoder still(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .longTerm = 2});
@@ -427,7 +433,7 @@ TEST(RoughSessions, KeepPicturesBehindLostOnes) {
     EXPECT_EQ(still.Encode({.keepAs = 1}).type, 0u);
 }
 
-/// Decoders must still have what the first pictures behind the change refer to.
+/// The first pictures after the change may refer only to what decoders still have.
 TEST(RoughSessions, ChangeHowManyPicturesWait) {
     for (const auto& [from, to] : {std::pair{3u, 1u}, {3u, 0u}, {1u, 0u}, {0u, 3u}, {1u, 3u}}) {
         sim::Testbed bed;
@@ -440,7 +446,7 @@ TEST(RoughSessions, ChangeHowManyPicturesWait) {
     }
 }
 
-/// Pictures are numbered by their place in the stream, or by that among the references.
+/// The picture order count follows from the position in the stream, or from the frame number.
 TEST(RoughSessions, ChangeHowPicturesAreNumbered) {
     sim::Testbed bed;
     StreamFilm film(bed.OpenDx9());
@@ -452,7 +458,7 @@ TEST(RoughSessions, ChangeHowPicturesAreNumbered) {
     EXPECT_TRUE(film.HasAll());
 }
 
-/// The engine's references are made anew when the host marks pictures, and none may be taken from them then.
+/// When the host marks pictures, the engine's references are allocated again. Until then, none may be used.
 TEST(RoughSessions, OutliveNewReferences) {
     using enum sim::Callback;
     for (const sim::Callback callback :
@@ -481,8 +487,8 @@ TEST(RoughSessions, OutliveNewReferences) {
     }
 }
 
-/// Where the surface can't take it, the picture is refused. Those that wait for later ones would stay in
-/// their way.
+/// If the surface can't hold the reconstructed picture, the encoder refuses the picture. B pictures that wait
+/// for it must not block the stream.
 TEST(RoughSessions, RefuseReconstructedPicturesThatFitNowhere) {
     for (const uint32_t bFrames : {0, 2}) {
         sim::Testbed bed;
@@ -504,7 +510,7 @@ TEST(RoughSessions, RefuseReconstructedPicturesThatFitNowhere) {
     }
 }
 
-/// Encodes while the nth allocation fails. False when there are no more to fail.
+/// Encodes while the nth allocation fails. Returns false if there were fewer allocations.
 template <typename Device>
 bool EncodeWithoutMemory(Device& device, VideoEncoder::Properties stream, uint32_t bFrames, size_t nth) {
     std::atomic<uint32_t> notices = 0;
@@ -550,7 +556,7 @@ TEST(RoughSessions, LoseNothingWhenMemoryRunsShort) {
     });
 }
 
-/// The engine has room for 15 pictures, or fewer where settings say so.
+/// The engine can report 15 pictures at once, or fewer if settings say so.
 TEST(RoughSessions, HaveAnyNumberOfBPicturesInARow) {
     for (const char* const reports : {"16", "4", "2"}) {
         for (const bool asksInTurn : {false, true}) {
@@ -567,7 +573,7 @@ TEST(RoughSessions, HaveAnyNumberOfBPicturesInARow) {
     }
 }
 
-/// Settings may have pictures go to the engine in pairs. There isn't always room for a second one.
+/// With these settings, pictures go to the engine in pairs, but there isn't always space for a second one.
 TEST(RoughSessions, GoOnWherePicturesWaitForOthers) {
     sim::Testbed bed({.settings = {{"QorNumFeedbackH264Full", "4"},
                                    {"QorForceDualTaskSubmitStart", "1"},

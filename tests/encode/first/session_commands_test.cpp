@@ -38,7 +38,7 @@ enum Command : uint32_t {
     kGetLayerRate = 24,
 };
 
-/// An application with a stream, a surface and what it says in the records of its commands.
+/// An application with a stream and a surface, which fills the records of its commands.
 struct Application {
     explicit Application(VideoEncoder::Properties properties = {.width = kWidth, .height = kHeight})
         : encoder(dx9, properties), surface(dx9.CreateSurface({.width = kWidth, .height = kHeight})) {}
@@ -48,7 +48,8 @@ struct Application {
         ApplicationRecord in(16, {{8, version << 16}});
         return Run(kExchangeVersions, in);
     }
-    /// Structure: 1 a frame, 2 and 3 its fields. The engine may write what decoders will see of it.
+    /// Encodes a frame (`structure` 1) or one of its fields (2 and 3). If `seen` is set, the engine writes
+    /// the reconstructed picture there.
     uint32_t Encode(uint32_t structure, sim::SurfaceHandle seen = {}) {
         const uint32_t count = seen.resource != 0 ? 3 : 2;
         ApplicationRecord picture(72, {{12, structure}}), items(48, {{0, 1}, {16, 2}, {32, 5}}),
@@ -58,14 +59,14 @@ struct Application {
         const std::array surfaces{surface, seen};
         return encoder.Command(kEncode, &in, &out, std::span(surfaces).first(count - 1));
     }
-    /// A word of a group of parameters.
+    /// Reads a 32-bit value of a group of parameters.
     uint32_t Read(uint32_t command, size_t offset, uint32_t layer = 0) {
         ApplicationRecord group(600), in(24, {{8, layer}});
         out.Put(8, group.Address());
         EXPECT_EQ(Run(command, in), 0u);
         return group.Get(offset);
     }
-    /// How often the engine was told of such a thing.
+    /// The number of packets of this type that the engine got.
     size_t CountPackets(uint32_t type) const {
         size_t count = 0;
         for (const sim::SentWork& work : bed.journal.submissions) {
@@ -91,10 +92,10 @@ TEST(SessionCommands, KeepSettingsWhenAStreamTurnsToFields) {
     Application application;
     constexpr uint32_t kRate = 3'000'000;
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, RateSettings(kRate)), 0u);
-    // The size of pictures stays as it is: only who has sent settings before can say so.
+    // The picture size stays: only an application that has set parameters before can say so.
     const ApplicationRecord keeps = RateSettings(kRate, {{4, 1 << 9}, {84, 1}});
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, keeps), 0u);
-    // The host refuses the new stream's begin, then its settings.
+    // The host refuses the beginning of the new stream, then its settings.
     for (const int after : {1, 2}) {
         application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, after);
         EXPECT_EQ(application.Encode(2), VideoEncoder::kFailed);
@@ -111,7 +112,8 @@ TEST(SessionCommands, KeepLongPeriodsOfRateControl) {
     EXPECT_EQ(application.Read(kGetRate, 28), kPeriod);
 }
 
-/// Who takes these rates over and says how many bits each layer may have gets so many.
+/// An application may read the current rates, and set how many bits each temporal layer gets. The shares must
+/// be as set.
 TEST(SessionCommands, ShareAStreamsPicturesAmongItsLayers) {
     Application application({.width = kWidth, .height = kHeight, .layers = 4});
     const auto add = [&](uint32_t layers) {
@@ -135,7 +137,7 @@ TEST(SessionCommands, ShareAStreamsPicturesAmongItsLayers) {
     }
 }
 
-/// The engine looks for motion in another way there, from the first picture on.
+/// For narrow pictures, the engine needs another kind of motion search, from the first picture on.
 TEST(SessionCommands, HaveSearchesThatNarrowPicturesAllow) {
     constexpr uint32_t kGetSearch = 10, kStepsWord = 5;
     const auto read = [](uint32_t width, uint32_t height) {
@@ -166,7 +168,7 @@ TEST(SessionCommands, ServeOldApplicationsWithLayers) {
     EXPECT_EQ(application.Encode(1), 0u);
 }
 
-/// Also anew, with the same properties.
+/// The same for a restart with unchanged properties.
 TEST(SessionCommands, BeginOnceThereIsMemory) {
     Application application;
     ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}});
@@ -188,7 +190,7 @@ TEST(SessionCommands, BeginOnceThereIsMemory) {
     }
 }
 
-/// The engine mustn't get pictures of a stream that it doesn't know.
+/// The engine must not get pictures of a stream that it doesn't know.
 TEST(SessionCommands, EndStreamsThatCannotBeginAnew) {
     Application application;
     const auto beginAnew = [&](uint32_t rateDenominator) {
@@ -205,7 +207,8 @@ TEST(SessionCommands, EndStreamsThatCannotBeginAnew) {
     EXPECT_EQ(application.Encode(1), 0u) << "the old stream goes on";
     EXPECT_EQ(application.encoder.Take().size(), 2u);
     ASSERT_EQ(beginAnew(1), 0u);
-    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, 1);  // the end goes through
+    // the end of the old stream succeeds
+    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, 1);
     EXPECT_EQ(beginAnew(1), VideoEncoder::kFailed);
     EXPECT_EQ(application.Encode(1), VideoEncoder::kFailed);
     EXPECT_EQ(application.Run(kControl, start), VideoEncoder::kFailed);
@@ -213,7 +216,7 @@ TEST(SessionCommands, EndStreamsThatCannotBeginAnew) {
     EXPECT_EQ(application.Encode(1), 0u);
 }
 
-/// Whoever leaves out the highest layers would lose more than those.
+/// A viewer that drops the highest layers must not lose more than these.
 TEST(SessionCommands, ChangeLayersOnlyWhereAPatternBegins) {
     Application application({.width = kWidth, .height = kHeight, .layers = 4});
     VideoEncoder& encoder = application.encoder;
@@ -258,7 +261,7 @@ TEST(SessionCommands, CountTimeInRatesWithLargeNumbers) {
     EXPECT_EQ(application.Read(kGetTiming, kTicksOfAPicture), 2999u);
 }
 
-/// An application's output in the records that are made for displays.
+/// Applications can read a stream's output also with the records for displays.
 TEST(SessionCommands, TellOfPicturesAsOfThoseOfDisplays) {
     constexpr uint32_t kCount = 56, kGetOutputs = 57, kRelease = 58;
     Application application;
@@ -316,7 +319,7 @@ TEST(SessionCommands, NumberPicturesThatWaitForTheEngine) {
     EXPECT_EQ(numbers, (std::vector<uint32_t>{0, 1, 2, 3, 4, 5}));
 }
 
-/// Also on hosts that have nothing to wait with, and while pictures wait for the engine themselves.
+/// Also on hosts that have nothing to wait with, and while pictures still wait for the engine.
 TEST(SessionCommands, WaitForAnOutputWhileTheEngineIsSlow) {
     constexpr uint32_t kCountOutputs = 14, kPictures = 8;
     Application application;
@@ -335,7 +338,8 @@ TEST(SessionCommands, WaitForAnOutputWhileTheEngineIsSlow) {
     }
 }
 
-/// However long the engine takes for all of them together, and though the computer sleeps meanwhile.
+/// The pictures are kept however long the engine takes for all of them, and though the computer sleeps in
+/// between.
 TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
     struct SlowEngine final : sim::FirstEncodeEngine {
         void Run(sim::Work& work) override {
@@ -363,8 +367,8 @@ TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
 
     EXPECT_EQ(notices, kPictures);
 
-    // Of one that has hung the application hears which pictures are lost, also of those that waited for
-    // others.
+    // If the engine hangs, the application must be told which pictures are lost, including those that waited
+    // for others.
     ASSERT_EQ(recorder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
     application.bed.gpu.StandStill();
     for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(recorder.Encode(application.surface), 0u);
@@ -378,7 +382,7 @@ TEST(SessionCommands, KeepPicturesOfASlowEngineWhenTheyBeginAnew) {
     application.bed.gpu.Release();
 }
 
-/// Who switches such notes on learns from the event log that a picture or a new begin was refused.
+/// With this logging switched on, the event log says that a picture or a restart was refused.
 TEST(SessionCommands, NoteWhatTheyRefuse) {
     std::vector<uint32_t> files;
     {
@@ -402,8 +406,8 @@ TEST(SessionCommands, NoteWhatTheyRefuse) {
     }
 }
 
-/// Records have grown with the versions that applications speak. What older ones send behind their end counts
-/// for nothing, whatever their flags say.
+/// Records have grown with the versions of the interface. Memory after the end of an older application's
+/// record must be ignored, whatever the flags say.
 TEST(SessionCommands, KeepToWhatApplicationsKnow) {
     struct Case {
         uint32_t version, pictures, rate, search;  ///< flags
@@ -431,7 +435,7 @@ TEST(SessionCommands, KeepToWhatApplicationsKnow) {
     }
 }
 
-/// The engine serves all sessions: none may leave it behind stopped.
+/// All sessions share the engine, so none may leave it stopped.
 TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
     Application application;
     auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(application.bed);
@@ -448,7 +452,7 @@ TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
     EXPECT_EQ(outputs[0].status, 1u);
 }
 
-/// Each record tells where the next one lies.
+/// Each record holds the address of the next one.
 TEST(SessionCommands, WriteNoPictureOverAnother) {
     Application application;
     for (int i = 0; i < 2; ++i) EXPECT_EQ(application.encoder.Encode(application.surface), 0u);

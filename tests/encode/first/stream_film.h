@@ -22,7 +22,7 @@
 
 namespace mmd::encode_test {
 
-/// An application that encodes pictures and keeps the stream.
+/// An application that encodes pictures and collects the stream.
 template <typename Device>
 class StreamFilm {
 public:
@@ -42,7 +42,7 @@ public:
         uint32_t frameId = 0;
         uint32_t status = 0;
         {
-            const sim::HostScope application;  // whose own memory doesn't run short
+            const sim::HostScope application;  // its own allocations don't fail
             const FailingHeap heap(failingAllocation);
             status = encoder.Encode(surface_, request, &frameId);
             if (heap.HasFailed()) failingAllocation = 0;
@@ -55,16 +55,17 @@ public:
     void Collect() {
         for (sim::VideoEncoder::Output& output : encoder.Take()) {
             if (output.status == 2 && mayLose) given_.erase(output.frameId);
-            // It comes again when the library never heard that it was taken.
+            // An output comes again if the library couldn't be told that it was fetched.
             if (output.status != 1 || std::ranges::find(coded_, output.frameId) != coded_.end()) continue;
-            if (output.type == 0 || streams_.empty()) streams_.emplace_back();  // decoders begin anew
+            // an IDR picture, with which decoders restart
+            if (output.type == 0 || streams_.empty()) streams_.emplace_back();
             streams_.back().insert(streams_.back().end(), output.data.begin(), output.data.end());
             types.push_back(output.type);
             coded_.push_back(output.frameId);
             shown_.push_back({streams_.size(), OrderOf(output.data), output.frameId});
         }
     }
-    /// Whether a decoder shows all pictures that were accepted, in their order.
+    /// Whether a decoder shows all accepted pictures in their order.
     testing::AssertionResult ShowsAll() {
         if (const testing::AssertionResult result = Finish(); !result) return result;
         auto expected = given_.begin();
@@ -86,8 +87,8 @@ public:
         return testing::AssertionFailure() << "only " << shown << " pictures of " << given_.size();
     }
 
-    /// Whether decoders get each accepted picture right, and can tell their order by its number. For streams
-    /// whose pattern changes: not every decoder then keeps pictures as long as it should.
+    /// Whether decoders get each accepted picture right, and its picture order count is right. For streams
+    /// whose pattern changes, as not every decoder then outputs pictures at the right time.
     testing::AssertionResult HasAll() {
         if (const testing::AssertionResult result = Finish(); !result) return result;
         size_t place = 0;
@@ -114,8 +115,8 @@ public:
         return strict::h264::Read(all);
     }
 
-    /// How many pictures decoders show without those that no other needs, all of them right. 0: some are
-    /// wrong. They may get no more than each `step`th picture.
+    /// Decodes the stream without its non-reference pictures, and returns the number of shown pictures; 0 if
+    /// some are wrong. With `step`, decoders may get no more than each `step`th picture.
     size_t ShowWithoutUnneeded(size_t step = 1) const {
         size_t shown = 0;
         auto expected = given_.begin();
@@ -138,15 +139,16 @@ public:
     }
 
     sim::VideoEncoder encoder;
-    std::vector<uint32_t> types;   // in coding order: 0 IDR, 1 I, 2 P, 3 B
-    bool collects = true;          // what is ready, with each picture
-    bool mayLose = false;          // what the application is told of as lost
-    bool endsSurfaces = false;     // once their pictures were accepted
-    bool marksSurfaces = false;    // those that are made from now on
-    size_t failingAllocation = 0;  // of the library, in each picture until one has failed
+    std::vector<uint32_t> types;  // in coding order: 0 IDR, 1 I, 2 P, 3 B
+    bool collects = true;         // fetches finished outputs after each picture
+    bool mayLose = false;         // pictures may be reported as lost
+    bool endsSurfaces = false;    // destroys surfaces once their pictures were accepted
+    bool marksSurfaces = false;   // applies to surfaces that are created from now on
+    // fails this allocation of the library in each picture, until one has failed
+    size_t failingAllocation = 0;
 
 private:
-    /// The decoder hands out as many pixels as the stream wants to be shown, but always the first ones.
+    /// The part of the frame that the stream declares as visible, from the first pixel on.
     static sim::Frame PartOf(const sim::Frame& frame, uint32_t width, uint32_t height) {
         if (frame.width == width && frame.height == height) return frame;
         sim::Frame part{width, height, {}};
@@ -160,7 +162,7 @@ private:
         return part;
     }
 
-    /// A picture by where decoders show it.
+    /// A picture by its position in output order.
     struct Shown {
         size_t stream;
         uint32_t order, frameId;
@@ -169,11 +171,11 @@ private:
     };
 
     testing::AssertionResult Finish() {
-        Collect();  // makes room for what the encoder keeps back
-        // Nothing waits for later pictures where there are layers.
+        Collect();  // makes space for the pictures that the encoder still holds
+        // With temporal layers, no picture waits for later ones.
         if (properties_.layers == 0 && encoder.Finish() != 0)
             return testing::AssertionFailure() << "can't finish";
-        // Pictures may wait for others' room, or for an engine that stopped.
+        // Pictures may wait for space, or for an engine that stopped.
         for (int idle = 0; idle < 3; ++idle) {
             const size_t before = coded_.size();
             Collect();

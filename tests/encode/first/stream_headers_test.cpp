@@ -21,7 +21,7 @@ using sim::ApplicationRecord;
 using sim::VideoEncoder;
 
 constexpr auto kUsability = static_cast<VideoEncoder::ParameterItem>(5);
-/// Places in an application's record of what players are told.
+/// Offsets in the application's record of VUI parameters.
 enum UsabilityField : size_t {
     kAspect = 12,
     kSignal = 32,
@@ -40,7 +40,7 @@ enum UsabilityField : size_t {
     kBuffered = 540,
 };
 
-/// A film in which players hear more than the pictures.
+/// A stream with VUI parameters and SEI messages.
 class TellingFilm {
 public:
     explicit TellingFilm(const VideoEncoder::Properties& properties = {.width = kWidth, .height = kHeight})
@@ -72,7 +72,7 @@ public:
             {{8, kVariable}, {12, target}, {16, peak}, {20, numerator}, {24, denominator}, {44, 1'000'000}});
         ASSERT_EQ(encoder.SetParameters(VideoEncoder::kRate, rate), 0u);
     }
-    /// Changes what players are told.
+    /// Changes VUI parameters.
     uint32_t Tell(ApplicationRecord::Words words) {
         constexpr uint32_t kGetUsability = 18;
         ApplicationRecord record(544), in(24), out(24);
@@ -100,8 +100,8 @@ private:
 
 public:
     VideoEncoder encoder;
-    std::vector<sim::ByteList> pictures;  // as they were coded
-    uint32_t next = 0;                    // of the pictures that there are
+    std::vector<sim::ByteList> pictures;  // each coded picture
+    uint32_t next = 0;                    // index of the next source picture
 
 private:
     const VideoEncoder::Properties properties_;
@@ -148,10 +148,10 @@ TEST(StreamHeaders, TellOfSizeTimeColoursAndBuffers) {
     }
 }
 
-/// Whether the engine reads the picture itself or a copy.
+/// Also if the engine gets a copy of the picture.
 TEST(StreamHeaders, TellWhichColoursRgbHas) {
     constexpr uint32_t kBt709 = 1;
-    constexpr int kFull[]{88, 97, 199}, kLimited[]{91, 101, 191};  // of red 200, green 60, blue 30
+    constexpr int kFull[]{88, 97, 199}, kLimited[]{91, 101, 191};  // red 200, green 60, blue 30, converted
     for (const uint32_t bFrames : {0, 2}) {
         for (const uint32_t fullRange : {0, 1}) {
             SCOPED_TRACE(testing::Message() << bFrames << " B frames, range " << fullRange);
@@ -171,7 +171,7 @@ TEST(StreamHeaders, TellWhichColoursRgbHas) {
             for (size_t plane = 0; plane < 3; ++plane)
                 EXPECT_NEAR(shown[0].planes[plane][0], (fullRange != 0 ? kFull : kLimited)[plane], 2);
 
-            // Players hear of other colours before they see them.
+            // A changed colour space is signalled before the first picture that has it.
             if (bFrames != 0) continue;
             ASSERT_EQ(
                 film.Tell({{kSignal, 1}, {kFullRange, 1 - fullRange}, {kColours, 1}, {kMatrix, kBt709}}), 0u);
@@ -183,7 +183,7 @@ TEST(StreamHeaders, TellWhichColoursRgbHas) {
     }
 }
 
-/// By them people find a second again. With B frames, pictures are coded in another order.
+/// Timecodes let people find a second again. With B frames, pictures are coded in another order.
 TEST(StreamHeaders, TellTheTimeOfEachPicture) {
     constexpr uint32_t kPictureTiming = 1, kSeconds = 59, kMinutes = 54, kHours = 23;
     for (const uint32_t bFrames : {0, 2}) {
@@ -223,7 +223,7 @@ TEST(StreamHeaders, TellTheTimeOfEachPicture) {
     }
 }
 
-/// Some players show nothing then.
+/// Some players show nothing if a value is invalid.
 TEST(StreamHeaders, SayNothingThatTheStandardDoesNotKnow) {
     TellingFilm film;
     EXPECT_EQ(film.Tell({{8, 1}, {kAspect, 99}}), VideoEncoder::kFailed);
@@ -242,7 +242,7 @@ TEST(StreamHeaders, SayNothingThatTheStandardDoesNotKnow) {
             EXPECT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, crop), VideoEncoder::kFailed);
         }
     }
-    // How much decoders have to keep follows from the pictures, if the application says too little.
+    // If the application declares too small a DPB, the size follows from the pictures.
     ASSERT_EQ(film.Tell({{kRestriction, 1}, {kBuffered, 0}}), 0u);
     film.Add(2);
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
@@ -251,7 +251,7 @@ TEST(StreamHeaders, SayNothingThatTheStandardDoesNotKnow) {
     EXPECT_EQ(film.Read().pictures.back().sequence.usability->restriction->reordered, 1u);
 }
 
-/// Players take Baseline streams for such without B pictures and fields.
+/// Players expect neither B pictures nor fields in a Baseline stream.
 TEST(StreamHeaders, KeepWhatBaselinePromises) {
     TellingFilm film({.width = kWidth, .height = kHeight, .profile = 66});
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
@@ -260,12 +260,12 @@ TEST(StreamHeaders, KeepWhatBaselinePromises) {
     const strict::h264::Stream stream = film.Read();
     EXPECT_EQ(stream.faults, strict::Faults{});
     ASSERT_EQ(stream.pictures.size(), 6u);
-    constexpr uint32_t kIsConstrained = 0x40;  // many players know nothing else of the profile
+    constexpr uint32_t kIsConstrained = 0x40;  // many players support only the constrained profile
     EXPECT_EQ(stream.pictures[0].sequence.constraints, kIsConstrained);
 }
 
-/// The rate changes while parameter sets come with each third picture, or whenever the application likes.
-/// Players lose less of a picture that has several.
+/// The frame rate changes while parameter sets are repeated with each third picture, or at the application's
+/// request. Pictures have several slices, of which players lose less.
 TEST(StreamHeaders, TellOfEachSlice) {
     constexpr uint32_t kInSlice = 47, kBlocks = 300;
     TellingFilm film;
@@ -305,7 +305,7 @@ TEST(StreamHeaders, ChangeInFrontOfIdrPicturesAlone) {
     }
 }
 
-/// Applications fill the lengths of what only buffer models have as they like.
+/// Applications may leave the length fields undefined if there are no HRD parameters.
 TEST(StreamHeaders, StayWhereOnlyUnusedLengthsChange) {
     for (const uint32_t structure : {0, 1}) {
         TellingFilm film;
@@ -324,7 +324,7 @@ TEST(StreamHeaders, StayWhereOnlyUnusedLengthsChange) {
     }
 }
 
-/// No picture was written in the other way.
+/// No picture was coded with the changed setting, so no new header is needed.
 TEST(StreamHeaders, StayWhereChangesAreTakenBack) {
     TellingFilm film;
     film.Add(2);
@@ -339,7 +339,7 @@ TEST(StreamHeaders, StayWhereChangesAreTakenBack) {
     EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
 }
 
-/// No header has said the other things.
+/// No header was written with the changed values, so no new one is needed.
 TEST(StreamHeaders, StayWhereWhatTheyTellIsTakenBack) {
     TellingFilm film;
     film.Add(2);
@@ -355,7 +355,7 @@ TEST(StreamHeaders, StayWhereWhatTheyTellIsTakenBack) {
     EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
 }
 
-/// Only those who expect pictures in order need other headers for B pictures.
+/// Only streams that promise the output order need another header for B pictures.
 TEST(StreamHeaders, ChangeForNoBPictures) {
     TellingFilm film;
     film.Add(2);
@@ -367,7 +367,7 @@ TEST(StreamHeaders, ChangeForNoBPictures) {
     EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
 }
 
-/// They tell whether pictures may be left out.
+/// The header tells whether frame numbers may have gaps.
 TEST(StreamHeaders, ChangeWithTheLayersBehindAnIdrPictureAlone) {
     TellingFilm film({.width = kWidth, .height = kHeight, .layers = 3});
     film.Add(6);
@@ -380,7 +380,7 @@ TEST(StreamHeaders, ChangeWithTheLayersBehindAnIdrPictureAlone) {
     EXPECT_EQ(film.Read().faults, strict::Faults{});
 }
 
-/// Whoever leaves out the upper ones leaves gaps in the frames' numbers.
+/// A viewer that drops the upper layers sees gaps in the frame numbers.
 TEST(StreamHeaders, TellOfLayersThatBeginLater) {
     TellingFilm film({.width = kWidth, .height = kHeight, .layers = 4});
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 0)), 0u);
@@ -398,9 +398,9 @@ TEST(StreamHeaders, TellOfLayersThatBeginLater) {
         << "once is enough";
 }
 
-/// Players that begin where a wave of refreshed columns does have other pictures in their memory, or none.
+/// Players that join at an intra refresh cycle have other pictures in the DPB, or none.
 TEST(StreamHeaders, LetPlayersBeginWithAWave) {
-    constexpr uint32_t kPeriod = 9, kBlocks = 45, kWave = 7;  // three columns of 20 with each picture
+    constexpr uint32_t kPeriod = 9, kBlocks = 45, kWave = 7;  // three of 20 columns with each picture
     sim::ByteList spliced, rest;
     for (const uint32_t first : {100u, 0u}) {
         TellingFilm film;
@@ -423,13 +423,13 @@ TEST(StreamHeaders, LetPlayersBeginWithAWave) {
     for (uint32_t i = kPeriod + kWave - 1; i < 2 * kPeriod; ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
 }
 
-/// A wave that begins while the last one lasts is as whole as any other, also where the rate changes
-/// meanwhile.
+/// An intra refresh cycle that begins during the last one is as complete as any other, also if the frame rate
+/// changes in between.
 TEST(StreamHeaders, LetPlayersBeginWhereWavesMeet) {
     constexpr uint32_t kIdrPeriod = 7, kIPeriod = 5, kChange = 16, kPictures = 20;
     for (const uint32_t wave : {2u, 3u}) {
         SCOPED_TRACE(wave);
-        const uint32_t blocks = wave == 2 ? 165 : 105;  // 11 or 7 columns of 20 with each picture
+        const uint32_t blocks = wave == 2 ? 165 : 105;  // 11 or 7 of 20 columns with each picture
         const uint32_t joined = 14 + wave;              // the periods begin with pictures 14 and 15
         sim::ByteList spliced;
         for (const uint32_t first : {100u, 0u}) {
@@ -457,9 +457,9 @@ TEST(StreamHeaders, LetPlayersBeginWhereWavesMeet) {
     }
 }
 
-/// A stream without periods, as links to displays have it, is refreshed all the time.
+/// Without periods, as in streams to displays, intra refresh never pauses.
 TEST(StreamHeaders, LetPlayersBeginWithEachWave) {
-    constexpr uint32_t kBlocks = 45, kWave = 7;  // three columns of 20 with each picture
+    constexpr uint32_t kBlocks = 45, kWave = 7;  // three of 20 columns with each picture
     TellingFilm film;
     const ApplicationRecord settings(132, {{4, 1 << 6}, {12, 1}, {32, 0}, {68, 6}, {108, kBlocks}});
     ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
@@ -470,10 +470,10 @@ TEST(StreamHeaders, LetPlayersBeginWithEachWave) {
         EXPECT_EQ(stream.pictures[i].recoveryFrames.has_value(), i % kWave == 0) << i;
 }
 
-/// A viewer who comes later needs a whole picture, also while the stream is refreshed bit by bit.
+/// For a new viewer, the application may request a key picture also during intra refresh.
 TEST(StreamHeaders, LetApplicationsAskForWholePicturesDuringWaves) {
     constexpr uint32_t kBlocks = 45, kWave = 7,
-                       kAsked = 3 * kWave + 3;  // three columns of 20 with each picture
+                       kAsked = 3 * kWave + 3;  // three of 20 columns with each picture
     for (const auto type : {VideoEncoder::Type::Idr, VideoEncoder::Type::I}) {
         SCOPED_TRACE(static_cast<uint32_t>(type));
         TellingFilm film;
@@ -499,7 +499,7 @@ TEST(StreamHeaders, LetApplicationsAskForWholePicturesDuringWaves) {
     }
 }
 
-/// What players do that hear nothing of it: they hold back as many pictures as the level has room for.
+/// Without this promise in the VUI, players delay the output by as many pictures as the level allows.
 TEST(StreamHeaders, HavePlayersShowEachPictureAtOnceWhereLatencyIsLow) {
     for (const uint32_t layers : {0, 3}) {
         TellingFilm film({.width = kWidth, .height = kHeight, .layers = layers, .hasLowLatency = true});
@@ -513,7 +513,7 @@ TEST(StreamHeaders, HavePlayersShowEachPictureAtOnceWhereLatencyIsLow) {
     }
 }
 
-/// The usual one, and one that follows from frame numbers.
+/// pic_order_cnt_type 0, and 2, which follows from the frame numbers.
 TEST(StreamHeaders, CountPicturesAsTheApplicationWants) {
     for (const uint32_t order : {0, 2}) {
         for (const uint32_t layers : {0, 3}) {

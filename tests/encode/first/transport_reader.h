@@ -12,7 +12,7 @@
 
 namespace mmd::encode_test {
 
-/// 0 over a section with its check sum.
+/// The CRC of a section; 0 if its check sum is included and correct.
 inline uint32_t SumOfSection(std::span<const std::byte> bytes) {
     uint32_t sum = 0xFFFFFFFF;
     for (const std::byte byte : bytes) {
@@ -22,13 +22,14 @@ inline uint32_t SumOfSection(std::span<const std::byte> bytes) {
     return sum;
 }
 
-/// A receiver of transport streams, which follows the tables to the parts and notes all that is wrong.
+/// A receiver of MPEG transport streams, which finds the elementary streams by the tables, and records all
+/// errors.
 class TransportReader {
 public:
     struct Part {
         uint32_t type = 0;
         sim::ByteList data;
-        std::vector<uint64_t> times;  // in ticks of 1/90,000 s
+        std::vector<uint64_t> times;  // presentation times, in ticks of 1/90,000 s
     };
 
     void Take(std::span<const std::byte> packets) {
@@ -39,7 +40,7 @@ public:
         }
     }
 
-    std::map<uint32_t, Part> parts;  // by the number of their packets
+    std::map<uint32_t, Part> parts;  // by PID
     std::vector<std::string> faults;
 
 private:

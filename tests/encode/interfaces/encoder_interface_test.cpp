@@ -19,7 +19,7 @@ using encode_test::Subject;
 using sim::PropertyEncoder;
 using Status = PropertyEncoder::Status;
 
-/// Interfaces that code streams.
+/// The interfaces that encode streams.
 constexpr std::span kCodecs(kSubjects, 3);
 
 bool IsH264(const Subject& subject) { return subject.interface == PropertyEncoder::Interface::H264; }
@@ -28,7 +28,7 @@ void SetSize(PropertyEncoder& encoder, const Subject& subject) {
     for (const auto& [picture, id, value] : subject.size) EXPECT_EQ(encoder.Set(id, value), 0u);
 }
 
-/// Applications may ask about the engine before they have a session.
+/// Applications may query the engine before they open a session.
 TEST(EncoderInterface, TellsAboutTheEngineWithoutASession) {
     constexpr int32_t kNoMode = 9;
     for (const auto& [interface, command] : {std::pair{PropertyEncoder::Interface::H264, 17u},
@@ -42,7 +42,7 @@ TEST(EncoderInterface, TellsAboutTheEngineWithoutASession) {
     }
 }
 
-/// The driver gets clocks for the macroblocks of each second.
+/// The driver chooses clocks by the number of macroblocks a second.
 TEST(EncoderInterface, TellsTheDriverHowMuchThereIsToCode) {
     for (const auto& [interface, width, height, command] :
          {std::tuple{PropertyEncoder::Interface::H264, H264Property::kWidth + 0u, H264Property::kHeight + 0u,
@@ -60,7 +60,7 @@ TEST(EncoderInterface, TellsTheDriverHowMuchThereIsToCode) {
     }
 }
 
-/// Where only the decode engine encodes, it knows no H.264.
+/// Some GPUs encode on the decode engine only, which has no H.264.
 TEST(EncoderInterface, NeedsAnEngineThatKnowsTheCodec) {
     sim::Testbed bed({.chip = sim::kChip141, .settings = {{"KelEnableH264", "1"}}});
     PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);
@@ -69,7 +69,7 @@ TEST(EncoderInterface, NeedsAnEngineThatKnowsTheCodec) {
     EXPECT_EQ(encoder.Set(H264Property::kWidth, 640), 0u) << "idle as before";
 }
 
-/// Its work would go to graphics.
+/// Without this check, the host would run the work on the graphics engine.
 TEST(EncoderInterface, NeedsAnEngineThatTheHostHas) {
     sim::Testbed bed({.chip = sim::kChip146, .settings = {{"KelZam3EncodeInstance", "1"}}});
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -80,7 +80,7 @@ TEST(EncoderInterface, NeedsAnEngineThatTheHostHas) {
     }
 }
 
-/// An application may send the parameter sets in a way of its own.
+/// An application may fetch the parameter sets, to transmit them separately.
 TEST(EncoderInterface, GivesTheParameterSetsOfItsStream) {
     for (const Subject& subject : kCodecs) {
         SCOPED_TRACE(subject.name);
@@ -114,7 +114,7 @@ TEST(EncoderInterface, GivesTheParameterSetsOfItsStream) {
     }
 }
 
-/// An application may say how the pictures are to be shown, and take it back.
+/// An application may set VUI parameters, and remove them again.
 TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
     constexpr uint32_t kWriteSequenceSet = 11, kSetUsability = 16;
     Bed bed(kSubjects[0]);
@@ -154,7 +154,7 @@ TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
     EXPECT_EQ(say(0, values.data()), Status::kFailed);
 }
 
-/// Either single values tune the engine, or a preset does: what the application chose last.
+/// The engine is tuned by single values or by a preset, whichever the application has set last.
 TEST(EncoderInterface, WeighsSpeedAgainstQuality) {
     constexpr uint32_t kSetPreset = 9, kGoodPreset = 0x1000006, kUsualPreset = 0x1000007,
                        kFastPreset = 0x1000008, kValues = 0x10000002;
@@ -180,7 +180,7 @@ TEST(EncoderInterface, WeighsSpeedAgainstQuality) {
     expectOnly(kValues);
 }
 
-/// Each picture that waits may take memory for a copy, of which a GPU that hangs would need more and more.
+/// Each waiting picture may need memory for a copy, which must not grow without limit while a GPU hangs.
 TEST(EncoderInterface, AnswersBusyWhereNobodyPolls) {
     constexpr int kMost = 40;
     sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
@@ -198,7 +198,7 @@ TEST(EncoderInterface, AnswersBusyWhereNobodyPolls) {
     }
 }
 
-/// A picture of another kind can't be kept for long, and is refused. The next one is kept in its place.
+/// A picture of this type can't be a long-term reference, and is refused. The next picture gets its index.
 TEST(EncoderInterface, KeepsTheMarkOfARefusedPicture) {
     struct Case {
         const Subject& subject;

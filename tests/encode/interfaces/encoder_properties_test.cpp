@@ -22,7 +22,7 @@ using H264 = H264Property;
 
 constexpr uint32_t kIds = 133;
 
-/// The bounds or the choices of a property, as an application learns them.
+/// The limits or the choices of a property, as the library reports them to applications.
 struct Allowed {
     bool isRange = false;
     std::vector<uint64_t> values;  ///< minimum and maximum, or all choices
@@ -68,7 +68,7 @@ TEST(EncoderProperties, TakeWhatTheyAllowAndNothingElse) {
             PropertyEncoder::Value initial;
             if (encoder.Get(id, initial) != 0) continue;
             const Allowed allowed = Ask(encoder, id, false);
-            if (allowed.values.empty()) continue;  // the last output's
+            if (allowed.values.empty()) continue;  // a property of the last output
             ++readable;
             std::vector<uint64_t> wrong;
             if (allowed.isRange) {
@@ -93,7 +93,7 @@ TEST(EncoderProperties, TakeWhatTheyAllowAndNothingElse) {
     }
 }
 
-/// What the engine gets, and what the application.
+/// The packets that the engine got, and the output of the application.
 struct Outcome {
     PacketList packets;
     size_t addresses = 0;
@@ -101,7 +101,7 @@ struct Outcome {
     bool operator==(const Outcome&) const = default;
 };
 
-/// Gives the property another value than it has.
+/// Sets the property to another value than it has.
 bool Change(Bed& bed, PropertyEncoder& encoder, uint32_t id) {
     PropertyEncoder::Value value;
     if (encoder.Get(id, value) == Status::kNotAllowed) return encoder.SetSurface(id, bed.surface) == 0;
@@ -114,7 +114,8 @@ bool Change(Bed& bed, PropertyEncoder& encoder, uint32_t id) {
         others, [&](uint64_t other) { return other != value.value && encoder.Set(id, other) == 0; });
 }
 
-/// A short film. Empty when the session can't be. `changed` has another value than usually.
+/// Records a short video with another value of the property `changed`. Returns nothing if there is no such
+/// session.
 std::optional<Outcome> Record(Bed& bed, const Steps& needs, std::optional<uint32_t> changed) {
     constexpr uint32_t kPictures = 6, kAnalyze = 11;
     const Subject& subject = bed.subject;
@@ -145,12 +146,13 @@ std::optional<Outcome> Record(Bed& bed, const Steps& needs, std::optional<uint32
     outcome.packets = PacketsOf(bed.bed.journal.submissions, first);
     for (const sim::SentWork& work : std::span(bed.bed.journal.submissions).subspan(first))
         outcome.addresses += work.references.size();
-    constexpr uint32_t kSessionPacket = 1;  // which may tell the sessions apart
+    constexpr uint32_t kSessionPacket = 1;  // may contain the session's id
     outcome.packets.erase(kSessionPacket);
     return outcome;
 }
 
-/// What an application sets reaches the engine or the stream, apart from some properties that nobody reads.
+/// A property must have an effect on the engine's packets or on the stream, except for some that are never
+/// read.
 TEST(EncoderProperties, HaveAnEffect) {
     for (const Subject& subject : kSubjects) {
         SCOPED_TRACE(subject.name);
@@ -179,7 +181,7 @@ TEST(EncoderProperties, HaveAnEffect) {
     }
 }
 
-/// The engine searches as it was told, also in the sessions behind the first one.
+/// The motion search keeps its tuning in later sessions.
 TEST(EncoderProperties, OutliveSessions) {
     constexpr std::pair<size_t, uint32_t> kTunings[] = {{0, H264::kTuning63},
                                                         {1, encode_test::Hevc102::kTuning75}};
@@ -221,7 +223,7 @@ TEST(EncoderProperties, LimitEachOther) {
     EXPECT_EQ(encoder.Set(kWidth, 4096), 0u);
 }
 
-/// Settings may have a GPU take packets of an older engine, which knows fewer ways to control the rate.
+/// A setting makes a GPU use the packets of an older engine, which has fewer rate control methods.
 TEST(EncoderProperties, AllowWhatTheEngineKnows) {
     sim::Testbed bed({.chip = sim::kChip143, .settings = {{"KelEnableZam", "1"}}});
     PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);

@@ -23,8 +23,8 @@ using sim::PropertyEncoder;
 
 constexpr ms kLong{20'000};
 
-/// An application that has enough after the first picture, and says so in the notice itself. As hosts have
-/// it, it calls a device once the call before has returned.
+/// An application that ends its session in the notification about the first picture. As hosts demand, it
+/// calls the device only after the previous call has returned.
 struct Leaver {
     std::function<void()> leave;
     platform::ManualResetEvent returned{false}, gone{false};
@@ -51,8 +51,8 @@ TEST(EncoderNotices, MayEndTheirSessionOnTheFirstEngine) {
     EXPECT_TRUE(leaver.gone.Wait(kLong));
 }
 
-/// The application asks for outputs only then, and may send no other picture before. The first one is dropped
-/// while the engine still has to start the session.
+/// The application fetches outputs only after a notification, and sends no other picture before. The host
+/// drops the first one, before the engine has started the session.
 TEST(EncoderNotices, TellOfPicturesThatTheHostHasDropped) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
@@ -61,7 +61,7 @@ TEST(EncoderNotices, TellOfPicturesThatTheHostHasDropped) {
     bed.gpu.Hold();
     sim::VideoEncoder encoder(device, {.width = 320, .height = 240, .onPicture = tell, .context = &isTold});
     const sim::SurfaceHandle picture = device.CreateSurface({.width = 320, .height = 240});
-    int settings = 1;  // go before the first picture
+    int settings = 1;  // submitted before the first picture
     for (const uint32_t status : {2u, 1u, 2u, 1u}) {
         if (status == 2) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, std::exchange(settings, 0));
         ASSERT_EQ(encoder.Encode(picture), 0u);
@@ -97,7 +97,7 @@ TEST(EncoderNotices, MayEndTheirSessionOnNewerEngines) {
     }
 }
 
-/// Engines may write fewer reports about a picture than they could, and be busy with the next one.
+/// Engines may write fewer reports about a picture than they could, and already work on the next one.
 TEST(EncoderNotices, AreNotLateWhereReportsAreFew) {
     constexpr uint32_t kMostPieces = 4;
     sim::Testbed bed({.chip = sim::kChip143});

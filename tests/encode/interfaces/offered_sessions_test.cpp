@@ -22,7 +22,7 @@ using encode_test::kCodecs;
 using encode_test::PropertyFilm;
 using Interface = sim::PropertyEncoder::Interface;
 
-/// The interfaces whose sessions a device offers. All of them have to work.
+/// The interfaces that a device offers. All of them have to work.
 template <typename Device>
 std::vector<Interface> Offered(Device& device) {
     std::vector<Interface> offered;
@@ -43,7 +43,8 @@ TEST(OfferedSessions, WorkOnEachGpuAndHost) {
     struct Gpu {
         sim::Chip chip;
         std::vector<Interface> offered;
-        bool wantsOwnInterface = false;  ///< of the decode engine, which nobody gets without asking
+        /// the decode engine's own interface, which is offered only on request
+        bool wantsOwnInterface = false;
     };
     const Gpu gpus[] = {{sim::ChipFor(130, 0), {}},
                         {sim::kChip130, {Hevc}},
@@ -64,7 +65,8 @@ TEST(OfferedSessions, WorkOnEachGpuAndHost) {
     }
 }
 
-/// Zeros in a row grow in a stream. The test bed hears of pictures that have no room.
+/// Rows of zeros get longer in a stream, by emulation prevention. The test bed reports pictures that exceed
+/// the output buffer.
 TEST(OfferedSessions, HaveRoomForPicturesWithoutChroma) {
     sim::Testbed bed({.chip = sim::kChip143});
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -88,7 +90,7 @@ TEST(OfferedSessions, HaveRoomForPicturesWithoutChroma) {
     }
 }
 
-/// Engines that read pictures where they lie take all samples for as deep as the stream's.
+/// Engines that read pictures directly assume the bit depth of the stream.
 TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
     for (const sim::Chip& chip : {sim::ChipFor(142, 145), sim::kChip143, sim::kChip146}) {
         for (const auto& [codec, hasTenBits] :
@@ -117,7 +119,7 @@ TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
     }
 }
 
-/// The host may lay them out like any others.
+/// Textures for underlays may have the same layout as others.
 TEST(OfferedSessions, ReadTexturesForUnderlays) {
     sim::Testbed bed({.chip = sim::kChip146});
     PropertyFilm film(bed.OpenDx11(), kCodecs[0], {.isForUnderlay = true});
@@ -126,7 +128,7 @@ TEST(OfferedSessions, ReadTexturesForUnderlays) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
-/// On Direct3D 9, the library has the engine wait for graphics, which copies the picture.
+/// On Direct3D 9, the library makes the engine wait for graphics, which copies the picture.
 TEST(OfferedSessions, WaitForCopiesOfTheirPictures) {
     sim::Testbed bed({.chip = sim::kChip142});
     PropertyFilm film(bed.OpenDx9(), kCodecs[0]);
@@ -138,14 +140,14 @@ TEST(OfferedSessions, WaitForCopiesOfTheirPictures) {
     EXPECT_EQ(wait->arguments[0], bed.journal.submissions.back().context);
 }
 
-/// An application that encodes through one of the interfaces, on a GPU that has them all.
+/// An application that encodes through one of the interfaces, on a GPU that has all of them.
 struct Application {
     explicit Application(const PropertyFilm::Codec& codec, bool wantsNotices = false)
         : hasNotices(wantsNotices && codec.interface != Interface::DecodeEngineHevc),
           film(bed.OpenDx9(), codec, {.callback = hasNotices ? &callback : nullptr}) {}
 
     uint32_t Start() { return film.encoder.SetState(sim::PropertyEncoder::kRunning); }
-    /// The application hears that its oldest picture was lost.
+    /// Expects that the oldest picture is reported as lost.
     void ExpectLost() {
         EXPECT_EQ(film.encoder.PollStatus(), sim::PropertyEncoder::kFailed);
         film.ForgetLast();
@@ -161,7 +163,7 @@ struct Application {
     PropertyFilm film;
 };
 
-/// A start that fails for want of memory leaves nothing half done.
+/// If the start fails because memory is missing, nothing is left half done.
 TEST(OfferedSessions, StartAfterMemoryWasShort) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
@@ -183,8 +185,8 @@ TEST(OfferedSessions, StartAfterMemoryWasShort) {
     }
 }
 
-/// Applications hear of it. The next picture is as good as a first, and only those that had been coded before
-/// anybody could know are lost as well.
+/// The loss is reported to the application. The next picture is coded as after a start, and only pictures
+/// that were coded before the loss was noticed are lost, too.
 TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
     for (size_t row = 0; row < 2 * std::size(kCodecs); ++row) {
         const PropertyFilm::Codec& codec = kCodecs[row / 2];
@@ -200,7 +202,7 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
         app.engine.StopAfter(0);
         ASSERT_EQ(film.Add(), 0u);
         if (isLate) {
-            ASSERT_EQ(film.Add(), 0u);  // draws where the engine has read the one before
+            ASSERT_EQ(film.Add(), 0u);  // draws over the surface that the engine has read before
         }
         app.engine.StopAfter(UINT32_MAX);
         app.bed.gpu.Release();
@@ -214,8 +216,8 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
     }
 }
 
-/// Direct3D 9 hosts can drop commands without a word: the first picture's while the engine still has to start
-/// the session, or so many that later ones find no room.
+/// Direct3D 9 hosts can drop commands silently: those of the first picture before the engine has started the
+/// session, or so many that later pictures find no space.
 TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
     for (size_t i = 0; i < 2 * std::size(kCodecs); ++i) {
         const PropertyFilm::Codec& codec = kCodecs[i / 2];
@@ -245,7 +247,7 @@ TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
     }
 }
 
-/// An engine that reports about a task that there never was, and of a picture where the ring has no place.
+/// The engine reports on a task that doesn't exist, and on a picture at an invalid position of the ring.
 TEST(OfferedSessions, GoOnAfterWrongReports) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         const bool isOwn = codec.interface == Interface::DecodeEngineHevc;
@@ -261,7 +263,7 @@ TEST(OfferedSessions, GoOnAfterWrongReports) {
             bed.gpu.Hold();
             ASSERT_EQ(film.Add(), 0u);
             bed.gpu.Release();
-            // The packet that names the ring of reports.
+            // Finds the packet with the address of the ring for reports.
             const std::vector<uint32_t>& words = bed.journal.submissions.back().dwords;
             size_t ring = 0;
             while (words[ring + 1] != (isOwn ? 20 : 21)) ring += words[ring] / 4;
@@ -272,7 +274,7 @@ TEST(OfferedSessions, GoOnAfterWrongReports) {
             const size_t last = At<uint32_t>(bytes, 4) - 1;
             Put(bytes, 8 + last * recordBytes + 4 * word, 0x7FFFFFFFu);
             uint32_t status = 0;
-            while (status == 0) status = film.encoder.PollStatus();  // headers may come out before
+            while (status == 0) status = film.encoder.PollStatus();  // headers may come first
             EXPECT_EQ(status, sim::PropertyEncoder::kFailed);
             film.ForgetLast();
             film.collects = true;
@@ -282,7 +284,7 @@ TEST(OfferedSessions, GoOnAfterWrongReports) {
     }
 }
 
-/// The engine doesn't know the session until it is told once more. Pictures that waited are of no use then.
+/// The engine doesn't know the session until it's started again. Pictures that waited can't be used then.
 TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
     constexpr int kPictures = 12;
     for (const PropertyFilm::Codec& codec : kCodecs) {
@@ -309,15 +311,15 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
     }
 }
 
-/// The host drops two pictures in turn while the engine has yet to start the session, so that it is told once
-/// more. Then it loses the first start.
+/// Before the engine has started the session, the host drops two pictures one after the other, so that the
+/// start is sent again. Then it drops the first start.
 TEST(OfferedSessions, NeedOnlyTheLastOfTheirStarts) {
     for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
         Application app(codec);
         PropertyFilm& film = app.film;
         app.bed.gpu.Hold();
-        app.bed.faults.GiveUpWaiting(true);  // nor does the GPU go on because somebody asks
+        app.bed.faults.GiveUpWaiting(true);  // a wait for the GPU doesn't make it continue
         ASSERT_EQ(app.Start(), 0u);
         film.collects = false;
         for (int i = 0; i < 2; ++i) {
@@ -335,9 +337,9 @@ TEST(OfferedSessions, NeedOnlyTheLastOfTheirStarts) {
     }
 }
 
-/// Direct3D 9 hosts can drop any buffer, or hold it back until they are asked once more. Where the engine
-/// tells of its work, the library sees at once what it didn't get: the picture in that buffer is lost, no
-/// other one, and no picture gets there before its session.
+/// Direct3D 9 hosts can drop any buffer, or defer it until the next call. If the engine reports its progress,
+/// the library notices at once what is missing: only the picture in that buffer is lost, and no picture
+/// reaches the engine before its session.
 TEST(OfferedSessions, LoseNoMoreThanTheHostDrops) {
     using enum sim::Callback;
     for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
@@ -353,7 +355,7 @@ TEST(OfferedSessions, LoseNoMoreThanTheHostDrops) {
                 film.collects = false;
                 constexpr int kPictures = 6;
                 for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
-                // The session's start comes first, and is sent once more.
+                // The start of the session comes first, and is sent again.
                 const size_t come = kPictures - (callback == CommitCommandBuffer && after > 0);
                 const auto haveCome = [&] {
                     film.Collect();
@@ -365,8 +367,8 @@ TEST(OfferedSessions, LoseNoMoreThanTheHostDrops) {
     }
 }
 
-/// The same for graphics, which copies pictures that have to wait for the engine. Without its copy, such a
-/// picture is refused, or another one would be coded.
+/// The same for the graphics engine, which copies pictures that have to wait. If its copy is dropped, the
+/// picture must be refused, as otherwise the buffer's old contents would be encoded.
 TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsACopy) {
     using enum sim::Callback;
     for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
@@ -397,8 +399,7 @@ TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsACopy) {
     }
 }
 
-/// Nor where copies of earlier pictures still wait, and each picture has a surface of its own, nor where
-/// there is no memory to find out about the copy.
+/// The same if copies of earlier pictures are still pending, and if there is no memory to check the copy.
 TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsOneOfManyCopies) {
     struct Case {
         int pictures, dropped, failedAllocation;
@@ -443,7 +444,8 @@ TEST(OfferedSessions, CodeNoOtherPictureWhereTheHostDropsOneOfManyCopies) {
     }
 }
 
-/// What the host holds back once names memory that goes with the session, and the GPU must not get it later.
+/// Deferred commands reference memory that is released with the session, so they must not reach the GPU
+/// later.
 TEST(OfferedSessions, EndAfterTheHostHasHeldCommandsBack) {
     for (const PropertyFilm::Codec& codec : {kCodecs[0], kCodecs[2]}) {
         for (int after = 0; after < 12; ++after) {
@@ -458,8 +460,8 @@ TEST(OfferedSessions, EndAfterTheHostHasHeldCommandsBack) {
     }
 }
 
-/// Direct3D 11 hosts say that they hold commands back. The engine would get them later, besides the next
-/// picture's.
+/// Direct3D 11 hosts report that they defer commands. The engine gets them later, in addition to those of the
+/// next picture.
 TEST(OfferedSessions, LoseNothingThatADirect3D11HostHoldsBack) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         for (int after = 0; after < 4; ++after) {
@@ -495,8 +497,8 @@ TEST(OfferedSessions, GoOnWithAnEngineThatHasForgottenThem) {
     }
 }
 
-/// The host refuses commands when there is room for pictures that waited. Whoever asks for outputs only after
-/// a notice gets them all the same.
+/// The host refuses commands when there is space for the waiting pictures. An application that fetches
+/// outputs only after a notification must still get them.
 TEST(OfferedSessions, GoOnWhenTheHostRefusesPicturesThatWaited) {
     constexpr int kPictures = 6;
     for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
@@ -536,7 +538,7 @@ void Analyze(Device& device, const encode_test::Subject& subject) {
     }
 }
 
-/// Without encoding them.
+/// Analyses pictures without encoding them.
 TEST(OfferedSessions, AnalyzePicturesOnEachHost) {
     const encode_test::Subject& subject = encode_test::kSubjects[3];
     for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
@@ -547,7 +549,8 @@ TEST(OfferedSessions, AnalyzePicturesOnEachHost) {
     }
 }
 
-/// A host that forgets to name their pitch ends no application, and they keep the one that they had.
+/// A host that reports a picture's layout without a pitch gets an error, and the picture keeps its old
+/// layout.
 TEST(OfferedSessions, TakeNoPicturesWithoutPitch) {
     sim::Testbed oldBed({.chip = sim::kChip130}), newBed({.chip = sim::kChip146});
     const auto forgetPitch = [](sim::Dx11Device& device) {
@@ -569,8 +572,8 @@ TEST(OfferedSessions, TakeNoPicturesWithoutPitch) {
     Analyze(newBed.OpenDx11(), encode_test::kSubjects[3]);
 }
 
-/// The GPU has other work first, at whose end the computer sleeps and its clock is set. No picture is missing
-/// then, and nobody waits for long for an engine that has stopped.
+/// The GPU has other work first, at whose end the computer sleeps and its clock is changed. No picture may be
+/// missing afterwards, and a stopped engine isn't awaited for long.
 TEST(OfferedSessions, KeepPicturesWhileTheComputerSleeps) {
     constexpr int kPictures = 4;
     for (const PropertyFilm::Codec& codec : kCodecs) {
@@ -605,7 +608,7 @@ TEST(OfferedSessions, KeepPicturesWhileTheComputerSleeps) {
     }
 }
 
-/// Somebody may be waiting for the application to close.
+/// The user may be waiting for the application to close.
 TEST(OfferedSessions, WaitOnceForAGpuThatHangs) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
@@ -626,7 +629,7 @@ TEST(OfferedSessions, WaitOnceForAGpuThatHangs) {
     }
 }
 
-/// The GPU stands still for a second and a half, then for ever. The application hears of each picture.
+/// The GPU hangs for one and a half seconds, then for ever. Each picture must be reported.
 TEST(OfferedSessions, TellOfEachPictureWhenTheyEnd) {
     constexpr int kPictures = 4;
     for (const PropertyFilm::Codec& codec : kCodecs) {

@@ -18,8 +18,8 @@
 #include "support/strict_h264.h"
 #include "support/strict_hevc.h"
 
-// Streams over links that lose pictures, many in a row. What has arrived was kept, and the stream goes on
-// from there without a key picture.
+// Streams over connections that lose pictures, many in a row. The encoder keeps pictures as long-term
+// references, so the stream can continue from one that the viewer has received, without a key picture.
 
 namespace mmd::outages_test {
 namespace {
@@ -29,28 +29,29 @@ using sim::VideoEncoder;
 
 constexpr uint32_t kWidth = 192, kHeight = 128;
 
-/// How an application wants a picture to be coded, by the numbers of pictures that the encoder keeps.
+/// How the application wants a picture to be coded: the long-term index under which it's kept, and that of
+/// the picture that it refers to.
 struct Wish {
     std::optional<uint32_t> keepAs{}, referTo{};
 };
 struct CodedPicture {
     sim::ByteList data{};
     std::optional<uint32_t> keptAs{};
-    bool isAsWished = true;  ///< as far as the encoder tells
+    bool isAsWished = true;  ///< as far as the encoder reports it
 };
 
 struct Stream {
     uint32_t layers, keptPictures;
-    uint32_t mode = 1;  ///< `kLongTermMode`, where there is one
+    uint32_t mode = 1;  ///< `kLongTermMode`, if the encoder has this property
 };
 
 class Encoder {
 public:
     virtual ~Encoder() = default;
-    /// Nothing where the wish can't be met.
+    /// Returns nothing if the request can't be met.
     virtual std::optional<CodedPicture> Encode(sim::SurfaceHandle picture, const Wish& wish) = 0;
 
-    bool forgets = false;  ///< kept pictures to which one may not refer
+    bool forgets = false;  ///< drops kept pictures to which no picture may refer
 };
 
 template <class Property, PropertyEncoder::Interface kInterface>
@@ -139,10 +140,10 @@ private:
     VideoEncoder encoder_;
 };
 
-/// How a codec's streams are shown, also without their upper layers.
+/// Decoders for a codec's streams, also without their upper layers.
 struct Player {
     std::vector<sim::Frame> (*decode)(sim::ByteView stream);
-    std::vector<uint32_t> (*tellLayers)(sim::ByteView stream);  ///< of its pictures
+    std::vector<uint32_t> (*tellLayers)(sim::ByteView stream);  ///< the temporal layer of each picture
     sim::ByteList (*dropLayers)(sim::ByteView stream, uint32_t highest);
 };
 template <auto kRead>
@@ -154,7 +155,7 @@ std::vector<uint32_t> TellLayers(sim::ByteView stream) {
 constexpr Player kH264Player{sim::DecodeH264, TellLayers<strict::h264::Read>, strict::h264::DropLayers};
 constexpr Player kHevcPlayer{sim::DecodeHevc, TellLayers<strict::hevc::Read>, strict::hevc::DropLayers};
 
-/// An application whose viewer reports what he has seen, some pictures later.
+/// An application whose viewer reports what it has received, some pictures later.
 class Voyage : encode_test::Dice {
 public:
     Voyage(sim::Dx9Device& device, Encoder& encoder, uint32_t keptPictures, uint32_t seed)
@@ -175,7 +176,7 @@ public:
         }
         Send(2 * delay_ + 20, true);
     }
-    /// Who leaves out the layers above `highest` has to see all others that are good.
+    /// A viewer that drops the layers above `highest` must see all other intact pictures.
     void Show(const Player& player, uint32_t highest) const {
         const std::vector<uint32_t> layers = player.tellLayers(stream_);
         ASSERT_EQ(layers.size(), arrived_.size());
@@ -208,7 +209,7 @@ private:
         if (alwaysRefersToSeen_ || hasTrouble) wish.referTo = seen;
         if (wish.referTo) lastCure_ = number;
 
-        // What nobody sees changes less often, which takes less time.
+        // Pictures that get lost change less often, which saves time.
         const sim::Frame frame = encode_test::DrawPicture(arrives ? number : number | 31, kWidth, kHeight);
         sim::DrawFrame(device_.View(surface_), frame);
         std::optional<CodedPicture> coded = encoder_.Encode(surface_, wish);
@@ -227,7 +228,7 @@ private:
         stream_.insert(stream_.end(), coded->data.begin(), coded->data.end());
         arrived_.emplace_back(number, frame);
     }
-    /// The latest kept picture of which the application knows that the viewer has it.
+    /// The index of the latest kept picture that the viewer is known to have.
     std::optional<uint32_t> LatestSeen() const {
         std::optional<uint32_t> latest;
         for (uint32_t i = 0; i < kept_.size(); ++i) {
@@ -236,7 +237,7 @@ private:
         }
         return latest;
     }
-    /// Under which the picture may be kept without harm.
+    /// Chooses a long-term index that may be overwritten.
     std::optional<uint32_t> ChooseNumber(std::optional<uint32_t> seen) {
         if (!pictures_.empty() && Chance(50)) return {};
         for (uint32_t i = 0; i < kept_.size(); ++i) {
@@ -249,20 +250,20 @@ private:
     sim::Dx9Device& device_;
     Encoder& encoder_;
     const sim::SurfaceHandle surface_;
-    const uint32_t delay_;                       ///< of reports, in pictures
-    const bool alwaysRefersToSeen_;              ///< or only once something was lost
+    const uint32_t delay_;                       ///< of the viewer's reports, in pictures
+    const bool alwaysRefersToSeen_;              ///< or only after a loss
     const uint32_t loss_;                        ///< percent of the pictures, besides outages
-    std::vector<std::optional<uint32_t>> kept_;  ///< the picture under each number
+    std::vector<std::optional<uint32_t>> kept_;  ///< the picture under each index
     std::vector<Picture> pictures_;
-    std::optional<uint32_t> heard_;  ///< the latest picture of which the viewer has reported
+    std::optional<uint32_t> heard_;  ///< the latest picture that the viewer has reported
     uint32_t lastCure_ = 0;
-    bool viewerHasAll_ = true;  ///< that the next picture needs
+    bool viewerHasAll_ = true;  ///< the viewer has everything that the next picture needs
     sim::ByteList stream_;
     std::vector<std::pair<uint32_t, sim::Frame>> arrived_;
 };
 
-/// However many pictures are lost, players are right again from the first one that refers to what they have,
-/// and show each from there on. So it is for those who leave out layers.
+/// However many pictures are lost, players are right again from the first one that refers to a picture that
+/// they have. The same holds for players that drop upper layers.
 template <class T>
 void Survive(const sim::Chip& chip, const Player& player) {
     constexpr uint32_t kOutages = 2, kLayers = 4;
@@ -292,7 +293,8 @@ TEST(Outages, OfHevcEnd) { Survive<Hevc>(sim::kChip146, kHevcPlayer); }
 TEST(Outages, OfTheDecodeEnginesOwnInterfaceEnd) { Survive<DecodeEngineHevc>(sim::kChip141, kHevcPlayer); }
 TEST(Outages, OfTheFirstEncoderEnd) { Survive<FirstEncoder>(sim::kChip130, kH264Player); }
 
-/// Pictures of upper layers leave their marks to the next one of the lowest layer.
+/// If a picture of an upper layer can't be kept, the next one of the lowest layer gets its index, unless it
+/// refers to the picture that is kept there.
 template <class T>
 void CountOnKeptPicture(const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
@@ -309,7 +311,8 @@ TEST(Outages, LeaveWhatOthersReferTo) {
     CountOnKeptPicture<DecodeEngineHevc>(sim::kChip141);
 }
 
-/// Unless the application wants that, a picture that got lost doesn't come back where it no longer names it.
+/// Unless the application asks for it, a lost picture is never used as a reference again once it isn't named
+/// any longer.
 template <class T>
 void ForgetPictures(const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});

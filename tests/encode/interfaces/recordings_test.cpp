@@ -21,8 +21,8 @@
 #include "support/strict_h264.h"
 #include "support/strict_hevc.h"
 
-// Recordings whose windows, colours, sizes and rates change at any time. Players convert each picture as the
-// stream tells them.
+// Recordings during which the windows, their colours, sizes and rates change at any time. Players convert
+// each picture as the stream's VUI says.
 
 namespace mmd::recordings_test {
 namespace {
@@ -33,21 +33,21 @@ using encode_test::Rgb;
 using encode_test::ShownAt;
 using sim::VideoEncoder;
 
-/// Few windows are as large as whole blocks.
+/// Few windows have a multiple of the block size.
 constexpr std::array<std::array<uint32_t, 2>, 3> kSizes{{{320, 240}, {254, 148}, {338, 212}}};
 constexpr uint32_t kFormats[] = {sim::kXrgb8888, sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010,
                                  encode_test::kAbgr2101010};
 
-/// A window that was recorded, and what the encoder was told of it.
+/// The contents of a recorded window, and its size.
 struct Shot {
     Rgb left, right;
     uint32_t width, height;
 };
 
-/// What came out of an encoder, in coding order.
+/// The output of an encoder, in coding order.
 struct Recording {
     sim::ByteList stream;
-    std::vector<uint32_t> numbers;  ///< of pictures
+    std::vector<uint32_t> numbers;  ///< the number of each picture
 };
 
 class Desktop : public encode_test::Dice {
@@ -68,7 +68,8 @@ public:
         return window;
     }
     void Resize() { size = kSizes[Up(kSizes.size() - 1)]; }
-    /// Now and then the computer sleeps until counters of milliseconds or nanoseconds begin again.
+    /// Waits for the next picture. Sometimes the computer sleeps until counters of milliseconds or
+    /// nanoseconds wrap around.
     void Wait() {
         constexpr std::chrono::hours kDay{24};
         clock_.Suspend(!Chance(5) ? platform::ms{40} : Chance(50) ? 49 * kDay : 104 * kDay);
@@ -87,14 +88,14 @@ void ExpectShot(const Shot& shot, const sim::Frame& frame, const strict::SignalI
     ASSERT_EQ(frame.width, shot.width);
     ASSERT_EQ(frame.height, shot.height);
     ASSERT_TRUE(told.hasSignal && told.event.hasColors);
-    // Fields take turns.
+    // The lines of both fields.
     for (const uint32_t y : {0u, 1u, 2u, 3u, shot.height - 1, shot.height - 3}) {
         EXPECT_TRUE(IsLike(ShownAt(frame, 0, y, told.event), shot.left)) << "line " << y;
         EXPECT_TRUE(IsLike(ShownAt(frame, shot.width - 1, y, told.event), shot.right)) << "line " << y;
     }
 }
 
-/// Whether all that was accepted is there, once and in its colours. Frames of fields have one shot for both.
+/// Expects each accepted picture once and in its colours. The two fields of a frame show the same window.
 void Check(const Recording& recording, const std::map<uint32_t, Shot>& given, bool isH264, bool codesFields) {
     ASSERT_EQ(recording.numbers.size(), given.size());
     std::vector<strict::SignalInformation> told;
@@ -196,7 +197,7 @@ private:
         sim::ApplicationRecord record(sizeof rate);
         Try([&] { return encoder_.SetParameters(VideoEncoder::kRate, record.Put(0, rate)); });
     }
-    /// While coded pictures wait to be taken.
+    /// Changes the size while finished outputs wait to be fetched.
     void Resize() {
         if (kind_ == Kind::Layers) return;
         desktop_.Resize();
@@ -221,7 +222,7 @@ private:
         Try([&] { return encoder_.Encode(window_, request, &number); });
         EXPECT_TRUE(given_.emplace(number, desktop_.shot).second) << "numbers begin anew";
     }
-    /// Outputs may have to make room.
+    /// Repeats a step while the encoder is busy, and fetches outputs to free space.
     void Try(auto step) {
         uint32_t status = step();
         for (int i = 0; status == VideoEncoder::kBusy && i < 20; ++i) {
@@ -262,7 +263,7 @@ TEST(Recordings, OfTheFirstEngineKeepTheirColours) {
     }
 }
 
-/// An interface with the properties that a recorder needs.
+/// An interface, and the ids of the properties that a recorder needs.
 struct Newer {
     const char* name;
     EncoderInterface interface;
@@ -272,7 +273,7 @@ struct Newer {
     uint32_t references = 0, codesFields = 0, isBottom = 0;
 
     bool IsH264() const { return interface == EncoderInterface::H264; }
-    /// The newer encoders number some commands differently.
+    /// The newer interfaces have different numbers for some commands.
     uint32_t NumberOf(PropertyEncoderCommand h264, HevcEncoderCommand hevc) const {
         return IsH264() ? static_cast<uint32_t>(h264) : static_cast<uint32_t>(hevc);
     }
@@ -315,7 +316,7 @@ const Newer kNewer[] = {On<H264>("H.264, first engine", EncoderInterface::H264, 
                         On<DecodeEngineHevcProperty>("HEVC, decode engine's own interface",
                                                      EncoderInterface::DecodeEngineHevc, sim::kChip141)};
 
-/// A session of a newer encoder, by what `mmd/property_encoder_records.h` says.
+/// A session of a newer encoder, written only from the comments of `mmd/property_encoder_records.h`.
 class NewerSession {
 public:
     NewerSession(sim::Dx9Device& device, Desktop& desktop, const Newer& ids)
@@ -400,7 +401,7 @@ private:
         PropertyStateChange stop{.state = PropertyStateChange::kIdle};
         ASSERT_EQ(Send(stop), ClientStatus::Ok);
     }
-    /// While coded pictures wait to be taken.
+    /// Restarts the session while finished outputs wait to be fetched.
     void Restart() {
         Stop();
         desktop_.Resize();
@@ -461,7 +462,7 @@ TEST(Recordings, OfNewerEnginesKeepTheirColours) {
     }
 }
 
-/// A slide that stands still for half a second, full of letters that are five pixels wide.
+/// A slide that is shown for half a second, full of letters that are five pixels wide.
 TEST(Recordings, KeepSmallWritingReadable) {
     constexpr uint32_t kWidth = encode_test::kWidth, kHeight = encode_test::kHeight, kPictures = 15;
     constexpr int kInk = 20, kPaper = 235, kFaint = 24;

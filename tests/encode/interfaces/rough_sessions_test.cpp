@@ -29,20 +29,20 @@ using H264 = H264Property;
 using Hevc102 = Hevc102Property;
 using Hevc106 = Hevc106Property;
 
-/// An encoder with the properties that make its life hard; 0 for those that it lacks.
+/// An encoder, and the ids of the properties that cause difficult situations; 0 if it lacks one.
 struct Encoder {
     const char* name;
     PropertyEncoder::Interface interface;
     sim::Chip chip;
     uint32_t width, height, input, type, layers, activeLayers, refreshMode, refreshPeriod;
     uint32_t keyPeriod, rate;
-    uint32_t pieces = 0;  ///< the most reports about a picture
+    uint32_t pieces = 0;  ///< greatest number of reports for a picture
     uint32_t references = 0, reordered = 0, codesFields = 0, isBottom = 0;
     uint32_t written = 0, read = 0, readBuffer = 0, mapMode = 0, map = 0;
     uint32_t writesBuffer = 0, writtenBuffer = 0;
 };
 
-/// What all interfaces have.
+/// The properties that all interfaces have.
 template <class Property>
 constexpr Encoder Basics(const char* name, sim::Chip chip, PropertyEncoder::Interface interface) {
     return {.name = name,
@@ -60,7 +60,7 @@ constexpr Encoder Basics(const char* name, sim::Chip chip, PropertyEncoder::Inte
             .rate = Property::kFrameRateNumerator,
             .written = Property::kReconstructed};
 }
-/// And what the encode engines know besides.
+/// The same, with the additional properties of the encode engines.
 template <class Property>
 constexpr Encoder OnEngine(const char* name, sim::Chip chip, PropertyEncoder::Interface interface) {
     Encoder encoder = Basics<Property>(name, chip, interface);
@@ -101,7 +101,7 @@ const Encoder kEncoders[] = {
     DecodeEngineOn("HEVC, decode engine's own interface", sim::kChip141),
 };
 
-/// An application that hardly looks after its outputs, on an engine that does as it likes.
+/// An application that rarely fetches its outputs, on an engine with random delays.
 template <typename Device>
 class Session : encode_test::Dice {
 public:
@@ -171,7 +171,7 @@ private:
             }
         }
         set(ids_.keyPeriod, Chance(50) ? 0 : 1 + Up(12));
-        // Not every engine has these.
+        // Not every engine has these properties.
         if (ids_.pieces != 0) encoder_.Set(ids_.pieces, 1 + Up(3));
         if (ids_.reordered != 0) encoder_.Set(ids_.reordered, Chance(50) ? 0 : Up(20));
         ASSERT_EQ(encoder_.SetState(PropertyEncoder::kRunning), 0u);
@@ -182,7 +182,7 @@ private:
             encoder_.SetSurface(property, Chance(percent) ? surface : sim::SurfaceHandle{});
         };
         if (written_.resource != 0 && Chance(20)) {
-            // Also while the engine has yet to write it.
+            // The surface is released while the engine may still have to write it.
             encoder_.SetSurface(ids_.written, {});
             std::erase_if(surfaces_,
                           [this](const auto& surface) { return surface.resource == written_.resource; });
@@ -241,7 +241,7 @@ private:
         const strict::Faults faults =
             isH264_ ? strict::h264::Read(stream_).faults : strict::hevc::Read(stream_).faults;
         for (const std::string& fault : faults) ADD_FAILURE() << fault;
-        if (codesFields_) return;  // which no decoder at hand shows
+        if (codesFields_) return;  // no available decoder shows fields
 
         const std::vector<sim::Frame> shown = isH264_ ? sim::DecodeH264(stream_) : sim::DecodeHevc(stream_);
         ASSERT_EQ(shown.size(), expected_.size() - leftOut);
@@ -291,7 +291,7 @@ void RunSessions(Device& (*open)(sim::Testbed& bed)) {
     }
 }
 
-/// Whatever is late or missing, each picture comes out once and in order, and players show it.
+/// Whatever is late or missing, each picture is returned once and in order, and players can show it.
 TEST(RoughSessions, LoseNoPictureOnDirect3D9) {
     RunSessions<sim::Dx9Device>([](sim::Testbed& bed) -> sim::Dx9Device& { return bed.OpenDx9(); });
 }

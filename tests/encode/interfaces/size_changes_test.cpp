@@ -15,7 +15,7 @@
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
 
-// The window that is recorded changes its size, while coded pictures wait to be taken.
+// The recorded window changes its size while finished outputs wait to be fetched.
 
 namespace mmd::size_changes_test {
 namespace {
@@ -28,7 +28,7 @@ struct Size {
 };
 constexpr std::array<Size, 2> kSizes{{{256, 144}, {336, 208}}};
 
-/// Operations answer 0 when they are done.
+/// Operations return 0 on success.
 class Recorder {
 public:
     virtual ~Recorder() = default;
@@ -82,7 +82,8 @@ private:
 struct Kind {
     const char* name;
     sim::Chip chip;
-    const encode_test::PropertyFilm::Codec* codec = nullptr;  ///< null: the first encode engine's own
+    /// null: the first encode engine's own interface
+    const encode_test::PropertyFilm::Codec* codec = nullptr;
 
     std::unique_ptr<Recorder> Open(sim::Dx9Device& device) const {
         if (!codec) return std::make_unique<FirstRecorder>(device);
@@ -97,10 +98,11 @@ const Kind kKinds[] = {{"H.264, first engine", sim::kChip130},
                        {"H.264", sim::kChip146, &encode_test::kCodecs[1]},
                        {"HEVC, decode engine", sim::kChip141, &encode_test::kCodecs[2]}};
 
-/// A step of a change: so many calls of this callback come before it.
+/// A step of a size change: a callback, and the number of its calls before this one.
 using Step = std::pair<sim::Callback, int>;
 
-/// What the host was asked for during the change, unless it refuses a step. Whoever is refused tries again.
+/// Changes the size during a recording, while the host refuses the step `refused`, and the application tries
+/// again. Returns the host's steps if nothing is refused.
 std::vector<Step> Record(const Kind& kind, const Step* refused) {
     sim::Testbed bed({.chip = kind.chip, .settings = {{"HevcEncEnable", "1"}}});
     sim::Dx9Device& device = bed.OpenDx9();
@@ -140,7 +142,7 @@ std::vector<Step> Record(const Kind& kind, const Step* refused) {
     return steps;
 }
 
-/// Some of the steps, or all if MMD_SIZE_CHANGES is set.
+/// Refuses every ninth step, or each one if MMD_SIZE_CHANGES is set.
 TEST(SizeChanges, LoseNothingWhateverTheHostRefuses) {
     const size_t apart = std::getenv("MMD_SIZE_CHANGES") ? 1 : 9;
     for (const Kind& kind : kKinds) {

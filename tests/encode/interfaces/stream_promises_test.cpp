@@ -19,7 +19,8 @@
 #include "support/strict_h264.h"
 #include "support/strict_hevc.h"
 
-// What the streams of the newer encoders tell players, as the standards have it.
+// The parameter sets and messages of the newer encoders must match what their streams contain, as the
+// standards demand.
 
 namespace mmd::stream_promises_test {
 namespace {
@@ -90,7 +91,8 @@ struct Case {
     double rate;
 };
 
-/// Decoded pictures that players may have before they show one. Those who aren't told wait for all.
+/// The number of decoded pictures that players may hold before they show one. Without a restriction in the
+/// VUI, they wait for all references.
 uint32_t HeldBack(const strict::h264::SequenceSet& set) {
     const auto& restriction = set.usability->restriction;
     return restriction ? restriction->reordered : set.referenceFrames;
@@ -225,7 +227,8 @@ TEST(StreamPromises, AreRefusedWherePlayersDoNotKnowThem) {
     }
 }
 
-/// Sets, messages and key pictures are wanted all the time, also in front of pictures that are dropped.
+/// Parameter sets, messages and key pictures are requested continuously, also before pictures that are
+/// dropped.
 TEST(StreamPromises, HoldWithoutUpperLayers) {
     constexpr uint32_t kPictures = 34;
     sim::Testbed bed({.chip = sim::kChip146});
@@ -242,7 +245,7 @@ TEST(StreamPromises, HoldWithoutUpperLayers) {
     }
     for (uint32_t i = 0; i < kPictures; ++i) {
         const bool isKey = i == 5 || i == 6 || i == 21;
-        h264.encoder.Set(H264::kRepeatHeaders, 1);  // repeats the sets
+        h264.encoder.Set(H264::kRepeatHeaders, 1);  // repeats the parameter sets
         h264.encoder.Set(H264::kPictureTypeRequest, isKey);
         hevc.encoder.Set(Hevc102::kRepeatHeaders, 1);
         hevc.encoder.Set(Hevc102::kPictureTypeRequest, isKey);
@@ -275,12 +278,12 @@ TEST(StreamPromises, HoldWithoutUpperLayers) {
     }
 }
 
-/// Who joins a stream in a wave sees all of it behind that. Another film's first pictures stand for what he
-/// lacks.
+/// A viewer that joins a stream at an intra refresh cycle sees correct pictures after its end. Pictures of
+/// another video stand for the references that the viewer lacks.
 template <typename Film>
 void JoinAtWave(uint32_t mode, uint32_t length, uint32_t layerCount, uint32_t activeLayers,
                 const auto& findWaves) {
-    constexpr uint32_t kWave = 4;  // pictures of the first layer
+    constexpr uint32_t kWave = 4;  // pictures of the lowest layer
     const sim::Chip chips[] = {sim::ChipFor(142, 1), sim::kChip143, sim::kChip146};
     for (const auto& [layers, step] : {std::pair(1u, 1u), {3u, 4u}}) {
         const sim::Chip& chip = chips[layers % std::size(chips)];
@@ -296,7 +299,7 @@ void JoinAtWave(uint32_t mode, uint32_t length, uint32_t layerCount, uint32_t ac
             ASSERT_EQ(each->encoder.Set(activeLayers, layers), 0u);
             ASSERT_EQ(each->encoder.SetState(PropertyEncoder::kRunning), 0u);
         }
-        for (uint32_t i = 0; i < 77; ++i) other.Skip();  // its pictures are other ones
+        for (uint32_t i = 0; i < 77; ++i) other.Skip();  // so that its pictures differ
         const uint32_t begin = kWave * step, whole = (2 * kWave - 1) * step, end = 3 * kWave * step;
         for (uint32_t i = 0; i < begin; ++i) ASSERT_EQ(other.Add(), 0u);
         sim::ByteList joined = other.stream;
@@ -336,7 +339,7 @@ TEST(StreamPromises, LetPlayersJoinH264AtWaves) {
                          H264::kActiveTemporalLayers, find);
 }
 
-/// Columns are refreshed in turn, each time after new headers.
+/// Switches intra refresh on, with new headers before each cycle.
 template <typename Properties, typename Film>
 void AskForWaves(Film& film, uint32_t pictures) {
     EXPECT_EQ(film.encoder.Set(Properties::kRefreshMode, 2), 0u);
@@ -344,8 +347,8 @@ void AskForWaves(Film& film, uint32_t pictures) {
     EXPECT_EQ(film.encoder.Set(Properties::kHeaderRepeatMode, 1), 0u);
 }
 
-/// Whichever it is: decoders can't begin with each frame number. Those of the GPU get nothing but what an
-/// application makes of the stream.
+/// Viewers can join at any cycle, although decoders can't begin with every frame number. The GPU's decoder
+/// gets only what an application parses from the stream.
 template <typename Properties, typename Film>
 void BeginWithAnyWave(const std::string& name) {
     constexpr uint32_t kWave = 4, kPictures = 5 * kWave;
@@ -365,7 +368,7 @@ void BeginWithAnyWave(const std::string& name) {
         SCOPED_TRACE(first);
         const sim::ByteView rest = sim::ByteView(film.stream).subspan(starts[first]);
         const sim::Clip clip = sim::OpenClip(name, rest);
-        const uint32_t whole = kPictures - first - kWave + 1;  // from the wave's last picture on
+        const uint32_t whole = kPictures - first - kWave + 1;  // from the last picture of the cycle on
         for (const std::vector<sim::Frame>& shown :
              {film.Decode(rest), sim::ClipPlayer(device, clip).Play()}) {
             ASSERT_GE(shown.size(), whole);
@@ -389,7 +392,8 @@ TEST(StreamPromises, LetPlayersJoinHevcAtWaves) {
                          Hevc102::kActiveTemporalLayers, find);
 }
 
-/// Also where a wave is longer than orders usually reach, on engines that never see the parameter sets.
+/// Also if a cycle is longer than the usual range of picture order counts, on engines that never see the
+/// parameter sets.
 TEST(StreamPromises, TellWhenLongHevcWavesEnd) {
     constexpr uint32_t kWave = 12;
     struct Encoder {
@@ -431,7 +435,7 @@ TEST(StreamPromises, TellWhenLongHevcWavesEnd) {
     }
 }
 
-/// Players lose less of a picture that has them.
+/// Players lose less of a picture with several slices.
 TEST(StreamPromises, HaveTheSlicesThatTheApplicationWants) {
     struct Encoder {
         const encode_test::PropertyFilm::Codec& codec;
@@ -454,7 +458,7 @@ TEST(StreamPromises, HaveTheSlicesThatTheApplicationWants) {
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
         encode_test::PropertyFilm film(bed.OpenDx9(), codec);
         const bool isH264 = perSegment == kNone;
-        const uint32_t blocks = isH264 ? 300 : 20;  // of a picture
+        const uint32_t blocks = isH264 ? 300 : 20;  // in a picture
         if (!isH264) {
             ASSERT_EQ(film.encoder.Set(perSegment, 3), 0u);
         }
@@ -491,7 +495,7 @@ TEST(StreamPromises, HaveTheSlicesThatTheApplicationWants) {
     }
 }
 
-/// Who joins at a wave needs what comes with key pictures elsewhere.
+/// Viewers that join at a cycle need the headers that otherwise come with key pictures.
 TEST(StreamPromises, ComeAgainWithEachWave) {
     constexpr uint32_t kWave = 4, kPictures = 3 * kWave;
     sim::Testbed bed({.chip = sim::kChip146});
@@ -524,8 +528,8 @@ TEST(StreamPromises, ComeAgainWithEachWave) {
     }
 }
 
-/// Who asks for a key picture often does so for somebody who wants to join there. Sets come nowhere else if
-/// nobody has chosen that.
+/// Applications often request a key picture for a new viewer, who needs the parameter sets, too. By default
+/// they come with key pictures only.
 TEST(StreamPromises, ComeWithKeyPicturesOnRequest) {
     sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
     const uint32_t types[] = {Hevc102::kPictureTypeRequest, H264::kPictureTypeRequest,
@@ -565,7 +569,7 @@ TEST(StreamPromises, OfTheDecodeEnginesOwnInterfaceHaveARate) {
     EXPECT_EQ(pictures.at(0).sequence.usability->PicturesPerSecond(), 30);
 }
 
-/// With key pictures on request only, and a message that goes with them.
+/// Concatenated recordings have key pictures on request only, with a message that belongs to each.
 TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());
@@ -583,7 +587,7 @@ TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
     for (const auto& picture : pictures) EXPECT_EQ(picture.messages.size(), picture.IsRandomAccess());
 }
 
-/// Of two IDR pictures that follow each other with the same id the second may be lost as a repetition.
+/// If two successive IDR pictures have the same idr_pic_id, decoders may drop the second one as a repetition.
 TEST(StreamPromises, LetH264RecordingsFollowEachOther) {
     sim::Testbed bed({.chip = sim::kChip146});
     H264Film film(bed.OpenDx9());
@@ -596,7 +600,7 @@ TEST(StreamPromises, LetH264RecordingsFollowEachOther) {
     ExpectNone(strict::h264::Read(film.stream).faults);
 }
 
-/// Decoders take other parameter sets in front of an IDR picture alone.
+/// Decoders accept changed parameter sets only before an IDR picture.
 TEST(StreamPromises, ChangeWithIdrPictures) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());
@@ -636,9 +640,9 @@ TEST(StreamPromises, OfBaselineHoldWithReorderedPictures) {
     ExpectNone(strict::h264::Read(film.stream).faults);
 }
 
-/// Pictures of one colour, as the stream says that RGB was changed.
+/// Pictures of a single colour must be shown as the VUI says that RGB was converted.
 TEST(StreamPromises, OfColoursHoldForRgb) {
-    constexpr double kRed = 200, kGreen = 60, kBlue = 30;  // as `DrawTwoColors` draws on the left
+    constexpr double kRed = 200, kGreen = 60, kBlue = 30;  // the left colour of `DrawTwoColors`
     struct Colours {
         const char* name;
         std::optional<std::array<uint32_t, 6>> signal;
@@ -655,7 +659,7 @@ TEST(StreamPromises, OfColoursHoldForRgb) {
         {"first high definition", std::array<uint32_t, 6>{5, 0, 1, 7, 7, 7}, 0.212, 0.087, false, 7},
         {"what RGB can't become", std::array<uint32_t, 6>{5, 1, 1, 1, 1, 8}, 0.299, 0.114, true, 6},
     };
-    constexpr uint32_t kWithoutTable = 1;  // the other kinds of tuning need a file
+    constexpr uint32_t kWithoutTable = 1;  // other kinds of tuning need a file
     for (const auto& [chip, usage, tuning] : {std::tuple(sim::kChip146, 0u, 0u),
                                               {sim::kChip142, 1u, 0u},
                                               {sim::kChip143, 1u, kWithoutTable},

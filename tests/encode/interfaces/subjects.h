@@ -16,7 +16,7 @@
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/property_encoder.h"
 
-// The interfaces whose sessions have properties, in one table.
+// A table of the encoder interfaces that are configured by properties.
 
 namespace mmd::encode_test {
 
@@ -26,34 +26,36 @@ using Hevc106 = Hevc106Property;
 using Analysis = AnalysisProperty;
 using Interface = sim::PropertyEncoder::Interface;
 
-/// The interfaces that encode.
+/// The interfaces that encode pictures.
 inline constexpr PropertyFilm::Codec kCodecs[] = {
     {Interface::Hevc, Hevc102::kWidth, Hevc102::kHeight, Hevc102::kInputPicture, sim::DecodeHevc},
     {Interface::H264, H264::kWidth, H264::kHeight, H264::kInputPicture, sim::DecodeH264},
     {Interface::DecodeEngineHevc, Hevc106::kWidth, Hevc106::kHeight, Hevc106::kInputPicture,
      sim::DecodeHevc}};
 
-/// What an application sets before a picture, counted from 1; 0: before the session starts.
+/// A property that an application sets before a picture, counted from 1; 0 is before the start of the
+/// session.
 struct Step {
     uint32_t picture, id;
     uint64_t value;
 };
 using Steps = std::vector<Step>;
 
-/// An interface, and what the tests need to know about its properties.
+/// An interface, and what tests need to know about its properties.
 struct Subject {
     const char* name;
     Interface interface;
     sim::Chip chip;
-    size_t readable;                 ///< properties; those that hold surfaces can't be read
-    std::optional<uint32_t> silent;  ///< tells the application something and can't be set
-    std::vector<uint32_t> surfaces;  ///< that each picture needs
+    /// number of readable properties; those that hold surfaces can't be read
+    size_t readable;
+    std::optional<uint32_t> silent;  ///< a property that only returns a value
+    std::vector<uint32_t> surfaces;  ///< surfaces that each picture needs
     Steps size;
-    std::set<uint32_t> tied;                 ///< to others, besides their own bounds
-    std::optional<uint32_t> layerSelect;     ///< says whose values others are
-    std::set<uint32_t> unread;               ///< which nobody asks for
-    std::map<uint32_t, uint64_t> telling{};  ///< values that matter, where the first ones don't
-    /// What has to be set for a property to matter.
+    std::set<uint32_t> tied;                 ///< properties with limits that depend on others
+    std::optional<uint32_t> layerSelect;     ///< selects the layer to which other properties apply
+    std::set<uint32_t> unread;               ///< properties that are never read
+    std::map<uint32_t, uint64_t> telling{};  ///< values to test with, where the default ones have no effect
+    /// Other properties that must be set for a property to have an effect.
     std::map<uint32_t, Steps> needs;
 };
 

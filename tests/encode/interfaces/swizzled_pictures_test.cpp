@@ -13,7 +13,7 @@
 #include "simulator/player/video_encoder.h"
 #include "support/packet_list.h"
 
-// Pictures that the host doesn't keep row by row.
+// Pictures that the host keeps tiled.
 
 namespace mmd::swizzled_pictures_test {
 namespace {
@@ -22,10 +22,10 @@ using encode_test::kHeight;
 using encode_test::kWidth;
 using encode_test::PropertyFilm;
 
-/// Any order does that only the GPU's model knows.
+/// Any order of the pieces will do, as long as only the GPU's model knows it.
 constexpr uint32_t kPiece = 64;
 
-/// Draws a picture into a surface that is swizzled so.
+/// Draws a picture into a surface with this order.
 void Draw(const sim::SurfaceView& surface, const sim::Frame& picture) {
     sim::DrawFrame(surface, picture);
     for (size_t at = 0; at + 2 * kPiece <= surface.bytes.size(); at += 2 * kPiece) {
@@ -34,11 +34,11 @@ void Draw(const sim::SurfaceView& surface, const sim::Frame& picture) {
     }
 }
 
-/// A GPU, and where its packets of pictures tell what.
+/// A GPU, and the position of the tiling in its packets.
 struct Gpu {
     sim::Chip chip;
     uint32_t packet;
-    size_t mode;           ///< a word
+    size_t mode;           ///< index of the value with the swizzle mode
     uint32_t chromaPitch;  ///< in pairs of samples, or in samples
     std::vector<uint32_t> readable, others;
 };
@@ -127,7 +127,7 @@ TEST(SwizzledPictures, AreRecorded) {
     }
 }
 
-/// Whether the GPU has these bytes where nothing lies in tiles.
+/// Whether these bytes are in a linear surface of the GPU.
 bool HasInRows(const sim::Memory& memory, std::span<const std::byte> bytes) {
     return std::ranges::any_of(memory.All(), [&](const sim::Memory::Pin& block) {
         const bool isInTiles = !block->planes.empty() && block->planes[0].tiledElement != 0;
@@ -135,7 +135,7 @@ bool HasInRows(const sim::Memory& memory, std::span<const std::byte> bytes) {
     });
 }
 
-/// Engines are told of tiles in pictures alone.
+/// Engines support tiling for pictures only, so other tiled surfaces must be copied.
 TEST(SwizzledPictures, GoWithMapsAndSecondPicturesThatLieInTiles) {
     struct Further {
         uint32_t mapMode, map, picture;

@@ -19,7 +19,7 @@
 #include "support/strict_h264.h"
 #include "support/strict_hevc.h"
 
-// Recordings of what a desktop's windows hold.
+// Recordings of windows in RGB formats.
 
 namespace mmd::windows_test {
 namespace {
@@ -36,7 +36,7 @@ constexpr Rgb kLeft{200, 60, 30}, kRight{30, 60, 200};
 template <typename Device>
 sim::SurfaceHandle MakeWindow(Device& device, uint32_t format) {
     constexpr bool kBeginsWithRed = std::is_same_v<Device, sim::Dx11Device>;
-    // Most windows are larger than what is recorded of them.
+    // Most windows are larger than the recorded part.
     const sim::SurfaceHandle window =
         device.CreateSurface({.width = kWidth + 8, .height = kHeight + 6, .format = format});
     encode_test::DrawWindow(device.View(window), kWidth / 2, kLeft, kRight, kBeginsWithRed);
@@ -60,7 +60,7 @@ std::vector<uint32_t> WindowFormats() {
     return formats;
 }
 
-/// Whether there is such an encoder.
+/// Records a window. Returns false if there is no such encoder.
 template <typename Device>
 bool RecordByProperties(Device& device, const PropertyFilm::Codec& codec) {
     const bool isH264 = codec.interface == encode_test::Interface::H264;
@@ -69,7 +69,7 @@ bool RecordByProperties(Device& device, const PropertyFilm::Codec& codec) {
                      << "interface " << static_cast<uint32_t>(codec.interface) << ", format " << format);
         PropertyFilm film(device, codec);
         if (!film.encoder) return false;
-        // Engines of HEVC that know ten bits lose none of them.
+        // HEVC engines with ten bits must keep the full precision.
         const bool hasTenBits = codec.interface == encode_test::Interface::Hevc &&
                                 film.encoder.Set(encode_test::Hevc102::kHasTenBits, 1) == 0;
         EXPECT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
@@ -124,7 +124,7 @@ TEST(Windows, AreRecordedByEveryEncoder) {
     }
 }
 
-/// Applications may say themselves what the engine gets. The simulated one knows RGB of eight bits.
+/// Applications may declare the format of their pictures. The simulated engine supports eight-bit RGB only.
 TEST(Windows, AreNotTakenForOtherOnes) {
     using H264 = encode_test::H264;
     sim::Testbed bed({.chip = sim::kChip143});
@@ -146,16 +146,17 @@ TEST(Windows, AreNotTakenForOtherOnes) {
     }
 }
 
-/// A window whose red rises and falls across, and its blue down, so that chroma tells where it lies.
+/// A window whose red changes horizontally and whose blue changes vertically, so that the positions of chroma
+/// samples can be measured.
 struct Slopes {
     static constexpr double kWidest = 12, kSteep = 20;
-    static constexpr uint32_t kRows = kHeight / 2;  ///< engines have no room for more
+    static constexpr uint32_t kRows = kHeight / 2;  ///< engines have no space for more
 
     static double At(double place) {
         const double within = std::fmod(place, 2 * kWidest);
         return 15 + kSteep * std::min(within, 2 * kWidest - within);
     }
-    /// Whether filters see one slope there.
+    /// Whether the gradient around this point is linear.
     static bool IsStraight(double place) { return std::abs(std::fmod(place, kWidest) - kWidest / 2) <= 1; }
 
     static void Draw(const sim::SurfaceView& window) {
@@ -169,9 +170,10 @@ struct Slopes {
     }
 };
 
-/// How far chroma is from what the window has at the place that the stream tells, on average.
+/// The mean error of chroma, compared with the window at the chroma location that the stream signals.
 double DistanceFromPlace(const sim::Frame& shown, const strict::SignalInformation& told) {
-    // Annex E: every second place is on the left; the rows are between the lines, on the upper, on the lower.
+    // Odd values of chroma_sample_loc_type are centred horizontally, even ones left-sited; each pair is
+    // centred vertically, top or bottom.
     const uint32_t place = told.hasChromaLocation ? told.topChroma : 0;
     const double right = place % 2 * 0.5, below = std::array{0.5, 0.0, 1.0}.at(place / 2);
     double sum = 0, count = 0;
@@ -191,7 +193,7 @@ double DistanceFromPlace(const sim::Frame& shown, const strict::SignalInformatio
     return sum / count;
 }
 
-/// A recording of the window, a film's picture, and the window once more.
+/// Expects correct chroma in a recording of the window, a video's picture, and the window again.
 void ExpectPlaces(const std::vector<sim::Frame>& shown, const std::vector<strict::SignalInformation>& told,
                   std::optional<uint32_t> place) {
     ASSERT_EQ(shown.size(), 3u);
@@ -264,7 +266,7 @@ TEST(Windows, HaveTheirColoursWhereTheStreamTells) {
     }
 }
 
-/// Whatever the host refuses, no picture comes half converted.
+/// Whatever the host refuses, no picture is encoded half converted.
 TEST(Windows, AreRecordedRightOrNotAtAll) {
     using enum sim::Callback;
     constexpr uint32_t kOnTheLeft = 0;

@@ -25,7 +25,7 @@ enum PacketType : uint32_t {
     kHevcPacket = 0x10100001,
 };
 
-/// An application that has pictures looked at.
+/// An application that analyses pictures without encoding them.
 struct Bed {
     explicit Bed(const sim::Chip& chip = sim::kChip146, const char* further = "")
         : bed({.chip = chip, .settings = {{"KelEnableAsw", "1"}, {further, "1"}}}),
@@ -35,7 +35,7 @@ struct Bed {
             analysis.SetSurface(property, dx9.CreateSurface({.width = 1920, .height = 1088}));
         }
     }
-    /// What the engine gets for the call.
+    /// The packets that the engine gets during the call.
     template <typename Call>
     PacketList Packets(Call call) {
         const size_t first = bed.journal.submissions.size();

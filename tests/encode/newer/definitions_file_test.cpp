@@ -34,7 +34,7 @@ TEST(DefinitionsFile, GivesTheTableThatWasAskedFor) {
 
     struct Case {
         const char* name;
-        std::string file, table;  // without a table the file is of no use
+        std::string file, table;  // an empty table means that the file is invalid
     };
     const std::string large(5000, 'x');
     const Case cases[] = {

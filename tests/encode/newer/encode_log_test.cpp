@@ -15,7 +15,7 @@ TEST(EncodeLog, WritesALineForEachPiece) {
     struct Case {
         PacketEngine engine;
         int fields;
-        std::string begin, later;  ///< each word of the record holds its own place
+        std::string begin, later;  ///< each value of the record is its own index
     };
     const Case cases[] = {
         {PacketEngine::GenerationB, 66,

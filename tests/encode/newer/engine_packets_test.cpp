@@ -8,8 +8,8 @@
 #include "simulator/host/testbed.h"
 #include "support/packet_list.h"
 
-// Where the engines look for what they are told. Library and simulated engines share their records, so
-// numbers that both got wrong show here alone.
+// The offsets and values in the engines' packets. The library and the simulated engines share the records, so
+// only these tests find a number that is wrong in both.
 
 namespace mmd::engine_packets_test {
 namespace {
@@ -17,7 +17,7 @@ namespace {
 using encode_test::kCodecs;
 using encode_test::PropertyFilm;
 
-/// The words of a packet that aren't 0.
+/// The 32-bit values of a packet that aren't 0, by their index.
 using Words = std::map<size_t, uint32_t>;
 constexpr uint32_t kMinus1 = UINT32_MAX, kMinus4 = UINT32_MAX - 3;
 
@@ -28,7 +28,7 @@ struct Engine {
     std::map<uint32_t, Words> packets;  ///< by type
 };
 
-/// What the application chooses, which all engines hear in the same words.
+/// Sets properties that all engines get in the same fields.
 template <class Ids>
 void Choose(sim::PropertyEncoder& encoder) {
     const std::pair<uint32_t, uint32_t> choices[] = {{Ids::kRateControlMethod, 1},
@@ -68,7 +68,7 @@ const Words kHevcDeblocking{{2, kMinus1}, {3, 2}, {4, 3}, {5, kMinus4}};
 const Words kH264Options{{0, 1}, {2, 2}, {3, 1}, {4, 1}, {5, 100}, {6, 41}};
 const Words kH264Deblocking{{1, kMinus1}, {2, 2}};
 
-// The second picture, and where engines keep it.
+// The second picture, and the addresses of its references.
 const Words kPicture{{0, 1}, {1, 115'200}, {6, 512}, {7, 256}, {10, 1}};
 
 const Engine kEngines[] = {

@@ -11,13 +11,13 @@
 namespace mmd::h264_references_test {
 namespace {
 
-/// What a decoder keeps, and which of it a picture refers to.
+/// A decoder's DPB, which finds the reference of a picture.
 class Decoder {
 public:
     explicit Decoder(const H264ReferenceSettings& settings)
         : frames_(settings.referenceFrames), numbers_(1u << H264Frames::NumberBitsFor(settings)) {}
 
-    /// The picture that a predicted one refers to, as its slices say.
+    /// The picture that a predicted one refers to, by its slice header.
     std::optional<uint32_t> ReferenceOf(const H264SliceHeader& slice) const {
         const auto isWanted = [&](const Kept& kept) {
             if (slice.longTermReference) return kept.longTerm == slice.longTermReference;
@@ -27,12 +27,12 @@ public:
         const auto found = takesLatest ? Latest(slice) : std::ranges::find_if(kept_, isWanted);
         return found == kept_.end() ? std::nullopt : std::optional(found->picture);
     }
-    /// False when the picture needs room that there isn't, or a long-term index that the stream doesn't
-    /// allow.
+    /// Adds a picture. Returns false if it needs space that the DPB doesn't have, or a long-term index that
+    /// the stream doesn't allow.
     bool Take(uint32_t picture, const H264SliceHeader& slice) {
         if (slice.isIdr) kept_.clear();
         if (slice.isIdr) nextNumber_ = 0;
-        // What got lost takes a place, too.
+        // Lost pictures take up space, too.
         for (; nextNumber_ < slice.frameNumber; ++nextNumber_) Keep({picture, nextNumber_, {}});
         if (!slice.isReference) return true;
         ++nextNumber_;
@@ -55,7 +55,7 @@ private:
         std::optional<uint32_t> longTerm;
     };
 
-    /// In place of the oldest one, if it needs that.
+    /// Adds a picture, if necessary in place of the oldest one.
     bool Keep(const Kept& picture) {
         if (kept_.size() == frames_) {
             const auto oldest = std::ranges::find_if(kept_, [](const Kept& kept) { return !kept.longTerm; });
@@ -65,7 +65,7 @@ private:
         kept_.push_back(picture);
         return true;
     }
-    /// Slices have only the lowest bits of their numbers.
+    /// Slice headers have only the lowest bits of frame_num.
     uint32_t AgeOf(const Kept& kept, const H264SliceHeader& slice) const {
         return (slice.frameNumber - kept.number) % numbers_;
     }
@@ -84,7 +84,7 @@ private:
     std::vector<Kept> kept_;
 };
 
-/// Whatever an application wants, decoders have the picture that another one refers to, and room for it.
+/// Whatever an application requests, decoders have the picture that another one refers to, and space for it.
 TEST(H264References, AreWhatDecodersKeep) {
     constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
     const auto [first, end] = encode_test::RandomSeeds(5000);
@@ -100,7 +100,7 @@ TEST(H264References, AreWhatDecodersKeep) {
         settings.refresh.columns = 20;
         H264Frames frames(settings, 1 + dice.Up(settings.temporalLayers - 1));
         Decoder decoder(settings);
-        std::array<uint32_t, 17> places{};  // the picture in each
+        std::array<uint32_t, 17> places{};  // the picture under each long-term index
         H264PictureRequest request{.activeLayers = 1 + dice.Up(settings.temporalLayers - 1)};
         for (uint32_t picture = 0; picture < 100; ++picture) {
             request.marksLongTerm = settings.longTermCount != 0 && dice.Chance(15);
@@ -121,7 +121,8 @@ TEST(H264References, AreWhatDecodersKeep) {
     }
 }
 
-/// Strict ones give up where a long-term picture is one too many, since they never got its forerunner.
+/// After a loss, decoders lack the old long-term picture that a new one replaces, so strict ones would find
+/// one too many.
 TEST(H264References, HaveRoomInDecodersThatLostSome) {
     constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
     for (const uint32_t layers : {1u, 2u, 3u, 4u}) {
@@ -140,13 +141,13 @@ TEST(H264References, HaveRoomInDecodersThatLostSome) {
     }
 }
 
-/// Pairs fields like a decoder that keeps two frames.
+/// Pairs fields as a decoder does that keeps two frames.
 class FieldDecoder {
 public:
     struct Coded {
         H264SliceHeader slice;
-        uint32_t frame;                     ///< the application's
-        std::optional<uint32_t> reference;  ///< the order of the field that it refers to
+        uint32_t frame;                     ///< the application's frame
+        std::optional<uint32_t> reference;  ///< picture order count of the reference field
     };
 
     void Take(const Coded& coded) {
@@ -173,7 +174,7 @@ public:
 private:
     struct Frame {
         uint32_t frame, number;
-        std::array<std::optional<uint32_t>, 2> orders;  ///< of its fields
+        std::array<std::optional<uint32_t>, 2> orders;  ///< picture order counts of its fields
     };
 
     std::optional<uint32_t> Latest(size_t parity) const {
@@ -183,11 +184,11 @@ private:
         return {};
     }
 
-    std::vector<Frame> frames_;      ///< the latest first
-    std::optional<uint32_t> idrId_;  ///< of the last field, if it was an IDR one
+    std::vector<Frame> frames_;      ///< the latest one first
+    std::optional<uint32_t> idrId_;  ///< idr_pic_id of the last field, if it was an IDR one
 };
 
-/// Whatever is wanted, lost or left out, decoders pair the fields of each frame.
+/// Whatever is requested, lost or left out, decoders combine the fields of each frame.
 TEST(H264References, PairFieldsOfTheSameFrame) {
     using enum H264SliceHeader::Field;
     const auto [first, end] = encode_test::RandomSeeds(2000);
@@ -206,7 +207,7 @@ TEST(H264References, PairFieldsOfTheSameFrame) {
                 leftOut = i;
                 continue;
             }
-            // Nothing tells that a first field is missing, until the next frame has to be an IDR one.
+            // A missing first field isn't noticed until the next frame, which has to be an IDR one.
             const bool lackedFirst = i % 2 == 0 && i == leftOut + 2;
             const uint32_t type = lackedFirst ? 1 : dice.Chance(80) ? 0 : dice.Up(5);
             const auto next = fields.Next(
@@ -226,7 +227,7 @@ TEST(H264References, PairFieldsOfTheSameFrame) {
     }
 }
 
-/// An application that asks for an IDR picture where the order changes does so at both fields.
+/// If an application requests an IDR picture where the field order changes, it does so for both fields.
 TEST(H264References, PairFieldsWhoseOrderChanges) {
     using enum H264SliceHeader::Field;
     H264Fields fields({});
@@ -265,8 +266,8 @@ TEST(H264References, RefreshEachColumnOncePerWave) {
     }
 }
 
-/// Waves that follow each other end with an IDR picture only where the period goes on behind them, also when
-/// upper layers take no part in them.
+/// Successive intra refresh cycles need no IDR picture between them, also if upper layers don't take part.
+/// Only a period that is longer than a cycle begins with one.
 TEST(H264References, NeedNoIdrPicturesBetweenWavesThatFillThePeriod) {
     constexpr uint32_t kPeriod = 8;
     for (const uint32_t layers : {1u, 2u, 3u}) {
@@ -288,7 +289,7 @@ TEST(H264References, NeedNoIdrPicturesBetweenWavesThatFillThePeriod) {
     }
 }
 
-/// Of three layers the lowest has every fourth picture and every second number.
+/// In three layers, the lowest one has every fourth picture, and every second frame_num.
 TEST(H264References, PromiseTheEndOfWavesInTheNumbersOfNewLayers) {
     H264Frames frames(
         {.referenceFrames = 2,
@@ -302,7 +303,7 @@ TEST(H264References, PromiseTheEndOfWavesInTheNumbersOfNewLayers) {
     EXPECT_EQ(promises[8], 6u);
 }
 
-/// Where waves stand for IDR pictures, each period begins with one, however it is counted.
+/// If intra refresh replaces IDR pictures, each period begins with one cycle, however pictures are counted.
 TEST(H264References, RefreshOnceAPeriod) {
     constexpr uint32_t kPeriod = 30, kWave = 8, kColumns = 120;
     for (const bool byNumber : {false, true}) {

@@ -28,7 +28,7 @@ using encode_test::kWidth;
 using sim::PropertyEncoder;
 using sim::Testbed;
 
-/// An application that encodes H.264 by properties.
+/// An application that encodes H.264 with properties.
 class Film : public encode_test::PropertyFilm {
 public:
     explicit Film(sim::Dx9Device& dx9, const Options& options = {})
@@ -52,11 +52,11 @@ TEST(H264Session, GivesThePicturesBack) {
     }
 }
 
-/// A session with everything that references depend on, chosen by chance, also between pictures.
+/// A session with random values for everything that affects references, also between pictures.
 struct RandomSession : encode_test::Dice {
     using Dice::Dice;
 
-    /// Levels first, then how many references there may be, then what needs them.
+    /// Sets the level first, then the number of references, then what depends on it.
     void Prepare(PropertyEncoder& encoder) {
         layers = 1 + Up(3);
         longTerm = Chance(50) ? Up(4) : 0;
@@ -102,7 +102,7 @@ TEST(H264Session, KeepsReferencesWhateverIsWanted) {
     }
 }
 
-/// Whatever the host refuses, a picture is either refused as well or comes out right.
+/// If the host refuses a callback, the picture is either refused as well or encoded correctly.
 TEST(H264Session, SurvivesRefusalsOfTheHost) {
     using enum sim::Callback;
     for (const sim::Callback callback :
@@ -153,7 +153,7 @@ TEST(H264Session, EndsAlthoughItsEngineHasStopped) {
     EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
 }
 
-/// Pictures that the engine has no room for yet are copied, so that their surfaces may change or go.
+/// Pictures that wait for space in the engine are copied, so that their surfaces may be changed or destroyed.
 TEST(H264Session, ForgetsSurfacesOfPicturesThatWait) {
     Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -174,7 +174,7 @@ TEST(H264Session, TellsWhenAPictureIsReady) {
     const PropertyEncoder::Callback count{&pictures,
                                           [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
     Film film(bed.OpenDx9(), {.callback = &count});
-    constexpr uint32_t kPieces = 4;  // of each picture
+    constexpr uint32_t kPieces = 4;  // reports for each picture
     ASSERT_EQ(film.encoder.Set(H264::kOutputsPerPicture, kPieces), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
@@ -197,7 +197,7 @@ TEST(H264Session, LogsWhatTheEngineSaysAboutEachPiece) {
     std::filesystem::remove(log);
 }
 
-/// Applications needn't decode to see what others will.
+/// Applications can get the reconstructed pictures without a decoder.
 TEST(H264Session, GivesCodedPictures) {
     for (const sim::Chip& chip : kChips) {
         SCOPED_TRACE(chip.family);
@@ -214,7 +214,7 @@ TEST(H264Session, GivesCodedPictures) {
     }
 }
 
-/// Some engines get copies of the pictures for certain uses, and tell about tables that tune them.
+/// For certain uses, some engines need copies of the pictures, and report on their tuning tables.
 TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
     constexpr uint32_t kCommonUse = 1;
     struct Case {
@@ -239,7 +239,7 @@ TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
     }
 }
 
-/// Decoders at hand show no fields, so their headers have to do.
+/// No available decoder shows fields, so only their headers are checked.
 TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
@@ -266,7 +266,7 @@ TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
                                                                    {kPredicted, 3}}));
 }
 
-/// Pictures that have to wait are copied, and so are all on some engines. A field needs every second line.
+/// Waiting pictures are copied, and on some engines all are. The copy of a field has only its own lines.
 TEST(H264Session, CodesFieldsOfCopies) {
     for (const bool copiesAll : {false, true}) {
         SCOPED_TRACE(copiesAll);

@@ -39,7 +39,7 @@ TEST(HevcReferences, RefreshEachColumnOncePerWave) {
     }
 }
 
-/// Where waves stand for intra pictures, a period that is shorter than a wave doesn't cut it off.
+/// If intra refresh replaces intra pictures, a cycle is completed even if the period is shorter.
 TEST(HevcReferences, RefreshOnceAPeriod) {
     constexpr uint32_t kWave = 8, kColumns = 30;
     for (const uint32_t period : {3u, 30u}) {
@@ -57,7 +57,7 @@ TEST(HevcReferences, RefreshOnceAPeriod) {
             ASSERT_EQ(references.Decide(request, decided), Status::Ok);
             bands.push_back(decided.refresh);
         }
-        const uint32_t distance = std::max(period, 9u);  // waves begin at the number's multiples
+        const uint32_t distance = std::max(period, 9u);  // cycles begin at multiples of the period
         for (uint32_t begin = 0; begin < bands.size(); begin += distance) {
             EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kWave), kColumns, 1));
             EXPECT_EQ(bands[begin + kWave][0], 0u);

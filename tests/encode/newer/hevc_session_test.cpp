@@ -24,7 +24,7 @@ using sim::Testbed;
 using Hevc102 = Hevc102Property;
 using Hevc106 = Hevc106Property;
 
-/// The numbers that the interfaces give to the properties that the tests use.
+/// The property ids of the different interfaces.
 struct Ids {
     PropertyEncoder::Interface interface;
     uint32_t width, height, layers, activeLayers, longTermSlots;
@@ -58,7 +58,7 @@ constexpr Ids IdsOf(PropertyEncoder::Interface interface) {
 constexpr Ids kHevc102Ids = IdsOf<Hevc102>(PropertyEncoder::Interface::Hevc);
 constexpr Ids kHevc106Ids = IdsOf<Hevc106>(PropertyEncoder::Interface::DecodeEngineHevc);
 
-/// An application that encodes HEVC by properties.
+/// An application that encodes HEVC with properties.
 class Film : public encode_test::PropertyFilm {
 public:
     template <typename Device>
@@ -109,7 +109,7 @@ TEST(HevcSession, CodesTenBits) {
     }
 }
 
-/// Engines convert the colours, or the library does for them.
+/// Either the engine converts RGB, or the library does.
 TEST(HevcSession, CodesRgb) {
     constexpr uint32_t kAsTheyAre = 0, kCopied = 1;
     for (const auto& [chip, format, hasTenBits] : {std::tuple{sim::kChip143, kAsTheyAre, false},
@@ -133,7 +133,7 @@ TEST(HevcSession, CodesRgb) {
     }
 }
 
-/// Where the application says that its pictures are of another kind than the stream's.
+/// The application declares that its pictures have another bit depth than the stream.
 TEST(HevcSession, CodesEightBitsForTen) {
     Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& dx9 = bed.OpenDx9();
@@ -150,7 +150,7 @@ TEST(HevcSession, CodesEightBitsForTen) {
     EXPECT_EQ(sim::DecodeHevc(film.stream), std::vector{expected});
 }
 
-/// Applications needn't decode to see what others will.
+/// Applications can get the reconstructed pictures without a decoder.
 TEST(HevcSession, GivesCodedPictures) {
     constexpr uint32_t kPictures = 3;
     for (const auto& [name, ids, chip, settings] : kEngines) {
@@ -182,7 +182,7 @@ TEST(HevcSession, GivesCodedPictures) {
     }
 }
 
-/// A session with everything that references depend on, chosen by chance, also between pictures.
+/// A session with random values for everything that affects references, also between pictures.
 class RandomSession : encode_test::Dice {
 public:
     RandomSession(uint32_t seed, const Ids& ids) : Dice(seed), ids_(ids) {}
@@ -241,7 +241,7 @@ TEST(HevcSession, KeepsReferencesWhateverIsWanted) {
     }
 }
 
-/// An application may want more layers than its stream has, and gets them all.
+/// An application may ask for more layers than its stream has, and gets all that there are.
 TEST(HevcSession, CodesAsManyLayersAsThereAre) {
     for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
         SCOPED_TRACE(name);
@@ -255,7 +255,7 @@ TEST(HevcSession, CodesAsManyLayersAsThereAre) {
     }
 }
 
-/// Whatever the host refuses, a picture is either refused as well or comes out right.
+/// If the host refuses a callback, the picture is either refused as well or encoded correctly.
 TEST(HevcSession, SurvivesRefusalsOfTheHost) {
     using enum sim::Callback;
     for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
@@ -274,7 +274,7 @@ TEST(HevcSession, SurvivesRefusalsOfTheHost) {
     }
 }
 
-/// Also when pictures wait for room.
+/// Also if pictures wait for space.
 TEST(HevcSession, SurvivesRefusalsOfDirect3D11Hosts) {
     using enum sim::Callback;
     for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
@@ -344,7 +344,7 @@ TEST(HevcSession, PutsHeadersWhereTheyAreWanted) {
             ASSERT_EQ(film.Add(), 0u);
         }
         std::vector<uint32_t> start{kDelimiter, 32, 33, 34};
-        if (chip.family != 142) start.push_back(kMessage);  // whose engine has no place for messages
+        if (chip.family != 142) start.push_back(kMessage);  // this engine can't write messages
         start.push_back(kIdr);
         std::vector<uint32_t> expected = start;
         expected.insert(expected.end(), {kDelimiter, kTrailing});
@@ -381,7 +381,7 @@ TEST(HevcSession, RefusesWhatNoStreamCanBe) {
     }
 }
 
-/// Only encode engines are tuned by tables from a file, and read further pictures.
+/// Only encode engines are tuned by tables from a file, and read additional surfaces.
 TEST(HevcSession, NeedsNoTablesOnTheDecodeEngine) {
     const auto& [name, ids, chip, settings] = kEngines[3];
     Testbed bed({.chip = chip, .settings = settings});

@@ -20,13 +20,13 @@ namespace {
 
 using Gap = sim::SliceHeaderPacket::Gap;
 
-/// A picture and the memory in which an engine keeps it.
+/// A picture, and the memory in which an engine keeps it.
 struct Picture {
     Picture(uint32_t pictureWidth, uint32_t rows)
         : width(pictureWidth), luma(size_t{width} * rows), chroma(size_t{width} * rows / 2) {}
 
     sim::PictureMemory Memory() { return {luma, chroma, width, width}; }
-    /// Blocks of 32 x 32 samples, some of which differ from one picture to the next.
+    /// Draws blocks of 32 x 32 samples, some of which change from one picture to the next.
     void Draw(uint32_t number, bool hasDetails = false) {
         const auto color = [&](size_t x, size_t y, uint32_t plane) {
             const size_t block = x / 32 + 5 * (y / 32);
@@ -73,7 +73,7 @@ sim::SliceHeaderPacket SendToEngine(PacketBuilder& packets, const SliceTemplate&
     return {packets.Words().subspan(2), false};
 }
 
-/// The decoder shows all pictures, without what the sets cut off.
+/// Expects that the decoder shows all pictures, cropped as the parameter sets say.
 template <typename Sets>
 void ExpectShown(const std::vector<sim::Frame>& shown, const std::vector<Picture>& expected,
                  const Sets& sets) {
@@ -184,7 +184,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
         {"details, constrained", {.constrainedIntra = true}, 1, 5, true},
         {"details without room", {}, 0, 5, true, 20000},
     };
-    constexpr uint32_t kWidth = 320, kHeight = 176;  // the last blocks are small ones
+    constexpr uint32_t kWidth = 320, kHeight = 176;  // the last blocks are smaller
     for (const Case& test : cases) {
         SCOPED_TRACE(test.name);
         HevcParameterSets sets = test.sets;
@@ -250,7 +250,8 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
     }
 }
 
-/// Each picture of a camera is new everywhere, and takes more room than there is. Nobody may see where.
+/// In a noisy video, each picture changes everywhere, and needs more space than there is. The loss must not
+/// be visible in single places.
 TEST(StreamHeaders, OfNoisyPicturesLeaveRoomForAll) {
     constexpr uint32_t kWidth = 320, kHeight = 192, kNoise = 4, kSlope = 5;
     std::mt19937 random(1);
@@ -278,7 +279,7 @@ TEST(StreamHeaders, OfNoisyPicturesLeaveRoomForAll) {
     }
 }
 
-/// Only blocks that have hardly changed do without their samples, wherever they lie.
+/// Only blocks that have hardly changed may be coded without samples, wherever they are.
 TEST(StreamHeaders, OfDetailedPicturesKeepWhatChanges) {
     constexpr uint32_t kWidth = 320, kHeight = 192, kBlock = 16, kCalmRow = 9, kLittle = 34, kMuch = 60;
     std::mt19937 random(1);
@@ -302,7 +303,7 @@ TEST(StreamHeaders, OfDetailedPicturesKeepWhatChanges) {
     EXPECT_TRUE(coded.IsLike(now, kLittle));
 }
 
-/// Such a field sees the other one's chroma between the rows, so that its edges can't just stay.
+/// Chroma of a field with the other parity lies between its rows, so the edges can't be copied unchanged.
 TEST(StreamHeaders, FieldsOfOtherParityKeepTheirChroma) {
     constexpr uint32_t kWidth = 320, kHeight = 192;
     Picture reference(kWidth, kHeight);
@@ -334,7 +335,7 @@ std::string Hex(const NalUnit& unit) {
     return text;
 }
 
-/// Units that decoders skip or hardly look at.
+/// NAL units that decoders skip or hardly read.
 TEST(StreamHeaders, KeepTheirBytes) {
     EXPECT_EQ(Hex(WriteH264Delimiter(true)), "000000010910");
     EXPECT_EQ(Hex(WriteH264Delimiter(false)), "000000010930");

@@ -6,12 +6,12 @@
 namespace mmd::task_queue_test {
 namespace {
 
-/// An engine that has room for the output of some tasks and gives two pieces for each.
+/// An engine with space for the outputs of some tasks, which returns two pieces for each.
 struct Engine {
     size_t room = 2;
     Status answer = Status::Ok;
     std::vector<uint32_t> sent{};
-    uint32_t finished = 0;  ///< all tasks up to this one
+    uint32_t finished = 0;  ///< number of the last finished task
 };
 
 struct Piece {
@@ -97,7 +97,7 @@ TEST(EncodeTaskQueue, TakesBackWhatItCouldNotSend) {
     EXPECT_TRUE(session.Take().empty());
     EXPECT_TRUE(session.engine.sent.empty());
 
-    // A task that waits since there was no room outlives the refusal of a later one.
+    // A task that already waits for space isn't affected when a later one is refused.
     session.engine.room = 0;
     ASSERT_EQ(session.Submit(), Status::Ok);
     session.engine.room = 2;
@@ -108,7 +108,7 @@ TEST(EncodeTaskQueue, TakesBackWhatItCouldNotSend) {
     EXPECT_EQ(session.Take(), (std::vector<Piece>{{3, 0}, {3, 1}}));
 }
 
-/// Whichever allocation fails: what was accepted comes out whole and in order, and nothing else does.
+/// Whichever allocation fails, accepted tasks are returned completely and in order, and no others.
 TEST(EncodeTaskQueue, LosesNothingForWantOfMemory) {
     bool isMissing = true;
     for (size_t nth = 1; isMissing; ++nth) {

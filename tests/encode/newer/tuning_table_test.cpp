@@ -41,7 +41,7 @@ TEST(TuningTable, IsChosenByTheKindOfPictures) {
         std::vector<std::pair<Ids::Id, int64_t>> values;
         uint32_t h264, hevc;
     };
-    // The engine's own kinds 1 to 8 are 4, 5, 6, 1, 2, 3, 7, 8 here.
+    // The engine's kinds 1 to 8 are numbered 4, 5, 6, 1, 2, 3, 7, 8 here.
     const Case cases[] = {
         {{}, 0, 0},
         {{{kInputKind, 5}, {kInputOption, 4}}, 1, 1},

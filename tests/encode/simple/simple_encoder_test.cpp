@@ -19,10 +19,10 @@ enum Status : uint32_t {
     kOther = 0x8000000A
 };
 
-/// An application that speaks to the simple encoder.
+/// An application that uses the simple encoder.
 class Application {
 public:
-    /// On a device of either Direct3D.
+    /// Opens the encoder on a device of either host.
     template <typename Device>
     explicit Application(Device& device) : channel_(device, 104) {
         EXPECT_EQ(Send(kCreate), 0u);

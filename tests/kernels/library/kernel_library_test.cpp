@@ -10,13 +10,13 @@ namespace {
 
 struct NameCase {
     const char* text;
-    std::array<uint32_t, 9> numbers;  // on each of `kChipOfEachFamily`
+    std::array<uint32_t, 9> numbers;  // on each GPU of `kChipOfEachFamily`
 };
 
 TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
     constexpr NameCase kNames[] = {
         {"copyImage", {1, 1, 1, 1, 1, 1, 1, 0, 0}},
-        {"FullSearch16x16", {12, 12, 12, 12, 12, 12, 12, 0, 0}},  // 33 has the same name
+        {"FullSearch16x16", {12, 12, 12, 12, 12, 12, 12, 0, 0}},  // kernel 33 has the same name
         {"FilterPolyphaseCSC44", {0, 0, 0, 66, 0, 66, 66, 0, 0}},
         {"HDRCombinedKernel_LUTBilinear", {0, 0, 0, 166, 0, 166, 166, 166, 166}},
         {"NV122RGB", {0, 0, 0, 0, 0, 0, 0, 154, 154}},
@@ -35,7 +35,7 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
     }
 }
 
-/// Nobody runs the ones that are missing.
+/// Kernels that can't be built are never used.
 TEST(KernelLibrary, MakesWhatItLists) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(testing::Message() << "family " << chip.family);
@@ -53,7 +53,7 @@ TEST(KernelLibrary, MakesWhatItLists) {
     }
 }
 
-/// Frames are planned with what it has, so it says the same while memory is short.
+/// Frames are planned with the available kernels, so the answer must not change while memory is short.
 TEST(KernelLibrary, KnowsWhatItHasWithoutMemory) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
         sim::Testbed bed({.chip = chip});

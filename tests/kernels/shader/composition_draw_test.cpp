@@ -12,7 +12,7 @@ constexpr uint32_t kWidth = 40, kHeight = 24;
 constexpr sim::Chip kComposingChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::ChipFor(130, 0),
                                          sim::kChip130, sim::kChip135, sim::kChip141, sim::kChip142};
 
-/// A position, and the same place in all layers.
+/// A position in the target, and the texture coordinates in all layers.
 struct LayerVertex {
     std::array<int16_t, 2> position;
     std::array<std::array<float, 2>, 7> layers;
@@ -35,8 +35,7 @@ struct ComposeBed : DrawBed {
         vertices = Make(4 * sizeof(LayerVertex), 1, SurfaceFormat::X8);
     }
 
-    /// A rectangle over all elements of the target that shows all of each layer. Samples start in the middle
-    /// of the first texel.
+    /// Places all layers over the whole target. The samples start in the centre of the first texel.
     void PlaceLayers(uint32_t width, uint32_t height) {
         const std::array<std::array<int16_t, 2>, 4> corners{{{0, 0}, {1, 0}, {1, 1}, {0, 1}}};
         std::array<LayerVertex, 4> all;
@@ -77,7 +76,7 @@ void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
     EXPECT_EQ(bed.Draw(*scope), Status::Ok);
 }
 
-/// An NV12 picture on an RGB target, by BT.601.
+/// Draws an NV12 picture to an RGB target, converted with the matrix of BT.601.
 std::vector<uint8_t> ShowVideo(const sim::Chip& chip) {
     ComposeBed bed(chip);
     const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
@@ -96,7 +95,7 @@ std::vector<uint8_t> ShowVideo(const sim::Chip& chip) {
 TEST(CompositionDraw, ShowsVideoAlikeOnAllGpus) {
     const std::vector<uint8_t> expected = ShowVideo(kComposingChips[0]);
     ASSERT_EQ(expected.size(), 4 * kWidth * kHeight);
-    // Column 12 of the first row: Y 76, Cb and Cr between 200 and 90.
+    // Column 12 of the first row: Y 76, Cb 200, Cr 90.
     const uint8_t* const pixel = &expected[4 * 12];
     EXPECT_NEAR(pixel[0], 1.164 * (76 - 16) + 2.017 * (200 - 128), 1) << "blue";
     EXPECT_NEAR(pixel[1], 1.164 * (76 - 16) - 0.392 * (200 - 128) - 0.813 * (90 - 128), 1) << "green";
@@ -128,7 +127,7 @@ TEST(CompositionDraw, DividesAPictureIntoThePlanesOfNv12) {
         ComposeBed bed(chip);
         const OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
         const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-        // Black and white columns on even lines, red ones below.
+        // Black and white columns on even lines, red on odd ones.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const uint32_t color = y % 2 ? 0xFFFF0000 : x % 2 ? 0xFFFFFFFF : 0xFF000000;

@@ -13,14 +13,14 @@
 
 namespace mmd {
 
-/// One for each way in which GPUs get their programs.
+/// A GPU for each way in which programs are loaded.
 inline constexpr sim::Chip kShaderChips[] = {
     sim::kChip110,          sim::kChip120, sim::kChip125,         sim::ChipFor(130, 0),
     sim::kChip130,          sim::kChip135, sim::ChipFor(135, 1),  sim::kChip141,
     sim::ChipFor(142, 145), sim::kChip143, sim::ChipFor(143, 70), sim::kChip146,
 };
 
-/// A device that draws.
+/// A device for tests that draw.
 struct DrawBed : SurfaceBed {
     explicit DrawBed(const sim::Chip& chip) : SurfaceBed({.chip = chip}) {}
 
@@ -33,7 +33,7 @@ struct DrawBed : SurfaceBed {
     }
     void Submit() { device.MainWriter()->SubmitAndTime(); }
 
-    /// Records a fill of the whole plane; nothing runs yet.
+    /// Records a fill of the whole plane, without submitting it.
     Status Fill(const HwSurface& plane, HwFormat format, const std::array<float, 4>& color) {
         const CommandScope scope(device);
         return FillInScope(*scope, plane, format, color);
@@ -53,7 +53,7 @@ struct DrawBed : SurfaceBed {
         return status;
     }
 
-    /// Records a copy of the whole plane into another one of its size.
+    /// Records a copy of the whole plane to another one of the same size.
     Status Copy(const HwSurface& from, const HwSurface& to) {
         const CommandScope scope(device);
         return CopyInScope(*scope, from, to);

@@ -12,7 +12,7 @@
 namespace mmd::draw_test {
 namespace {
 
-/// Whether all elements of the plane are this one.
+/// Whether all elements of the plane have this value.
 bool IsFilled(DrawBed& bed, const VideoSurface& surface, size_t plane, const std::vector<uint8_t>& element) {
     const std::vector<uint8_t> pixels = bed.Pixels(surface, plane, surface.GetHeight());
     for (size_t i = 0; i < pixels.size(); ++i)
@@ -36,7 +36,7 @@ TEST(Draw, FillsTargetsThatWantTheirColorsInDifferentForms) {
         EXPECT_TRUE(IsFilled(bed, *rgb, 0, {255, 128, 0, 255}));
         EXPECT_TRUE(IsFilled(bed, *nv12, 0, {64}));
 
-        // The second of these finds the program as it wants it.
+        // The second draw finds the program in the right form already.
         EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {}), Status::Ok);
         EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {0, 1, 1, 0}), Status::Ok);
         bed.Submit();
@@ -95,7 +95,8 @@ TEST(Draw, FollowsARefusalOfTheHost) {
     }
 }
 
-/// What was recorded before waits, with the code that the GPU is to copy for it.
+/// If the host defers commands, the GPU copies the code of new programs later. The next draws must wait for
+/// that.
 TEST(Draw, FollowsCommandsThatTheHostDoesntLetRun) {
     sim::Testbed bed({.chip = sim::kChip110});
     sim::Dx11Device& dx11 = bed.OpenDx11();
@@ -116,8 +117,8 @@ TEST(Draw, FollowsCommandsThatTheHostDoesntLetRun) {
     EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], std::byte{4});
 }
 
-/// Draws submit what came before them when their constants need a new block. What is lost then may hold the
-/// code of the program that is bound.
+/// If constants need a new block, a draw submits the commands before it. If these are lost, so may be the
+/// code of the bound program.
 TEST(Draw, DoesntRunCodeThatWasLostMeanwhile) {
     sim::Testbed bed({.chip = sim::kChip110});
     sim::Dx11Device& dx11 = bed.OpenDx11();
@@ -154,7 +155,7 @@ TEST(Draw, BringsNewProgramsToABusyGpu) {
     }
 }
 
-/// The host gives up waiting, and ends the device in the end.
+/// The host gives up waiting, and closes the device in the end.
 TEST(Draw, FailsOnAGpuThatHangs) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(NameOf(chip));
@@ -242,7 +243,7 @@ TEST(Dispatch, RunsComputeShadersWhereTheyExist) {
 
 TEST(Dispatch, GivesThreadsTheirOwnMemory) {
     DrawBed bed(sim::kChip130);
-    bed.bed.onProblem = [](const std::string&) {};  // nobody has written what the program computes
+    bed.bed.onProblem = [](const std::string&) {};  // the program writes to uninitialised memory
     {
         const CommandScope scope(bed.device);
         ASSERT_EQ(bed.shaders.BindShader(*scope, Shader::DrawSmoothChroma), Status::Ok);
@@ -251,7 +252,7 @@ TEST(Dispatch, GivesThreadsTheirOwnMemory) {
         EXPECT_EQ(bed.shaders.Dispatch(*scope, {1, 1, 1}, {16, 4}), Status::Ok);
     }
     bed.Submit();
-    // A wave of 64 threads takes 160 dwords for each.
+    // A wavefront has 64 threads, with 160 dwords for each.
     const std::vector<uint32_t>& sent = bed.bed.journal.submissions.back().dwords;
     const uint32_t set[] = {0xC0017602, 0x218};
     const auto place = std::ranges::find_end(sent, set);

@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint32_t kStride = 96;
 
-/// A GPU with vertices in a buffer, a table with the buffer's descriptor, and the subroutine.
+/// Runs the fetch subroutine of a vertex shader, with a buffer of vertices and a table with its descriptor.
 class FetchRun {
 public:
     FetchRun(uint32_t family) : stream_({.family = family, .revision = 0}) {
@@ -74,7 +74,7 @@ Element Bytes(Parts... parts) {
 struct TypeCase {
     VertexType type;
     Element element;
-    std::array<float, 4> values;  // as a program with four components gets them
+    std::array<float, 4> values;  // as a program gets them that reads four components
 };
 
 const TypeCase kTypes[] = {
@@ -128,7 +128,7 @@ TEST(FetchSubroutine, LoadsADescriptorOnceForNeighboursAndFillsWhatNoBufferHas) 
     const FetchTarget inputs[] = {{4, 1}, {8, 2}, {12, 4}};
     const VertexElement layout[] = {{1, VertexType::Float1, 4}, {1, VertexType::Float2, 0}};
     const FetchSubroutine fetch = run.Generate(inputs, layout);
-    // Descriptor, wait, two loads of two words, four constants, wait, return.
+    // Descriptor, wait, two loads of two dwords, four constants, wait, return.
     EXPECT_EQ(fetch.code.size(), 12u);
     const auto registers = run.Run(fetch, 0);
     EXPECT_EQ(std::bit_cast<float>(registers[4]), 2);
