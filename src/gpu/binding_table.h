@@ -13,12 +13,13 @@ namespace mmd {
 
 class PacketWriter;
 
-/// How a program samples an image, in codes of the GPU: `TextureBinding` lists them.
+/// How a program samples an image, in codes of the GPU.
 struct SamplerBinding {
-    std::array<uint32_t, 3> addressModes{};  ///< horizontal, vertical, and in depth
-    uint32_t magnification = 0;
+    /// Horizontal, vertical, and in depth: 0 repeats the image, 1 mirrors it, 2 repeats its edge.
+    std::array<uint32_t, 3> addressModes{};
+    uint32_t magnification = 0;  ///< filter: 0 nearest, 1 bilinear, 2 polyphase; the next as well
     uint32_t minification = 0;
-    const std::array<float, 4>* borderColor = nullptr;  ///< of address modes 4 to 7; else null
+    const std::array<float, 4>* borderColor = nullptr;  ///< shown by address modes 4 to 7; else null
 };
 
 /// Collects what the next draw or dispatch reads and writes: descriptors of images and buffers, and samplers.
@@ -48,11 +49,11 @@ public:
     void SetVertexStageBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index);
     /// For pixel and compute programs. Vertex programs have `SetVertexStageBuffer`.
     void SetBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index);
-    /// Memory that a compute program's threads share out, as in `HwSurface::BindThreadMemory`.
+    /// Memory of which each thread of a compute program has its own share.
     void SetComputeBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index);
     void SetVertexBuffer(HostHandle allocation, const BufferDescriptor& words, uint32_t index);
     void SetSampler(uint32_t index, const SamplerBinding& sampler);
-    /// Sets the code of `ExportFormat` in which a pixel program has to output the colour of a target.
+    /// Sets the form in which a pixel program outputs a target's colour, by the GPU's code (`ExportFormat`).
     void SetExportFormat(uint32_t format, uint32_t target);
     uint32_t GetExportFormat(uint32_t target) const { return exportFormats_[target]; }
 

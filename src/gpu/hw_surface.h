@@ -56,8 +56,8 @@ struct ImageBinding {
     NumberKind number = NumberKind::UnsignedNormalized;  ///< what their components count
     ComponentSelects selects = kAllComponents;
     ImageAccess access = ImageAccess::Read;
-    uint32_t width = 0;  ///< as in `TextureBinding`
-    uint32_t height = 0;
+    uint32_t width = 0;   ///< in elements of `format`; 0 stands for the plane's own width
+    uint32_t height = 0;  ///< 0 stands for the plane's own height
 };
 
 /// What the JPEG engine has to know about a picture. `FromMessage` reads it from the picture's decode

@@ -131,6 +131,7 @@ public:
 private:
     void Set(uint32_t number, uint32_t value) const { writer_.WriteComputeRegister(number, value); }
     void SetAddress(uint32_t highNumber, const EngineMemory& memory) const {
+        // The next two packets have six dwords each, and in dword 2 a half of the address.
         memory.Announce(writer_, /*lowDword=*/8, /*highDword=*/2);
         writer_.CopyImmediateToRegister(highNumber, memory.high);
         writer_.CopyImmediateToRegister(highNumber + 1, memory.low);

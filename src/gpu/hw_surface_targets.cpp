@@ -108,7 +108,7 @@ void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t
 /// other targets may already be set for the same draw. What the registers without a name do isn't known.
 void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane, uint32_t pitch,
                     uint32_t info) {
-    constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;  // the host's codes, as above
+    constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;  // the host's codes
     const TargetWriter target(writer, index);
     target.Clear({kSlice110, kColorMaskSlice, kFragmentMaskSlice, kBase, kBaseHigh143, kSize143, kView, kInfo,
                   kAttributes, kAttributes + 1, kColorMask, kColorMaskHigh, kFragmentMask, kFragmentMaskHigh,

@@ -131,7 +131,7 @@ PacketWriter::PacketWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> con
 // Registers.
 
 /// Sets neighbouring context registers. From family 120 on, three of them need an index, the third one only
-/// where the host says so.
+/// where the host says so. What they do isn't known.
 void PacketWriter::SetContextRegRange(uint32_t first, std::span<const uint32_t> values) {
     uint32_t index = 0;
     if (rules_.packets >= PacketSet::From120) {
@@ -184,8 +184,8 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
                 SetShRegRange(write.first, values);
                 break;
             case StateWrite::Kind::ShaderIndexed:
-                WritePacket(*this, Opcode::SetShRegIndex, {(write.first - kShaderSpace.first) | 3u << 28}, {},
-                            values);
+                WritePacket(*this, Opcode::SetShRegIndex, {(write.first - kShaderSpace.first) | 3u << 28},
+                            /*addresses=*/{}, values);
                 break;
             case StateWrite::Kind::UserConfig:
                 SetUconfigRegRange(write.first, values);
@@ -309,7 +309,7 @@ void PacketWriter::SetComputeScratchSize(uint32_t count, uint32_t bytes) {
 
 void PacketWriter::WriteDispatchDirect(uint32_t x, uint32_t y, uint32_t z) {
     constexpr uint32_t kEnabled = 1;
-    WritePacket(*this, Opcode::DispatchDirect, {x, y, z, kEnabled}, true);
+    WritePacket(*this, Opcode::DispatchDirect, {x, y, z, kEnabled}, /*compute=*/true);
 }
 
 // Order and caches.
@@ -487,8 +487,8 @@ void PacketWriter::WriteDmaPacket(const DmaCopy& copy) {
     }
 }
 
-/// Copies one dword, or two if `twoWords` is set, between memory and registers. The codes of `CopyEnd` mean
-/// memory if they are 1 or, in destinations, 5.
+/// Copies one dword, or two if `twoWords` is set, between memory and registers. The `select` of an end is the
+/// GPU's code for its kind: 1 is memory and, in destinations, so is 5.
 void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoWords,
                                  bool confirm) {
     const bool fromMemory = source.select == 1, toMemory = destination.select == 1 || destination.select == 5;
@@ -557,18 +557,18 @@ void PacketWriter::WriteEngineClear() {
 void PacketWriter::WriteComputeRegister(uint32_t number, uint32_t value) {
     constexpr uint32_t kOneAddress = 1 << 16;
     if (rules_.queue == QueueForm::InAddress)
-        WritePacket(*this, Opcode::WriteData, {kOneAddress, number, 0, value}, true);
+        WritePacket(*this, Opcode::WriteData, {kOneAddress, number, 0, value}, /*compute=*/true);
     if (rules_.queue == QueueForm::Alone)
-        WritePacket(*this, Opcode::WriteData, {kOneAddress, number & 0x3FFFF, value}, true);
+        WritePacket(*this, Opcode::WriteData, {kOneAddress, number & 0x3FFFF, value}, /*compute=*/true);
 }
 
 /// Sets a register to half of an address, which the host can find and change in this packet. Its first dword
 /// says: copy the value in the packet (5) to a register (4, or 0 in the newer form), and wait for that.
 void PacketWriter::CopyImmediateToRegister(uint32_t number, uint32_t value) {
     if (rules_.queue == QueueForm::InAddress)
-        WritePacket(*this, Opcode::CopyData, {0x100405, value, 0, number, 0}, true);
+        WritePacket(*this, Opcode::CopyData, {0x100405, value, 0, number, 0}, /*compute=*/true);
     if (rules_.queue == QueueForm::Alone)
-        WritePacket(*this, Opcode::CopyData, {0x100005, value, 0, number & 0x3FFFF, 0}, true);
+        WritePacket(*this, Opcode::CopyData, {0x100005, value, 0, number & 0x3FFFF, 0}, /*compute=*/true);
 }
 
 /// Waits until a register of the engine has a value.
@@ -599,7 +599,7 @@ void PacketWriter::WriteCondWriteRegister(uint32_t pollRegister, uint32_t pollHi
         high = writesMemory ? high & 0xFF : 0;
     }
     WritePacket(*this, Opcode::CondWrite, {control, pollRegister, pollHigh, reference, mask, low, high, data},
-                true);
+                /*compute=*/true);
 }
 
 }  // namespace mmd

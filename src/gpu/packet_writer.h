@@ -75,7 +75,7 @@ struct DmaCopy {
     MemorySpace sourceSpace = MemorySpace::Memory;
     uint32_t bytes = 0;
     bool synchronize = true;  ///< later commands wait until it's done
-    uint8_t engine = 0;       ///< as in `WriteDataOptions`
+    uint8_t engine = 0;       ///< the GPU's code for the part of it that copies
 };
 
 /// The source or the destination of a copied dword.

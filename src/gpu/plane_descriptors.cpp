@@ -28,7 +28,7 @@ constexpr ElementCodes kElementCodes[] = {
     {HwFormat::R32, 4, {0, 0, 0, 0, 20, 21, 0, 22}},
     {HwFormat::R32F, 4, {0, 0, 0, 0, 0, 0, 0, 22}},
     {HwFormat::R10G10B10A2, 9, {50, 51, 52, 53, 54, 55, 0, 0}},
-    {HwFormat::R8G8B8A8, 10, {56, 57, 58, 59, 60, 60, 60, 0}},
+    {HwFormat::R8G8B8A8, 10, {56, 57, 58, 59, 60, 60, 60, 0}},  // integers and sRGB share a code
     {HwFormat::R16G16B16A16, 12, {65, 66, 67, 68, 69, 70, 0, 71}},
     {HwFormat::R16G16B16A16F, 12, {0, 0, 0, 0, 0, 0, 0, 71}},
     {HwFormat::R32G32B32A32, 14, {0, 0, 0, 0, 75, 76, 0, 77}},

@@ -43,10 +43,10 @@ std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEa
     switch (request.format) {
         case SurfaceFormat::XRGB8888:
         case SurfaceFormat::ARGB8888:
-            return RingSurface{SurfaceFormat::XRGB8888, kFlags | kTiled | 4, 0};
+            return RingSurface{SurfaceFormat::XRGB8888, kFlags | kTiled | 4, /*black=*/0};
         case SurfaceFormat::RGB565:
         case SurfaceFormat::ARGB1555:
-            return RingSurface{request.format, kFlags, 0};
+            return RingSurface{request.format, kFlags, /*black=*/0};
         case SurfaceFormat::NV12:
         case SurfaceFormat::YV12:
         case SurfaceFormat::YUY2:
@@ -111,7 +111,7 @@ bool PlaneRing::HasRoomFor(const PlaneRequest& request) const {
 Status PlaneRing::CreateSurfaces(const PlaneRequest& request) {
     const auto kind = RingSurfaceFor(request, registers_.isEarly);
     if (!kind) return Status::Failed;
-    changes_ = 0;
+    changes_ = 0;  // settings from before don't count
     const auto create = [&](OwnedSurface& surface) {
         const Status status = CreateSurface(device_, surface, request.width, request.height, kind->format,
                                             {.heapType = HeapType::Video, .flags = kind->flags});

@@ -124,7 +124,7 @@ private:
     PlaneMode mode_ = PlaneMode::None;
     uint32_t pipes_ = 0;
     uint32_t desktopBytes_ = 0;    ///< of a pixel of the desktop
-    uint32_t componentDepth_ = 1;  ///< as in `PlaneRequest`
+    uint32_t componentDepth_ = 1;  ///< 2: the desktop has ten bits for each component; else 1
     bool tenBits_ = false;
     SurfaceRect destination_;
     std::optional<uint32_t> graphicsKey_;

@@ -21,7 +21,7 @@ struct TargetLayout {
         uint32_t pitch = 0;       ///< elements from one row to the next
         uint32_t height = 0;      ///< rows that are allocated
         uint32_t size = 0;        ///< bytes until the next plane may begin
-        uint32_t tilingWord = 0;  ///< shape of the tiles, as in `HwSurface::layoutWordA`
+        uint32_t tilingWord = 0;  ///< codes for the shape of the tiles (`HwSurface::layoutWordA`)
     };
 
     Plane luma;

@@ -12,7 +12,7 @@ namespace mmd {
 /// Locks a surface for the CPU as long as it lives.
 class SurfaceLock {
 public:
-    /// `flags` as in `VideoSurface::Lock`.
+    /// `flags` are `VideoSurface::LockFlags`; 0 reads and writes, and waits for the GPU.
     explicit SurfaceLock(VideoSurface& surface, uint32_t flags = 0);
     /// Takes over a lock that was made in another way, with its result. If that is `Ok`, it will be unlocked
     /// here.

@@ -206,7 +206,7 @@ public:
     CpuPicture& operator=(const CpuPicture&) = delete;
     virtual ~CpuPicture() = default;
 
-    /// `flags` as in `VideoSurface::Lock`.
+    /// `flags` are `VideoSurface::LockFlags`.
     virtual Status Lock(uint32_t flags, std::byte*& data, uint32_t& pitch) = 0;
     virtual Status Unlock() = 0;
     virtual bool IsLocked() const = 0;
@@ -251,7 +251,7 @@ public:
     /// Returns the frame or one of its fields. Null for the fields of tiled decode targets and for the frame
     /// of stacked ones.
     SurfaceView* GetPlane(PlaneRole view);
-    /// The first plane of the frame. Null as in `GetPlaneResource`.
+    /// The first plane of the frame. Null for stacked decode targets, and while the memory isn't known.
     HwSurface* MainPlane() const { return views_[0].GetPlaneResource(0); }
 
     /// Asks the host where the surface's memory is, and creates the planes. Has to be called before their

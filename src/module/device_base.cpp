@@ -156,7 +156,8 @@ void GpuDevice::SetEventState(const RegistryNotice& notice) {
     }
 }
 
-/// Answers a notice: takes or releases a lock, or changes or returns a test setting.
+/// Answers a notice: takes or releases a lock, or changes or returns a test setting. "Toss points" are steps
+/// that are skipped, so that the time of the others can be measured.
 void GpuDevice::OnRegistryNotification(RegistryNotice& notice) {
     switch (notice.kind) {
         case NoticeKind::Device: {

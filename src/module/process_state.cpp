@@ -59,7 +59,7 @@ void ProcessDetach() {
     platform::DetachPlatform();
 }
 
-/// Some callbacks belong together: they are only replaced as a group.
+/// Some callbacks are only replaced as a group. A few are replaced even by null, for which callers check.
 void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     // Only write what changes, as devices may be calling these functions.
     const auto take = [](auto& kept, auto given) {

@@ -9,21 +9,21 @@ struct PowerStateBlock;
 
 /// What a notice is about. Publishers and receivers needn't know each other, only these numbers.
 enum class NoticeKind : uint32_t {
-    VideoProcessing = 0,         ///< a video processor begins or ends a frame
-    Decoding = 1,                ///< a decoder begins or ends a picture
-    DecodeDevice = 3,            ///< a decode device is created or destroyed
-    Device = 4,                  ///< takes or releases the device's lock for requests to the driver
-    DecodeTossPoints = 16,       ///< sets which steps decoders skip, for tests
-    FirstEncoderValue = 17,      ///< the same for the first encode engine
-    BltTossPoints = 18,          ///< the same for video processing
-    DecodeTossPointsQuery = 19,  ///< asks for `DecodeTossPoints`, as the next
-    DecodeTossPointsQuery2 = 20,
-    Dx11Query = 21,             ///< devices get it from tools, and ignore it
-    FirmwareLogMode = 22,       ///< sets what the decode engine's firmware logs
-    FirmwareLogModeQuery = 23,  ///< asks for that
-    DeviceSpare = 28,           ///< the same
-    UnderlayChange = 30,        ///< a surface's state on the underlay has changed
-    UnderlayState = 31,         ///< as `UnderlayChange`, but the driver already knows the new state
+    VideoProcessing = 0,          ///< a video processor begins or ends a frame
+    Decoding = 1,                 ///< a decoder begins or ends a picture
+    DecodeDevice = 3,             ///< a decode device is created or destroyed
+    Device = 4,                   ///< takes or releases the device's lock for requests to the driver
+    DecodeTossPoints = 16,        ///< sets which steps decoders skip, for tests
+    FirstEncoderValue = 17,       ///< the same for the first encode engine
+    BltTossPoints = 18,           ///< the same for video processing
+    DecodeTossPointsQuery = 19,   ///< asks which steps decoders skip
+    DecodeTossPointsQuery2 = 20,  ///< the same
+    Dx11Query = 21,               ///< devices get it from tools, and ignore it
+    FirmwareLogMode = 22,         ///< sets what the decode engine's firmware logs
+    FirmwareLogModeQuery = 23,    ///< asks what the firmware logs
+    DeviceSpare = 28,             ///< devices get it from tools, and ignore it
+    UnderlayChange = 30,          ///< a surface's state on the underlay has changed
+    UnderlayState = 31,           ///< as `UnderlayChange`, but the driver already knows the new state
     PowerSetting = 32,
 };
 inline constexpr uint32_t kNoticeKindCount = 33;

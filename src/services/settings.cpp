@@ -127,7 +127,7 @@ Settings::Settings() {
 bool Settings::Load(std::string_view deviceRegistryPath) {
     platform::RefreshKeys();
     return ReadKeyValues(deviceRegistryPath, "\\DXVA") &&
-           ReadKeyValues("\\REGISTRY\\MACHINE\\SOFTWARE\\Vyr\\Crispane\\WebSites", {});
+           ReadKeyValues("\\REGISTRY\\MACHINE\\SOFTWARE\\Vyr\\Crispane\\WebSites", /*subkey=*/{});
 }
 
 /// Takes over the values of a registry key that are settings.

@@ -30,9 +30,9 @@ enum class TextSetting : uint32_t {
     ThreadTracingPerfCounters,  ///< GPU counters that traces contain, by their numbers
     ThreadTracingHostAddress,   ///< IPv4 address of a tool that gets the traces instead of files
     DebugLogLevels,             ///< pairs of digits that switch on trace points, as the README says
-    VQDebugLogLevels,           ///< the same for dumps of each category
-    WimDebugLogLevels,          ///< the same for dumps of decoders
-    VpDebugLogLevels,           ///< the same for dumps of video processing
+    VQDebugLogLevels,           ///< pairs of digits that switch on dumps of each category
+    WimDebugLogLevels,          ///< pairs of digits that switch on dumps of decoders
+    VpDebugLogLevels,           ///< pairs of digits that switch on dumps of video processing
     QorFWStatsDumpPath,         ///< folder for the first encode engine's statistics
     /// The first web site whose videos are worth improving; GPUs of class 58 stabilise videos if there is
     /// one.

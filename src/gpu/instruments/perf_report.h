@@ -47,10 +47,10 @@ private:
         int64_t ticks;  ///< of the CPU's clock
     };
     struct Submission {
-        uint32_t frame;  ///< as in `HostMoment`
-        uint32_t submission;
-        uint32_t event;  ///< see perf_events.h
-        uint64_t batch;  ///< of `GpuTimestamps`
+        uint32_t frame;       ///< how many frames had ended
+        uint32_t submission;  ///< how many submissions there were
+        uint32_t event;       ///< see perf_events.h
+        uint64_t batch;       ///< of `GpuTimestamps`
     };
 
     PerfReport(GpuDevice& device, std::unique_ptr<RealTimeMonitorClient> link, ReportOrigins& origins);

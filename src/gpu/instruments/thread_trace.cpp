@@ -77,7 +77,6 @@ private:
 ThreadTrace::ThreadTrace(GpuDevice& device)
     : device_(device), registers_(RegistersOf(InfoOf(device).GetFamilyId())) {}
 
-/// Creates the memory for the status of all engines.
 Status ThreadTrace::CreateResultSurface() {
     if (result_) return Status::Ok;
     if (GetEngineCount() > kMostEngines) return Status::Failed;
