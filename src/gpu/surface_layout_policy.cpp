@@ -132,8 +132,8 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
     return Status::Ok;
 }
 
-/// Computes alignments, pitches and rows of both planes with the addressing library. Returns false if it
-/// fails.
+/// Computes alignments, pitches and rows of both planes with the addressing library, which takes four columns
+/// of tiled luma as one element. Returns false if it fails. Luma comes last, as its tile mode counts.
 bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayout& layout) const {
     const bool isTiled = layout.luma.format == HwFormat::TiledLuma;
     const uint32_t columns = isTiled ? (width + 3) / 4 : width;

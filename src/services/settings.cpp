@@ -143,7 +143,7 @@ bool Settings::ReadKeyValues(std::string_view path, std::string_view subkey) {
     const auto values = platform::ReadKey(key);
     if (!values) return false;
     for (const platform::StoredValue& value : *values) {
-        // A value that is too large for the buffers hides all values after it.
+        // A value that is too large for the buffers hides all values after it. Registries may rely on that.
         if (value.name.size() >= kBufferSize || SizeOf(value) > kBufferSize) break;
         if (const auto text = TextOf(value)) Take(value.name, *text);
     }
