@@ -7,21 +7,20 @@ namespace mmd {
 namespace {
 
 // The last dwords of buffers' descriptors contain the GPU's codes for the order of components and the format.
-// `true` after one means that the buffer's length counts strides, not bytes.
-constexpr PlaneRules kRules110{.writable = {0x27FAC, true},
+constexpr PlaneRules kRules110{.writable = {.lastWord = 0x27FAC, .countsStrides = true},
                                .tellsElementSize = true,
-                               .constants = {0x74FAC, true},
-                               .vertexConstants = {0x74FAC, true},
+                               .constants = {.lastWord = 0x74FAC, .countsStrides = true},
+                               .vertexConstants = {.lastWord = 0x74FAC, .countsStrides = true},
                                .threadMemoryLastWord = 0xEA7FAC,
                                .verticesLastWord = 0xFAC,
                                .syncControl = 0x6807FC0,
                                .syncDword = 3};
 
 constexpr PlaneRules Rules130(JpegSet jpeg) {
-    return {.writable = {0x27FAC},
+    return {.writable = {.lastWord = 0x27FAC},
             .tellsElementSize = true,
-            .constants = {0x74FAC},
-            .vertexConstants = {0x74FAC},
+            .constants = {.lastWord = 0x74FAC},
+            .vertexConstants = {.lastWord = 0x74FAC},
             .threadMemoryLastWord = 0xEA7FAC,
             .verticesLastWord = 0x8FAC,
             .syncControl = 0x6847FC0,
@@ -31,9 +30,9 @@ constexpr PlaneRules Rules130(JpegSet jpeg) {
 
 constexpr PlaneRules Rules141(JpegSet jpeg, bool newEngines) {
     return {.descriptors = DescriptorSet::From141,
-            .writable = {0x27FAC},
-            .constants = {0x74FAC},
-            .vertexConstants = {0x74FAC},
+            .writable = {.lastWord = 0x27FAC},
+            .constants = {.lastWord = 0x74FAC},
+            .vertexConstants = {.lastWord = 0x74FAC},
             .threadMemoryLastWord = 0xE27FAC,
             .verticesLastWord = 0x8FAC,
             .syncControl = 0x7EC4FFF8,
@@ -43,9 +42,9 @@ constexpr PlaneRules Rules141(JpegSet jpeg, bool newEngines) {
 }
 
 constexpr PlaneRules kRules143{.descriptors = DescriptorSet::From143,
-                               .writable = {0x21016FAC, true},
-                               .constants = {0x2104BFAC, true},
-                               .vertexConstants = {0x2104BFAC},
+                               .writable = {.lastWord = 0x21016FAC, .countsStrides = true},
+                               .constants = {.lastWord = 0x2104BFAC, .countsStrides = true},
+                               .vertexConstants = {.lastWord = 0x2104BFAC},  // in bytes, unlike the others
                                .threadMemoryLastWord = 0x21E16FAC,
                                .verticesLastWord = 0x1001FAC,
                                .syncControl = 0x7EC4FFF8,
