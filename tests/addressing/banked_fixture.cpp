@@ -13,7 +13,7 @@ SurfaceAddressingOptions RandomOptions(Dice& dice) {
             .keepThickModes = dice.Once(4)};
 }
 
-/// What a table holds up to its entry `last`.
+/// The kind of a table's entries, up to the index `last`.
 struct EntryKind {
     uint32_t last = 0;
     uint32_t modeCode = 0;

@@ -15,7 +15,7 @@ inline SurfaceAddressingClient HeapClient() {
             .release = [](const AddressingMemRequest& request) { std::free(request.memory); }};
 }
 
-/// Makes an engine with tile modes. Null when creation fails.
+/// Creates an addressing engine with tile modes; null if that fails.
 inline std::unique_ptr<SurfaceAddressingLib> MakeEngine(SurfaceAddressingCreateInput input) {
     input.client = HeapClient();
     SurfaceAddressingCreateOutput output;
@@ -27,7 +27,7 @@ inline const TileModeAddressing& TileModes(const SurfaceAddressingLib& library) 
     return dynamic_cast<const TileModeAddressing&>(library);
 }
 
-/// The laid-out surface, as element addresses need it.
+/// Converts a layout to the description that element addresses are calculated from.
 inline PixelSurface ToPixelSurface(const SurfaceLayoutOutput& layout) {
     return {.bpp = layout.bpp,
             .pitch = layout.pitch,
@@ -39,7 +39,7 @@ inline PixelSurface ToPixelSurface(const SurfaceLayoutOutput& layout) {
             .tileInfo = layout.tileInfo};
 }
 
-/// Small random numbers for configurations.
+/// Random configurations, with small numbers.
 class Dice {
 public:
     explicit Dice(uint32_t seed) : random_(seed) {}
@@ -54,11 +54,11 @@ private:
 
 using EnginePtr = std::unique_ptr<SurfaceAddressingLib>;
 
-/// Random register values. Engine 8 refuses some.
+/// Engines with random register values. Engine 8 refuses some, which returns null.
 EnginePtr RandomEngine6(Dice& dice);
 EnginePtr RandomEngine8(Dice& dice);
 
-/// Random tables for engine 10, with the kinds of entries where the engine looks for them.
+/// Engine 10 with random tables, in which each kind of entry is at the index where the engine expects it.
 EnginePtr RandomFamily110(Dice& dice);
 EnginePtr RandomFamilies120To135(Dice& dice);
 
@@ -75,7 +75,7 @@ inline EnginePtr MakeFamily130(const uint32_t (&tileModes)[32], const uint32_t (
 
 uint32_t PickPipeConfig(Dice& dice);
 
-/// For tests that run on every engine.
+/// An addressing engine, for tests that run on all of them.
 struct EngineCase {
     const char* name = "";
     EnginePtr (*make)(Dice&) = nullptr;

@@ -67,7 +67,8 @@ TEST_P(FragmentMask, EachSampleHasItsOwnPlace) {
 INSTANTIATE_TEST_SUITE_P(Engines, FragmentMask, testing::ValuesIn(kEngineCases),
                          [](const auto& test) { return std::string(test.param.name); });
 
-/// Computed apart from the library: there and back alone, all could be wrong.
+/// These offsets were calculated independently. A test that only converts there and back would miss errors in
+/// both directions.
 TEST(FragmentMaskPlaces, StayWhereTheyAre) {
     struct Case {
         size_t engine;

@@ -1,4 +1,4 @@
-// Known layouts, and what is refused.
+// Known layouts, and requests that must be refused.
 
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -22,12 +22,12 @@ protected:
     EnginePtr library_;
 };
 
-/// Engine 8 with four pipes, eight banks, 256-byte interleave and 2 KiB rows.
+/// Engine 8 with four pipes, eight banks, an interleave of 256 bytes and DRAM rows of 2 KiB.
 SurfaceAddressingCreateInput Engine8() {
     return {.engine = 8, .familyId = 100, .configWord = 2 | 1 << 28, .bankCode = 1};
 }
 
-/// Engine 10 with the same memory. All macro tiles have 2 x 2 micro tiles in a bank.
+/// Engine 10 with the same memory. All macro tiles have 2 x 2 micro tiles in each bank.
 class Engine10 : public LayoutTest {
 protected:
     void SetUp() override {
@@ -130,7 +130,7 @@ TEST_F(Engine10, FormatsBecomeElements) {
         {44, 100, 4, 8, 300, 100, 4},  // three bytes
         {50, 10, 10, 128, 3, 12, 12},  // compressed blocks of 4 x 4
         {37, 20, 4, 8, 3, 24, 4},      // single bits
-        {66, 11, 10, 128, 3, 15, 15},  // blocks of 5 x 5, of a surface of whole 4 x 4 blocks
+        {66, 11, 10, 128, 3, 15, 15},  // blocks of 5 x 5, of a surface with whole 4 x 4 blocks
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(testing::Message() << "format " << test.format);
@@ -195,7 +195,7 @@ TEST_F(Engine10, WantedEntriesGiveWayToThoseWithTheSurfacesOrder) {
     library_ = MakeEngine(input_);
     SurfaceLayoutInput input{.bpp = 32, .width = 256, .height = 256, .tileIndex = 12};
     EXPECT_EQ(LayOut(input).tileIndex, 12u);
-    input.bpp = 128;  // never in the order of displays
+    input.bpp = 128;  // never possible in display order
     EXPECT_EQ(LayOut(input).tileType, TileType::Thin);
     EXPECT_EQ(LayOut(input).tileIndex, 14u);
     input.tileIndex = 9;
@@ -205,7 +205,7 @@ TEST_F(Engine10, WantedEntriesGiveWayToThoseWithTheSurfacesOrder) {
 TEST_F(Engine10, RoundedTilesHaveNoTableEntry) {
     const SurfaceLayoutInput input{.tileMode = TileMode::MacroThin, .bpp = 8, .width = 64, .height = 64};
     EXPECT_EQ(LayOut(input).tileIndex, 10u);
-    input_.configWord |= 1 << 4;  // interleaves of 512 bytes, more than a bank's part of the macro tile
+    input_.configWord |= 1 << 4;  // an interleave of 512 bytes, more than a bank's part of the macro tile
     library_ = MakeEngine(input_);
     EXPECT_EQ(LayOut(input).tileInfo.bankHeight, 4u);
     EXPECT_EQ(LayOut(input).tileIndex, kNoIndex);
@@ -249,7 +249,7 @@ TEST_F(Engine10, RightEyeFollowsTheLeft) {
     EXPECT_EQ(eyes.eyeHeight, alone.height);
     EXPECT_EQ(eyes.rightOffset, alone.surfSize);
 
-    // Used as a surface of its own, the lower half has its elements where the whole surface has them.
+    // As a surface of its own, the lower half must have the same element addresses as in the whole surface.
     PixelSurface whole = ToPixelSurface(both);
     PixelSurface right = ToPixelSurface(alone);
     right.bankSwizzle = TileModes(*library_).SplitSwizzle(eyes.rightSwizzle, both.tileInfo).bank;
@@ -354,7 +354,7 @@ TEST_F(Engine10, SwizzlesAreJoinedBanksAndPipes) {
     EXPECT_EQ(engine.ComputeSurfaceSwizzle(TileMode::Macro3dThin, info, 3, true), 3u * 4 + 3);
 }
 
-/// Engine 10 of family 130, whose macro tiles have the same shape but for tiles of 256 bytes.
+/// Engine 10 of family 130. All macro tiles have the same shape, except those for tiles of 256 bytes.
 class Engine10Macro : public LayoutTest {
 protected:
     void Make(uint32_t wideShape) {
@@ -436,7 +436,7 @@ TEST_F(Engine10Macro, EquationsNameTheCoordinateBits) {
     const AddressEquation rotated{.addr = {y(0), y(1), y(2), x(1), x(0), x(2)}, .numBits = 6};
     EXPECT_EQ(library_->GetEquationTable()[LayOut(input).equationIndex], rotated);
 
-    // Four bytes, a display tile, two pipe and three bank bits, then four by four tiles in a bank.
+    // Four bytes, a display tile, two pipe bits and three bank bits, then four by four tiles in a bank.
     input = {.tileMode = TileMode::MacroThin, .bpp = 32, .width = 64, .height = 64};
     input.flags.equation = true;
     const AddressEquation macro{.addr = {x(0), x(1), x(2), x(3), y(0), x(4), y(1), y(2), x(6), x(5), y(7),
@@ -469,7 +469,7 @@ TEST_F(Engine10Macro, DepthMakesRoomForItsStencil) {
 }
 
 TEST(Engine6, AdjustsModesToTheMemory) {
-    // Four pipes and banks, interleaves of 512 bytes and splits of 1 KiB.
+    // Four pipes and banks, an interleave of 512 bytes, and splits of 1 KiB.
     const EnginePtr library = MakeEngine({.engine = 6, .familyId = 81, .configWord = 2 << 1 | 1 << 6});
     ASSERT_TRUE(library);
     struct Case {
@@ -500,7 +500,7 @@ TEST(Engine6, AdjustsModesToTheMemory) {
 }
 
 TEST(Engine8, LaysOutDepthOverLongInterleaves) {
-    // On a single pipe, 4 KiB on each of 16 banks would like a macro tile wider than any.
+    // On a single pipe, 4 KiB on each of 16 banks would need a wider macro tile than there is.
     const EnginePtr library =
         MakeEngine({.engine = 8, .familyId = 100, .configWord = 1 << 4 | 3 << 8 | 2 << 28, .bankCode = 2});
     ASSERT_TRUE(library);

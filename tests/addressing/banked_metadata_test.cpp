@@ -55,7 +55,7 @@ TEST_P(TileMetadata, EachTileHasItsOwnEntry) {
 INSTANTIATE_TEST_SUITE_P(Engines, TileMetadata, testing::ValuesIn(kEngineCases),
                          [](const auto& test) { return std::string(test.param.name); });
 
-/// Family 130 with four pipes, eight banks and a single kind of macro tile.
+/// Family 130 with four pipes, eight banks, and the same macro tile mode for all sizes.
 class CompressionKeys : public testing::Test {
 protected:
     void SetUp() override {
@@ -121,8 +121,8 @@ TEST_F(CompressionKeys, SizeFollowsTheSurface) {
     const Case cases[] = {
         {1, 1 << 20, 4096, 4096, true},
         {1, 300 << 10, 2048, 2048, false},  // 1200 bytes, padded for all pipes
-        {4, 1 << 20, 4096, 1024, true},     // each sample in a split of its own
-        {4, 512 << 10, 2048, 0, true},      // whose part doesn't fill all pipes
+        {4, 1 << 20, 4096, 1024, true},     // each sample is in a split of its own
+        {4, 512 << 10, 2048, 0, true},      // the part of a split doesn't fill all pipes
     };
     for (const Case& test : cases) {
         CompressionSize size;

@@ -1,4 +1,4 @@
-// Properties that every layout of the engines with tile modes has, over random configurations.
+// Properties of every layout of the engines with tile modes, tested with random configurations.
 
 #include <gtest/gtest.h>
 #include <string>
@@ -10,7 +10,7 @@ namespace {
 
 class BankedSurface : public testing::TestWithParam<EngineCase> {
 protected:
-    /// Lays out random surfaces on random configurations and hands the successful ones to `check`.
+    /// Lays out random surfaces with random configurations, and calls `check` for the successful ones.
     template <class Check>
     void ForRandomSurfaces(int rounds, const Check& check) {
         int laidOut = 0;
@@ -77,7 +77,7 @@ protected:
     Dice dice_{1};
 };
 
-/// Two pipe configurations leave some tile shapes without a place for each element. Their layouts have a
+/// With two pipe configurations, some tile shapes have fewer addresses than elements. Their layouts have a
 /// size, but no addresses.
 bool LacksAddresses(const TileModeAddressing& engine, const SurfaceLayoutOutput& layout) {
     const bool mayCollide = layout.tileInfo.pipeConfig == 8 || layout.tileInfo.pipeConfig == 15;
@@ -200,7 +200,7 @@ TEST_P(BankedSurface, RightEyeIsASurfaceOfItsOwn) {
         StereoInfo eyes;
         SurfaceLayoutOutput layout{.stereoInfo = &eyes};
         if (ComputeSurfaceLayout(library, stereo, layout) != AddressingStatus::Success) return;
-        // The parts of a split tile lie in different slices, both eyes of each together.
+        // The parts of a split tile are in different slices, each with both eyes.
         const bool isSplit = layout.tileInfo != TileInfo{} && layout.tileInfo.tileSplitBytes < layout.bpp * 8;
         if (!IsMacroTiled(layout.tileMode) || layout.depth > 1 || layout.numSamples > 1 || isSplit ||
             LacksAddresses(engine, layout)) {

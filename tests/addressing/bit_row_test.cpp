@@ -11,7 +11,8 @@ namespace {
 constexpr uint64_t X(uint32_t bit) { return CoordBit(Axis::X, bit); }
 constexpr uint64_t Y(uint32_t bit) { return CoordBit(Axis::Y, bit); }
 
-/// An 8 x 8 block of 2-byte elements whose upper bits depend on each other and on x bits outside the block.
+/// An 8 x 8 block of 2-byte elements. Its upper address bits depend on each other, and on x bits outside the
+/// block.
 const BitRow kRow(std::vector<uint64_t>{0, X(0), Y(0), X(1) ^ Y(1), X(2) ^ Y(2) ^ X(3), Y(1) ^ X(4), Y(2)});
 
 TEST(BitRow, AddressAndCoordinatesInvertEachOther) {

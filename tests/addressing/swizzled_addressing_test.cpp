@@ -12,8 +12,8 @@
 namespace mmd::swizzled_addressing_test {
 namespace {
 
-/// Calls `check` for surfaces of this size in every mode, kind, element size and fragment count that the GPU
-/// accepts for them, and returns how many those were.
+/// Calls `check` for surfaces of this size in each swizzle mode, kind, element size and fragment count that
+/// the GPU accepts. Returns the number of accepted ones.
 template <typename Check>
 int ForEachSurface(const SwizzledAddressing& library, const SwizzledSurface& base, Check check) {
     int accepted = 0;
@@ -42,7 +42,7 @@ int ForEachSurface(const SwizzledAddressing& library, const SwizzledSurface& bas
 
 class SwizzledFamilies : public testing::TestWithParam<uint32_t> {
 protected:
-    /// GPUs with few and many pipes, banks and engines, in every interleave.
+    /// GPUs with few and many pipes, banks and shader engines, with each interleave size.
     std::vector<SwizzledGpu> Gpus() const {
         std::vector<SwizzledGpu> gpus;
         for (uint32_t interleave = 8; interleave < (GetParam() == 141 ? 12u : 11u); ++interleave) {
@@ -118,13 +118,13 @@ TEST_P(SwizzledFamilies, EquationsSayTheSameAsThePatterns) {
     }
 }
 
-/// All elements of all mip levels and slices of a surface have offsets of their own inside it.
+/// Expects that all elements of all mip levels and slices have different offsets inside the surface.
 void ExpectNoOverlap(const SwizzledAddressing& library, const SwizzledSurface& surface) {
     SwizzledLayout layout;
     ASSERT_EQ(library.ComputeSurfaceInfo(surface, layout), AddressingStatus::Success);
     const uint32_t bytes = surface.bitsPerElement / 8;
     std::vector<uint8_t> taken(layout.surfaceSize / bytes);
-    // Millions of elements come by here, so this doesn't use the slow checks of the test framework.
+    // This runs for millions of elements, so it avoids the slow checks of the test framework.
     const auto take = [&taken, bytes](uint64_t offset) {
         const uint64_t element = offset / bytes;
         return offset % bytes == 0 && element < taken.size() && taken[element]++ == 0;

@@ -15,7 +15,7 @@ struct ChoiceCase {
     Status status = Status::Success;
 };
 
-/// Each case changes a plane of 1,000 x 1,000 elements of 32 bits.
+/// Each case changes one property of a plane with 1,000 x 1,000 elements of 32 bits.
 void ExpectChoices(const SwizzledGpu& gpu, std::initializer_list<ChoiceCase> cases) {
     const auto library = CreateSwizzled(gpu);
     for (const ChoiceCase& entry : cases) {

@@ -21,7 +21,8 @@ std::string Describe(const SwizzledGpu& gpu);
 
 SurfaceAddressingCreateInput CreateInput(const SwizzledGpu& gpu);
 
-/// A row as text: "x3^y3^z0" for an address bit that three coordinate bits feed, "0" for none.
+/// The row as text: "x3^y3^z0" for an address bit that is the XOR of three coordinate bits, "0" for an unused
+/// one.
 std::string RowText(std::span<const uint64_t> row);
 
 std::unique_ptr<SwizzledAddressing> CreateSwizzled(const SwizzledGpu& gpu);

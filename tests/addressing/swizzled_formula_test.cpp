@@ -6,13 +6,13 @@
 #include "addressing/bit_row.h"
 #include "addressing/swizzled_fixture.h"
 
-// A second opinion on the patterns of families 141 and 142: the same offsets from arithmetic on whole
-// coordinates, without words for single address bits.
+// An independent check of the patterns for families 141 and 142: calculates the same offsets by arithmetic on
+// whole coordinates, without tables of single address bits.
 
 namespace mmd::swizzled_formula_test {
 namespace {
 
-/// Bits of the values by turns, the first value's lowest.
+/// Interleaves the bits of the values, the first value's lowest bit first.
 uint64_t Interleave(std::initializer_list<uint64_t> values) {
     uint64_t result = 0;
     uint32_t to = 0;
@@ -29,14 +29,14 @@ uint64_t Reverse(uint64_t value, uint32_t count) {
     return result;
 }
 
-/// Every second bit, from the lowest on.
+/// Every second bit, starting with the lowest.
 uint64_t Compact(uint64_t value) {
     uint64_t result = 0;
     for (uint32_t bit = 0; bit < 32; ++bit) result |= (value >> (2 * bit) & 1) << bit;
     return result;
 }
 
-/// XORs the mirrored upper neighbours onto the lowest `count` bits.
+/// XORs the lowest `count` bits with the reversed bits above them.
 uint64_t Fold(uint64_t value, uint32_t count, bool thick) {
     const uint64_t above = value >> count;
     if (!thick) return value ^ Reverse(above, count);
@@ -51,7 +51,7 @@ uint64_t ThinTileOffset(SwizzleType type, uint32_t elementLog2, uint64_t x, uint
         return low | (y >> 2 & 1) << 6 | (elementLog2 == 0 ? y >> 3 & 1 : xBytes >> 4 & 1) << 7;
     }
     if (elementLog2 == 4) return Interleave({x & 3, y & 3}) << 4;
-    // x0 x1 x2 y1 y2 x3 y3 from the element's size on, with y0 pushed in at bit 4.
+    // x0 x1 x2 y1 y2 x3 y3, starting after the bits of the element size, with y0 inserted at bit 4.
     const uint64_t others = (x & 7) | (y >> 1 & 3) << 3 | (x >> 3 & 1) << 5 | (y >> 3 & 1) << 6;
     const uint64_t spread = others << elementLog2;
     return ((spread & 15) | (y & 1) << 4 | (spread & ~uint64_t{15}) << 1) & 255;

@@ -42,7 +42,7 @@ std::string Describe(MetadataKind kind, const SwizzledMetaSurface& surface) {
            (surface.pipeAligned ? ", on its pipe" : "") + (surface.backendAligned ? ", on its back end" : "");
 }
 
-/// Each tile of the surface has metadata of its own, and all of it lies inside the reported size.
+/// Expects that each tile of the surface has metadata of its own, within the reported size.
 void ExpectOwnMetadata(const SwizzledAddressing& library, MetadataKind kind,
                        const SwizzledMetaSurface& surface) {
     SCOPED_TRACE(Describe(kind, surface));
@@ -70,7 +70,8 @@ void ExpectOwnMetadata(const SwizzledAddressing& library, MetadataKind kind,
     }
 }
 
-/// One byte of compression metadata describes 256 bytes of data, and lies on the same pipe when asked to.
+/// Expects one byte of compression metadata for each 256 bytes of data, on the same pipe if `surface` asks
+/// for that.
 void ExpectMetadataToFollowData(const SwizzledAddressing& library, const SwizzledMetaSurface& surface,
                                 uint32_t interleave, uint32_t pipes, std::mt19937& random) {
     SCOPED_TRACE(Describe(MetadataKind::Compression, surface));
@@ -138,7 +139,7 @@ TEST(SwizzledMetadata141, FollowsTheData) {
                                                   .height = 60,
                                                   .slices = 2};
                 if (library->FindPatternRow(kind, swizzleMode, 0, 1).size() == 0) continue;
-                // Metadata can follow up to 32 pipes, and no more than the block has.
+                // Metadata can be aligned to up to 32 pipes, and no more than the block has.
                 const uint32_t pipesLog2 = gpu.config.pipes + gpu.config.engines;
                 const bool follows = pipesLog2 <= 5 && swizzleMode % 16 / 4 != 1;
                 ExpectMetadataToFollowData(*library, surface, gpu.config.interleave,
@@ -191,7 +192,8 @@ TEST(SwizzledMetadata141, LiesOnThePipeOfDepthAndFragmentMask) {
         if (pipesLog2 > 5) continue;
         SCOPED_TRACE(Describe(gpu));
         const auto library = CreateSwizzled(gpu);
-        // Eight samples with four fragments take a mask of 32 bits, whatever the surface itself has.
+        // Eight samples with four fragments need a mask of 32 bits, whatever the surface's own element size
+        // is.
         const SwizzledMetaSurface depth{
             .pipeAligned = true, .swizzleMode = 24, .bitsPerElement = 32, .width = 300, .height = 300};
         SwizzledMetaSurface mask = depth;
@@ -371,7 +373,7 @@ TEST(SwizzledMetadata141, SizesFollowTheConfiguration) {
     EXPECT_EQ(layout.pitch, 256u);
     EXPECT_EQ(layout.height, 512u);
 
-    // Fragments beyond the compressed ones need a larger alignment.
+    // More fragments than the compressed ones need a larger alignment.
     surface = {.pipeAligned = true,
                .swizzleMode = 27,
                .bitsPerElement = 32,

@@ -7,7 +7,7 @@
 namespace mmd::swizzled_robustness_test {
 namespace {
 
-/// Mostly plausible numbers, now and then any.
+/// Random numbers, most of them plausible, some arbitrary.
 class Numbers {
 public:
     uint32_t operator()(uint32_t limit) {

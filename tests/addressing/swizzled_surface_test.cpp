@@ -136,7 +136,8 @@ TEST(SwizzledLayout141, MipLevelsLieSideBySide) {
     EXPECT_EQ(layout.chainPitch, 8u * 128);
     EXPECT_EQ(layout.chainHeight, 6u * 128);
     EXPECT_EQ(layout.firstTailLevel, 4u);
-    // Level 1 starts below level 0, the next ones to its right, and the last before the tail below again.
+    // Level 1 is below level 0, the next ones are to its right, and the last one before the mip tail is below
+    // again.
     const uint64_t blocks[] = {0, 32, 36, 44, 45, 45, 45, 45, 45};
     for (uint32_t i = 0; i < surface.mipLevels; ++i)
         EXPECT_EQ(layout.levels[i].offset, blocks[i] * 65536) << i;
@@ -287,7 +288,7 @@ TEST(SwizzledValidation, RefusesWhatCannotBeLaidOut) {
         EXPECT_EQ(library->ComputeSurfaceAddress({.surface = good, .mipLevel = 1}, offset),
                   Status::InvalidParameter);
     }
-    // Only families 141 and 142 care about pipe-bank values that a mode can't take.
+    // Only families 141 and 142 refuse a pipe-bank XOR that the mode can't have.
     const auto library = CreateSwizzled({.family = 141});
     SwizzledAddressRequest request{
         .surface = {.swizzleMode = 9, .bitsPerElement = 32, .width = 64, .height = 64}, .pipeBankXor = 1};
@@ -298,7 +299,7 @@ TEST(SwizzledValidation, RefusesWhatCannotBeLaidOut) {
     request.pipeBankXor = 256;
     EXPECT_EQ(library->ComputeSurfaceAddress(request, offset), Status::InvalidParameter);
 
-    // Stereo needs an equation, which 128-bit elements don't have in depth order.
+    // Stereo needs an equation, and 128-bit elements have none in depth order.
     SwizzledSurface stereo{.swizzleMode = 24, .bitsPerElement = 128, .width = 64, .height = 64};
     stereo.flags.stereo = true;
     SwizzledLayout layout;

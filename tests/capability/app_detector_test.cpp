@@ -45,7 +45,7 @@ sim::HostDescription ComputerWith(const platform::ProcessInfo& process, const ch
     return host;
 }
 
-/// The application's name that the driver was told last.
+/// The last application name that the driver was given.
 std::string ToldName(const sim::Testbed& bed) {
     std::string name;
     for (const sim::EscapeCall& escape : bed.journal.escapes) {
@@ -57,8 +57,8 @@ std::string ToldName(const sim::Testbed& bed) {
     return name;
 }
 
-/// Each value goes where the user would have changed it, so it counts only where the user's would. What has
-/// no such place a profile only turns on.
+/// An application profile changes the same rows as the user would, so its values count only where the user's
+/// would. Features without a row can only be switched on.
 TEST(AppDetector, ProfilesFillTheRowsOfTheDetailedControlPanel) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
                                     {"ColorStretchStd", 1, 1},
@@ -74,8 +74,7 @@ TEST(AppDetector, ProfilesFillTheRowsOfTheDetailedControlPanel) {
     struct Case {
         sim::Chip chip;
         const char* areColorsApart;
-        bool
-            isNoiseAlone;  ///< on others it belongs to the enhancement that scales, which profiles don't know
+        bool isNoiseAlone;  ///< on other GPUs it belongs to the scaling enhancement, which profiles can't set
     };
     for (const Case& c :
          {Case{sim::kChip120, "0", false}, {sim::kChip120, "1", false}, {sim::kChip125, "0", true}}) {
@@ -101,7 +100,7 @@ TEST(AppDetector, ProfilesFillTheRowsOfTheDetailedControlPanel) {
     }
 }
 
-/// The driver may refuse at times, and other applications may have none.
+/// The driver sometimes refuses the query, and other applications may have no profile.
 TEST(AppDetector, KeepsAProfileUntilItKnowsBetter) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1}, {"EEStrength", 33}});
     PanelComputer computer(ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile));
@@ -143,8 +142,8 @@ TEST(AppDetector, ProfilesReplaceTheUsersChoices) {
     }
 }
 
-/// While a profile holds, the detailed control panel keeps what it shows. The simple one still has to hear of
-/// other capabilities.
+/// While a profile is active, the detailed control panel doesn't change. The simple one must still be told of
+/// changed capabilities.
 TEST(AppDetector, ProfilesHoldTheControlPanel) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1}, {"DeNoise", 1, 1}, {"AutomaticMNR", 1, 1}});
     for (const bool isDetailed : {false, true}) {

@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// A model for class 56: interlaced films are scaled and deinterlaced by one shader and one kernel.
+/// A model for class 56, in which one shader and one kernel scale and deinterlace interlaced videos.
 inline constexpr char kModelText[] = R"(<Model>
 <Shaders>
 <Shader linkId="1"><ShaderMetrics nAluOps="20" nTexOps="4" numVGprs="8"/>

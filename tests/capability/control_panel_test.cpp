@@ -45,7 +45,7 @@ TEST(ControlPanel, APresetChangesWhatRuns) {
     }
 }
 
-/// The driver keeps them. The library asks for them once the host says that there are some.
+/// The driver stores the user's choices. The library queries them once the host has sent an event about them.
 TEST(ControlPanel, ChoicesOfAnEarlierRunCountFromTheHostsFirstEventOn) {
     sim::Testbed bed({.chip = sim::kChip141});
     for (const bool isFirstRun : {true, false}) {
@@ -62,7 +62,7 @@ TEST(ControlPanel, ChoicesOfAnEarlierRunCountFromTheHostsFirstEventOn) {
     }
 }
 
-/// The last preset is the user's own mixture.
+/// The last preset is the user's own combination.
 TEST(ControlPanel, TheUserMixesSharpnessAndColor) {
     Computer computer({.chip = sim::kChip141});
     computer.Choose("Sharpness", {.level = 3});
@@ -78,7 +78,7 @@ TEST(ControlPanel, TheUserMixesSharpnessAndColor) {
     EXPECT_TRUE(computer.table.GetUserChoices().cameraShake);
 }
 
-/// No row of the simple panel tells of these.
+/// The simple panel has no row for these features.
 TEST(ControlPanel, TheSimplePanelKeepsWhatOnlySettingsSay) {
     Computer computer(
         {.chip = sim::kChip120,
@@ -93,7 +93,7 @@ TEST(ControlPanel, TheSimplePanelKeepsWhatOnlySettingsSay) {
     }
 }
 
-/// The desktop's compositor has no films whose colours it could change, so the displays do it.
+/// The desktop's compositor shows no videos whose colours it could adjust, so the displays do it.
 TEST(ControlPanel, PresetsColorTheWholeDesktop) {
     sim::HostDescription host{.chip = sim::kChip141};
     host.machine.process = platform::ProcessInfo{.id = 7, .imagePath = "C:\\Windows\\System32\\dwm.exe"};
@@ -111,7 +111,7 @@ TEST(ControlPanel, PresetsColorTheWholeDesktop) {
     }
 }
 
-/// There is less time for details while motion is smoothed.
+/// Frame-rate conversion leaves less GPU time for detail enhancement.
 TEST(ControlPanel, FilmsStaySharpWhileTheirMotionIsSmoothed) {
     for (const uint32_t revision : {20, 40}) {
         Computer computer({.chip = sim::ChipFor(120, revision)});
@@ -150,7 +150,7 @@ TEST(ControlPanel, EachFeatureHasARowOfItsOwn) {
     }
 }
 
-/// The panel of newer GPUs locks the single strengths. Each step steadies films more than the one before.
+/// The panel of newer GPUs has a single row for stabilisation. Each step is stronger than the one before.
 TEST(ControlPanel, OneChoiceTellsHowSteadyFilmsBecome) {
     Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
     EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 1);
@@ -165,8 +165,8 @@ TEST(ControlPanel, OneChoiceTellsHowSteadyFilmsBecome) {
     EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 3);
 }
 
-/// On both engines: as long as the user allows nothing else, fields still become frames as the application
-/// wants, or in the simpler way that the user prescribes.
+/// With both capability engines: unless the user allows other features, interlaced videos are deinterlaced as
+/// the application asks, or in the simpler way that the user has chosen.
 TEST(ControlPanel, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
@@ -188,8 +188,8 @@ TEST(ControlPanel, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
     }
 }
 
-/// A use case each has noise and colours in mind. The user may want the one and still has the other to
-/// choose.
+/// Each use case supports either noise reduction or colour enhancement. If the user has switched on one, the
+/// other must still be offered.
 TEST(ControlPanel, FeaturesStaySupportedBesideOthers) {
     CapabilityRecord clean = sim::PlainUseCase(), vivid = sim::PlainUseCase();
     clean.features.denoise = vivid.features.colorVibrance = 1;
@@ -210,7 +210,7 @@ TEST(ControlPanel, FeaturesStaySupportedBesideOthers) {
     std::filesystem::remove_all(folder);
 }
 
-/// Where nothing tells the power scheme, it limits nothing.
+/// If no power event comes, the power scheme limits nothing.
 TEST(ControlPanel, FilmsAreImprovedWithoutPowerEvents) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 80), sim::kChip141})
         for (const char* setting : {"EnableMMDQueues", "EnabledPowerServices", "EnableEventDispatcher"}) {
@@ -222,7 +222,7 @@ TEST(ControlPanel, FilmsAreImprovedWithoutPowerEvents) {
         }
 }
 
-/// A thrifty power scheme leaves films as they are, unless the user wants everything.
+/// A power-saving scheme switches all features off, unless the user wants them anyway.
 TEST(ControlPanel, TheUserMayHaveAllFeaturesInEachPowerScheme) {
     constexpr uint32_t kPowerSetting = 9;
     Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
@@ -235,8 +235,8 @@ TEST(ControlPanel, TheUserMayHaveAllFeaturesInEachPowerScheme) {
     EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u);
 }
 
-/// What the user allows on battery makes the engine judge the GPU anew. Where memory runs out, it does so
-/// with the next event.
+/// A change of what may run on battery makes the engine evaluate the GPU again. If memory runs out, that
+/// happens with the next event.
 TEST(ControlPanel, TheUsersFeaturesComeBackAfterMemoryRanOut) {
     constexpr uint32_t kPowerSetting = 9;
     Computer computer({.chip = sim::ChipFor(135, 1),
@@ -271,7 +271,7 @@ TEST(ControlPanel, TheUsersFeaturesComeBackAfterMemoryRanOut) {
     }
 }
 
-/// A driver that is busy gets time.
+/// If the driver is busy, the library asks again later.
 TEST(ControlPanel, AsksForRefusedChoicesWithTheNextEvent) {
     constexpr uint32_t kPower = 1;
     Computer computer({.chip = sim::kChip141});
@@ -288,7 +288,7 @@ TEST(ControlPanel, AsksForRefusedChoicesWithTheNextEvent) {
     EXPECT_EQ(computer.table.GetStrengths().denoise, 80);
 }
 
-/// Else the user could choose there what no longer runs.
+/// Otherwise the panel would offer features that no longer run.
 TEST(ControlPanel, OffersWhatRunsThoughTheDriverRefusedToListen) {
     constexpr uint32_t kPowerSetting = 9;
     Computer computer({.chip = sim::kChip141, .settings = {{"EnabledPowerServices", "0"}}});
@@ -304,7 +304,7 @@ TEST(ControlPanel, OffersWhatRunsThoughTheDriverRefusedToListen) {
             << row.number;
 }
 
-/// The driver reads these blocks by the places of their words.
+/// The driver reads the values of these blocks at fixed offsets.
 TEST(ControlPanel, TellsTheDriverOfRowsBehindHeaders) {
     Computer computer({.chip = sim::kChip141});
     const auto rows = static_cast<uint32_t>(computer.table.GetRows().size());
@@ -361,7 +361,7 @@ TEST(ControlPanel, TellsTheDriverInBitsWhatItOffers) {
     }
 }
 
-/// A film that is steadied gets no frames between its own.
+/// Stabilised videos get no interpolated frames.
 TEST(ControlPanel, OffersSmootherMotionOrASteadyCamera) {
     for (const bool isDetailed : {false, true}) {
         Computer computer(
@@ -378,7 +378,7 @@ TEST(ControlPanel, OffersSmootherMotionOrASteadyCamera) {
     }
 }
 
-/// Some features are one program, which not all GPUs have.
+/// Some features need a program that not all GPUs have.
 TEST(ControlPanel, OffersNothingWithoutItsProgram) {
     struct Case {
         sim::Chip chip;
@@ -393,7 +393,7 @@ TEST(ControlPanel, OffersNothingWithoutItsProgram) {
     }
 }
 
-/// Without what needs the user's leave there, Direct3D 11 gets all that others get.
+/// On Direct3D 11, all features are available, except those that need the user's permission there.
 TEST(ControlPanel, AsksAboutDirect3D11WhereItMakesADifference) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Computer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
@@ -419,7 +419,7 @@ TEST(ControlPanel, TellsTheStrengthOfGamma) {
     }
 }
 
-/// Without a blit the streams of decoders decide, where their pictures go to a plane of the display.
+/// Without a blit, the streams of decoders decide, if their pictures go to a display plane.
 TEST(ControlPanel, APresetReachesProcessesThatOnlyDecode) {
     for (const char* strategy : {"2", "3"}) {
         Computer computer(
@@ -434,7 +434,7 @@ TEST(ControlPanel, APresetReachesProcessesThatOnlyDecode) {
     }
 }
 
-/// On battery only if the user lets everything run there.
+/// On battery, only if the user allows all features there.
 TEST(ControlPanel, OffersASteadyCameraWherePowerAllowsIt) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
         SCOPED_TRACE(chip.family);
@@ -460,7 +460,7 @@ TEST(ControlPanel, OffersASteadyCameraWherePowerAllowsIt) {
     }
 }
 
-/// Without the advanced controls one row stretches all colours.
+/// Without the advanced controls, a single row changes all colours.
 TEST(ControlPanel, StretchesColorsTogetherOrEachOnItsOwn) {
     for (const bool isAdvanced : {false, true}) {
         Computer computer({.chip = sim::kChip141,

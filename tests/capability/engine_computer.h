@@ -18,7 +18,7 @@ namespace mmd {
 
 inline constexpr DecodeStreamInfo kFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264};
 
-/// A Direct3D 9 blit of one stream.
+/// The description of a Direct3D 9 blit with one stream.
 inline StreamDescriptor Picture(uint32_t width, uint32_t height, uint32_t deinterlaceMode = 0) {
     StreamDescriptor streams{
         .deinterlaceMode = deinterlaceMode, .main = {width, height, SurfaceFormat::NV12}, .streamCount = 1};
@@ -26,7 +26,7 @@ inline StreamDescriptor Picture(uint32_t width, uint32_t height, uint32_t deinte
     return streams;
 }
 
-/// A Direct3D 11 blit of one interlaced film.
+/// The description of a Direct3D 11 blit with one interlaced video.
 inline Dx11StreamDescriptor FilmOfFields(uint32_t deinterlaceMode) {
     Dx11StreamDescriptor film;
     film.enabledCount = film.streamTotal = 1;
@@ -38,13 +38,13 @@ inline Dx11StreamDescriptor FilmOfFields(uint32_t deinterlaceMode) {
     return film;
 }
 
-/// A computer whose kernel-mode driver remembers the clocks that it was asked for.
+/// A computer whose kernel-mode driver records the requested clocks.
 struct EngineComputer {
     using Clocks = std::vector<std::array<uint32_t, 4>>;
 
     explicit EngineComputer(const sim::HostDescription& description) : bed(description) { SentClocks(); }
 
-    /// Engine, memory, decode clock and the last word of each request since the last call.
+    /// The engine, memory and decode clock and the last value of each request since the last call.
     Clocks SentClocks() {
         constexpr uint32_t kEngineMessage = 0x00400160;
         constexpr size_t kKind = 40, kClocks = 52;
@@ -67,7 +67,7 @@ struct EngineComputer {
         adapter.Dispatcher().HandleQueued(device);
     }
 
-    /// Displays of 1920 x 1080 come or go, and the host tells of it.
+    /// Connects this number of 1920 x 1080 displays, and sends the host's event for it.
     void SetDisplays(uint32_t count) { SetDisplays({count, {1920, 1080, 32, 60, false}}); }
     void SetDisplays(const std::vector<platform::DisplayMode>& displays) {
         constexpr uint32_t kDisplaysEvent = 5;

@@ -12,7 +12,8 @@
 #include "power/decode_power_queue.h"
 #include "support/failing_heap.h"
 
-// What the host tells counts, whichever device hears of it, and though memory runs out meanwhile.
+// Events of the host count for all devices, whichever device is told, and also if memory runs out at that
+// moment.
 
 namespace mmd::event_memory_test {
 namespace {
@@ -55,7 +56,7 @@ constexpr Change kChanges[] = {
      }},
 };
 
-/// What the host told before some of these, which changed other things than they do.
+/// Events that the host may send before, which change other things.
 constexpr Change kEarlier[] = {
     {"power",
      [](sim::Testbed& bed, GpuDevice& device) { Post(bed, device, HostEvent::Power, HostPowerEvent()); }},
@@ -71,7 +72,7 @@ constexpr Change kEarlier[] = {
      }},
 };
 
-/// Whose user wants all features. The system's own power leaves it alone.
+/// A computer whose user wants all features. Changes of the test machine's own power source don't affect it.
 sim::HostDescription ComputerWith(const sim::Chip& chip, const char* strategy) {
     return {.chip = chip,
             .settings = {{"QMXNextVideoSettings_NA", "1"},
@@ -80,7 +81,7 @@ sim::HostDescription ComputerWith(const sim::Chip& chip, const char* strategy) {
                          {"CmStrategyDecision", strategy}}};
 }
 
-/// Plays a film while something changes.
+/// Plays a video while something changes.
 class Player {
 public:
     Player(const sim::HostDescription& description, bool isQueued, bool decodes = true)
@@ -98,14 +99,14 @@ public:
             if (computer_.bed.driver.FindFeature(row)) computer_.bed.driver.Choose(row, {.isOn = false});
     }
 
-    /// Workers' requests run here, where memory runs out.
+    /// Sends the event. Requests that workers would run later are run here, where memory runs out.
     void Tell(const Change& change) {
         computer_.manager.PauseQueue();
         change.post(computer_.bed, computer_.device);
         computer_.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &computer_.device);
         computer_.manager.ResumeQueue();
     }
-    /// While this device shows a picture, another one is there for a moment. Either is told.
+    /// While this device shows pictures, another one is open for a moment. Either of them gets the event.
     std::vector<uint32_t> TellAsOtherCloses(const Change& change, bool tellsOther) {
         {
             sim::Dx9Device& other = computer_.bed.OpenDx9();
@@ -116,7 +117,7 @@ public:
         Show();
         return Look();
     }
-    /// The same right before the first picture of a film, which needs to know.
+    /// The event comes right before the first picture of a video, which must take it into account.
     std::vector<uint32_t> TellAsFilmBegins(const Change& change, bool tellsOther) {
         GpuDevice& other = *computer_.bed.OpenDx9().Library();
         computer_.clock.Advance(std::chrono::seconds(5));
@@ -126,7 +127,8 @@ public:
         computer_.manager.SetStreamInfoDX9(computer_.device, Picture(1280, 720, 64));
         return Look();
     }
-    /// Each through a device that goes at once. Threads do so at the same time while this one shows pictures.
+    /// Sends each event through a device that is closed at once, with `onThreads` in parallel, while this
+    /// device shows pictures.
     std::vector<uint32_t> TellOfAll(bool onThreads) {
         std::vector<std::jthread> threads;
         for (const Change& earlier : kEarlier) {
@@ -156,7 +158,7 @@ public:
         computer_.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &computer_.device);
     }
 
-    /// All modes, what the control panel offers, and the last clocks.
+    /// All features, what the control panel offers, and the last clocks.
     std::vector<uint32_t> Look() {
         std::vector<uint32_t> seen{static_cast<uint32_t>(computer_.adapter.PowerQueue().GetCurrentLevel())};
         for (size_t i = 0; i < kVqFeatureCount; ++i) {
@@ -180,8 +182,8 @@ private:
     EngineComputer::Clocks::value_type clocks_{};
 };
 
-/// What runs, is offered and asked for is then as if nothing had been refused, from the next pictures on.
-/// With MMD_EVERY_REQUEST set, each request is refused once.
+/// After memory ran out once, features, control panel and clocks must be as without the failure, from the
+/// next pictures on. With MMD_EVERY_REQUEST set, each allocation fails once.
 TEST(EventMemory, RunsOutWithoutALossOfEvents) {
     const bool isThorough = std::getenv("MMD_EVERY_REQUEST") != nullptr;
     std::set<std::string> felt;
@@ -246,7 +248,7 @@ TEST(Events, CountWhoeverElseIsToldOfOthers) {
             }
 }
 
-/// There each question to the driver takes memory.
+/// On Direct3D 11, each query to the driver allocates memory.
 TEST(EventMemory, RunsOutWithoutALossOfChoicesOnDirect3D11) {
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {

@@ -22,15 +22,15 @@
 #include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 
-// Whatever plays has the clocks that it costs, from the first picture after any break on, and looks as
-// before.
+// Each video must get the clocks that it needs, from the first picture after any pause on, and keep its
+// features.
 
 namespace mmd::film_clocks_test {
 namespace {
 
 using std::chrono::seconds;
 
-/// How an application shows its films.
+/// The interface with which an application shows its videos.
 enum class Way { Plain, Composed, Direct3D11 };
 
 struct Film {
@@ -50,7 +50,7 @@ struct Clocks {
 
 using Features = std::array<uint32_t, kVqFeatureCount>;
 
-/// Features that change pictures. Showing each field alone is nothing.
+/// The number of features that change pictures. Bob deinterlacing doesn't count.
 uint32_t CountRunning(const Features& features) {
     using enum VqFeature;
     uint32_t count = (features[static_cast<size_t>(Deinterlace)] & kAdaptiveDeinterlacing) != 0;
@@ -62,7 +62,8 @@ uint32_t CountRunning(const Features& features) {
     return count;
 }
 
-/// A computer whose applications show films, and its driver, which remembers what each device asked for.
+/// A computer whose applications show videos, with a driver that records the clocks that each device
+/// requests.
 class FilmComputer {
 public:
     FilmComputer(const sim::HostDescription& description, Way way)
@@ -81,7 +82,7 @@ public:
         Settle(device);
     }
 
-    /// `count`: so many of these films in one picture.
+    /// Shows a picture with `count` of these videos.
     void Show(GpuDevice& device, const Film& film, uint32_t count = 1) {
         const PictureDescription picture{film.width, film.height, SurfaceFormat::NV12};
         const uint32_t deinterlacing = film.hasFields ? 64 : 0;
@@ -121,7 +122,7 @@ public:
         return features;
     }
 
-    /// The driver gives the highest clocks that any device wants.
+    /// The driver grants the highest clocks that any device requests.
     Clocks Given() {
         for (GpuDevice* const device : devices_) Settle(*device);
         for (const sim::EscapeCall& escape : bed_.journal.escapes) {
@@ -141,8 +142,8 @@ public:
         return given;
     }
 
-    /// What films take at the very least: displays and pictures are read and written, and each feature works
-    /// on each pixel. They share one display.
+    /// The least clocks for these videos: displays and pictures are read and written, and each feature
+    /// processes each pixel. The videos share one display.
     Clocks CostOf(const std::vector<std::pair<Film, Features>>& films) const {
         constexpr double kDisplay = 1920 * 1080;
         double bytes = 4 * kDisplay * 60 * static_cast<double>(description_.displays.size());
@@ -159,7 +160,7 @@ public:
                          double(highest.memory))};
     }
 
-    /// The host tells of what has happened.
+    /// Sends an event of the host.
     void Post(GpuDevice& device, uint32_t event, std::initializer_list<std::pair<size_t, uint32_t>> words) {
         std::array<std::byte, 1024> data{};
         for (const auto& [offset, word] : words) std::memcpy(&data[offset], &word, sizeof(word));
@@ -195,7 +196,7 @@ private:
 struct Gpu {
     sim::Chip chip;
     bool isSlow = false;
-    bool asksForClocks = true;  ///< others find them by themselves
+    bool asksForClocks = true;  ///< other GPUs choose their clocks automatically
 };
 constexpr Gpu kGpus[] = {
     {sim::ChipFor(120, 20)},        {sim::ChipFor(125, 1)},
@@ -219,13 +220,13 @@ sim::HostDescription ComputerWith(const Gpu& gpu) {
     return description;
 }
 
-/// More films and GPUs where MMD_FILM_HOURS is set, which also is how long a day lasts.
+/// MMD_FILM_HOURS sets how many hours a test day lasts, and adds more videos and GPUs.
 int Hours() {
     const char* const hours = std::getenv("MMD_FILM_HOURS");
     return hours ? std::atoi(hours) : 0;
 }
 
-/// A film on a device of its own.
+/// A video on a device of its own.
 struct Screening {
     Screening(FilmComputer& theComputer, GpuDevice& theDevice, const Film& theFilm, uint32_t theStream)
         : computer(theComputer), device(theDevice), film(theFilm), stream(theStream) {
@@ -294,7 +295,7 @@ TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
                         EXPECT_EQ(computer.Given(), Clocks{});
                         screening.Play(45, expectAsBefore);
                     }
-                    for (int i = 0; i < 100; ++i) {  // on the way to another place
+                    for (int i = 0; i < 100; ++i) {  // during a seek
                         computer.clock.Advance(platform::ms(3));
                         computer.Decode(device, 1);
                     }
@@ -313,7 +314,7 @@ TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
     }
 }
 
-/// Eight films in a window have the features of one, also after the window was minimised.
+/// Eight videos in a window have the same features as one, also after the window was minimised.
 TEST(FilmClocks, GrowWithTheFilmsOfAPicture) {
     for (const sim::Chip& chip : {sim::ChipFor(130, 60), sim::kChip130, sim::kChip135, sim::kChip142}) {
         for (const Way way : {Way::Composed, Way::Direct3D11}) {
@@ -349,8 +350,8 @@ TEST(FilmClocks, GrowWithTheFilmsOfAPicture) {
     }
 }
 
-/// Players come and go, pause and play on, while the computer gets other displays, goes on battery and its
-/// user changes his mind.
+/// Players start, stop, pause and resume, while displays change, the computer switches to battery, and the
+/// user changes settings.
 TEST(FilmClocks, SufficeAllDay) {
     const std::chrono::minutes day{Hours() != 0 ? 60 * Hours() : 10};
     constexpr Film kFilms[] = {

@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// A GPU with 8 units at 800 MHz, 2 GiB of GDDR5 and one display of 1920 x 1080.
+/// A GPU with 8 units at 800 MHz, 2 GiB of GDDR5, and one 1920 x 1080 display.
 inline GpuFacts PlainGpu(uint32_t family, uint32_t revision) {
     constexpr uint32_t kEngineClock = 80000, kMemoryClock = 120000, kVideoClock = 60000;
     GpuFacts gpu;

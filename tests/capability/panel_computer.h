@@ -16,7 +16,7 @@ namespace mmd {
 struct PanelComputer {
     explicit PanelComputer(const sim::HostDescription& description) : bed(description) {}
 
-    /// The user chooses, and the host tells the library.
+    /// Changes a row of the control panel, and sends the host's event for it.
     void Choose(const char* row, const sim::UserChoice& choice) {
         bed.driver.Choose(row, choice);
         PostChange();
@@ -27,7 +27,7 @@ struct PanelComputer {
         bed.Entries().PostEvent(&device, kVideoSettings, nothing.data());
         Settle();
     }
-    /// Workers may carry requests.
+    /// Waits for requests that workers run.
     void Settle() { adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device); }
     void Show() {
         StreamDescriptor streams{.main = {1920, 1080, SurfaceFormat::NV12}, .streamCount = 1};
@@ -35,7 +35,7 @@ struct PanelComputer {
         adapter.Quality().SetStreamInfoDX9(device, streams);
         Settle();
     }
-    /// Whether the GPU can run a row's feature at all, 1, and now, 2.
+    /// Whether the GPU can run a row's feature at all (bit 0), and now (bit 1).
     uint32_t FlagsOf(const char* row) {
         const auto entry = bed.driver.FindFeature(row);
         return entry ? entry->flags & FeatureEntry::kOffered : 0;

@@ -17,7 +17,7 @@ constexpr uint32_t kFailed = 0, kOk = 1, kTooSmall = 3;
 template <size_t kSize>
 using Record = EscapeBlock<kSize>;
 
-/// A question about modes or settings, with room for the answer.
+/// A query for features or settings, with a buffer for the answer.
 class Question {
 public:
     Question(uint32_t number, GpuDevice& device, uint32_t capacity = 4096,
@@ -43,7 +43,7 @@ public:
         }
         return 0;
     }
-    /// The setting with this number of the provider's, and the place of a word in it.
+    /// A 32-bit value of the setting that the provider has under this number.
     uint32_t Setting(uint32_t item, size_t word) const {
         for (size_t at = 0; at < written; at += 32) {
             if (At<uint32_t>(answer_, at + 4) == item) return At<uint32_t>(answer_, at + 4 * word);
@@ -82,7 +82,7 @@ TEST(ProviderRequests, TellWhatRunsAndWouldRun) {
     }
 }
 
-/// Applications are offered no more than before somebody asked what else could run.
+/// A query for what else could run must not change what applications are offered.
 TEST(ProviderRequests, ChangeNothingThatMayRun) {
     PanelComputer computer({.chip = sim::ChipFor(130, 20)});
     computer.Show();

@@ -22,7 +22,7 @@ using std::chrono::seconds;
 using Computer = EngineComputer;
 using Clocks = EngineComputer::Clocks;
 
-/// What a blit shows decides about features and clocks, but clocks are asked for only while somebody wants
+/// Features and clocks follow from the blit's streams, but clocks are requested only while a stream needs
 /// them.
 TEST(QualityManager, GivesAStreamTheFeaturesAndClocksThatItNeeds) {
     struct Case {
@@ -93,7 +93,7 @@ TEST(QualityManager, AsksForTheClocksOfDecodeEngines) {
     }
 }
 
-/// What another application composes is nothing to a film that stands alone.
+/// The composition of another application doesn't affect a video that is shown alone.
 TEST(QualityManager, GivesFilmsTheSameBesideACompositionOfOthers) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::ChipFor(130, 60), sim::kChip130,
                                   sim::ChipFor(135, 1), sim::kChip141}) {
@@ -117,7 +117,7 @@ TEST(QualityManager, GivesFilmsTheSameBesideACompositionOfOthers) {
     }
 }
 
-/// While a player is paused, its window may be drawn again before the film goes on.
+/// A paused player may redraw its window before playback resumes.
 TEST(QualityManager, GivesDecodeEnginesTheirClocksBehindAPause) {
     constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip142}) {
@@ -135,8 +135,8 @@ TEST(QualityManager, GivesDecodeEnginesTheirClocksBehindAPause) {
     }
 }
 
-/// A GPU that has no time for two films with all features runs simpler ones. 30 s after its last picture a
-/// stream counts no more.
+/// If the GPU is too slow for two videos with all features, both get simpler ones. A stream no longer counts
+/// 30 seconds after its last picture.
 TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
     Computer computer({.chip = sim::kChip141, .clocks = {.engine = 150}});
     computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
@@ -161,7 +161,7 @@ TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
     EXPECT_EQ(deinterlacing(), 8u);
 }
 
-/// A film that the GPU doesn't decode goes on after one that it did.
+/// A video that the GPU doesn't decode continues after a decoded one.
 TEST(QualityManager, GivesAFilmBackWhatAnotherTook) {
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
     const auto show = [&] {
@@ -176,7 +176,7 @@ TEST(QualityManager, GivesAFilmBackWhatAnotherTook) {
     EXPECT_EQ(show(), 8u);
 }
 
-/// Users may look at a part of it.
+/// Users may zoom in on a part of the last picture.
 TEST(QualityManager, LeavesAFilmsLastPictureAsItWas) {
     Computer computer({.chip = sim::ChipFor(135, 1), .clocks = {.engine = 150}});
     StreamDescriptor part = Picture(720, 576, 64);
@@ -236,7 +236,7 @@ TEST(QualityManager, LetsAProviderAnswer) {
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
 }
 
-/// Also what follows when another feature runs.
+/// This includes features that depend on another one.
 TEST(QualityManager, LetsAProviderDecideAboutDetailsInLargerPictures) {
     Computer computer({.chip = sim::ChipFor(130, 20), .settings = {{"CmMode_SuperRes", "1"}}});
     computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576));
@@ -250,7 +250,7 @@ TEST(QualityManager, LetsAProviderDecideAboutDetailsInLargerPictures) {
     provider.Register({});
 }
 
-/// Its memory may be gone as soon as it has.
+/// The provider's memory may be freed as soon as it has unregistered.
 TEST(QualityManager, AsksNoProviderThatHasLeft) {
     Computer computer({.chip = sim::kChip141});
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
@@ -278,7 +278,7 @@ TEST(QualityManager, AsksNoProviderThatHasLeft) {
     EXPECT_FALSE(provider.IsActive()) << "it may end itself";
 }
 
-/// The levels of the decode engine's clocks that the driver was asked for and not yet released from.
+/// The power levels of the decode engine that the driver currently holds.
 class HeldLevels {
 public:
     explicit HeldLevels(sim::FaultPlan& driver) {
@@ -303,7 +303,7 @@ private:
     int high_ = 0;
 };
 
-/// A computer that saves power, with a driver that takes levels in place of clocks.
+/// A power-saving computer, whose driver accepts power levels instead of clocks.
 sim::HostDescription ThriftyComputer(const char* strategy) {
     constexpr uint32_t kQueryPower = 0x00C00001;
     sim::HostDescription description{
@@ -314,7 +314,7 @@ sim::HostDescription ThriftyComputer(const char* strategy) {
     return description;
 }
 
-/// Whatever the driver refuses once, all is well again with the next film: modes, rows and clocks.
+/// Whatever the driver refuses once, features, control panel and clocks are right again with the next video.
 TEST(QualityManager, ForgetsWhatTheDriverRefusedOnce) {
     sim::HostDescription description = ThriftyComputer("3");
     HeldLevels levels(description.faults);
@@ -357,7 +357,7 @@ TEST(QualityManager, ForgetsWhatTheDriverRefusedOnce) {
     }
 }
 
-/// One of two films ends, and its device goes before the clocks may fall.
+/// One of two videos ends, and its device is closed before the clocks may be lowered.
 TEST(QualityManager, LowersClocksForTheFilmThatRemains) {
     for (const char* strategy : {"2", "3"}) {
         sim::HostDescription description = ThriftyComputer(strategy);
@@ -388,7 +388,8 @@ TEST(QualityManager, LowersClocksForTheFilmThatRemains) {
     }
 }
 
-/// A large and a small film play on one device. Its clocks suit both, and later the one that remains.
+/// A large and a small video play on one device. The clocks must suffice for both, and later for the
+/// remaining one.
 TEST(QualityManager, KeepsClocksWhileFilmsTakeTurns) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, sim::ChipFor(130, 60), sim::kChip130,
                                   sim::ChipFor(135, 1), sim::kChip135, sim::kChip141, sim::kChip142}) {
@@ -415,7 +416,7 @@ TEST(QualityManager, KeepsClocksWhileFilmsTakeTurns) {
     }
 }
 
-/// Clocks stay up as long as films play, and no longer.
+/// Clocks stay high exactly as long as a video plays.
 TEST(QualityManager, CountsFilmsThatGetNoClocksAtFirst) {
     for (const char* strategy : {"2", "3"}) {
         SCOPED_TRACE(strategy);
@@ -447,7 +448,8 @@ TEST(QualityManager, CountsFilmsThatGetNoClocksAtFirst) {
     }
 }
 
-/// A worker can't tell a decoder that the driver refused its clocks. They come with the film's pictures.
+/// A worker can't tell the decoder that the driver has refused its clocks. They are requested again with the
+/// next pictures.
 TEST(QualityManager, GivesFilmsTheClocksThatWereRefusedAsTheyBegan) {
     constexpr uint32_t kSetLevel = 0x01001603;
     constexpr DecodeStreamInfo kStereoFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264Stereo};
@@ -469,7 +471,7 @@ TEST(QualityManager, GivesFilmsTheClocksThatWereRefusedAsTheyBegan) {
     computer.manager.CloseDevice(computer.device);
 }
 
-/// Nothing keeps a film from ending.
+/// A video can always be closed, also without memory.
 TEST(QualityManager, EndsFilmsWithoutMemory) {
     for (const char* strategy : {"2", "3"}) {
         sim::HostDescription description = ThriftyComputer(strategy);
@@ -497,11 +499,11 @@ TEST(QualityManager, EndsFilmsWithoutMemory) {
     }
 }
 
-/// Decoders tell of each picture and expect no trouble from it.
+/// Decoders report each picture, and can't handle errors from that.
 TEST(QualityManager, HearsOfPicturesWithoutMemory) {
     for (const char* const strategy : {"2", "3"}) {
         Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
-        // The timer that waits for films to end runs already.
+        // The timer that waits for the end of videos is running already.
         ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 2), Status::Ok);
         computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests);
         computer.manager.TouchDecodeStream(computer.device, 2);
@@ -524,7 +526,7 @@ TEST(QualityManager, HearsOfPicturesWithoutMemory) {
     }
 }
 
-/// A film gets its features as soon as there is memory to decide about them.
+/// A video gets its features as soon as there is enough memory to decide about them.
 TEST(QualityManager, DecidesAgainAfterMemoryRanOut) {
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip146}) {
         Computer computer({.chip = chip, .settings = {{"CmStrategyDecision", "3"}}});
@@ -547,7 +549,7 @@ TEST(QualityManager, DecidesAgainAfterMemoryRanOut) {
     }
 }
 
-/// A text that comes or goes makes the engine decide anew.
+/// When a graphics layer appears or disappears, the engine decides again.
 TEST(QualityManager, FollowsThePowerAfterMemoryRanOut) {
     constexpr uint32_t kPower = 1;
     Computer computer({.chip = sim::kChip120});
@@ -581,7 +583,7 @@ TEST(QualityManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
     }
 }
 
-/// A film with wide colours has few features, but those behind it have all of theirs.
+/// A BT.2020 video has few features, but the next one must get all of them again.
 TEST(QualityManager, OffersAllFeaturesAgainBehindWideColors) {
     Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", "3"}}});
     const auto offered = [&] {
@@ -604,7 +606,7 @@ TEST(QualityManager, OffersAllFeaturesAgainBehindWideColors) {
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
 }
 
-/// Two films at the same time don't take each other's deinterlacing away, nor what adapts itself to them.
+/// Two videos at the same time must not change each other's deinterlacing or automatic settings.
 TEST(QualityManager, KeepsTheModesOfABlitWhileOthersBlit) {
     Computer computer(
         {.chip = sim::kChip120, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"DenoiseAuto_DEF", "1"}}});
@@ -640,7 +642,7 @@ TEST(QualityManager, KeepsTheModesOfABlitWhileOthersBlit) {
     EXPECT_EQ(modes(), kFields);
 }
 
-/// Decoders, blits, events and changes of power on several devices, some of which come and go.
+/// Decoders, blits, events and power changes on several devices, some of which are opened and closed.
 TEST(QualityManager, ServesDevicesOnManyThreads) {
     for (const auto& [chip, strategy] : {std::pair{sim::kChip141, "2"},
                                          {sim::kChip141, "3"},
@@ -648,7 +650,7 @@ TEST(QualityManager, ServesDevicesOnManyThreads) {
                                          {sim::ChipFor(130, 20), "3"}}) {
         sim::HostDescription description{
             .chip = chip, .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
-        // Such drivers take levels instead of clocks.
+        // These drivers accept power levels instead of clocks.
         constexpr uint32_t kQueryPower = 0x00C00001;
         description.faults.Reply(kQueryPower,
                                  [](std::span<const std::byte>, std::span<std::byte>) { return 1u; });
@@ -677,12 +679,12 @@ TEST(QualityManager, ServesDevicesOnManyThreads) {
         threads.emplace_back([&] {
             std::array<std::byte, 1024> data{};
             for (uint32_t n = 0; !isOver; ++n) {
-                // The user wants to save power, or doesn't.
+                // The user switches power saving on and off.
                 Put(data, 4, 1u);
                 Put(data, 8, n / 16 % 2 * 2);
                 for (const uint32_t event : {1, 2, 6})
                     computer.bed.Entries().PostEvent(&computer.device, event, data.data());
-                // No host tells more than a busy computer can follow.
+                // Real hosts don't send events faster than the library can process them.
                 computer.adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &computer.device);
             }
         });
@@ -698,7 +700,7 @@ TEST(QualityManager, ServesDevicesOnManyThreads) {
     }
 }
 
-/// Streams end, and their devices go, in the moment in which they would become idle.
+/// Streams end, and their devices are closed, at the moment when they would become idle.
 TEST(QualityManager, EndsStreamsWhileTheyBecomeIdle) {
     for (const sim::Chip& chip : {sim::kChip141, sim::ChipFor(130, 20)}) {
         Computer computer({.chip = chip});

@@ -9,7 +9,7 @@ namespace {
 
 struct Need {
     uint32_t ModePart::*word;
-    uint32_t most;  ///< that the GPU meets
+    uint32_t most;  ///< the highest value that the GPU still meets
 };
 
 TEST(RecordMatch, ComparesWhatARecordNeedsWithTheGpu) {
@@ -21,7 +21,7 @@ TEST(RecordMatch, ComparesWhatARecordNeedsWithTheGpu) {
         const RecordMatch match(std::span(&record, 1), gpu);
         return match.IsForHardware(record) && match.HasMemoryWidth(record) && match.HasClocks(record);
     };
-    // Clocks of 800, 1200 and 600 MHz may be missed by a fortieth.
+    // The GPU has 800, 1200 and 600 MHz. A record may require a fortieth more.
     for (const Need& need : {Need{&ModePart::engineClockMHz, 820},
                              {&ModePart::memoryClockMHz, 1230},
                              {&ModePart::thirdClockMHz, 615},
@@ -37,7 +37,7 @@ TEST(RecordMatch, ComparesWhatARecordNeedsWithTheGpu) {
     EXPECT_FALSE(matches({&ModePart::memoryTypeMask, 0}, 1));
 }
 
-/// A table that names the GPU means its general records for others.
+/// If a table has records for this very GPU, the general ones are meant for others.
 TEST(RecordMatch, PrefersRecordsOfTheDevice) {
     GpuFacts gpu = PlainGpu(130, 20);
     gpu.deviceId = 7;

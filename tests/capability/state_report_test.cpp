@@ -15,7 +15,7 @@ namespace {
 
 using testing::HasSubstr;
 
-/// The tool's port is always the same, so each test program has an address of its own.
+/// The tool always uses the same port, so each test process needs an IP address of its own.
 uint32_t OwnAddress() { return 0x7F | static_cast<uint32_t>(getpid()) << 8; }
 
 struct WatchedComputer {
@@ -29,7 +29,7 @@ struct WatchedComputer {
         }
     }
 
-    /// The last report since the last call; empty if there was none.
+    /// The newest report since the last call; empty if there was none.
     std::string TakeReport() {
         std::string last;
         while (auto report = tool.TakeMessage()) last = *report;
@@ -77,7 +77,7 @@ TEST(StateReports, HaveTheClockThatDecisionsAreBasedOn) {
     EXPECT_THAT(watched.TakeReport(), HasSubstr("sustainableSClk:777;"));
 }
 
-/// Whatever the clocks are that decisions are based on.
+/// The reports have the current clocks, whatever clocks the decisions are based on.
 TEST(StateReports, HaveTheClocksOfTheMoment) {
     struct Case {
         sim::Chip chip;

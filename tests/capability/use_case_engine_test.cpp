@@ -31,12 +31,12 @@ void Show(EngineComputer& computer, const StreamDescriptor& streams) {
     computer.manager.SetStreamInfoDX9(computer.device, streams);
 }
 
-/// On each kind of GPU: an interlaced film, a large one beside it, both at their end, and displays that come
-/// and go.
+/// Tests each kind of GPU with an interlaced video, a large one beside it, the end of both, and displays that
+/// are connected and removed.
 TEST(CapabilityEngines, FollowStreamsAndDisplays) {
     struct Case {
         sim::Chip chip;
-        uint32_t deinterlacing;  ///< of the film; 0 where nothing runs
+        uint32_t deinterlacing;  ///< of the video; 0 if no feature runs
         bool sendsClocks = true;
         uint32_t withThreeDisplays = 1;
         uint32_t besideLargeFilm = 1;
@@ -98,8 +98,7 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
     }
 }
 
-/// Whatever displays there were before, the control panel offers what it would if these had always been
-/// there.
+/// The control panel's offer depends on the current displays only, not on earlier ones.
 TEST(CapabilityEngines, OfferWhatTheDisplaysLeaveTimeFor) {
     using Displays = std::vector<platform::DisplayMode>;
     const Displays kinds[] = {
@@ -171,7 +170,7 @@ TEST(UseCaseEngine, ForcesClocksOnlyWhereFilmsNeedSome) {
     EXPECT_EQ(forced[0][0], 77'700u);
 }
 
-/// A driver that was busy gives a film its clocks with the next picture.
+/// If the driver was busy, the video gets its clocks with the next picture.
 TEST(UseCaseEngine, AsksAgainForClocksThatTheDriverMissed) {
     constexpr uint32_t kEngineMessage = 0x00400160;
     EngineComputer computer({.chip = kPlainChip});
@@ -182,7 +181,7 @@ TEST(UseCaseEngine, AsksAgainForClocksThatTheDriverMissed) {
     }
 }
 
-/// A driver without requests for engines is told a level of the decoder instead.
+/// A driver without clock requests for engines gets a power level for the decoder instead.
 TEST(UseCaseEngine, ChoosesThePowerLevelByWhatIsDecoded) {
     using enum DecodePowerLevel;
     struct Case {
@@ -255,7 +254,7 @@ TEST(UseCaseEngine, LetsSettingsDecide) {
     }
 }
 
-/// Where the driver leaves it to the user what runs on battery, most GPUs don't steady the camera.
+/// If the driver lets the user choose what runs on battery, most GPUs don't stabilise videos there.
 TEST(UseCaseEngine, SteadiesTheCameraWhereThePlatformAllows) {
     constexpr uint32_t kPowerSupport = 0x00C00001, kDisplays = 8;
     struct Case {
@@ -275,7 +274,7 @@ TEST(UseCaseEngine, SteadiesTheCameraWhereThePlatformAllows) {
     }
 }
 
-/// More displays take the GPU's time, not the user's choice.
+/// More displays reduce the GPU's free time, but must not change the user's choice.
 TEST(UseCaseEngine, RemembersWhatMayRunOnBattery) {
     for (const sim::Chip& chip : {sim::kChip120, kPlainChip}) {
         EngineComputer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
@@ -290,7 +289,7 @@ TEST(UseCaseEngine, RemembersWhatMayRunOnBattery) {
     }
 }
 
-/// Who saved power when the film began gets all features with a scheme for the best quality.
+/// If the user changes from a power-saving scheme to one for best quality during playback, all features run.
 TEST(UseCaseEngine, FollowsThePowerScheme) {
     EngineComputer computer({.chip = sim::ChipFor(135, 1)});
     const auto choose = [&](int32_t playbackLevel) {
@@ -305,7 +304,7 @@ TEST(UseCaseEngine, FollowsThePowerScheme) {
     EXPECT_EQ(choose(3), 1u);
 }
 
-/// Behind a picture that is shown as it is, a film has its features from the first frame on.
+/// After a picture that bypasses all features, the next video has its features from the first frame on.
 TEST(UseCaseEngine, ImprovesFilmsBehindFinishedPictures) {
     EngineComputer computer({.chip = kPlainChip});
     StreamDescriptor film = Picture(1920, 1080, 64);
@@ -316,7 +315,7 @@ TEST(UseCaseEngine, ImprovesFilmsBehindFinishedPictures) {
     }
 }
 
-/// Joining fields takes no high clocks. More runs only with the user's leave.
+/// Weaving fields needs no high clocks. More features run only if the user allows them.
 TEST(UseCaseEngine, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
     for (const char* const isAllowed : {"0", "1"}) {
         EngineComputer computer(
@@ -329,7 +328,7 @@ TEST(UseCaseEngine, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
     }
 }
 
-/// Codecs without fields are no reason to show the fields of others in a simpler way.
+/// A video of a codec without interlacing must not reduce the deinterlacing quality of others.
 TEST(UseCaseEngine, JoinsFieldsAsWellBesideFilmsOfAnyCodec) {
     struct Case {
         CodecFlag codec;
@@ -352,7 +351,7 @@ TEST(UseCaseEngine, JoinsFieldsAsWellBesideFilmsOfAnyCodec) {
     }
 }
 
-/// The GPU was slowed down by its heat: each use case runs less, and none is lost.
+/// If the GPU is throttled because of heat, each use case runs fewer features, and none is dropped.
 TEST(UseCaseEngine, TakesFeaturesBackWhenTheGpuIsHot) {
     EngineComputer computer({.chip = kPlainChip});
     Show(computer, Picture(1920, 1080, 64));
@@ -371,7 +370,8 @@ TEST(UseCaseEngine, TakesFeaturesBackWhenTheGpuIsHot) {
     EXPECT_NE(computer.manager.QueryCurrent(Deinterlace), 0u);
 }
 
-/// Two displays went while memory was short. The features that they took come back with the next event.
+/// Two displays were removed while memory was short. The features that had been switched off for them return
+/// with the next event.
 TEST(UseCaseEngine, JudgesTheGpuAgainAfterMemoryRanOut) {
     EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "3"}}});
     const auto denoise = [&] {
@@ -395,7 +395,8 @@ TEST(UseCaseEngine, JudgesTheGpuAgainAfterMemoryRanOut) {
     }
 }
 
-/// What heat took away is offered again once the displays have the GPU judged anew.
+/// Features that were removed because of heat are offered again when displays change and the GPU is evaluated
+/// again.
 TEST(UseCaseEngine, OffersAllFeaturesAgainBehindHeat) {
     EngineComputer computer({.chip = kPlainChip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
     const auto offer = [&] {
@@ -412,7 +413,7 @@ TEST(UseCaseEngine, OffersAllFeaturesAgainBehindHeat) {
     EXPECT_EQ(offer(), FeatureEntry::kOffered);
 }
 
-/// A decoder that opens needs to know what any device was told, in that order. Nobody hears it again.
+/// A new decoder needs to know the events of all devices in their order, and each must be applied only once.
 TEST(UseCaseEngine, HearsOfHeatOnce) {
     EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "2"}}});
     GpuDevice& other = *computer.bed.OpenDx9().Library();
@@ -437,7 +438,7 @@ TEST(UseCaseEngine, HearsOfHeatOnce) {
     computer.manager.ResumeQueue();
 }
 
-/// Overlays fill a new display while a worker has yet to decide about it.
+/// Overlays must fill a new display even before a worker has decided about its features.
 TEST(UseCaseEngine, KnowsDisplaysBeforeItDecides) {
     EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "2"}}});
     computer.manager.PauseQueue();
@@ -446,7 +447,8 @@ TEST(UseCaseEngine, KnowsDisplaysBeforeItDecides) {
     computer.manager.ResumeQueue();
 }
 
-/// Contexts are told their clocks one by one where engines aren't. Some GPUs only get a lowest clock.
+/// If the driver has no clocks for engines, each context requests its own. Some GPUs accept only a minimum
+/// clock.
 TEST(UseCaseEngine, AsksForClocksOfContexts) {
     constexpr uint32_t kContextRequest = 0x00C00033;
     sim::Chip mobile = sim::ChipFor(125, 1);
@@ -471,7 +473,7 @@ TEST(UseCaseEngine, AsksForClocksOfContexts) {
     }
 }
 
-/// They serve all devices, so a film that pauses takes nothing from another one.
+/// Contexts are shared by all devices, so a paused video must not lower the clocks of another one.
 TEST(UseCaseEngine, KeepsClocksOfContextsForFilmsThatGoOn) {
     constexpr uint32_t kContextRequest = 0x00C00033;
     EngineComputer computer(

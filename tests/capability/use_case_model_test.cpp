@@ -32,14 +32,15 @@ TEST(UseCaseModel, FindsUseCasesThatFitTheGpu) {
         for (const CapabilityRecord& record : model->Records()) {
             EXPECT_LE(record.mode.engineClockMHz, 800u);
         }
-        // What came out doesn't depend on what was judged before.
+        // The result doesn't depend on earlier evaluations.
         model->Evaluate(slow, false);
         ASSERT_TRUE(model->Evaluate(fast, false));
         EXPECT_EQ(model->Records().size(), useCases);
     }
 }
 
-/// Only interlaced streams pay for deinterlacing, and each use case keeps to its part of a picture's time.
+/// Only interlaced streams include the cost of deinterlacing, and each use case stays within its share of a
+/// picture's time.
 TEST(UseCaseModel, ChoosesFeaturesForEachUseCase) {
     const Settings settings;
     for (const float budget : {-1.f, 20.f, 100.f}) {
@@ -82,7 +83,7 @@ TEST(UseCaseModel, RunsNothingBetterOnASlowerGpu) {
     }
 }
 
-/// Measured shaders leave slow memory time for other features.
+/// The shaders' measured times leave enough slow memory bandwidth for other features.
 TEST(UseCaseModel, RemovesArtefactsWithSlowMemory) {
     const Settings settings;
     GpuFacts gpu = PlainGpu(125, 129);
@@ -96,7 +97,7 @@ TEST(UseCaseModel, RemovesArtefactsWithSlowMemory) {
     EXPECT_EQ(film->features.comprArtifRemov, 1u);
 }
 
-/// On a GPU with 8 units at 800 MHz and a lot of bandwidth.
+/// Times on a GPU with 8 units at 800 MHz and a high memory bandwidth.
 TEST(GpuSpeed, KnowsHowLongShadersTake) {
     constexpr double kCycle = 1 / 800e6, kSetup = 7400;
     struct Case {
@@ -126,7 +127,7 @@ TEST(GpuSpeed, KnowsHowLongShadersTake) {
     EXPECT_FALSE(std::isfinite(hardware->CostOf(ModelPass{.isKernel = true}).time)) << "no groups";
 }
 
-/// Small GPUs of one class only decode, but not under systems of 64 bits.
+/// Some small GPUs of one class only decode, except on 64-bit systems.
 TEST(ClassRules, SmallSystemsOnlyDecodeOnSomeGpus) {
     const Settings settings;
     GpuFacts gpu = PlainGpu(125, 129);
@@ -163,7 +164,7 @@ TEST(ClassRules, GpusWithoutDemonstrationGetItForTheUsersWebSites) {
     }
 }
 
-/// Two records for class 51 and one for class 52.
+/// A table with two records for class 51 and one for class 52.
 std::vector<std::byte> SmallTable() {
     std::vector<CapabilityRecord> records(3);
     for (uint32_t i = 0; i < 3; ++i) records[i].mode.engineClockMHz = 100 * (i + 1);
@@ -203,7 +204,7 @@ TEST(ModelFile, DamagedTextsHaveNoModel) {
     for (size_t size = 0; size < whole.size(); ++size) EXPECT_FALSE(ParseModel(whole.substr(0, size), 56));
 }
 
-/// Files allow everything by "-1".
+/// In model files, "-1" allows everything.
 TEST(ModelFile, MinusOneSetsAllBits) {
     std::string text = kModelText;
     const std::string_view classes = "decode=\"1073741823\"";
@@ -213,7 +214,7 @@ TEST(ModelFile, MinusOneSetsAllBits) {
     EXPECT_EQ(model->ceilings.front().features.decode, 0xFFFFFFFF);
 }
 
-/// An adapter opens and decodes whatever its files hold. Without use cases no feature runs.
+/// Whatever the files contain, an adapter can be opened and decode. Without use cases, no feature runs.
 TEST(CapabilityFiles, NeverStopAnAdapter) {
     const std::string folder = testing::TempDir() + "capability_files_" + std::to_string(getpid());
     std::filesystem::create_directory(folder);

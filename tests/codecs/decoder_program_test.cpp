@@ -8,7 +8,7 @@
 namespace mmd::decoder_program_test {
 namespace {
 
-/// As long as it lives, the process can't open anything more.
+/// As long as this object lives, the process can't open any more files.
 class FilesRunOut {
 public:
     FilesRunOut() {
@@ -24,7 +24,7 @@ private:
     rlimit usual_{};
 };
 
-/// The GPU, which asks for decoders, has nobody to throw anything at.
+/// The simulated GPU can't handle exceptions, so errors must be returned.
 TEST(DecoderProgram, SaysThatNoDecoderIsToBeHad) {
     const sim::ByteList film = sim::LoadClip("h264_baseline.h264");
     sim::DecoderProgram running, late;
@@ -42,7 +42,8 @@ TEST(DecoderProgram, SaysThatNoDecoderIsToBeHad) {
     EXPECT_EQ(decode(late), pictures);
 }
 
-/// Frames may come as one packet with a list of their lengths. The first one keeps its own size.
+/// Several frames may come in one packet, with a list of their sizes. The first one must not be read past its
+/// end.
 TEST(DecoderProgram, ReadsNothingBehindAPicture) {
     const sim::ByteList small = sim::LoadClip("vp9_segments.vp9"), large = sim::LoadClip("vp9_main.vp9");
     constexpr std::byte kTwoLongLengths{0xD9};

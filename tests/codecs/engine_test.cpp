@@ -30,7 +30,7 @@ constexpr GpuModel kFixedForm{.family = 130, .revision = 80};
 constexpr GpuModel kItemForm{.family = 143, .revision = 0};
 constexpr GpuModel kTableForm{.family = 146, .revision = 1};
 
-/// Buffer uses in a job and where the table has them: entry and bit of the mask.
+/// The uses of buffers in a job, and their position in the table: an entry, and a bit of the mask.
 enum Use : uint32_t {
     kMessage = 0,
     kTarget = 2,
@@ -48,7 +48,8 @@ constexpr TablePlace kTable[] = {{kMessage, 0, 1},     {kTarget, 2, 8},        {
                                  {kFeedback, 6, 0x10}, {kMatrices, 10, 0x200}, {kScaled, 11, 0x400},
                                  {kResidual, 15, 0x80}};
 
-/// Plays the driver: puts messages and data into GPU memory and tells the decode engine where they are.
+/// Replaces the driver: writes messages and data to GPU memory, and passes their addresses to the decode
+/// engine.
 class Driver {
 public:
     explicit Driver(const GpuModel& model)
@@ -86,7 +87,7 @@ public:
         content.streamHandle = handle;
         return Send(content);
     }
-    /// The layout words of one of the three kinds of feedback buffer.
+    /// Writes the header of one of the three layouts of feedback buffers.
     void PrepareFeedback(std::initializer_list<uint32_t> words) {
         std::ranges::fill(buffers_[kFeedback].bytes.first(256), std::byte{0});
         std::memcpy(buffers_[kFeedback].bytes.data(), words.begin(), words.size() * 4);
@@ -127,7 +128,7 @@ private:
 
 void Fill(std::span<std::byte> buffer, const ByteList& bytes) { std::ranges::copy(bytes, buffer.begin()); }
 
-/// Decodes a whole clip as a driver does, on a GPU of each generation.
+/// Decodes a whole clip, as a driver does.
 template <class Clip>
 void ExpectFilm(const GpuModel& model, const std::string& name, const std::vector<Frame>& frames,
                 ByteView stream) {
@@ -165,7 +166,7 @@ TEST(DecodeEngine, DecodesFilmsOnEveryGeneration) {
     }
 }
 
-/// A picture that the engine answers with a test picture.
+/// A picture for which the engine draws a test picture.
 MessageContent Vc1Picture(uint32_t structure = 3) {
     MessageContent content;
     content.codec = Codec::Vc1;
@@ -202,12 +203,12 @@ TEST(DecodeEngine, DrawsTestPicturesIntoFields) {
     const sim::H264Clip clip(stream);
     MessageContent content = Describe(clip, 0);
     sim::BitWriter slice;
-    slice.Bits(0x01, 8);  // no reference
+    slice.Bits(0x01, 8);  // nal_ref_idc 0
     slice.Unsigned(0);
     slice.Unsigned(7);
     slice.Unsigned(0);
     slice.Bits(0, clip.Pictures()[0].sequence.log2MaxFrameNumMinus4 + 4);
-    slice.Bits(3, 2);  // a field, the bottom one
+    slice.Bits(3, 2);  // field_pic_flag and bottom_field_flag
     slice.Bits(static_cast<uint32_t>(clip.Pictures()[0].orderCount[1]),
                clip.Pictures()[0].sequence.log2MaxOrderCountLsbMinus4 + 4);
     slice.Bits(0x55555555, 32);
@@ -293,7 +294,7 @@ TEST(DecodeEngine, AnswersInEachLayout) {
         std::initializer_list<uint32_t> words;
         size_t number, status, time;
     };
-    // The items: one without meaning for the engine, then that of the times.
+    // The items of a layout: the engine ignores the first one, and the second one is for times.
     const Layout layouts[] = {{{2048}, 4, 8, 20},
                               {{131072}, 4, 8, 20},
                               {{44, 240, 2, 0, 0, 0, 0, 9, 76, 12, 0, 1, 88, 140, 0}, 12, 16, 92}};
@@ -337,7 +338,7 @@ TEST(DecodeEngine, ReportsMessagesOutOfPlace) {
     expectBad(driver.Close(2));
 }
 
-/// Register writes that have the JPEG engine of one generation decode an image.
+/// Writes to the registers of the JPEG engine that make it decode an image, for this GPU generation.
 std::vector<uint32_t> JpegCommands(const GpuModel& model, const Allocation& image, uint32_t bytes,
                                    const Allocation& target, const sim::PlaneFields& fields) {
     const auto low = [](const Allocation& a) { return uint32_t(a.address); };

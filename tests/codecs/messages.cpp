@@ -18,7 +18,7 @@ void PutBytes(ByteList& bytes, size_t offset, const ByteList& from) {
     std::ranges::copy(from, bytes.begin() + static_cast<ptrdiff_t>(offset));
 }
 
-/// Item types and sizes of a picture of this codec.
+/// Types and sizes of the items for a picture of this codec.
 std::vector<std::pair<uint32_t, uint32_t>> ItemsOf(Codec codec) {
     switch (codec) {
         case Codec::H264:
@@ -123,7 +123,7 @@ void PutU8(ByteList& bytes, size_t offset, uint32_t value) { Put(bytes, offset, 
 ByteList WriteMessage(Form form, const MessageContent& content) {
     if (form == Form::Fixed) return WriteFixed(content);
     if (content.codec != Codec::MotionJpeg || content.type != MessageType::Decode) return WriteItems(content);
-    // JPEG images get the start of the other form.
+    // For JPEG, the message is the beginning of the fixed layout.
     ByteList bytes = WriteFixed(content);
     bytes.resize(164);
     PutU32(bytes, 0, 164);

@@ -4,9 +4,9 @@
 #include "simulator/player/h264_clip.h"
 #include "simulator/player/hevc_clip.h"
 
-/// Messages to the decode engine, written field by field.
+/// Writes messages to the decode engine field by field.
 
-/// The two forms in which a message can reach the engine.
+/// The two layouts of messages to the engine.
 enum class Form { Fixed, Items };
 
 struct MessageContent {
@@ -21,14 +21,14 @@ struct MessageContent {
 
 sim::ByteList WriteMessage(Form form, const MessageContent& content);
 
-/// What a host tells about one picture of a clip: codec, size and picture record.
+/// The codec, the size and the picture record of one picture of a clip.
 MessageContent Describe(const sim::H264Clip& clip, size_t picture);
 MessageContent Describe(const sim::HevcClip& clip, size_t picture);
-/// The scaling lists as they come in a buffer of their own.
+/// The scaling lists, as in their separate buffer.
 sim::ByteList Matrices(const sim::H264Clip::Picture& picture);
 sim::ByteList Matrices(const sim::HevcClip::Picture& picture);
 
-/// Slices behind each other as in the engine's bitstream buffer, filled up with zeros to 128 bytes.
+/// The slices one after the other, as in the engine's bitstream buffer, padded with zeros to 128 bytes.
 sim::ByteList WriteBitstream(const std::vector<sim::ByteView>& slices);
 
 void PutU32(sim::ByteList& bytes, size_t offset, uint32_t value);

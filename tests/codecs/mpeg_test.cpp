@@ -26,7 +26,7 @@ void PutMatrix(ByteList& record, size_t offset, const std::optional<std::array<u
 struct Mpeg2 {
     using Clip = sim::Mpeg2Clip;
     using Decoder = sim::Mpeg2Picture;
-    /// Decoders round in ways of their own, and errors add up.
+    /// Decoders may round differently, and errors accumulate.
     static int Tolerance(const Clip::Picture&) { return 3; }
     static std::vector<ByteView> Units(const Clip::Picture& picture) { return picture.slices; }
 
@@ -67,7 +67,8 @@ struct Mpeg2 {
 struct Mpeg4 {
     using Clip = sim::Mpeg4Clip;
     using Decoder = sim::Mpeg4Picture;
-    /// With matrices, sums of coefficients have to be odd, which the coder's own decoder forgets in key blocks.
+    /// With quantiser matrices, the sum of coefficients must be odd, which the encoder's own decoder ignores
+    /// in intra blocks.
     static int Tolerance(const Clip::Picture& picture) { return picture.layer.hasMatrices ? 2 : 0; }
     static std::vector<ByteView> Units(const Clip::Picture& picture) { return {picture.data}; }
 
@@ -107,7 +108,7 @@ struct Mpeg4 {
     static bool IsBottom(const Clip::Picture&) { return false; }
 };
 
-/// Sends the pictures of a clip to a decoder of the engine, each into a surface of its own.
+/// Sends the pictures of a clip to a decoder of the engine, each with a surface of its own.
 template <class Codec>
 class Playback {
 public:
@@ -116,7 +117,7 @@ public:
         for (const Frame& frame : frames_) memory_.emplace_back(Surface(frame.width, frame.height).Size());
     }
 
-    /// Whether the engine has decoded it. `change` may spoil what the message says.
+    /// Decodes a picture, and returns whether that succeeded. `change` may modify the message.
     bool Send(size_t index, const std::function<void(MessageContent&)>& change = {}) {
         const auto& picture = clip_.Pictures()[index];
         const Frame& frame = frames_.at(picture.shown);
@@ -178,14 +179,14 @@ TEST(MpegPictures, MayHaveOddSizes) {
     }));
 }
 
-/// A byte of the picture record and the bits of it that get flipped.
+/// A byte of the picture record, and the bits to flip in it.
 struct Flip {
     const char* field;
     size_t offset;
     uint8_t bits;
 };
 
-/// Plays a clip whose messages all have the same fault.
+/// Plays a clip with the same fault in all messages, and expects wrong pictures.
 template <class Codec>
 void ExpectDamage(const char* name, std::initializer_list<Flip> flips) {
     for (const Flip& flip : flips) {
@@ -230,7 +231,7 @@ TEST(MpegPictures, ShowWrongFields) {
                                               {"forward code", 196, 1}});
 }
 
-/// Fields are decoded in pairs; one alone doesn't hold up the next frame.
+/// Two fields are decoded together. If one is missing, the next frame must still be decoded.
 TEST(MpegPictures, GoOnAfterMissingOnes) {
     Playback<Mpeg2> playback("mpeg2_mixture.m2v");
     constexpr size_t kFirstField = 6, kFields = 8;

@@ -28,7 +28,7 @@ struct Hevc {
     using Decoder = sim::HevcPicture;
 };
 
-/// Sends the pictures of a clip through messages and compares them with what the coder had.
+/// Sends the pictures of a clip as messages, and compares the result with the encoder's reconstruction.
 template <class Codec>
 class Playback {
 public:
@@ -37,7 +37,7 @@ public:
 
     enum class Outcome { Same, Different, None };
 
-    /// `change` may spoil what the message says.
+    /// Decodes a picture. `change` may modify the message.
     Outcome Send(size_t index, Form form = Form::Fixed,
                  const std::function<void(MessageContent&)>& change = {}) {
         const auto& picture = clip_.Pictures()[index];
@@ -94,7 +94,7 @@ TEST(Pictures, HevcComesOutAsCoded) {
     ExpectSamePictures<Hevc>("hevc_main10.hevc", Form::Items);
 }
 
-/// A byte of the picture record and the bits of it that get flipped.
+/// A byte of the picture record, and the bits to flip in it.
 struct Flip {
     const char* field;
     size_t offset;
@@ -105,7 +105,7 @@ void Apply(const Flip& flip, MessageContent& content) {
     content.record[flip.offset] ^= static_cast<std::byte>(flip.bits);
 }
 
-/// Plays a clip whose messages all have the same fault.
+/// Plays a clip with the same fault in all messages, and expects wrong pictures.
 template <class Codec>
 void ExpectDamage(const std::string& name, std::initializer_list<Flip> flips) {
     for (const Flip& flip : flips) {
@@ -151,7 +151,7 @@ TEST(Pictures, WrongHevcFieldsShow) {
                                            {"16 x 16 scaling", 228, 8}});
 }
 
-/// Sends pictures 0 to `index`, the last one with a fault.
+/// Sends the pictures 0 to `index`, the last one with a fault.
 template <class Codec>
 void SendSpoiled(Playback<Codec>& playback, size_t index, const Flip& flip) {
     for (size_t i = 0; i < index; ++i) playback.Send(i);

@@ -12,7 +12,7 @@ sim::PlaneFields Surface::Fields() const {
 }
 
 size_t Surface::Differences(sim::ByteView memory, const sim::Frame& frame, int tolerance) const {
-    // Words carry ten bits at their upper end.
+    // Ten-bit samples are in the upper bits of 16.
     const auto sample = [&](size_t row, uint32_t x) {
         const size_t at = row * pitch_ + x * sampleBytes_;
         return static_cast<int>(sampleBytes_ == 1 ? sim::ReadU8(memory, at) : sim::ReadU16(memory, at) >> 6);

@@ -3,7 +3,8 @@
 #include "simulator/gpu/engines/message_view.h"
 #include "simulator/player/plain_decode.h"
 
-/// A surface of two planes as the driver lays it out: rows of 256 bytes or a multiple, chroma behind luma.
+/// A semi-planar surface in the driver's layout: the pitch is a multiple of 256 bytes, and chroma follows
+/// luma.
 class Surface {
 public:
     Surface(uint32_t width, uint32_t height, uint32_t sampleBytes = 1);
@@ -11,8 +12,8 @@ public:
     sim::PlaneFields Fields() const;
     size_t Size() const { return size_t{pitch_} * rows_ * 3 / 2; }
 
-    /// How many samples of the part that is shown differ by more than `tolerance`, given the surface's
-    /// memory.
+    /// The number of visible samples that differ from `frame` by more than `tolerance`. `memory` is the
+    /// surface's memory.
     size_t Differences(sim::ByteView memory, const sim::Frame& frame, int tolerance = 0) const;
 
 private:

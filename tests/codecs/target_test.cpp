@@ -17,7 +17,7 @@ using sim::Frame;
 using sim::PlanarPicture;
 using sim::TestPicture;
 
-/// Halves the chroma planes of a frame that has all samples.
+/// Downscales the chroma planes of a 4:4:4 frame 2:1.
 Frame WithSharedChroma(Frame frame) {
     for (int i = 1; i < 3; ++i) {
         std::vector<uint16_t> plane;
@@ -84,7 +84,7 @@ TEST(JpegPicture, RefusesDamage) {
     EXPECT_EQ(complaints.damage, "");
 }
 
-/// A picture of one colour with a brighter right half.
+/// A picture of one colour whose right half is brighter.
 struct TwoHalves {
     explicit TwoHalves(uint32_t width, uint32_t height, uint32_t bitDepth = 8) {
         luma.resize(size_t{width} * height);
@@ -101,7 +101,8 @@ struct TwoHalves {
 };
 
 TEST(DecodeTarget, LeavesOutWhatTheSurfaceLacks) {
-    // 64 x 36 samples in rows of 64: the last 12 rows of a 64 x 48 picture have no place.
+    // The surface has 64 x 36 samples with a pitch of 64, so the last 12 rows of a 64 x 48 picture have no
+    // space.
     constexpr uint32_t kPitch = 64, kRows = 36;
     ByteList memory(size_t{2} * kPitch * kRows * 3 / 2 + 16);
     const TwoHalves source(64, 48, 10);
@@ -142,7 +143,7 @@ TEST(DecodeTarget, Scales) {
     EXPECT_EQ(sim::ReadU8(memory, 32 * 24), 30u);
 }
 
-/// Photos may have a colour for each column. An odd one has its last to itself.
+/// Photos may have chroma for each column. In an odd width, the last column has a chroma sample of its own.
 TEST(DecodeTarget, HalvesOddSides) {
     std::array<uint8_t, 15> luma{}, chroma{10, 20, 30, 40, 90};
     const PlanarPicture photo{{{{luma.data(), 5, 5, 3}, {chroma.data(), 5, 5, 1}, {chroma.data(), 5, 5, 1}}}};

@@ -14,20 +14,20 @@ constexpr uint32_t kWidth = 176, kHeight = 96, kColumns = kWidth / 16, kRows = k
 constexpr uint32_t kAdvanced = 2, kTop = 1, kBottom = 2, kFrame = 3, kNoSurface = 0xFFFF;
 constexpr uint32_t kInterlaced = 1 << 5, kFastChromaVectors = 1 << 4;
 
-/// What one kind of picture has between its type and its macroblocks.
+/// Writes the quantiser between a picture's type and its macroblocks.
 void WriteQuantizer(BitWriter& out) {
-    constexpr uint32_t kSteps = 4;  // with which a step of a block's mean is a step of its samples
+    constexpr uint32_t kSteps = 4;  // with this value, a DC step is one sample value
     out.Bits(kSteps, 5);
     out.Flag(false);
 }
 
-/// The first block says by how much the picture is brighter than grey (by 1 or 2), the others that they are
-/// as their neighbours.
+/// Writes macroblocks whose first block is brighter than grey by `brighter` (1 or 2). The others are
+/// predicted from their neighbours.
 void WriteBlocks(BitWriter& out, uint32_t brighter, uint32_t rows, bool choosesPrediction) {
-    out.Bits(0, 2);   // tables of coefficients
-    out.Flag(false);  // and of means
+    out.Bits(0, 2);   // tables for AC coefficients
+    out.Flag(false);  // table for DC coefficients
     for (uint32_t block = 0; block < kColumns * rows; ++block) {
-        out.Flag(true);  // no coefficients but the means
+        out.Flag(true);  // no AC coefficients
         if (choosesPrediction) out.Flag(false);
         if (block == 0) {
             out.Bits(1, brighter == 1 ? 2 : 4);
@@ -43,15 +43,15 @@ void WriteBlocks(BitWriter& out, uint32_t brighter, uint32_t rows, bool choosesP
 
 ByteList MakeMainPicture(uint32_t brighter) {
     BitWriter out;
-    out.Bits(0, 2);   // its number
+    out.Bits(0, 2);   // frame count
     out.Flag(false);  // intra
-    out.Bits(0, 7);   // buffers
+    out.Bits(0, 7);   // buffer fullness
     WriteQuantizer(out);
     WriteBlocks(out, brighter, kRows, true);
     return out.Bytes();
 }
 
-/// Which macroblocks predict their coefficients: none, told row by row.
+/// Writes the bit plane for AC prediction, row by row: no macroblock uses it.
 void WriteNoPrediction(BitWriter& out, uint32_t rows) {
     out.Flag(false);
     out.Bits(2, 3);
@@ -75,7 +75,7 @@ ByteList MakeField(uint32_t brighter, bool isSecond) {
     if (!isSecond) {
         out.Bits(3, 2);  // fields
         out.Bits(0, 3);  // both intra
-        out.Bits(0, 2);  // rounding, chroma of frames
+        out.Bits(0, 2);  // rounding control, chroma format
     }
     WriteQuantizer(out);
     WriteNoPrediction(out, kRows / 2);
@@ -83,7 +83,8 @@ ByteList MakeField(uint32_t brighter, bool isSecond) {
     return out.Bytes();
 }
 
-/// Sends one picture. The luma samples of its first two lines; nothing when there is no picture.
+/// Decodes one picture. Returns the first luma samples of its first two lines, or nothing if there is no
+/// picture.
 std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t structure, ByteList data,
                         uint32_t forward = kNoSurface, std::string* damage = nullptr) {
     MessageContent content;
@@ -92,7 +93,7 @@ std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t str
     content.height = kHeight;
     content.record.resize(36);
     PutU32(content.record, 0, profile);
-    PutU32(content.record, 12, kFastChromaVectors);  // which the simple profile must have
+    PutU32(content.record, 12, kFastChromaVectors);  // the simple profile needs it
     PutU32(content.record, 8, structure == kFrame ? 0 : kInterlaced);
     PutU32(content.record, 16, structure);
     PutU32(content.record, 20, 1);
@@ -117,7 +118,7 @@ std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t str
 
 TEST(Vc1Picture, DecodesEachProfile) {
     for (const uint32_t brighter : {1, 2}) {
-        // The older profiles count from 1024, which the transform takes times 9 / 64.
+        // The older profiles have a DC of 1024 for grey, which the transform multiplies by 9 / 64.
         const int old = 144 + static_cast<int>(brighter), expected = 128 + static_cast<int>(brighter);
         const std::vector<int> oldFlat{old, old}, flat{expected, expected};
         sim::Vc1Picture simple, main, advanced;
@@ -140,7 +141,7 @@ TEST(Vc1Picture, LeavesOutWhatLacksItsReference) {
     sim::Vc1Picture decoder;
     EXPECT_TRUE(Decode(decoder, 1, kFrame, MakeMainPicture(1), kElsewhere).empty());
     EXPECT_FALSE(Decode(decoder, 1, kFrame, MakeMainPicture(1)).empty());
-    // Of fields both say so, as the second one may never come.
+    // Both fields report it, as the second one may never come.
     for (const uint32_t field : {kTop, kBottom}) {
         std::string damage;
         Decode(decoder, kAdvanced, field, MakeField(1, field == kBottom), kElsewhere, &damage);

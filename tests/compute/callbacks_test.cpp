@@ -16,13 +16,13 @@ namespace {
 constexpr uint64_t kNone = 0;
 constexpr int32_t kComplete = 0, kSubmitted = 2;
 
-/// An application that fills a buffer and wants to be called back.
+/// An application that fills a buffer, and asks for a callback.
 template <typename Device>
 class Filler {
 public:
     explicit Filler(Device& device) : app_(device) {}
 
-    /// Once all these events are complete.
+    /// Fills the buffer once all these events are complete.
     void* Fill(std::vector<void*> events = {}) {
         const std::array<uint32_t, 4> color{};
         void* event = nullptr;
@@ -85,7 +85,7 @@ TEST(Callbacks, MayCloseTheDevice) {
     });
 }
 
-/// Also when they come on the application's own thread.
+/// Also if the callback comes on the application's own thread.
 TEST(Callbacks, MayCloseTheDeviceDuringTheCallThatCausesThem) {
     for (const bool isSignal : {false, true})
         OnBothHosts([&]<typename Device>(Device& device) {
@@ -107,7 +107,7 @@ TEST(Callbacks, MayCloseTheDeviceDuringTheCallThatCausesThem) {
         });
 }
 
-/// The call sends a hundred fills when the library's thread learns of the signal.
+/// The call submits a hundred fills while the library's thread notices the signal.
 TEST(Callbacks, MayCloseTheDeviceWhileAnotherThreadIsInACall) {
     OnBothHosts([]<typename Device>(Device& device) {
         std::atomic<bool> isClosed = false;
@@ -119,7 +119,7 @@ TEST(Callbacks, MayCloseTheDeviceWhileAnotherThreadIsInACall) {
         Filler filler(device);
         void* const signal = filler.MakeSignal();
         for (int i = 0; i < 100; ++i) filler.Fill({signal});
-        filler.CallBack(filler.Fill({signal}), kComplete, none);  // the queue sleeps until the signal
+        filler.CallBack(filler.Fill({signal}), kComplete, none);  // the queue waits for the signal
         filler.CallBack(signal, kComplete, callback);
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
         filler.Signal(signal);
@@ -164,7 +164,7 @@ TEST(Callbacks, MayCloseTheDeviceWhileOtherThreadsBeginCalls) {
         });
 }
 
-/// Signals and callbacks come from several threads, and each callback goes on with something else.
+/// Signals and callbacks come from several threads, and each callback does something else.
 TEST(Callbacks, ComeOnceWhateverTheyDo) {
     OnBothHosts([]<typename Device>(Device& device) {
         constexpr int kThreads = 3, kRounds = 40;

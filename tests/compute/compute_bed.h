@@ -13,21 +13,21 @@
 
 namespace mmd::compute {
 
-/// Of `sim::kChipOfEachFamily`: up to family 142.
+/// The number of GPUs in `sim::kChipOfEachFamily` that have the built-in kernels: up to family 142.
 inline constexpr size_t kChipsWithBuiltIns = 7;
 
-/// A device whose kernels run, and the surfaces they work on.
+/// A device that runs kernels, and the surfaces for them.
 struct ComputeBed : SurfaceBed {
     explicit ComputeBed(const sim::HostDescription& description = {}) : SurfaceBed(description) {}
 
-    /// A surface that the CPU reaches through a copy only.
+    /// A surface that the CPU can access only through a copy.
     OwnedSurface MakeHidden(uint32_t width, uint32_t height, SurfaceFormat format) {
         OwnedSurface surface;
         EXPECT_EQ(CreateSurface(device, surface, width, height, format, {.heapType = HeapType::GpuOnly}),
                   Status::Ok);
         return surface;
     }
-    /// Rows of a plane, without what fills them up.
+    /// The rows of a plane, without padding.
     static std::vector<std::byte> Read(VideoSurface& surface, size_t plane = 0) {
         EXPECT_EQ(surface.Lock(VideoSurface::kReadOnly), Status::Ok);
         const HwSurface& from = *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(plane);
@@ -39,7 +39,7 @@ struct ComputeBed : SurfaceBed {
         EXPECT_EQ(surface.Unlock(), Status::Ok);
         return bytes;
     }
-    /// Other bytes everywhere.
+    /// Fills the surface with pseudo-random bytes.
     static void FillWithNoise(VideoSurface& surface, uint32_t seed = 1) {
         EXPECT_EQ(surface.Lock(0), Status::Ok);
         for (size_t i = 0; const HwSurface* plane = surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(i);

@@ -14,7 +14,7 @@ struct TraceBed : ComputeBed {
     CallStatus Send(CommandQueue& to, Action action) {
         return trace->Enqueue(&to, static_cast<uint32_t>(action), {});
     }
-    /// One for each shader engine.
+    /// Sets a trace buffer for each shader engine.
     CallStatus SetBuffers(uint32_t count) {
         std::vector<Ref<MemObject>> buffers;
         std::vector<MemObject*> pointers;
@@ -22,7 +22,7 @@ struct TraceBed : ComputeBed {
             buffers.push_back(CreateBuffer(&context, {}, kBytes).object);
             pointers.push_back(buffers.back().Get());
         }
-        return trace->SetBuffers(count, pointers.data(), kBytes);  // and has its own uses
+        return trace->SetBuffers(count, pointers.data(), kBytes);  // keeps references of its own
     }
 
     static constexpr uint32_t kBytes = 65536;

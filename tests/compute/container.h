@@ -11,21 +11,21 @@
 
 namespace mmd::compute {
 
-/// A container of a test's own with one kernel.
+/// A container with a single kernel, written by a test.
 class TestContainer {
 public:
     struct Argument {
         std::string_view name;
         uint32_t type = 8;
         uint32_t width = 1;
-        uint32_t memory = 0;  ///< what a pointer names; 0 for a value
+        uint32_t memory = 0;  ///< the address space of a pointer; 0 for a value
         uint32_t buffer = 0;
         uint32_t elementBytes = 4;
         uint32_t offset = 0;
         uint32_t access = 0;
     };
 
-    /// `id` is that of the kernel whose code the container borrows.
+    /// `id` is the number of the kernel whose code the container uses.
     explicit TestContainer(uint32_t id = 1) : id_(id) {}
 
     std::vector<Argument> arguments;
@@ -33,7 +33,7 @@ public:
     std::array<uint32_t, 3> groupSize{};  ///< 0: not required
     std::string_view name = "kernel";
 
-    /// Data that the program brings along: 1 binds them as constants in `dataSlot`, 2 as a buffer.
+    /// Data that belongs to the program: 1 binds it as constants in `dataSlot`, 2 as a buffer.
     uint32_t dataBinding = 0;
     uint32_t dataSlot = 0;
     std::vector<uint32_t> data;

@@ -44,7 +44,7 @@ TEST(CopyImage, MovesAllPlanesOnEveryGpuThatCan) {
     }
 }
 
-/// Of all formats in which an application may make images.
+/// Tests all formats of images that an application may create.
 TEST(CopyImage, MovesElementsOfEachKind) {
     ComputeBed bed;
     for (const SupportedFormat& supported : SupportedFormats()) {
@@ -65,7 +65,7 @@ TEST(CopyImage, MovesElementsOfEachKind) {
     }
 }
 
-/// Whoever waits for it may go on in another queue.
+/// After the event, the application may use the planes in another queue.
 TEST(CopyImage, TellsWhenAllPlanesAreThere) {
     ComputeBed bed;
     const OwnedSurface source = bed.Make(64, 32, SurfaceFormat::NV12),
@@ -90,7 +90,7 @@ struct FillCase {
     std::vector<uint8_t> element;
 };
 
-constexpr uint32_t kHalf = 0x3F000000, kWhole = 0x3F800000;  // as floats
+constexpr uint32_t kHalf = 0x3F000000, kWhole = 0x3F800000;  // 0.5 and 1 as floats
 
 TEST(FillImage, WritesElementsOfEachKind) {
     using Order = ChannelOrder;
@@ -147,7 +147,7 @@ struct Buffers : ComputeBed {
     OwnedSurface source = Make(1024, 4, SurfaceFormat::X8), target = Make(1024, 4, SurfaceFormat::X8);
     Ref<MemObject> from = CreateImageFromSurfacePlane(context, *source, 0),
                    to = CreateImageFromSurfacePlane(context, *target, 0);
-    std::vector<std::byte> noise;  // what the source holds
+    std::vector<std::byte> noise;  // contents of the source
 };
 
 TEST(FillBuffer, RepeatsItsPattern) {
@@ -256,7 +256,7 @@ TEST(CopyImage, MovesPackedPixelsToTheHostsSurfaces) {
     EXPECT_EQ(ComputeBed::Read(*surface), ComputeBed::Read(own->Surface()));
 }
 
-/// Of all formats and sizes in which an application may make images.
+/// Tests all formats and sizes of images that an application may create.
 TEST(Images, AreAllForKernels) {
     const auto blackenCorner = [](KernelLibrary& library, const SupportedFormat& format, uint32_t width) {
         const ImageDesc shape{.width = width, .height = 4};
@@ -274,7 +274,7 @@ TEST(Images, AreAllForKernels) {
                       CallStatus::Success);
             EXPECT_EQ(library.GetCommandQueue()->Finish(), CallStatus::Success);
             const size_t element = expected.size() / (columns * rows);
-            // Three channels of ten bits leave two bits alone.
+            // Three ten-bit channels leave two bits unchanged.
             const bool hasRest = format.format.type == ChannelType::UnormInt101010;
             for (size_t y = 2; y <= rows; ++y)
                 for (size_t at = (y * columns - 5) * element; at < y * columns * element; ++at)
@@ -297,7 +297,7 @@ TEST(Images, AreAllForKernels) {
     }
 }
 
-/// Older GPUs know fewer elements in a row.
+/// Older GPUs support smaller images.
 TEST(Images, AreNoLargerThanTheGpuKnows) {
     constexpr ImageFormat kFloats{ChannelOrder::RGBA, ChannelType::Float},
         kBytes{ChannelOrder::R, ChannelType::UnormInt8};

@@ -14,7 +14,7 @@
 namespace mmd::compute::host_access_test {
 namespace {
 
-/// Decoded pictures may lie in tiles, which the CPU reads and writes through a copy.
+/// Decoded pictures may be tiled, so the CPU reads and writes them through a copy.
 TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip142, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
@@ -55,7 +55,7 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
     }
 }
 
-/// What only the GPU reaches is read and written through a surface in between.
+/// Memory that only the GPU can access is read and written through a staging surface.
 TEST(HostAccess, ReachesMemoryOfTheGpu) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip142, sim::kChip146})
@@ -96,7 +96,7 @@ TEST(HostAccess, ReachesMemoryOfTheGpu) {
         }
 }
 
-/// Applications forget to unmap what they have mapped.
+/// Applications sometimes forget to unmap a buffer.
 TEST(HostAccess, SeesTheGpusWorkInMappedMemory) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(4096, 1, SurfaceFormat::X8);
@@ -119,7 +119,7 @@ TEST(HostAccess, SeesTheGpusWorkInMappedMemory) {
     EXPECT_FALSE(surface->IsLocked()) << "the map ends with its object";
 }
 
-/// The same where the CPU has a copy of what only the GPU reaches.
+/// The same if the CPU has a copy of memory that only the GPU can access.
 TEST(HostAccess, SeesTheGpusWorkWhileACopyIsMapped) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
@@ -135,7 +135,7 @@ TEST(HostAccess, SeesTheGpusWorkWhileACopyIsMapped) {
     }
 }
 
-/// A kernel in another queue is still to write when the map is asked for.
+/// A kernel in another queue still has to write the buffer when the map is requested.
 TEST(HostAccess, MapsWhatTheEventsOfItsWaitListBring) {
     for (const bool isBlocking : {true, false}) {
         ComputeBed bed;
@@ -161,7 +161,7 @@ TEST(HostAccess, MapsWhatTheEventsOfItsWaitListBring) {
     }
 }
 
-/// Both the CPU's write and the kernel's wait for a signal when the application asks for the map.
+/// The CPU's write and the kernel both wait for a signal when the application requests the map.
 TEST(HostAccess, KeepsWhatIsWrittenBeforeTheTurnOfAMap) {
     for (const bool isTiled : {false, true}) {
         SCOPED_TRACE(isTiled);
@@ -193,7 +193,7 @@ TEST(HostAccess, KeepsWhatIsWrittenBeforeTheTurnOfAMap) {
     }
 }
 
-/// Each has a part of the buffer, and one of them keeps it longer.
+/// Each map covers a part of the buffer, and one of them lasts longer.
 TEST(HostAccess, BringsEachMapBackWhenItEnds) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
@@ -220,7 +220,7 @@ TEST(HostAccess, BringsEachMapBackWhenItEnds) {
     EXPECT_EQ(read(), (std::array<uint8_t, 3>{1, 2, 3}));
 }
 
-/// The application goes on writing until it signals that it is done.
+/// The application continues to write until it signals the event.
 TEST(HostAccess, UnmapsOnceItsEventsHaveCome) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
@@ -240,7 +240,8 @@ TEST(HostAccess, UnmapsOnceItsEventsHaveCome) {
     EXPECT_EQ(read, std::byte{7});
 }
 
-/// While one thread waits for its result, another makes, uses and ends its own objects.
+/// While one thread waits for its result, another one must be able to create, use and release its own
+/// objects.
 TEST(HostAccess, WaitsForTheGpuAlone) {
     for (const bool isTiled : {false, true}) {
         SCOPED_TRACE(isTiled);
@@ -259,7 +260,7 @@ TEST(HostAccess, WaitsForTheGpuAlone) {
                       CallStatus::Success);
             hasRead = true;
         });
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // for it to wait
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // until it waits
         for (int i = 0; i < 20; ++i) {
             const auto own = CreateBuffer(&bed.context, {}, 4096).object;
             const auto queue = CommandQueue::Create(bed.context, 0).object;
@@ -274,7 +275,7 @@ TEST(HostAccess, WaitsForTheGpuAlone) {
     }
 }
 
-/// A picture in tiles that the CPU looks at once more before the first map's events have come.
+/// The CPU reads a tiled picture again before the events of the first map have come.
 TEST(HostAccess, ReadsTilesBesideAMapThatWaits) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(64, 16, SurfaceFormat::NV12);
@@ -315,7 +316,7 @@ TEST(HostAccess, TellsWhatDoesNotComeBackFromAMap) {
     }
 }
 
-/// Somebody else's lock of a picture in tiles doesn't make plain rows of them.
+/// A tiled picture that is locked already still has to be accessed through a copy.
 TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
     for (const bool isTiled : {false, true}) {
         SCOPED_TRACE(isTiled);
@@ -329,11 +330,11 @@ TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
         EXPECT_EQ(window.PlaneOf(image->Planes().front()).data != lock.Bytes().data(), isTiled);
         EXPECT_TRUE(window.Close());
         EXPECT_TRUE(surface->IsLocked());
-        bed.bed.gpu.TakeFaults();  // the simulated one notes tiles
+        bed.bed.gpu.TakeFaults();  // the simulated GPU reports tiled surfaces
     }
 }
 
-/// A buffer over planes of a picture has their memory, and nothing of what lies behind.
+/// A buffer over the planes of a picture covers their memory, and nothing after it.
 TEST(HostAccess, EndsWithTheSurface) {
     constexpr uint32_t kPitch = 256, kHeight = 32;
     ComputeBed bed;
@@ -352,8 +353,8 @@ TEST(HostAccess, EndsWithTheSurface) {
     EXPECT_EQ(read, expected);
 }
 
-/// The simulated GPU knows no tiles, but this one doesn't look at what the host calls them either. Pitches of
-/// tiles mean nothing to rows.
+/// The simulated GPU ignores tiling, and this one also ignores the host's tiling mode. The pitch of a tiled
+/// surface must not be used for linear rows.
 TEST(HostAccess, CopiesTilesAsRows) {
     constexpr std::array<uint64_t, 3> kOrigin{4, 3, 0}, kRegion{8, 5, 1};
     ComputeBed bed({.chip = sim::kChip142});
@@ -393,7 +394,7 @@ TEST(HostAccess, CopiesTilesAsRows) {
     }
 }
 
-/// Tiles may take more memory than the rows that the CPU sees in their place.
+/// A tiled surface may need more memory than the linear copy that the CPU gets.
 TEST(HostAccess, EndsWithTheCopyOfTiles) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
@@ -409,7 +410,7 @@ TEST(HostAccess, EndsWithTheCopyOfTiles) {
     };
     EXPECT_EQ(map(read.size()), CallStatus::OutOfResources);
     EXPECT_EQ(map(64 * 64 * 4), CallStatus::Success);
-    bed.bed.gpu.TakeFaults();  // the simulated one notes tiles
+    bed.bed.gpu.TakeFaults();  // the simulated GPU reports tiled surfaces
 }
 
 }  // namespace

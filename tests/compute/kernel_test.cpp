@@ -97,7 +97,7 @@ TEST(KernelArguments, LocalMemoryFollowsTheKernelsOwn) {
         << "more than any group can have";
 }
 
-/// As containers from elsewhere may have it.
+/// Containers from other compilers may declare several kinds for an argument.
 TEST(KernelArguments, ThatSaySeveralKindsAreOfOne) {
     constexpr auto kLine = static_cast<uint32_t>(ArgType::Image1dBuffer);
     ComputeBed bed;
@@ -145,7 +145,8 @@ TEST(Kernel, IsKnownToToolsByItsName) {
     EXPECT_EQ(second->libraryId, 34u) << "the library tells those of one name apart";
 }
 
-/// The code of `copyBuffer` finds its source, that of `fillBufferUint` its pattern, among the program's data.
+/// The code of `copyBuffer` reads its source from the program's data, and that of `fillBufferUint` its
+/// pattern.
 TEST(Kernel, ReadsTheDataOfItsProgram) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(1024, 1, SurfaceFormat::X8);
@@ -182,9 +183,9 @@ struct RangeCase {
     const char* what;
     uint32_t dimensions;
     std::array<uint64_t, 3> global;
-    std::array<uint64_t, 3> local;  // 0: left to the runtime
+    std::array<uint64_t, 3> local;  // 0: chosen by the runtime
     CallStatus status;
-    std::array<uint32_t, 3> chosen{};  // threads of a group
+    std::array<uint32_t, 3> chosen{};  // threads in a group
 };
 
 constexpr CallStatus kBadGroup = CallStatus::InvalidWorkGroupSize;
@@ -212,7 +213,7 @@ TEST(NDRange, IsDividedIntoGroups) {
     EXPECT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kOne}),
               CallStatus::InvalidKernelArgs);
     EXPECT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kOne}, {.count = 1}),
-              CallStatus::InvalidEventWaitList);  // told first
+              CallStatus::InvalidEventWaitList);  // is reported first
     MemObject* const object = buffer.Get();
     for (uint32_t i = 0; i < 2; ++i) ASSERT_EQ(kernel->SetArg(i, object), CallStatus::Success);
     for (uint32_t i = 2; i < 5; ++i) ASSERT_EQ(kernel->SetArg(i, uint32_t{}), CallStatus::Success);

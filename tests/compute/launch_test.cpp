@@ -14,7 +14,7 @@ constexpr ImageFormat kR8{ChannelOrder::R, ChannelType::UnormInt8};
 constexpr ImageFormat kRG8{ChannelOrder::RG, ChannelType::UnormInt8};
 constexpr ImageFormat kRgba8{ChannelOrder::RGBA, ChannelType::UnormInt8};
 
-/// Sets the arguments in order and runs the kernel for each pixel.
+/// Sets the arguments in order, and runs the kernel for each pixel.
 template <typename... Values>
 CallStatus Launch(ComputeBed& bed, KernelName name, uint64_t width, uint64_t height,
                   const Values&... values) {
@@ -33,7 +33,7 @@ struct Pictures {
     bool operator==(const Pictures&) const = default;
 };
 
-/// A decoded picture, its copy, and the picture on an RGB surface whose red is luma.
+/// A decoded picture, its copy, and an RGB surface whose red has the picture's luma.
 Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
     ComputeBed bed({.chip = chip});
     sim::ClipPlayer player(bed.dx9, clip);

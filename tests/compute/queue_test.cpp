@@ -18,7 +18,7 @@ constexpr uint32_t kWords = 4096;
 struct QueueBed : ComputeBed {
     using ComputeBed::ComputeBed;
 
-    /// Writes `value` into one dword of the buffer.
+    /// Writes `value` to one 32-bit element of the buffer.
     CallStatus Write(CommandQueue& to, uint32_t place, uint32_t value, const WaitList& wait = {}) {
         return EnqueueFillBuffer(*buffer, &to, &value, 4, 4 * uint64_t{place}, 4, wait);
     }
@@ -34,7 +34,7 @@ struct QueueBed : ComputeBed {
     Ref<CommandQueue> deferred = CommandQueue::Create(context, 0).object;
 };
 
-/// And nobody waits for a GPU that doesn't run them yet, or never.
+/// The GPU may run the commands late or never; the calls must not wait for it.
 TEST(Queue, EachOfThousandsOfDispatchesFindsItsConstants) {
     for (const char* timestamps : {"1", "0"}) {
         QueueBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});
@@ -52,7 +52,7 @@ TEST(Queue, DeferredCommandsKeepTheirArguments) {
     for (uint32_t i = 0; i < 2047; ++i) ASSERT_EQ(bed.Write(*bed.deferred, i, i + 1), CallStatus::Success);
     EXPECT_EQ(bed.Write(*bed.deferred, 0, 0), CallStatus::OutOfHostMemory);
     EXPECT_EQ(bed.Words()[0], 0u) << "nothing runs before the flush";
-    bed.buffer = nullptr;  // the commands have it
+    bed.buffer = nullptr;  // the commands keep a reference
     ASSERT_EQ(bed.deferred->Finish(), CallStatus::Success);
     const std::vector<uint32_t> words = bed.Words();
     for (uint32_t i = 0; i < 2047; ++i) ASSERT_EQ(words[i], i + 1);
@@ -64,7 +64,7 @@ TEST(Queue, TakesCommandsWhileAFlushWaits) {
     Event* const events[] = {signal.Get()};
     ASSERT_EQ(bed.Write(*bed.deferred, 0, 1, {.count = 1, .events = events}), CallStatus::Success);
     std::thread application([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));  // for the flush to begin
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));  // until the flush has begun
         EXPECT_EQ(bed.Write(*bed.deferred, 1, 2), CallStatus::Success);
         signal->SetStatus(Execution::Complete);
     });
@@ -75,7 +75,7 @@ TEST(Queue, TakesCommandsWhileAFlushWaits) {
     EXPECT_EQ(bed.Words()[1], 2u);
 }
 
-/// Two queues whose commands wait for each other's events, and a thread for each that finishes it.
+/// Two queues have commands that wait for each other's events. Each queue is finished by a thread of its own.
 TEST(Queue, FinishesBesideAnotherThatWaitsForIt) {
     QueueBed bed;
     const auto second = CommandQueue::Create(bed.context, 0).object;
@@ -95,7 +95,7 @@ TEST(Queue, FinishesBesideAnotherThatWaitsForIt) {
     EXPECT_EQ(bed.Words()[2], 49u);
 }
 
-/// The application signals what the rest waits for after it has given the queue back.
+/// The application signals the event for the remaining commands after it has released the queue.
 TEST(Queue, SendsTheRestWhenItsEventsCome) {
     QueueBed bed;
     CommandQueue* const queue = CommandQueue::Create(bed.context, 0).object.Detach();
@@ -113,7 +113,7 @@ TEST(Queue, SendsTheRestWhenItsEventsCome) {
     EXPECT_EQ(bed.Words()[1], 2u);
 }
 
-/// On a GPU that hangs, for one. The test bed would find the queue's memory left behind.
+/// This happens for example if the GPU hangs. The test bed would report the queue's memory as a leak.
 TEST(Queue, GoesWithWhatItCantSend) {
     QueueBed bed;
     CommandQueue* const queue = CommandQueue::Create(bed.context, 0).object.Detach();
@@ -127,7 +127,7 @@ TEST(Queue, GoesWithWhatItCantSend) {
     event->Release();
 }
 
-/// Whoever waited in vain may have freed the memory that the command names.
+/// After a failed wait, the application may free the memory that the command uses.
 TEST(Queue, ForgetsWhatItsCallerWaitedFor) {
     QueueBed bed;
     ASSERT_EQ(bed.Write(bed.queue, 0, 7), CallStatus::Success);
@@ -141,7 +141,7 @@ TEST(Queue, ForgetsWhatItsCallerWaitedFor) {
     EXPECT_EQ(read, 1u);
 }
 
-/// Those behind it may wait for something that the caller has yet to do.
+/// Later commands may depend on something that the waiting application still has to do.
 TEST(Queue, SendsNothingBehindALostCommandForWhoWaitsForThat) {
     QueueBed bed;
     OwnedSurface shared = bed.Make(64, 1, SurfaceFormat::X8);
@@ -191,7 +191,7 @@ TEST(Events, FollowTheirCommands) {
     EXPECT_LT(times.start, times.end);
 }
 
-/// What an application frees in a callback.
+/// The data that an application frees in a callback.
 struct Notice {
     std::atomic<int>* calls;
     CommandQueue* queue;
@@ -218,7 +218,7 @@ TEST(Events, CallbacksRunOnceAndMayUseTheQueue) {
     EXPECT_EQ(bed.Words()[0], 7u);
 }
 
-/// It neither flushes nor looks at the event.
+/// The application neither flushes the queue nor queries the event.
 TEST(Events, CallApplicationsBackThatDoNothingElse) {
     QueueBed bed;
     std::promise<int32_t> told;
@@ -241,7 +241,7 @@ TEST(Events, CallApplicationsBackThatDoNothingElse) {
     }
     EXPECT_EQ(bed.Words()[0], 7u);
 
-    // What the command works on ends before its turn.
+    // The command's surface is destroyed before the command runs.
     OwnedSurface shared = bed.Make(64, 1, SurfaceFormat::X8);
     const auto image = CreateMemFromD3D11Resource(&bed.context, shared.get(), 1).object;
     const auto view = CreateBufferView(&bed.context, image.Get()).object;
@@ -255,7 +255,7 @@ TEST(Events, CallApplicationsBackThatDoNothingElse) {
     event->Release();
 }
 
-/// Another thread has given the GPU more to do since.
+/// Another thread has submitted more work since then.
 TEST(Events, WaitForTheirOwnWorkOnly) {
     QueueBed bed;
     const auto other = CommandQueue::Create(bed.context, 0).object;
@@ -291,7 +291,7 @@ TEST(Events, CallbacksMayGiveTheLastUsesBack) {
             last.queue->Release();
             last.areBack.set_value();
         };
-        // Who waits for an event by a callback need not send it.
+        // An application that waits for an event by a callback needn't flush the queue.
         event->SetCallback(state, release, &uses);
         uses.areBack.get_future().wait();
     }
@@ -311,7 +311,7 @@ TEST(Events, CommandsWaitForThem) {
     ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
     EXPECT_EQ(bed.Words()[0], 8u);
 
-    // What another queue holds back is sent.
+    // Deferred commands of another queue are submitted.
     ASSERT_EQ(bed.Write(*bed.deferred, 1, 1, {.eventOut = &made}), CallStatus::Success);
     const auto held = Ref<Event>::Adopt(made);
     EXPECT_EQ(bed.Write(bed.queue, 1, 2, {.count = 1, .events = &made}), CallStatus::Success);

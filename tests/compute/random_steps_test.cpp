@@ -11,8 +11,8 @@
 #include "simulator/host/testbed.h"
 #include "support/compute_application.h"
 
-// All that a queue does with buffers and images, step by step and without any plan, beside plain loops that
-// do the same to plain memory.
+// Random operations of a queue on buffers and images, compared with simple loops that do the same in system
+// memory.
 
 namespace mmd::random_steps_test {
 namespace {
@@ -20,7 +20,7 @@ namespace {
 using Status = ComputeStatus;
 using Place = std::array<uint64_t, 3>;
 
-/// A buffer, or an image with elements in rows, and what it should hold.
+/// A buffer, or a linear image, and its expected contents.
 struct Twin {
     ComputeHandle object = nullptr;
     uint64_t width = 0, height = 1, element = 1;
@@ -35,7 +35,7 @@ struct Part {
     Place origin{}, region{0, 0, 1};
 };
 
-/// The same number of bytes for each row, at two places.
+/// The same number of bytes in each row, at two addresses.
 struct Rows {
     uint8_t* from;
     uint64_t fromPitch;
@@ -156,7 +156,7 @@ private:
         for (uint8_t& byte : noise) byte = uint8_t(random_() >> 8);
         return noise;
     }
-    /// Left edges and widths are multiples of so many elements.
+    /// A random part of an image, whose left edge and width are multiples of `step` elements.
     Part PartOf(const Twin& image, uint64_t step = 1) {
         Part part{.origin = {step * Up(image.width / step - 1), Up(image.height - 1), 0}};
         part.region[0] = step * (1 + Up((image.width - part.origin[0]) / step - 1));
@@ -328,7 +328,7 @@ private:
     uint64_t channelBytes_ = 1;
 };
 
-/// As many walks as MMD_STEPS says.
+/// MMD_STEPS sets the number of random runs.
 TEST(RandomSteps, DoWhatPlainLoopsDo) {
     constexpr int kSteps = 100;
     const char* const wanted = std::getenv("MMD_STEPS");

@@ -7,7 +7,7 @@
 namespace mmd::compute::refusal_test {
 namespace {
 
-/// Whatever the host refuses once: what is lost is told, and the next one is right.
+/// The host refuses each callback once. Lost work must be reported, and the next command must succeed.
 TEST(Compute, FollowsARefusalOfTheHost) {
     using enum sim::Callback;
     for (const char* timestamps : {"1", "0"})

@@ -49,7 +49,7 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     EXPECT_EQ(share(other.get()).status, CallStatus::OutOfResources);
 }
 
-/// Video processors leave those as they are.
+/// Video processors leave pictures unimproved that the application has written itself.
 TEST(Sharing, TellsWhichPicturesTheApplicationHasWritten) {
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     const std::byte one{};
@@ -95,7 +95,7 @@ TEST(Sharing, TellsWhichPicturesTheApplicationHasWritten) {
     }
 }
 
-/// Applications end their surfaces when they want to.
+/// Applications may destroy their surfaces at any time.
 TEST(Sharing, EndsWithTheSurface) {
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     constexpr std::array<float, 4> kRed{1, 0, 0, 1};
@@ -122,14 +122,14 @@ TEST(Sharing, EndsWithTheSurface) {
     EXPECT_EQ(EnqueueMapImage(&bed.queue, *image, map, true, {}).address, nullptr);
     EXPECT_EQ(Resolve<MemObject>(image.Get()), nullptr);
 
-    // The queue goes on with what still can be done.
+    // The queue continues with the commands that are still possible.
     EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{0});
     EXPECT_EQ(fill(*rest), CallStatus::Success);
     EXPECT_EQ(deferred->Finish(), CallStatus::Success);
     EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{255});
 }
 
-/// Hosts don't take back memory that is still locked.
+/// Hosts refuse to release memory that is still locked.
 TEST(Sharing, UnlocksSurfacesThatEndWhileTheyAreMapped) {
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     ComputeBed bed;
@@ -143,10 +143,10 @@ TEST(Sharing, UnlocksSurfacesThatEndWhileTheyAreMapped) {
     const ImageMap map{
         .flags = kMapWrite, .origin = kOrigin.data(), .region = kAll.data(), .rowPitchOut = &pitch};
     ASSERT_TRUE(EnqueueMapImage(&bed.queue, *image, map, true, {}).address);
-    bed.dx9.DestroySurface(surface);  // of which the test bed would tell
+    bed.dx9.DestroySurface(surface);  // the test bed would report a remaining lock
 }
 
-/// Programs with kernels of their own get plain pictures in place of the decoder's tiles.
+/// Programs with their own kernels get linear copies of the decoder's tiled pictures.
 TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1}, kLeft{kWidth / 2, kHeight, 1};
@@ -177,7 +177,7 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
         const std::array<float, 4> color{grey, grey, grey, grey};
         ASSERT_EQ(EnqueueFillImage(*luma, queue, color.data(), kStart.data(), kLeft.data(), {}),
                   CallStatus::Success);
-        // The next one in line sees it, and so does the application's own device.
+        // The next command sees the change, and so does the application's own device.
         const OwnedSurface other = bed.Make(kWidth, kHeight, SurfaceFormat::X8);
         const auto copy = CreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
         ASSERT_EQ(
@@ -191,8 +191,8 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
         EXPECT_EQ(ComputeBed::Read(*video, 1), chroma);
     }
 
-    // What the application draws meanwhile is seen by the next reader, whatever the CPU writes by the
-    // application.
+    // What the application draws in the meantime must be seen by the next reader, even if the CPU has written
+    // through the compute runtime.
     ComputeBed::FillWithNoise(*video, 7);
     expected = ComputeBed::Read(*video);
     const auto transfer = [&](HostMemory host, const std::array<uint64_t, 3>& region) {
@@ -208,7 +208,7 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     EXPECT_EQ(ComputeBed::Read(*video), expected);
 }
 
-/// A plane of a tiled picture, as programs with kernels of their own get it.
+/// A plane of a tiled picture, as programs with their own kernels get it.
 Ref<MemObject> ShareCopy(ComputeBed& bed, VideoSurface& video, uint32_t plane) {
     video.SetFormat(SurfaceFormat::NV12Tiled);
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
@@ -218,7 +218,7 @@ Ref<MemObject> ShareCopy(ComputeBed& bed, VideoSurface& video, uint32_t plane) {
     return image;
 }
 
-/// Each object writes the whole surface back: also what it never got from there.
+/// Each object writes the whole surface back, including parts that it has never read from there.
 TEST(Sharing, KeepsPicturesWhoseCopyTheHostLost) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     constexpr std::array<uint64_t, 3> kStart{}, kLeft{kWidth / 2, kHeight, 1};
@@ -245,7 +245,7 @@ TEST(Sharing, KeepsPicturesWhoseCopyTheHostLost) {
     }
 }
 
-/// Applications take each plane for itself, or the same one again; kernels may write both at once.
+/// Applications may open each plane separately, or the same one twice, and kernels may write both at once.
 TEST(Sharing, ShowsTheSameCopyToAll) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
     constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1}, kHalf{kWidth / 2, kHeight / 2, 1};
@@ -275,7 +275,7 @@ TEST(Sharing, ShowsTheSameCopyToAll) {
     EXPECT_EQ(ComputeBed::Read(*video, 1), std::vector(white.size() / 2, std::byte{255}));
 }
 
-/// Each thread has a picture and a queue of its own; the GPU is the same.
+/// Each thread has its own picture and queue on the same GPU.
 TEST(Sharing, PutsCopiesBackFromSeveralThreads) {
     constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
     ComputeBed bed;

@@ -26,9 +26,9 @@ constexpr uint32_t kReleaseMemory = 0x60004, kReleaseQueue = 0x50002, kReleaseCo
 constexpr uint64_t kImmediate = 0x10000;
 using Size = std::array<uint64_t, 3>;
 
-constexpr uint32_t kWidth = 64, kHeight = 16;  // of the part that is filtered
+constexpr uint32_t kWidth = 64, kHeight = 16;  // of the filtered part
 
-/// A decoded picture and the luma that it should have.
+/// A decoded picture, and its correct luma.
 struct Picture {
     sim::SurfaceHandle surface;
     uint32_t width = 0, height = 0;
@@ -51,7 +51,7 @@ std::vector<Picture> Decode(sim::ClipPlayer& player, Device& device, size_t coun
         EXPECT_EQ(player.DecodeNext(), 0u);
         const bool isKnown = std::ranges::any_of(
             pictures, [&](const Picture& picture) { return picture.surface.resource == target.resource; });
-        if (isKnown) break;  // the player uses it again
+        if (isKnown) break;  // the player reuses the surface
         pictures.push_back({target, next.width, next.height, {}});
     }
     for (Picture& picture : pictures) {
@@ -69,7 +69,7 @@ int Difference(const std::vector<uint8_t>& one, const std::vector<uint8_t>& othe
     return largest;
 }
 
-/// A film in a window of the application's.
+/// A video in a window of the application.
 class Film {
 public:
     template <typename Device>
@@ -83,7 +83,7 @@ public:
                   for (const std::byte byte : view.Row(0, y).first(kRowBytes)) shown.push_back(uint8_t(byte));
           }) {}
 
-    /// What the window shows of the first pictures.
+    /// Returns what the window shows of the first pictures.
     std::vector<uint8_t> Play() {
         std::vector<uint8_t> shown;
         player_.Rewind();
@@ -125,12 +125,12 @@ private:
     const std::function<void(std::vector<uint8_t>& shown)> read_;
 };
 
-/// One thread of an application. It makes and ends all that it needs for each picture.
+/// A thread of an application, which creates and releases everything that it needs for each picture.
 class Worker {
 public:
     Worker(ComputeApplication& app, uint32_t seed) : app_(app), random_(seed) {}
 
-    /// Whether a filter of two passes has made of a part of the picture what it should.
+    /// Filters a part of the picture in two passes, and returns whether the result is right.
     bool Filter(const Picture& picture) {
         if (Random(8) == 0) EndContext();
         if (!context_) context_ = app_.MakeContext();
@@ -166,7 +166,7 @@ private:
     void* context_ = nullptr;
 };
 
-/// Threads of one application filter so many pictures each, while it goes on with something else.
+/// Filters `count` pictures on each of several threads, while the application does `meanwhile`.
 template <typename Device>
 void ComputeOnThreads(Device& device, uint32_t count, const std::function<void()>& meanwhile = {}) {
     constexpr uint32_t kThreads = 4;
@@ -201,7 +201,7 @@ TEST(Threads, MakeAndEndWhatTheyNeedForEachPicture) {
 
 template <typename Device>
 void ComputeBesideFilm(Device& device) {
-    constexpr int kNoiseFilter = 4;  // it goes on from what was there before
+    constexpr int kNoiseFilter = 4;  // it continues from the last picture
     Film film(device);
     const std::vector<uint8_t> shown = film.Play();
     ComputeOnThreads(device, 20, [&] { EXPECT_LE(Difference(film.Play(), shown), kNoiseFilter); });

@@ -9,8 +9,8 @@
 namespace mmd::compute::wild_arguments_test {
 namespace {
 
-/// A command and the kinds of its parameters. Numbers are wild, handles name objects of any kind, and memory
-/// is what the application says it is.
+/// A command and the kinds of its parameters. Numbers are arbitrary, handles may belong to any kind of
+/// object, and pointers are valid, as the library can't check them.
 struct Command {
     uint32_t code;
     std::string_view parameters;
@@ -24,11 +24,11 @@ enum Parameter : char {
     kWord = 'u',
     kLong = 'q',
     kNumbers = 'n',  ///< three numbers
-    kPitch = 'p',    ///< of rows in that memory
+    kPitch = 'p',    ///< of the rows in that memory
     kMemory = 'm',
     kFormat = 'f',
     kDescription = 'd',
-    kValue = 'v',  ///< memory with a handle
+    kValue = 'v',  ///< memory that contains a handle
     kText = 's',
     kWaitList = 'w',
 };
@@ -180,7 +180,7 @@ private:
         constexpr uint64_t kSmall[] = {0, 0, 1, 1, 4, 8, 16, 64};
         return random_() % 3 == 0 ? Any(kWild) : Any(kSmall);
     }
-    /// Codes of questions and flags.
+    /// A random code for queries and flags.
     uint32_t Word() {
         constexpr uint32_t kFirstCodes[] = {0x1000, 0x1020, 0x1100, 0x1110, 0x1130, 0x1140,
                                             0x1150, 0x1160, 0x1190, 0x11B0, 0x11D0, 0x1280};
@@ -189,7 +189,7 @@ private:
     void* Numbers() {
         auto* const numbers = &numbers_[used_++ * 3];
         for (int i = 0; i < 3; ++i) numbers[i] = Number();
-        if (random_() % 2) numbers[2] = used_ % 2 == 0;  // origins and regions of images
+        if (random_() % 2) numbers[2] = used_ % 2 == 0;  // for origins and regions of images
         return numbers;
     }
 
@@ -203,7 +203,7 @@ private:
         switch (parameter) {
             case kHandle:
                 return Put(block, isNull ? nullptr : Any(handles_));
-            case kQueue:  // mostly
+            case kQueue:  // in most cases
                 return Put(block, isNull ? Any(handles_) : handles_[1 + random_() % 2]);
             case kObject:
                 return Put(block, isNull ? Any(handles_) : handles_[3 + random_() % 6]);

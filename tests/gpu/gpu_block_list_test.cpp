@@ -24,7 +24,7 @@ TEST(ConstantRegisters, GoToTheirPlaces) {
     EXPECT_EQ(block, (std::array<uint32_t, 16>{1, 2, 3, 4, 0, 0, 0, 0, 0, 0, 0, 0, 5, 6, 7, 8}));
 }
 
-/// A draw with constants: they are stored, and the stream tells the GPU where.
+/// Draws with constants, which are stored in blocks of memory. The command stream holds their addresses.
 class ConstantBlocks : public testing::Test {
 protected:
     static constexpr uint32_t kPlaces = 256;  // two sets of this size fit twice into a block

@@ -135,7 +135,8 @@ TEST(SurfaceRequest, FallsBackToTheDefaultHeap) {
     }
 }
 
-/// The host may write whole elements, past the requested pixels.
+/// The library requests larger elements, each of which holds several small ones. All small elements must be
+/// filled, up to the last one.
 TEST(SurfaceRequest, FillsSmallElementsUpToTheLast) {
     for (const SurfaceFormat format : {SurfaceFormat::X8, SurfaceFormat::XX88}) {
         SurfaceBed bed;
