@@ -18,7 +18,8 @@ namespace {
 
 enum : int32_t { kSuccess = 0, kBadValue = -30, kBadOperation = -59 };
 
-/// An application, which has the interface's own declarations: parameters lie as its compiler puts them.
+/// An application that uses the interface's own declarations. Parameters are laid out as its compiler does
+/// it.
 struct Application : ComputeBed {
     using ComputeBed::ComputeBed;
 
@@ -26,14 +27,14 @@ struct Application : ComputeBed {
     bool Send(uint32_t command, Block& block) {
         return Dispatch(&device, command, &block);
     }
-    /// Calls that answer a status.
+    /// Runs a command that returns a status.
     template <typename... Parameters>
     int32_t Call(uint32_t command, Parameters... parameters) {
         ComputeCall call(4, parameters...);
         EXPECT_TRUE(Dispatch(&device, command, call.Block())) << std::hex << command;
         return call.Answer<int32_t>();
     }
-    /// Calls that make something. The status goes to `status`.
+    /// Runs a command that creates an object. The status goes to `status`.
     template <typename... Parameters>
     void* Make(uint32_t command, Parameters... parameters) {
         status = 1;
@@ -90,7 +91,7 @@ TEST(Dispatcher, RefusesNullHandles) {
     for (const NullCase& c : kStatuses)
         for (const uint32_t command : c.commands)
             EXPECT_EQ(app.Call(command), c.status) << std::hex << command;
-    // These answer an object, and no place is given for the status.
+    // These commands return an object, and the call has no address for the status.
     for (const uint32_t command :
          {0x40000, 0x40001,    0x50000,    0x60000,    0x60001,    0x60002,   0x70000,
           0x80000, 0x80001,    0x80002,    0x80007,    0x90000,    0xA0002,   0xD000D,
@@ -101,7 +102,7 @@ TEST(Dispatcher, RefusesNullHandles) {
     }
 }
 
-/// The way of an application that knows nothing but the interface.
+/// Uses the interface as an application does, without any knowledge of the library.
 TEST(Dispatcher, RunsAnApplicationsKernels) {
     Application app;
     uint64_t platform = 0;
@@ -255,7 +256,7 @@ TEST(Dispatcher, MakesImagesThatCanBe) {
     EXPECT_EQ(formats[9].order, Order::R);
 }
 
-/// Pictures go in and out as an application has them: planes one after the other.
+/// Pictures are written and read in an application's layout, with the planes one after the other.
 TEST(Dispatcher, MovesPicturesOfEachVideoFormat) {
     struct Format {
         ImageFormat format;
@@ -333,7 +334,7 @@ TEST(Dispatcher, MapsMemory) {
     EXPECT_EQ(app.Call(ComputeUse::kReleaseMemory, view), kSuccess);
 }
 
-/// Bytes go through two buffers, a part of a third one and two images.
+/// Copies bytes through two buffers, a part of a third one, and two images.
 TEST(Dispatcher, CopiesBetweenObjects) {
     constexpr uint64_t kWidth = 16, kHeight = 8, kRow = 4 * kWidth, kBytes = kRow * kHeight;
     constexpr Size kStart{}, kAll{kWidth, kHeight, 1}, kRows{kRow, kHeight, 1}, kThirdRow{0, 2, 0};
@@ -441,7 +442,7 @@ TEST(Dispatcher, TellsWhatObjectsAre) {
         EXPECT_EQ(app.Call(command, object), kSuccess);
 }
 
-/// They would end with it, while this device still has them.
+/// The objects would be released with their own device, while this one still uses them.
 TEST(Dispatcher, RefusesObjectsOfAnotherDevice) {
     constexpr int32_t kBadContext = -34;
     constexpr uint32_t kImage = 19, kSampler = 22, kGlobal = 4;
@@ -503,7 +504,7 @@ TEST(Dispatcher, RefusesObjectsOfAnotherDevice) {
     EXPECT_EQ(app.Call(ComputeUse::kReleaseSampler, strangers[2]), kSuccess);
 }
 
-/// Whichever piece of memory is missing: some calls fail, nothing stays behind, and all goes on.
+/// Whichever allocation fails, some calls fail, nothing leaks, and later calls succeed.
 TEST(Dispatcher, GoesOnAfterMissingMemory) {
     Application app;
     const auto owner = Ref<Device>::Adopt(new Device(app.device));
@@ -555,7 +556,8 @@ TEST(Dispatcher, GoesOnAfterMissingMemory) {
     }
 }
 
-/// A queue whose commands wait for the application's signal, and then the device with all that is left.
+/// Destroys a queue whose commands wait for the application's signal, and then the device with everything
+/// that is left.
 TEST(Dispatcher, LeavesNothingThatGoesWithoutMemory) {
     Application app;
     Device* const gpu = &app.device.Get<HostGpu>().Gpu();
@@ -575,7 +577,8 @@ TEST(Dispatcher, LeavesNothingThatGoesWithoutMemory) {
     app.dx9.CloseLibrary();
 }
 
-/// It is about to signal what the rest of its commands waits for.
+/// The application is about to signal the event that the remaining commands wait for, so the call mustn't
+/// block.
 TEST(Dispatcher, LetsAnApplicationGoOn) {
     Application app;
     const OwnedSurface visible = app.SurfaceBed::Make(8, 1, SurfaceFormat::X8),
@@ -614,7 +617,7 @@ TEST(Dispatcher, LetsAnApplicationGoOn) {
     }
 }
 
-/// Threads share a context and its built-in kernels, each with a queue of its own.
+/// Several threads share a context and its built-in kernels, each with a queue of its own.
 TEST(Dispatcher, ServesSeveralThreads) {
     constexpr uint32_t kThreads = 4, kRounds = 200;
     Application app;

@@ -13,7 +13,7 @@ std::vector<std::byte> BytesOf(const ChunkWriter& out) {
     return {bytes.begin(), bytes.end()};
 }
 
-/// A program with what `fill` writes into its only kernel.
+/// Packs a program whose only kernel has the chunks that `fill` writes.
 template <typename Fill>
 std::vector<std::byte> PackKernel(Fill fill) {
     ChunkWriter out;
@@ -31,7 +31,7 @@ TEST(Container, IsRefusedWhereverItIsCut) {
     const std::span<const std::byte> whole = KernelsOf(bed.device).GetContainer(1);
     ASSERT_EQ(Read(whole), CallStatus::Success);
     for (size_t size = 0; size < whole.size(); ++size) {
-        // A copy of its own, so that a sanitizer sees each byte that is read behind the end.
+        // A separate copy, so that the address sanitizer notices each read past its end.
         const std::vector<std::byte> cut(whole.begin(), whole.begin() + ptrdiff_t(size));
         ASSERT_EQ(Read(cut), size < 4 ? CallStatus::CompileProgramFailure : CallStatus::BuildProgramFailure)
             << size;
@@ -39,7 +39,7 @@ TEST(Container, IsRefusedWhereverItIsCut) {
     std::vector<std::byte> wrapped(whole.begin(), whole.end());
     for (size_t at = 4; at + 4 <= wrapped.size(); at += 4) {
         const std::vector<std::byte> saved = wrapped;
-        std::memset(&wrapped[at], 0xFF, 4);  // a size that wraps, if a size stands here
+        std::memset(&wrapped[at], 0xFF, 4);  // if this is a size field, the sum overflows
         Read(wrapped);
         wrapped = saved;
     }

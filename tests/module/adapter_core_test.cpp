@@ -80,7 +80,7 @@ TEST(AdapterCore, SurvivesEachFailingAllocation) {
             ++refused;
             continue;
         }
-        // It may do without background services and the process's name, but not without its settings.
+        // The adapter works without background services and the process's name, but not without its settings.
         EXPECT_EQ(adapter->GetSettings().GetValue(Setting::Denoise), 5u) << nth;
         EXPECT_EQ(adapter->Info().GetProcessId(), platform::CurrentProcess().id) << nth;
         bed.Entries().CloseAdapter(adapter);
@@ -92,7 +92,7 @@ TEST(AdapterCore, SurvivesEachFailingAllocation) {
 TEST(AdapterCore, StartsCleanAfterTheLastDetach) {
     for (int attach = 0; attach < 2; ++attach) {
         Testbed bed;
-        // The process learns from the first adapter which engine decodes, so only the second finds it.
+        // The process learns from the first adapter which engine decodes, so only the second one has it.
         EXPECT_FALSE(bed.OpenAdapter()->Info().HasEngine(EngineKind::Decode));
         EXPECT_TRUE(bed.OpenAdapter()->Info().HasEngine(EngineKind::Decode));
     }

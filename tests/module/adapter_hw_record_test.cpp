@@ -137,7 +137,7 @@ TEST(EngineIdTable, TellsPresenceByTheEnginesOfEarlierAdapters) {
     EXPECT_FALSE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
     EXPECT_TRUE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
 
-    // The host lists the engine, but not both halves of its instance.
+    // The host lists the engine, but only one half of its instance.
     host.b.Put(0x318C + 4, 0u);
     EXPECT_FALSE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
 }

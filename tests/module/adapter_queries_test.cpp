@@ -17,7 +17,7 @@
 namespace mmd::adapter_queries_test {
 namespace {
 
-/// A device with nothing behind it but the way to the kernel-mode driver.
+/// A device that only passes calls on to the kernel-mode driver.
 class DriverDevice : public GpuDevice {
 public:
     DriverDevice(AdapterCore& adapter, sim::KernelDriver& driver) : GpuDevice(adapter), driver_(driver) {}
@@ -44,7 +44,7 @@ struct Computer {
           device(*bed.OpenAdapter(), driver),
           info(InfoOf(device)) {}
 
-    /// The driver answers an escape or request with these words, each behind its offset.
+    /// Makes the driver answer an escape or a request with these values, each at its offset.
     void Reply(uint32_t codeOrCommand, std::vector<std::pair<size_t, uint32_t>> words, uint32_t status = 0) {
         faults.Reply(codeOrCommand, [=](std::span<const std::byte>, std::span<std::byte> output) {
             for (const auto& [offset, word] : words) std::memcpy(&output[offset], &word, sizeof(word));
@@ -182,7 +182,7 @@ TEST(AdapterQueries, DescribesDisplays) {
     EXPECT_EQ(info.GetMaxTargetSize().width, 2560u);
     EXPECT_EQ(info.GetDesktopArea(device), 1920u * 1080 + 2560 * 1440);
 
-    // Only the last two are connected, and one of them is turned.
+    // Only the last two displays are connected, and one of them is rotated.
     faults.Reply(0x01002203, [](std::span<const std::byte> input, std::span<std::byte> output) {
         uint32_t index;
         std::memcpy(&index, &input[4], sizeof(index));
@@ -286,12 +286,12 @@ TEST(AdapterQueries, ReadsTheDriversStates) {
     EXPECT_EQ(info.GetDisplayScalingMode(), 2u) << "a refusal changes nothing";
 }
 
-/// The driver goes by the room for its answer, and by the first words in it.
+/// The driver checks the size of the answer's buffer, and the first values in it.
 TEST(AdapterQueries, MakesRoomForAnswers) {
     struct Case {
         uint32_t command;
         void (*ask)(Computer& computer);
-        std::vector<uint32_t> offered;  ///< bytes, and the words that they begin with
+        std::vector<uint32_t> offered;  ///< size of the buffer in bytes, and its first values
     };
     const Case kCases[] = {
         {0x00400132, [](Computer& c) { c.info.QueryMemoryInfo(c.device); }, {196, 192, 0, 0}},

@@ -18,12 +18,13 @@
 #include "simulator/player/video_encoder.h"
 #include "support/small_applications.h"
 
-// Applications end when they like: without closing anything, from any thread, with others in the library.
+// Applications may exit at any time, without closing anything, from any thread, and while others are in the
+// library.
 
 namespace mmd::ended_processes_test {
 namespace {
 
-/// A host of both kinds, with the library as it is released. Nobody ends it.
+/// A host for both interfaces, with the release build of the library. It's never destroyed.
 class Desktop {
 public:
     Desktop() {
@@ -31,13 +32,13 @@ public:
         dx9_.SetEntries(library_.TakeEntries(callbacks));
     }
 
-    /// A device that goes on with its work on a thread of its own.
+    /// Opens a device that works on a thread of its own until the process ends.
     template <typename Device>
     void Start(void (*work)(Device&)) {
         Device& device = Open(static_cast<Device*>(nullptr));
         std::thread([work, &device] {
             work(device);
-            std::abort();  // something was refused
+            std::abort();  // a call was refused
         }).detach();
     }
 
@@ -86,7 +87,7 @@ void Compute(Device& device) {
 
 constexpr std::string_view kText = "not written before the end";
 
-/// The process ends at some moment, with all devices at work.
+/// Ends the process while all devices are working.
 [[noreturn]] void EndAtWork(const std::string& file, bool isOnOtherThread) {
     static Desktop& desktop = *new Desktop;
     desktop.Start(Play<sim::Dx9Device>);
@@ -103,7 +104,7 @@ constexpr std::string_view kText = "not written before the end";
 
 TEST(EndedProcesses, LeaveWhatTheirApplicationsWrote) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    // The processes' threads are nobody's to wait for.
+    // Threads of the ended processes aren't joined.
     setenv("TSAN_OPTIONS", "report_thread_leaks=0", 0);
     const std::string file = testing::TempDir() + "ended_process.txt";
     for (const bool isOnOtherThread : {false, true}) {

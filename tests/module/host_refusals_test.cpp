@@ -51,7 +51,7 @@ constexpr Status (*kUses[])(GpuDevice&) = {
     UseEngine<1>, UseEngine<2>, UseEngine<4>, UseEngine<8>, UseEngine<12>, Draw, FillSharedSurface,
 };
 
-/// What the host refuses to end stays behind.
+/// Whether the callback releases something, which leaks if the host refuses.
 bool EndsSomething(Callback callback) {
     switch (callback) {
         case Callback::UnlockAllocation:
@@ -66,12 +66,12 @@ bool EndsSomething(Callback callback) {
 
 class HostRefusals : public testing::Test {
 protected:
-    /// With a host of its own for each callback, which reports whatever is left behind.
+    /// Runs `check` for each callback with a host of its own, which reports all leaks.
     template <typename Check>
     static void ForEachCallback(Check check) {
         for (size_t place = 0; place < sizeof(MmdllHostRecord); place += sizeof(void*)) {
             const Callback callback{static_cast<uint16_t>(place)};
-            // The library's surfaces are the host's to delete: nobody could tidy up here.
+            // Only the host can delete the library's surfaces, so a refusal would always leak.
             if (callback == Callback::DestroyResource) continue;
             SCOPED_TRACE(NameOf(callback));
             check(callback);

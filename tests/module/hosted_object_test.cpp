@@ -16,7 +16,7 @@ protected:
     HostedObjectTest() { ProcessAttach(); }
     ~HostedObjectTest() override { ProcessDetach(); }
 
-    /// Notes its end, and may bring something else to its end before.
+    /// An object that records its destruction, and may destroy another one before.
     struct Letter : HostedObject {
         Letter(char letter, std::string& diary) : name(letter), ended(diary) {}
         ~Letter() override {

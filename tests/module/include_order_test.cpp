@@ -8,17 +8,17 @@
 namespace mmd::include_order_test {
 namespace {
 
-/// The library's folders, each with its floor. A folder includes from its own floor and from those below.
+/// The library's folders with their layer. A folder may include from its own layer and from those below.
 const std::map<std::string, int> kFloors{
     {"platform", 0},  {"services", 1}, {"module", 2},   {"addressing", 2}, {"gpu", 3},
     {"kernels", 4},   {"compute", 4},  {"power", 5},    {"capability", 5}, {"decode", 6},
     {"videoproc", 6}, {"encode", 6},   {"frontend", 7},
 };
 
-/// They put things together, so they may include everything.
+/// These files put everything together, so they may include from all layers.
 const std::set<std::string> kComposers{"module/adapter_core.cpp", "module/device_base.cpp"};
 
-/// Files that look up all the same, and to which folder. No further ones are welcome.
+/// Files that include from a higher layer, and its folder. Don't add any more.
 const std::set<std::string> kExceptions{
     "module/adapter_queries.cpp -> gpu",
     "module/adapter_queries.cpp -> power",

@@ -18,8 +18,9 @@
 #include "mmd/vp9_records.h"
 #include "mmd/vq_feature_records.h"
 
-// Hosts, applications and the kernel-mode driver know records by their numbers, and the simulated ones use
-// the names that the library uses: so these stand here as numbers.
+// The offsets and values of records that hosts, applications and the kernel-mode driver share with the
+// library. The simulated ones use the library's own declarations, so only the numbers in this file show an
+// error in these.
 
 namespace mmd::known_records_test {
 namespace {

@@ -62,7 +62,8 @@ TEST(LoadedLibrary, DecodesForDirect3D11) {
     }
 }
 
-/// Hosts that close it first find it there as long as they have something of it.
+/// The library stays in memory as long as a host has an object of it, even if the host has closed the
+/// library.
 TEST(LoadedLibrary, StaysForThoseWhoUseIt) {
     const sim::Clip clip = sim::OpenClip("h264_main.h264");
     const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
@@ -94,7 +95,7 @@ TEST(LoadedLibrary, StaysForThoseWhoUseIt) {
     EXPECT_TRUE(host.Problems().empty());
 }
 
-/// Takes no hold, which might be the last one then.
+/// Checks without a reference of its own, which might be the last one afterwards.
 bool IsInMemory() {
     std::ifstream maps("/proc/self/maps");
     for (std::string line; std::getline(maps, line);)
@@ -102,7 +103,8 @@ bool IsInMemory() {
     return false;
 }
 
-/// Applications that are called back may close the last thing that kept it, on its own thread.
+/// An application's callback may close the last object that kept the library in memory, on the library's own
+/// thread.
 TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
     const HostAdapterRecordA a = sim::MakeAdapterRecordA({});
     const HostAdapterRecordB b = sim::MakeAdapterRecordB({});
@@ -121,11 +123,13 @@ TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
                 device.CloseLibrary();
                 isClosed = true;
             };
-            const auto call = [](void*, int32_t, void* data) { (*static_cast<std::function<void()>*>(data))(); };
+            const auto call = [](void*, int32_t, void* data) {
+                (*static_cast<std::function<void()>*>(data))();
+            };
             void* const signal = application.Make(0xA0002, application.MakeContext());
             constexpr int32_t kSubmitted = 2;
             using Callback = void (*)(void*, int32_t, void*);
-            // The callback may come on this thread, for which the library stays until it ends.
+            // The callback may come on this thread, so the library must stay until the thread ends.
             std::thread([&] {
                 EXPECT_EQ(application.Call(0xA0006, signal, kSubmitted, static_cast<Callback>(call), &close,
                                            uint64_t{0}),
@@ -139,7 +143,8 @@ TEST(LoadedLibrary, StaysForThreadsThatCloseIt) {
         };
         if (isNewer) {
             closeWhenCalledBack(
-                dx11.OpenDevice(library->Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice"), a, b), [] {});
+                dx11.OpenDevice(library->Find<decltype(MmdDxxCreateDevice)>("MmdDxxCreateDevice"), a, b),
+                [] {});
         } else {
             MmdllHostRecord callbacks = dx9.Callbacks();
             dx9.SetEntries(library->TakeEntries(callbacks));

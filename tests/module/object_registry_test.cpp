@@ -8,7 +8,7 @@ namespace {
 
 constexpr NoticeKind kKind = NoticeKind::UnderlayChange;
 
-/// Devices are never followed, so letters serve.
+/// A pointer that stands for a device. It's never dereferenced.
 GpuDevice* Device(char letter) { return reinterpret_cast<GpuDevice*>(uintptr_t(letter)); }
 
 class ObjectRegistryTest : public testing::Test {

@@ -12,7 +12,7 @@ using testing::IsEmpty;
 
 constexpr uint32_t kXrgb8888 = 22;
 
-/// Programs give back what they hold in any order, often by destructors at their end. `open` makes a device.
+/// Programs release their objects in any order, often by destructors at their end. `open` creates a device.
 template <typename Host, typename Open>
 void GiveBackLate(Host& host, const Open& open) {
     ASSERT_TRUE(open());
@@ -26,7 +26,7 @@ void GiveBackLate(Host& host, const Open& open) {
     EXPECT_THAT(host.Problems(), IsEmpty());
 }
 
-/// Programs find each pixel in its row, whatever the width.
+/// Each pixel must be in its row, whatever the width is.
 template <typename Host>
 void ReachAllPixels(Host& host) {
     constexpr uint32_t kNv12 = 0x3231564E, kWidth = 720;

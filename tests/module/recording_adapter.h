@@ -14,7 +14,7 @@
 
 namespace mmd {
 
-/// A device that is no more than a name to the adapter.
+/// A device that consists only of its name.
 class NamedDevice : public GpuDevice {
 public:
     NamedDevice(AdapterCore& adapter, char letter) : GpuDevice(adapter), name(letter) {}
@@ -25,7 +25,7 @@ public:
     const char name;
 };
 
-/// An adapter whose capability subsystem notes what it is told, for which device and with which value.
+/// An adapter whose capability subsystem records each call, with its device and value.
 class RecordingAdapter : public AdapterCore {
 public:
     struct Answers {
@@ -39,7 +39,7 @@ public:
 
     void SetQueuesHostEvents(bool queues) { answers_.queuesHostEvents = queues; }
 
-    /// The notes since the last call.
+    /// The records since the last call.
     std::string Notes() {
         const std::scoped_lock lock(lock_);
         return std::exchange(notes_, {});

@@ -74,7 +74,7 @@ TEST_F(FilesTest, ReadersSeeWhatIsThere) {
     EXPECT_EQ(other->Read(rest), 8u);
 }
 
-/// Does something as another user. False where this one may not become him.
+/// Runs `action` as another user. Returns false if this user isn't allowed to do that.
 template <typename Action>
 bool RunAsStranger(Action action) {
     constexpr uid_t kStranger = 65534;
@@ -89,11 +89,11 @@ bool RunAsStranger(Action action) {
     return WIFEXITED(status) && WEXITSTATUS(status) == 0;
 }
 
-/// A folder in which all users write, as the system's temporary one.
+/// A folder in which all users may write, like the system's temporary one.
 class SharedFolderTest : public FilesTest {
 protected:
     SharedFolderTest() {
-        chmod(folder_.c_str(), 0777);  // the kernel doesn't guard what lies here
+        chmod(folder_.c_str(), 0777);  // the kernel doesn't protect files in this folder
         (*machine_)->temporaryDirectory.clear();
         (*machine_)->environment["TMPDIR"] = folder_;
     }
@@ -157,14 +157,14 @@ TEST_F(SharedFolderTest, NobodyLeadsOrStallsTheLibrary) {
     for (const Trap& trap : traps) {
         SCOPED_TRACE(trap.name);
         trap.lay();
-        if (!std::filesystem::exists(shared)) continue;  // only some may become another user
+        if (!std::filesystem::exists(shared)) continue;  // only some users may become another one
         for (const Mode mode : {Mode::Create, Mode::Append, Mode::Join, Mode::ReadWrite})
             EXPECT_FALSE(File::Open(shared, mode));
         EXPECT_EQ(Content(precious_), "precious");
         std::filesystem::remove(shared);
     }
 
-    // Where the user's own folder should be.
+    // A symbolic link where the user's own folder should be.
     std::filesystem::create_symlink(folder_, own_);
     Note("something");
     EXPECT_FALSE(File::Open(PathOf(Place::Temporary) + "precious", Mode::Create));

@@ -12,7 +12,7 @@
 namespace mmd::platform::machine_test {
 namespace {
 
-/// Attaches the layer with a user's file of the given text.
+/// Starts the platform layer with a user's settings file that has this text.
 class MachineFileTest : public testing::Test {
 protected:
     void Attach(std::string_view text) {
@@ -92,7 +92,7 @@ TEST_F(MachineFileTest, MayBeginWithAByteOrderMark) {
     EXPECT_EQ(CurrentSystem().major, 6u);
 }
 
-/// As many as a broken tool may leave there: the library reads the file for each adapter.
+/// A faulty tool may write this many values, and the library reads the file for each adapter.
 TEST_F(MachineFileTest, ManyValuesOfOneKeyTakeNoTime) {
     constexpr int kValues = 80'000;
     std::string text = "[*\\DXVA]\n";

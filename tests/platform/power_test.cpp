@@ -31,7 +31,7 @@ TEST(PowerSubscription, TellsThePresentValueThenEveryChange) {
     ScopedMachine machine(std::move(description));
     std::vector<uint32_t> seen;
 
-    // The caller may hold a lock that the first call needs.
+    // The caller may hold a lock that the first callback needs.
     Mutex registry;
     std::unique_lock lock(registry);
     auto subscription = PowerSubscription::Open(kBattery, [&](const Guid& setting, auto data) {

@@ -71,7 +71,7 @@ TEST_F(SharedBlockTest, ADeadProcessGivesTheLockBack) {
     EXPECT_EQ(block->Data()[0], std::byte{1});
 }
 
-/// A socket of the test that a connection can reach.
+/// A socket of the test, for the other end of a connection.
 class Peer {
 public:
     explicit Peer(int type) : handle_(socket(AF_INET, type, 0)) {
@@ -100,7 +100,7 @@ TEST(Connection, StreamCarriesEverythingBothWays) {
     ASSERT_TRUE(connection);
     const int other = accept(peer.Handle(), nullptr, nullptr);
 
-    // More than the sockets' buffers hold, given back in pieces.
+    // More than the sockets' buffers hold. It's sent back in parts.
     std::vector<std::byte> data(8 << 20, std::byte{3});
     const auto echo = NativeThread::Start([&] {
         std::vector<std::byte> received(data.size());
@@ -122,7 +122,7 @@ TEST(Connection, StreamCarriesEverythingBothWays) {
     while (connection->Send(data) != 0) Sleep(ms{1});
 }
 
-/// Whoever sends must not wait for ever.
+/// A send must not wait for ever.
 TEST(Connection, EndsWithAPeerThatDoesNotRead) {
     const Peer peer(SOCK_STREAM);
     const auto connection = Connection::Open(Connection::Kind::Stream, *ParseIpv4("127.0.0.1"), peer.port);
@@ -154,7 +154,7 @@ TEST(Connection, NobodyThere) {
     EXPECT_FALSE(Connection::Open(Connection::Kind::Datagram, 0xFFFFFFFF, port)) << "everybody is no peer";
     EXPECT_FALSE(ParseIpv4("localhost"));
 
-    // Datagrams go out whether or not somebody listens.
+    // Datagrams are sent even if no process listens.
     const auto connection = Connection::Open(Connection::Kind::Datagram, here, port);
     const std::array<std::byte, 4> data{};
     for (int i = 0; i < 4; ++i) EXPECT_EQ(connection->Send(data), data.size());

@@ -7,7 +7,7 @@
 namespace mmd::platform::sync_test {
 namespace {
 
-/// Runs `body` on a thread of its own and waits for it.
+/// Runs `body` on a thread of its own, and waits for its end.
 void Elsewhere(std::function<void()> body) {
     const auto thread = NativeThread::Start([&] {
         body();

@@ -20,7 +20,8 @@ size_t ThreadCount() {
     return static_cast<size_t>(std::distance(begin(tasks), end(tasks)));
 }
 
-/// The system lists a thread for a moment after it was joined.
+/// Waits until the process has only `count` threads, as the system still lists a thread for a moment after it
+/// was joined.
 bool ThreadsFallTo(size_t count) {
     for (int i = 0; i < 5000 && ThreadCount() > count; ++i) Sleep(ms{1});
     return ThreadCount() == count;

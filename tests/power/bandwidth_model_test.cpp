@@ -6,7 +6,7 @@
 namespace mmd::bandwidth_model_test {
 namespace {
 
-/// A film of 1080 lines on a desktop of the same size.
+/// A 1080-line video on a desktop of the same size.
 BandwidthInputs Film() {
     return {.memWidthPerChannel = 64,
             .memChannels = 2,
@@ -50,7 +50,7 @@ TEST(BandwidthModel, KnowsTheClocksOfALevel) {
     for (const auto& c : cases) {
         BandwidthTotals totals;
         EXPECT_TRUE(BandwidthModel(c.family, 0).RunModel(c.level, Film(), totals));
-        // A last digit may go either way with the order of the products.
+        // The last digit depends on the order of the multiplications.
         EXPECT_NEAR(totals.memClockRequestHz, c.needs.memClockRequestHz, 1) << c.family;
         EXPECT_NEAR(totals.gpuClockRequestHz, c.needs.gpuClockRequestHz, 2) << c.family;
         EXPECT_NEAR(static_cast<double>(totals.memBandwidth), static_cast<double>(c.needs.memBandwidth), 2);
@@ -58,7 +58,8 @@ TEST(BandwidthModel, KnowsTheClocksOfALevel) {
     }
 }
 
-/// Joining fields costs something, whatever else runs, and steadying the camera costs the same with fields.
+/// Weaving fields always costs something, whatever else runs, and stabilisation costs the same with
+/// interlaced videos as with others.
 TEST(BandwidthModel, FilmsWithFieldsTakeMoreThanOthers) {
     const auto needs = [](int level, uint32_t scanType) {
         BandwidthInputs film = Film();
@@ -68,7 +69,7 @@ TEST(BandwidthModel, FilmsWithFieldsTakeMoreThanOthers) {
         BandwidthModel(141, 0).RunModel(level, film, totals);
         return totals;
     };
-    constexpr int kConvertsRate = 6;  // of films without fields
+    constexpr int kConvertsRate = 6;  // of progressive videos
     for (int level = 0; level <= kMaxFeatureLevel; ++level) {
         if (level == kConvertsRate) continue;
         EXPECT_GT(needs(level, 1).gpuLoad, needs(level, 0).gpuLoad) << level;

@@ -13,7 +13,7 @@
 namespace mmd::computer_state_test {
 namespace {
 
-/// An adapter of any capability class.
+/// An adapter with a capability class of the test's choice.
 class ClassAdapter : public AdapterCore {
 public:
     ClassAdapter(const sim::Testbed& bed, uint32_t capabilityClass) : capabilityClass_(capabilityClass) {

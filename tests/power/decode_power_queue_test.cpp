@@ -34,7 +34,7 @@ uint32_t WordAt(std::span<const std::byte> block, size_t offset) {
     return word;
 }
 
-/// Answers with these words, each behind its offset.
+/// An answer with these values, each at its offset.
 sim::FaultPlan::EscapeReply Words(std::vector<std::pair<size_t, uint32_t>> words) {
     return [=](std::span<const std::byte>, std::span<std::byte> output) {
         for (const auto& [offset, word] : words) std::memcpy(&output[offset], &word, sizeof(word));
@@ -42,7 +42,7 @@ sim::FaultPlan::EscapeReply Words(std::vector<std::pair<size_t, uint32_t>> words
     };
 }
 
-/// A driver that knows power levels, but no clock requests.
+/// A driver that supports power levels, but no clock requests.
 sim::HostDescription WithLevels(SettingTexts settings = {}) {
     sim::HostDescription description{.settings = std::move(settings)};
     description.faults.Reply(kQueryPower, Words({}));
@@ -52,7 +52,8 @@ sim::HostDescription WithLevels(SettingTexts settings = {}) {
 struct Computer {
     explicit Computer(const sim::HostDescription& description) : bed(description) {}
 
-    /// The levels that the driver was told since the last call, "+" for each new one and "-" for the old.
+    /// The levels that the driver was given since the last call: "+" for each new one, "-" for the one it
+    /// replaces.
     std::string SentLevels() {
         adapter.Pool()->WaitIdle(WorkerKind::Power);
         std::string sent;
@@ -95,7 +96,7 @@ TEST(DecodePowerQueue, RaisesAtOnceAndLowersLater) {
         {"down without delay", Low, 0, 0, "+1-2"},
         {"nothing", None, 30, 0, "-1"},
     };
-    // On the thread pool or on the caller's thread.
+    // On the thread pool, and on the caller's thread.
     for (const char* queued : {"1", "0"}) {
         Computer computer(WithLevels({{"EnableWimPowerQueue", queued}}));
         EXPECT_EQ(computer.queue.GetCurrentLevel(), None);
@@ -107,7 +108,7 @@ TEST(DecodePowerQueue, RaisesAtOnceAndLowersLater) {
     }
 }
 
-/// An adapter that counts how often the modes are decided anew.
+/// An adapter that counts how often features are decided again.
 class DecidingAdapter : public AdapterCore {
 public:
     explicit DecidingAdapter(const sim::Testbed& bed) { Initialize(bed.recordA, bed.recordB); }
@@ -124,7 +125,7 @@ private:
     }
 };
 
-/// A device whose driver takes everything or nothing.
+/// A device whose driver accepts either every call or none.
 struct PlainDevice : GpuDevice {
     using GpuDevice::GpuDevice;
     uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
@@ -133,7 +134,8 @@ struct PlainDevice : GpuDevice {
     bool refuses = false;
 };
 
-/// The timer of one level fires while the driver still works on another, after which a third waits.
+/// The timer of one level fires while the driver is still busy with another one. The third level must wait
+/// for its whole delay after that.
 TEST(DecodePowerQueue, WaitsTheWholeDelayBehindASlowDriver) {
     Computer computer(WithLevels({{"EnableWimPowerQueue", "0"}}));
     computer.queue.Post(computer.device, Highest, seconds(0));
@@ -213,7 +215,7 @@ TEST(DecodePowerQueue, ForgetsADeviceThatLeaves) {
     EXPECT_EQ(computer.SentLevels(), "+1-4") << "others' requests stay";
 }
 
-/// Others keep the worker busy.
+/// Other devices keep the worker busy.
 TEST(DecodePowerQueue, LetsADeviceGoWhileOthersPlay) {
     static constexpr int kTasks = 500;
     struct Busy : PoolTask {

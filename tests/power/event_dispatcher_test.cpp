@@ -104,7 +104,7 @@ TEST(EventDispatcher, KeepsWhatTheHostTold) {
     EXPECT_FALSE(computer.adapter.Computer().IsOnBattery());
     EXPECT_EQ(computer.adapter.Computer().PlaybackLevel(), 3u);
 
-    // The count is the host's; it may claim more displays than it has data for.
+    // The host sets the count, which may be larger than the number of displays in the data.
     for (const uint32_t count : {9u, 0xFFFFFFFFu, 2u}) {
         EventData data = WithWords({{4, count}});
         for (uint32_t i = 0; i < 6; ++i) {
@@ -150,7 +150,7 @@ TEST(EventDispatcher, QueuedEventsPrepareTheirDecisions) {
     EXPECT_EQ(computer.adapter.Notes(), "power(A) settings(A) policy(A 2) heat(A 800) ");
 }
 
-/// Without a blit that would deliver them.
+/// No blit processes the queued events.
 TEST(EventDispatcher, KeepsFewQueuedEvents) {
     Computer computer({}, {.queuesHostEvents = true});
     ThreadPool& pool = *computer.adapter.Pool();
@@ -173,7 +173,7 @@ TEST(EventDispatcher, NewsGoBeforeWhatWasQueued) {
     EXPECT_FALSE(computer.adapter.Computer().IsProtected()) << "as the host told last";
 }
 
-/// The host tells one device, films play on another, and the first one may be gone by then.
+/// The host tells one device, while videos play on another. The first device may be closed by then.
 TEST(EventDispatcher, TellsAllDevicesWhatOneWasTold) {
     Computer computer({}, {.queuesHostEvents = true});
     computer.Post(6, WithWords({{4, 1}}));
@@ -198,7 +198,7 @@ TEST(EventDispatcher, HearsOfPowerSettingsForItsDevices) {
     const PowerStateBlock onBattery{.acLine = 0, .videoPlaybackLevel = 1};
     RegistryNotice notice{.kind = NoticeKind::PowerSetting, .powerState = &onBattery};
     for (const bool queues : {false, true}) {
-        // The system's own notices stay out.
+        // Without the system's own notifications.
         Computer computer({{"EnabledPowerServices", "0"}}, {.queuesHostEvents = queues});
         computer.dispatcher.Register(computer.device);
         computer.dispatcher.Register(computer.other);

@@ -30,7 +30,7 @@ TEST(FrameRateTracker, FollowsLastingChanges) {
     EXPECT_EQ(play(1, 10), Rate::Fast);
 }
 
-/// Pauses, steps from picture to picture, and jumps, on whose way pictures are decoded as fast as can be.
+/// Pauses, single steps, and seeks, during which pictures are decoded as fast as possible.
 TEST(FrameRateTracker, KeepsTheRateOfAFilmThatIsPaused) {
     platform::ManualClock clock;
     for (const int interval : {40, 17}) {
@@ -58,7 +58,7 @@ TEST(FrameRateTracker, KeepsTheRateOfAFilmThatIsPaused) {
     }
 }
 
-/// Events tell the rate to those who set clocks while pictures are decoded.
+/// Events pass the rate to the code that sets clocks, while pictures are decoded.
 TEST(FrameRateTracker, IsReadWhileItCounts) {
     platform::ManualClock clock;
     FrameRateTracker tracker;

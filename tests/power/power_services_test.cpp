@@ -33,7 +33,7 @@ std::vector<std::byte> DataOf(const T& value) {
 /// AC line, battery charge, video playback, personality.
 using State = std::array<int32_t, 4>;
 
-/// What a device's dispatcher would hear.
+/// Receives what a device's event dispatcher would get.
 class Listener : public TrackedObject {
 public:
     explicit Listener(GpuDevice& device) : device_(device) {
@@ -62,7 +62,7 @@ struct Computer {
         description.machine.schemeValues[kPlayback] = {1, 2};
         return description;
     }
-    /// Waits for what the system has yet to report.
+    /// Waits for pending notifications of the system.
     void Settle() { bed.ChangePower({}, {}); }
 
     sim::Testbed bed;

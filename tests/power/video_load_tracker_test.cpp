@@ -22,7 +22,7 @@ void PutWord(std::span<std::byte> block, size_t offset, uint32_t word) {
     std::memcpy(&block[offset], &word, sizeof word);
 }
 
-/// Has a driver name levels with bounds, by the engine's clocks.
+/// Makes the driver report performance levels with these engine clocks.
 void NameLevels(sim::FaultPlan& driver, const std::array<uint32_t, 4>& engineClocks) {
     driver.Reply(kListLevels, [engineClocks](auto, std::span<std::byte> answer) {
         PutWord(answer, 8, engineClocks.size());
@@ -34,7 +34,7 @@ void NameLevels(sim::FaultPlan& driver, const std::array<uint32_t, 4>& engineClo
     });
 }
 
-/// The GPU is one of those on which the user's power scheme decides.
+/// A GPU for which the user's power scheme applies.
 class VideoLoads : public testing::Test {
 protected:
     static sim::HostDescription WithLevels() {
@@ -47,7 +47,7 @@ protected:
                 EngineKind engine = kEncoder) {
         return loads.Open(device, engine, demand, policy, stream);
     }
-    /// A word of each request since the last call.
+    /// A 32-bit value of each request since the last call.
     std::vector<uint32_t> Requests(size_t offset = 44) {
         std::vector<uint32_t> words;
         for (const sim::EscapeCall& escape : bed.journal.escapes) {
@@ -138,7 +138,7 @@ TEST_F(VideoLoads, RunWithoutLevels) {
     loads.Close(device, kEncoder, stream);
 }
 
-/// Requests for one engine go through its context.
+/// Clock requests for a single engine are sent through its context.
 TEST_F(VideoLoads, OpenAnEngineBeforeTheyAskForItsClocks) {
     const LoadPolicy policy{.perEngine = true};
     bool wasOpen = false;
@@ -159,7 +159,7 @@ TEST_F(VideoLoads, OpenAnEngineBeforeTheyAskForItsClocks) {
     loads.Close(device, kEncoder, stream);
 }
 
-/// Another device may be the first to hear that the clocks have to change.
+/// Another device may be the first that is told of the change.
 TEST_F(VideoLoads, AskThroughTheDeviceThatRunsTheStream) {
     EngineStream stream;
     ASSERT_EQ(Open(stream, 2, {.perEngine = true}), Status::Ok);

@@ -6,7 +6,7 @@
 namespace programs {
 namespace {
 
-/// Skin in light that turns redder and redder, until its hue lies below all those that are looked for.
+/// Skin in light that gets redder and redder, until its hue is outside the searched range.
 TEST(ColorModel, LosesNoSkinAtTheEdgeOfItsHues) {
     ColorModel model;
     float last = 0;

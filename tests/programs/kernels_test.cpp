@@ -42,7 +42,8 @@
 #include "videoproc/scaling/rgb_matrix.h"
 #include "videoproc/scaling/substream_blend.h"
 
-// Kernels on real GPUs know these numbers, so they stand here as numbers.
+// The offsets and values that kernels and shaders get, as numbers, because the programs of real GPUs depend
+// on them.
 
 namespace mmd::sent_kernels_test {
 namespace {
@@ -50,7 +51,7 @@ namespace {
 struct KernelBed : FeatureBed {
     using FeatureBed::FeatureBed;
 
-    /// What `look` sees of the kernel while `run` runs; the kernel has to come.
+    /// Calls `look` for each run of the kernel during `run`, and expects at least one.
     template <typename Run>
     void Watch(uint32_t kernel, const Run& run, const std::function<void(const RawProgram&)>& look) {
         size_t count = 0;
@@ -65,7 +66,7 @@ struct KernelBed : FeatureBed {
     }
 };
 
-/// Of the range in which a kernel runs.
+/// The global offset of the range in which a kernel runs.
 std::vector<uint32_t> OffsetOf(const RawProgram& program) {
     const std::vector<uint32_t> constants = program.Constants(0);
     EXPECT_GE(constants.size(), 64u);
@@ -114,7 +115,7 @@ TEST(SentKernels, FollowEdgesInWordsOnEveryGpu) {
     }
 }
 
-/// Pictures are cut into nine zones of whole words; what is left over belongs to none.
+/// Pictures are divided into nine zones of whole 32-bit values. Remaining columns belong to no zone.
 TEST(SentKernels, CountZonesOfWholeWords) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Target(1366, 768), counts = bed.Make(9216, 1, SurfaceFormat::X8);
@@ -132,7 +133,7 @@ TEST(SentKernels, CountZonesOfWholeWords) {
         });
 }
 
-/// One byte at a time, but pairs of chroma, however the planes are made.
+/// These kernels process single luma bytes and pairs of chroma bytes, whatever the format of the planes is.
 TEST(SentKernels, TakeFieldsByBytesOnNewerGpus) {
     KernelBed bed(sim::kChip143);
     for (const auto& [format, plane, across] : {std::tuple{SurfaceFormat::NV12, 0u, 320u},
@@ -208,7 +209,7 @@ TEST(SentKernels, LookForTheFinestDetail) {
         });
 }
 
-/// GPUs load no more user registers than they are told to, and the tables of a kernel lie behind those.
+/// GPUs load only the declared number of user registers, and the tables of a kernel come after these.
 TEST(SentKernels, GetTheirResources) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip146}) {
         KernelBed bed({.chip = chip, .settings = {{"EnableOCLShaders", "1"}}});
@@ -227,7 +228,8 @@ TEST(SentKernels, GetTheirResources) {
     }
 }
 
-/// A film with another one over it whose darker parts let it through, on a display whose curve darkens.
+/// Composes a video and another one above it with a luma key, whose dark parts are transparent, for a display
+/// with a gamma curve.
 template <typename Look>
 void ComposeKeyed(const sim::Chip& chip, uint32_t program, const Look& look) {
     KernelBed bed(
@@ -292,7 +294,8 @@ TEST(SentShaders, AdjustFourBytesAtATimeWhereNothingIsScaled) {
         }
 }
 
-/// What a program gets that lays a small picture over a film, with a colour around both.
+/// Calls `check` for the program that blends a small picture over a video, with the border colour `border`
+/// around both.
 template <typename Check>
 void WatchBlending(KernelBed& bed, uint32_t program, uint32_t border, const Check& check) {
     const OwnedSurface film = bed.Target(), above = bed.Make(64, 32, SurfaceFormat::AYUV8888),
@@ -308,7 +311,7 @@ void WatchBlending(KernelBed& bed, uint32_t program, uint32_t border, const Chec
         check);
 }
 
-/// Whether the video ends with what is drawn or not.
+/// The border colour is the same whether or not the video reaches the edge of the target.
 TEST(SentShaders, SeeTheBorderOfVideosInStepsOf256) {
     KernelBed bed(sim::kChip120);
     WatchBlending(bed, 1046, 0x108040, [](const RawProgram& program) {
@@ -334,7 +337,7 @@ TEST(SentKernels, TakeTheColorAroundVideosWithVBeforeU) {
     });
 }
 
-/// The program itself knows how little the first pictures can tell.
+/// The program itself reduces the weight of the first pictures, so the library must not.
 TEST(SentShaders, WeighBlocksByTheLevelAlone) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
@@ -357,7 +360,7 @@ TEST(SentShaders, RoundAnewInEachPicture) {
     KernelBed bed(sim::kChip120);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     using Told = std::vector<std::array<float, 3>>;
-    // One program is told how many words the picture has, the other one how large its table of noise is.
+    // One program gets the width in 32-bit values, the other one the size of its noise table.
     for (const auto& [keepsHue, shader, first, expected] :
          {std::tuple{true, 1019u, 16u, Told{{0, 0, 0}, {80, 192, 1}, {0, 0, 0}}},
           {false, 1017u, 0u, Told{{16, 16, 0}, {16, 16, 1}, {16, 16, 0}}}}) {
@@ -383,7 +386,7 @@ TEST(SentShaders, RoundAnewInEachPicture) {
     }
 }
 
-/// How an element of an image is described on family 143: kinds of numbers follow each other for each size.
+/// The element format in an image descriptor of family 143. The codes for one element size follow each other.
 uint32_t ElementOf(const std::vector<uint32_t>& image) { return image.at(1) >> 20 & 0x1FF; }
 
 TEST(SentKernels, ReadNumbersAsTheyLieInMemory) {
@@ -417,7 +420,7 @@ TEST(SentKernels, ReadNumbersAsTheyLieInMemory) {
         });
 }
 
-/// These know nothing else, whatever surfaces hold.
+/// These kernels write whole numbers as single bytes, whatever format the surface has.
 TEST(SentKernels, WriteBytesWhereNumbersAreWhole) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface deep = bed.Make(320, 192, SurfaceFormat::P010);
@@ -428,7 +431,7 @@ TEST(SentKernels, WriteBytesWhereNumbersAreWhole) {
         size_t surfaces, words;
         uint32_t read;
     };
-    constexpr uint32_t kParts = 56, kNumbers = 60;  // of four bytes
+    constexpr uint32_t kParts = 56, kNumbers = 60;  // four bytes, as fractions and as whole numbers
     for (const Case& c : {Case{58, 38, 2, 4, kParts}, {59, 68, 3, 1, kNumbers}, {60, 69, 3, 0, kNumbers}})
         bed.Watch(
             c.kernel,
@@ -443,7 +446,7 @@ TEST(SentKernels, WriteBytesWhereNumbersAreWhole) {
             });
 }
 
-/// Colours that are added to what lies below are brighter than white.
+/// Additive layers may be brighter than white.
 TEST(SentKernels, WriteHalfFloatsWhereTheyMakeColorsBright) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface text = bed.Make(64, 32, SurfaceFormat::ARGB8888),
@@ -465,7 +468,7 @@ TEST(SentKernels, WriteHalfFloatsWhereTheyMakeColorsBright) {
         });
 }
 
-/// A thread copies four bytes.
+/// Each thread copies four bytes.
 TEST(SentShaders, WriteFourPixelsOfLumaAtOnce) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Target();
@@ -479,7 +482,7 @@ TEST(SentShaders, WriteFourPixelsOfLumaAtOnce) {
         });
 }
 
-/// Histograms have a place for each number, which their programs don't compute from fractions.
+/// A histogram has a bin for each luma value. Its programs need whole numbers, and can't convert fractions.
 TEST(SentShaders, CountLumasOfZonesAsWholeNumbers) {
     KernelBed bed(sim::kChip141);
     const OwnedSurface film = bed.Target(), deep = bed.Make(320, 192, SurfaceFormat::P010);
@@ -496,8 +499,8 @@ TEST(SentShaders, CountLumasOfZonesAsWholeNumbers) {
     }
 }
 
-/// A video at the bottom, two of them, one over a plane or a colour, and none; each with up to three planes
-/// above.
+/// With one video at the bottom, with two, with one over a graphics layer or a colour, and without any; each
+/// with up to three graphics layers above.
 TEST(SentShaders, KnowWhatLiesOverWhatByOneNumber) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), plane = bed.Make(320, 192, SurfaceFormat::ARGB8888),
@@ -529,7 +532,7 @@ TEST(SentShaders, KnowWhatLiesOverWhatByOneNumber) {
             [&](const RawProgram& got) {
                 const std::vector<uint32_t> words = got.Constants(0);
                 EXPECT_EQ(AsFloat(words.at(36)), float(number));
-                // Only the last one converts as it is told.
+                // Only the last program uses the matrix that it gets.
                 for (size_t i = 40; i < 60; ++i)
                     EXPECT_TRUE(words.at(i) == 0 || (number == 78 && i < 52)) << program << " " << i;
             });
@@ -545,13 +548,14 @@ TEST(SentShaders, KnowWhatLiesOverWhatByOneNumber) {
         else
             expect(*yuv, mode, mode - 176);
     }
-    // With packed videos at the bottom the programs with a curve do all.
+    // If the lowest video is packed, the programs with a gamma curve are used for everything.
     layers = {layerOf(Video)};
     layers[0].surface = packed.get();
     expect(*rgb, 204, 1);
 }
 
-/// The sizes of all threads, their dimensions, the sizes of a group, a 0 and how many groups there are.
+/// The constants of a dispatch: the number of threads, their dimensions, the group size, a 0, and the number
+/// of groups.
 TEST(SentShaders, KnowTheirDispatch) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150), target = bed.Target(),
@@ -585,7 +589,7 @@ TEST(SentShaders, KnowTheirDispatch) {
         {1075,
          [&] { return view.Draw(*target, from, from, {.across = 10, .blocks = 60}, {.mode = 1}); },
          {0, 0, 1, 2, 8, 32, 1, 0, 0, 0, 1}},
-        // What is left over of rows and marks must not reach the lists behind.
+        // The remainders of rows and markers must not overwrite the following lists.
         {1082, [&] { return MeasureRows(bed.device, plane, lowPlane); }, {8, 96, 1, 2, 8, 8, 1, 0, 1, 12, 1}},
         {1083,
          [&] { return MeasureColumns(bed.device, plane, lowPlane, 208); },
@@ -598,7 +602,7 @@ TEST(SentShaders, KnowTheirDispatch) {
          [&] { return SuperResolution(bed.device).Enhance(*target, {}); },
          {15360, 1, 1, 2, 256, 1, 1, 0, 60, 1, 1}},
         {1129, [&] { return noise.Measure(from); }, {256, 1, 1, 1, 256, 1, 1, 0, 1, 1, 1}},
-        // Blocks that lie wholly in the smallest picture: 2 across, 1 down.
+        // Blocks that are fully inside the smallest picture: two horizontally, one vertically.
         {1133, steady, {32, 4, 1, 2, 16, 4, 1, 0, 2, 1, 1}},
         {1134, steady, {32, 4, 1, 2, 16, 4, 1, 0, 2, 1, 1}},
         {1190, [&] { return CopyPlaneElements(to, from); }, {320, 192, 1, 2, 16, 4, 1, 0, 20, 48, 1}},
@@ -611,7 +615,7 @@ TEST(SentShaders, KnowTheirDispatch) {
                 first.resize(words.size());
                 EXPECT_EQ(first, words) << program;
             });
-    // Most programs find some numbers further behind, others nothing.
+    // Most programs find these values further back, and some have none.
     for (const auto& [program, run, last] :
          {std::tuple{1087u, std::function(smooth), 0.0f}, {1106u, std::function(enhance), 2.0f}})
         bed.Watch(
@@ -619,8 +623,8 @@ TEST(SentShaders, KnowTheirDispatch) {
             [&](const RawProgram& got) { EXPECT_EQ(AsFloat(got.Constants(0).at(23)), last) << program; });
 }
 
-/// Where a search for motion starts, blocks lie half a step inside the picture; of parts they begin at its
-/// corner.
+/// In the motion search for stabilisation, blocks start half a step inside the picture. In the search for the
+/// motion of parts, they start at its corner.
 TEST(SentShaders, KnowWhereBlocksLie) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150);
@@ -654,7 +658,7 @@ TEST(SentShaders, FindWhatLiesOutsideOfSteadiedPictures) {
     }
 }
 
-/// Real programs know no other words, and would take them for something else.
+/// Real programs give other constants another meaning, so these must be 0.
 TEST(SentShaders, GetNoWordsOfOurOwn) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Target(),
@@ -663,7 +667,7 @@ TEST(SentShaders, GetNoWordsOfOurOwn) {
     OwnedSurface weights;
     ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
     const HwSurface &to = *target->MainPlane(), &from = *film->MainPlane();
-    // Which draw's constant, and whether it is one of the corners'.
+    // The index of the first constant, and whether it's one of the vertex shader's.
     struct Case {
         uint32_t program;
         std::function<Status()> run;
@@ -696,7 +700,7 @@ TEST(SentShaders, GetNoWordsOfOurOwn) {
         });
 }
 
-/// Behind its end a table holds what was there before.
+/// After the end of a table, its memory still has old contents, so the size in the descriptor must be exact.
 TEST(SentShaders, SeeTablesUpToTheirEnd) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), half = bed.Target(160, 96),
@@ -748,7 +752,7 @@ TEST(SentKernels, CleanFourPixelsWithEachItem) {
             [&](const RawProgram& program) {
                 EXPECT_EQ(program.Constants(0).at(0), 80u);
                 if (kernel != kDenoise) return;
-                EXPECT_EQ(program.Constants(1).at(26), 320u);  // the width it is told
+                EXPECT_EQ(program.Constants(1).at(26), 320u);  // the width as an argument
             });
     }
 }
@@ -772,7 +776,7 @@ TEST(SentKernels, FindHowBrightPicturesAreInWhatWasCounted) {
                 });
 }
 
-/// These look for them among what they could also write, not among constants.
+/// These kernels read weights and matrices from writable buffers, not from constants.
 TEST(SentKernels, GetWeightsAndMatricesOfLightAsMemory) {
     constexpr float kXyzToBt709[] = {3.24097f, -1.53738f, -0.49861f, 0, -0.96924f, 1.87597f, 0.04156f, 0};
     KernelBed bed(sim::kChip130);
@@ -824,7 +828,7 @@ TEST(SentKernels, GetWeightsAndMatricesOfLightAsMemory) {
         });
 }
 
-/// A film of 64 x 32 pixels on all of its target.
+/// Draws a video of 64 x 32 pixels over the whole target.
 ComposeStep Whole(VideoSurface& film, VideoSurface& target) {
     return {.layers = {.videos = 1},
             .target = &target,
@@ -833,7 +837,7 @@ ComposeStep Whole(VideoSurface& film, VideoSurface& target) {
             .regions = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
 }
 
-/// Others get the way back to YUV by its columns.
+/// This kernel gets the matrix back to YUV by rows, while others get its columns.
 TEST(SentKernels, GetTheWayBackByRowsWhereColorsStay) {
     KernelBed bed(sim::kChip146);
     const OwnedSurface film = bed.Target(64, 32), target = bed.Target(64, 32);
@@ -853,7 +857,7 @@ TEST(SentKernels, GetTheWayBackByRowsWhereColorsStay) {
         });
 }
 
-/// They take black and grey of the usual range away by themselves.
+/// These kernels subtract the black and grey levels of the studio range themselves.
 TEST(SentKernels, KnowThatFilmsHaveTenBits) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface film = bed.Make(64, 32, SurfaceFormat::P010),
@@ -863,7 +867,7 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
                      .inputs = {{.surface = film.get(), .isVideo = true}},
                      .skipsGamma = true,
                      .regions = {{{0, 0, 64, 32}, {{0, 0, 64, 32}}}}};
-    constexpr uint32_t kGrey = 502;  // between 64 and 940
+    constexpr uint32_t kGrey = 502;  // the middle between 64 and 940
     for (const size_t plane : {0u, 1u})
         for (uint32_t y = 0; y < 32u >> plane; ++y) {
             const std::span<std::byte> row = bed.Row(*film, plane, y);
@@ -886,7 +890,7 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
                 for (const size_t row : {36u, 40u, 44u})
                     EXPECT_NEAR(AsFloat(arguments[row + 3]), left, left == 0 ? 0 : 1e-5f);
                 EXPECT_EQ(arguments[104], 1u);
-                // Blue comes first, which is made of no red chroma; then the same for light.
+                // The first row is blue, which contains no red chroma; then the same for linear light.
                 EXPECT_EQ(arguments[36 + 2], 0u);
                 EXPECT_EQ(arguments[44 + 1], 0u);
                 constexpr float kRows[] = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 0};
@@ -897,15 +901,16 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
     }
 }
 
-/// A red film of ten bits. The rows of its matrix come in the order that goes with that of the target. Newer
-/// GPUs have plain kernels only, which get them in one order and think that each picture begins with blue.
+/// A red ten-bit video. The matrix has its rows in the order of the target's components. Newer GPUs only have
+/// kernels for a fixed order, and always get blue first.
 TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
-    constexpr uint32_t kRgba = 0xFAC, kBgra = 0xF2E;  // where the four colours of a pixel come from
+    // the order in which the components of a pixel are bound
+    constexpr uint32_t kRgba = 0xFAC, kBgra = 0xF2E;
     struct Case {
         const sim::Chip& chip;
-        uint32_t kernel, kernelBack;  ///< to RGB, and from there to planes
+        uint32_t kernel, kernelBack;  ///< to RGB, and from there to YUV
         SurfaceFormat format;
-        uint32_t order, red, blue;  ///< arguments that begin with the rows
+        uint32_t order, red, blue;  ///< arguments at which the rows begin
         uint32_t redByte, blueByte, full;
     };
     using enum SurfaceFormat;
@@ -956,7 +961,7 @@ TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
     }
 }
 
-/// The same the other way round.
+/// The same for ten-bit targets.
 TEST(SentKernels, KnowThatTargetsHaveTenBits) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface plane = bed.Make(64, 32, SurfaceFormat::ARGB8888),
@@ -982,12 +987,12 @@ TEST(SentKernels, KnowThatTargetsHaveTenBits) {
     EXPECT_NEAR(bed.At(*target, 0, 1, 0) << 2 | bed.At(*target, 0, 0, 0) >> 6, kWhite, 2);
 }
 
-/// Only kernels for films take a matrix. Pixels are all of their planes.
+/// RGB pictures with a matrix are drawn by the kernels for videos, which are the only ones with a matrix.
 TEST(SentKernels, TurnPixelsIntoOthersAsFilms) {
     KernelBed bed(sim::kChip143);
     const OwnedSurface pixels = bed.Make(64, 32, SurfaceFormat::ARGB8888),
                        target = bed.Make(64, 32, SurfaceFormat::XRGB8888);
-    ASSERT_EQ(FillSurface(*pixels, 0x00506070), Status::Ok);  // nothing of it is opaque
+    ASSERT_EQ(FillSurface(*pixels, 0x00506070), Status::Ok);  // fully transparent
     const SurfaceRect all = WholeRect(*target);
     EXPECT_EQ(ApplyRgbMatrix(*target, *pixels, all, all, CscMatrix::ToStudioRgb().Rows()), Status::Ok);
     bed.device.MainWriter()->SubmitAndTime();
@@ -995,8 +1000,8 @@ TEST(SentKernels, TurnPixelsIntoOthersAsFilms) {
     EXPECT_NEAR(bed.At(*target, 0, 2, 9), 16 + 0x50 * 219 / 255, 1);
 }
 
-/// A plain draw reads chroma half a pixel further right where it lies at the left pixels. The way there comes
-/// behind the corners, in parts of the picture.
+/// With left-sited chroma, a simple draw reads chroma half a pixel further right. The offset comes after the
+/// corners, as a fraction of the picture's width.
 TEST(SentShaders, FindChromaAtLeftPixels) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
@@ -1015,7 +1020,7 @@ TEST(SentShaders, FindChromaAtLeftPixels) {
     }
 }
 
-/// No constant tells others where chroma lies among its four pixels.
+/// The other shaders get no constant for the chroma siting.
 TEST(SentShaders, TakeChromaToLieInTheMiddle) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
@@ -1037,7 +1042,7 @@ TEST(SentShaders, TakeChromaToLieInTheMiddle) {
             film->SetChromaSiting(siting);
             bed.Watch(program, run, [&](const RawProgram& got) {
                 const auto keep = [&](std::vector<uint32_t> constants) {
-                    constants.resize(64);  // those that follow are of other programs
+                    constants.resize(64);  // the others belong to other programs
                     sent.push_back(constants);
                 };
                 keep(got.Constants(got.IsDraw() ? 0 : 1));

@@ -16,7 +16,7 @@
 #include "videoproc/scaling/rgb_conversion.h"
 #include "videoproc/scaling/stereo_output.h"
 
-// In which order programs on real GPUs take pictures, and what they are told of their colours.
+// The order in which the programs of real GPUs expect pictures, and the description of colours that they get.
 
 namespace mmd::sent_pictures_test {
 namespace {
@@ -24,7 +24,7 @@ namespace {
 struct DrawBed : FeatureBed {
     using FeatureBed::FeatureBed;
 
-    /// The numbers of all programs that run; `look` sees the wanted one.
+    /// The numbers of all programs that run. `look` is called for those with the number `wanted`.
     template <typename Run>
     std::vector<uint32_t> Watch(uint32_t wanted, const Run& run,
                                 const std::function<void(const RawProgram&)>& look) {
@@ -39,11 +39,11 @@ struct DrawBed : FeatureBed {
     }
 };
 
-/// As descriptors and registers have it.
+/// The address as in descriptors and registers, without its lowest eight bits.
 uint32_t PlaceOf(const HwSurface& plane) { return static_cast<uint32_t>(plane.GetGpuAddress() >> 8); }
 uint32_t PlaceOf(VideoSurface& picture, size_t plane = 0) { return PlaceOf(*FindPlane(picture, plane)); }
 
-/// The plane of V lies before that of U.
+/// In YV12, the V plane comes before the U plane.
 TEST(SentPictures, HaveChromaPlanesAsTheyLieInMemory) {
     constexpr uint32_t kTargets = 0xA318, kNextTarget = 15;
     DrawBed bed(sim::kChip130);
@@ -66,8 +66,8 @@ TEST(SentPictures, HaveChromaPlanesAsTheyLieInMemory) {
     EXPECT_EQ(toPlanes.back(), 1050u);
 }
 
-/// Coordinates name the middle of the first texel where a program reads with a filter, but those of three
-/// planes always its corner.
+/// Where a program reads with a filter, texture coordinates start in the centre of the first texel. For
+/// planar pictures they always start at its corner.
 TEST(SentPictures, BeginWhereTheirProgramsExpectIt) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface rgb = bed.Make(320, 192, SurfaceFormat::ARGB8888);
@@ -99,7 +99,7 @@ TEST(SentPictures, BeginWhereTheirProgramsExpectIt) {
     }
 }
 
-/// Without a filter of weights, whatever their size.
+/// YV12 is converted to packed pixels by the texture sampler, without a table of weights, at each size.
 TEST(SentPictures, AreReadByTheSamplerWhereYv12BecomesPixels) {
     DrawBed bed(sim::kChip120);
     const OwnedSurface planes = bed.Make(160, 96, SurfaceFormat::YV12),
@@ -112,7 +112,7 @@ TEST(SentPictures, AreReadByTheSamplerWhereYv12BecomesPixels) {
         (std::vector<uint32_t>{1043}));
 }
 
-/// Luma is the second and the fourth component of UYVY, and keeps its pixel.
+/// In UYVY, luma is the second and the fourth component. It must stay at its pixel.
 TEST(SentPictures, AreAdjustedByTheOrderOfTheirBytes) {
     DrawBed bed(sim::kChip130);
     const ColorControls brighter{.brightness = 51};
@@ -153,7 +153,7 @@ TEST(SentPictures, BeginWithTheRightViewWhereBothMeetInTurns) {
               (std::vector<uint32_t>{1069}));
 }
 
-/// Copies at equal sizes begin at the first texel's corner.
+/// Copies without scaling start at the corner of the first texel.
 TEST(SentPictures, BeginAtTheirCornerWhereNothingIsFiltered) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface from = bed.Dull(90, 150), to = bed.Target();
@@ -169,7 +169,7 @@ TEST(SentPictures, BeginAtTheirCornerWhereNothingIsFiltered) {
               (std::vector<uint32_t>{1021}));
 }
 
-/// Frames of one field: its lines stay in their places.
+/// If a frame is made of a single field, its lines must stay in place.
 TEST(SentPictures, BeginWhereTheFieldDoesInItsFrame) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150), frame = bed.Target();
@@ -193,7 +193,7 @@ TEST(SentPictures, BeginWhereTheFieldDoesInItsFrame) {
     }
 }
 
-/// Kernels are told which field it is.
+/// Kernels get the field as an argument.
 TEST(SentPictures, AreNamedAsFieldsToKernels) {
     DrawBed bed(sim::kChip143);
     const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010);
@@ -207,10 +207,10 @@ TEST(SentPictures, AreNamedAsFieldsToKernels) {
             VideoSurface* picture = film.get();
             return FrameMaker(bed.device).Process(picture, params, {.deinterlacing = DeintMode::Bob});
         };
-        float lines = 192;  // of luma, then of chroma
+        float lines = 192;  // lines of luma, then of chroma
         const auto look = [&](const RawProgram& got) {
             const std::vector<uint32_t> words = got.Constants(1);
-            const auto at = [&](size_t argument) { return words.at(8 + 4 * argument); };  // behind two images
+            const auto at = [&](size_t argument) { return words.at(8 + 4 * argument); };  // after two images
             EXPECT_EQ(at(7), static_cast<uint32_t>(lines / 2));
             EXPECT_FLOAT_EQ(AsFloat(at(9)), 0.5f / lines);
             EXPECT_EQ(at(11), static_cast<uint32_t>(lines));
@@ -222,8 +222,9 @@ TEST(SentPictures, AreNamedAsFieldsToKernels) {
     }
 }
 
-/// A scaled video alone. One program knows BT.709 and leaves it as it is; the other one is told both ways. On
-/// pixels the first one is that for RGB and goes by its number.
+/// A scaled video without graphics layers. One program has a fixed matrix for BT.709 and doesn't convert it;
+/// the other one gets both matrices. For packed targets, the first one is the program for RGB, which has a
+/// number for the conversion.
 TEST(SentPictures, KeepTheColorsOfTheirTarget) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150, 160, 96), deep = bed.Make(160, 96, SurfaceFormat::P010),
@@ -262,7 +263,7 @@ TEST(SentPictures, KeepTheColorsOfTheirTarget) {
     }
 }
 
-/// From the lowest layer up, onto two planes or onto pixels.
+/// Layers are drawn from the lowest one up, to 4:2:0 or packed targets.
 TEST(SentPictures, LieOverEachOtherByTheirNumber) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface film = bed.Dull(90, 150), text = bed.Make(160, 96, SurfaceFormat::ARGB8888),
@@ -282,10 +283,10 @@ TEST(SentPictures, LieOverEachOtherByTheirNumber) {
     struct Case {
         std::vector<FrameLayer::Kind> layers;
         uint32_t program;
-        float number;  ///< that it is told
+        float number;  ///< the number that the program gets
         std::vector<float> alphas;
         float keyedAlpha;
-        std::vector<float> steps;  ///< of each picture: across and down
+        std::vector<float> steps;  ///< for each picture: horizontal and vertical step
     };
     constexpr float kLow = 51.0f / 255, kHigh = 102.0f / 255, kThird = 153.0f / 255, kFourth = 204.0f / 255;
     const Case kCases[] = {
@@ -329,7 +330,7 @@ TEST(SentPictures, LieOverEachOtherByTheirNumber) {
     }
 }
 
-/// In the frame that a film's fields become, and in the one that keeps what moved.
+/// The motion map is read for the deinterlaced frame, and for the one that keeps the motion.
 TEST(SentPictures, TellWhatMovedInAFrame) {
     DrawBed bed(sim::kChip120);
     const OwnedSurface last = bed.Dull(90, 150), present = bed.Dull(90, 150), next = bed.Dull(90, 150),
@@ -361,7 +362,7 @@ TEST(SentPictures, TellWhatMovedInAFrame) {
               (std::vector<uint32_t>{1071}));
 }
 
-/// Maps of motion may have the lines of whole frames.
+/// Motion maps may have the lines of a whole frame, while a field has half of them.
 TEST(SentPictures, HaveAsManyLinesAsTheirField) {
     DrawBed bed(sim::kChip130);
     const OwnedSurface last = bed.Dull(90, 150), present = bed.Dull(90, 150), next = bed.Dull(90, 150),
@@ -391,7 +392,8 @@ TEST(SentPictures, HaveAsManyLinesAsTheirField) {
               (std::vector<uint32_t>{1001}));
 }
 
-/// Exactly half the size, where tools want that: luma by a program of its own, and the chroma of kernels.
+/// With this developer setting, pictures are downscaled exactly 2:1: luma with a program of its own, chroma
+/// with that of kernels.
 TEST(SentPictures, AreHalvedPixelByPixel) {
     TweakTool tool;
     tool.Set(0, "ScalerHalvesExactly", 1);
@@ -421,7 +423,8 @@ TEST(SentPictures, AreHalvedPixelByPixel) {
     }
 }
 
-/// Kernels that fit light to a display reach CIE XYZ by themselves.
+/// Kernels for tone mapping convert to CIE XYZ themselves, so they get only the matrix from there to the
+/// display.
 TEST(SentPictures, ComeToTheDisplayFromXyz) {
     DrawBed bed(sim::kChip141);
     const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010),
@@ -447,14 +450,13 @@ TEST(SentPictures, ComeToTheDisplayFromXyz) {
                       const std::vector<uint32_t> rows = got.Constants(4);
                       for (size_t i = 0; i < std::size(kToBt709); ++i)
                           EXPECT_NEAR(AsFloat(rows.at(i)), kToBt709[i], 1e-4f) << i;
-                      // As plain displays want it, in ten bits.
+                      // The control bits for an SDR display, in ten bits.
                       EXPECT_EQ(got.Constants(1).at(132) & 0x87, 0x81u);
                   }),
               (std::vector<uint32_t>{148}));
 }
 
-/// Kernels that fit light to a display learn the range of a film by a control bit or by its matrix, never by
-/// both.
+/// Kernels for tone mapping get the range of a video either by a control bit or by the matrix, never by both.
 TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
     DrawBed bed(sim::kChip146);
     const OwnedSurface film = bed.Make(320, 192, SurfaceFormat::P010);
@@ -466,15 +468,15 @@ TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
         PictureColors film, shown;
         SurfaceFormat format;
         uint32_t kernel;
-        size_t control;  ///< its place among the arguments' words
+        size_t control;  ///< index among the 32-bit values of the arguments
         uint32_t bits;
-        std::array<float, 3> red;  ///< the matrix' first row
+        std::array<float, 3> red;  ///< the first row of the matrix
     };
     constexpr std::array<float, 3> kFullWide{1, 0, 1.4746f};
-    constexpr float kWhite = 65280.0f / 65535;  // of eight bits among sixteen
+    constexpr float kWhite = 65280.0f / 65535;  // white of an eight-bit format in 16 bits
     constexpr std::array<float, 3> kStudioToFull{1.1643835f / kWhite, 0, 1.7929994f / kWhite};
-    // Bits 0 to 2 tell the target's light, 5 and 6 the film's, 7 ten bits, 8 another gamut, 9 eight bits, 10
-    // and 11 the ranges of film and target.
+    // Control bits: 0 to 2 are the transfer function of the target, 5 and 6 that of the video, 7 is ten bits,
+    // 8 another gamut, 9 eight bits, 10 and 11 are the ranges of video and target.
     const Case kCases[] = {
         {kPq, kPlain, XRGB8888, 148, 132, 0x421, kFullWide},
         {kPq, {.curve = TransferFunction::Pq}, ARGB8888, 148, 132, 0x421, kFullWide},
@@ -507,7 +509,7 @@ TEST(SentPictures, TellTheRangeOfTheirCodesOnce) {
     }
 }
 
-/// Kernels that fit the light of RGB to planes scale it as YUV of BT.2020, from 0 to 255.
+/// Kernels that tone-map RGB to YUV targets scale it as full-range YUV of BT.2020.
 TEST(SentPictures, AreScaledAsWideYuvWhereTheyAreRgb) {
     DrawBed bed(sim::kChip146);
     using programs::TransferFunction;
@@ -540,7 +542,7 @@ TEST(SentPictures, AreScaledAsWideYuvWhereTheyAreRgb) {
                               EXPECT_NEAR(AsFloat(toRgb.at(i)), kToRgb[i], 1e-4f) << i;
                           for (size_t i = 0; i < std::size(kToYuv); ++i)
                               EXPECT_NEAR(AsFloat(toYuv.at(i)), kToYuv[i], 1e-4f) << i;
-                          if (kernel != 150) return;  // the other one is told the colours
+                          if (kernel != 150) return;  // the other kernel gets the colour space
                           const std::vector<uint32_t> toWide = got.Constants(9);
                           for (size_t i = 0; i < std::size(kToWide); ++i)
                               EXPECT_NEAR(AsFloat(toWide.at(i)), kToWide[i], 2e-3f) << i;

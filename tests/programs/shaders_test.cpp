@@ -21,12 +21,13 @@
 #include "videoproc/jobs/job_executor.h"
 #include "videoproc/scaling/substream_blend.h"
 
-// Shaders on real GPUs know these numbers, so they stand here as numbers. Pictures have 320 by 192 pixels.
+// The offsets and values that shaders get, as numbers, because the shaders of real GPUs depend on them.
+// Pictures have 320 x 192 pixels.
 
 namespace mmd::sent_shaders_test {
 namespace {
 
-/// What a shader got.
+/// The memory and the constants that a shader got.
 struct Sent {
     struct Memory {
         uint64_t address = 0;
@@ -45,16 +46,17 @@ struct Sent {
     }
 
     std::array<uint32_t, 3> threads;
-    std::vector<uint32_t> sizes;      ///< how many threads there are across, down and behind each other
+    std::vector<uint32_t> sizes;      ///< number of threads in x, y and z
     std::vector<uint32_t> constants;  ///< four for each register
-    std::vector<uint32_t> corners;    ///< the same, of a draw
+    std::vector<uint32_t> corners;    ///< those of a draw's vertex shader
     std::map<uint32_t, Memory> memories;
 };
 
 struct ShaderBed : FeatureBed {
     using FeatureBed::FeatureBed;
 
-    /// The last run of each shader in `run`, with what lay in these slots of it before.
+    /// The last run of each shader during `run`. `slots` lists the memory slots of a shader whose contents
+    /// from before the run are copied.
     template <typename Run>
     std::map<uint32_t, Sent> Watch(const Run& run,
                                    const std::map<uint32_t, std::vector<uint32_t>>& slots = {}) {
@@ -99,7 +101,7 @@ TEST(SentShaders, MeasureAndMapLumas) {
     const auto show = [&] {
         EXPECT_EQ(contrast.Process(*target, *picture, WholeRect(*picture), {}), Status::Ok);
     };
-    Expect(bed.Watch(show), {{109, 3, {320 * 192}}});  // though nothing is counted yet
+    Expect(bed.Watch(show), {{109, 3, {320 * 192}}});  // though there is no histogram yet
     const std::map<uint32_t, Sent> sent = bed.Watch(show);
     Expect(sent, {{106, 1, {80, 192, 1}},
                   {106, 2, {Real(1.0f / 80), Real(1.0f / 192), Real(1)}},
@@ -107,11 +109,11 @@ TEST(SentShaders, MeasureAndMapLumas) {
                   {107, 2, {80, 192, 1}},
                   {107, 4, {target->MainPlane()->pitch / 4}},
                   {109, 3, {320 * 192}}});
-    // Memory is as large as other programs expect, whatever lies in it.
+    // Other programs need memory of this size, whatever it contains.
     const Sent spacious = bed.Watch(show, {{109, {12, 13, 14}}}).at(109);
     for (const uint32_t slot : {12u, 13u}) EXPECT_EQ(spacious.memories.at(slot).words.size(), 1024u) << slot;
     EXPECT_GE(spacious.memories.at(14).words.size(), 4u);
-    // Of another film, the table's past is empty.
+    // For another video, the history of the table is empty.
     contrast.Restart();
     const Sent first = bed.Watch(show, {{109, {15}}}).at(109);
     const std::vector<uint32_t>& history = first.memories.at(15).words;
@@ -142,7 +144,7 @@ TEST(SentShaders, FindBlocksAndTheirEdges) {
                   {97, 9, {3}},
                   {130, 0, {80, 192, 1}}});
     EXPECT_GE(sent.at(130).memories.at(12).words.size(), 2 * 320 + 1u);
-    // Rows end with a word.
+    // Each row ends with a whole 32-bit value.
     const OwnedSurface wide = bed.Dull(90, 150, 326, 192);
     const Sent counted =
         bed.Watch([&] { EXPECT_EQ(deblocker.Analyze(*wide, WholeRect(*wide), {}), Status::Ok); },
@@ -196,7 +198,7 @@ TEST(SentShaders, CleanEdges) {
                   {119, 7, {80}},
                   {119, 8, {288}},
                   {119, 13, {32}}});
-    // Its threads are those of a whole picture, whatever part of it is shown.
+    // The shader needs the threads of a whole picture, whatever part of it is shown.
     const Sent part = bed.Watch([&] {
                              EXPECT_EQ(remover.Apply(*target, *picture, {0, 0, 160, 96}), Status::Ok);
                          })
@@ -224,7 +226,8 @@ TEST(SentShaders, StrengthenColors) {
         EXPECT_LT(sent.at(shader).constants.at(4 * index), 0x10000u) << shader << " gets a whole number";
 }
 
-/// The CPU learns from the picture before, so that it never waits for the GPU. The table belongs to it, too.
+/// The CPU evaluates the statistics of the previous picture, so that it never waits for the GPU, and writes
+/// the table.
 TEST(SentShaders, FindSkinByWhatWasLearned) {
     for (const bool learnsOnCpu : {false, true}) {
         SCOPED_TRACE(learnsOnCpu);
@@ -248,7 +251,7 @@ TEST(SentShaders, FindSkinByWhatWasLearned) {
     }
 }
 
-/// They add to what lies there, and nobody but the library takes that away.
+/// These shaders add to the memory's contents, so the library has to clear it for each picture.
 TEST(SentShaders, CountEachPictureAnew) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
@@ -288,8 +291,8 @@ TEST(SentShaders, KnowHowLargePicturesAre) {
                   {127, 3, {Real(1.0f / 320), Real(1.0f / 192), Real(1)}}});
 }
 
-/// Their threads stand at all of a picture's columns and rows, and leave out by themselves what lies before a
-/// part.
+/// These shaders need threads for all columns and rows up to the end of the source rectangle. They skip the
+/// pixels before it themselves.
 TEST(SentShaders, HaveThreadsUpToTheEndOfParts) {
     ShaderBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
@@ -305,7 +308,7 @@ TEST(SentShaders, HaveThreadsUpToTheEndOfParts) {
             enhancer.Process(*target, *picture, kPart, {.sectors = MakeUniformSectors(1.2f), .skin = 0.5f}),
             Status::Ok);
     });
-    // Up to column 257, by four at a time.
+    // Up to column 257, with four columns for each thread.
     for (const auto& [shader, rows] :
          {std::pair{55u, 96u}, {59u, 96u}, {106u, 128u}, {107u, 128u}, {108u, 96u}, {198u, 128u}}) {
         SCOPED_TRACE(shader);
@@ -341,7 +344,7 @@ TEST(SentShaders, KeepWhatBlocksChanged) {
     const OwnedSurface target = bed.Target(), vectors = bed.Make(40 * 24 * 8, 1, SurfaceFormat::XRGB8888);
     const BlockMotion motion{*vectors->MainPlane(), 20, *pictures[0]->MainPlane()};
     BlockDenoiser denoiser(bed.device);
-    std::optional<uint64_t> means;  // which change no places
+    std::optional<uint64_t> means;  // mean values, which stay at the same address
     for (const OwnedSurface& picture : pictures) {
         const std::map<uint32_t, Sent> sent = bed.Watch(
             [&] {
@@ -357,7 +360,7 @@ TEST(SentShaders, KeepWhatBlocksChanged) {
     }
 }
 
-/// What changed in blocks, vectors, the mean that is written, and sums.
+/// The order of the memory slots: changed blocks, vectors, the new mean, and sums.
 TEST(SentShaders, GetMemoryInTheOrderOfJobs) {
     ShaderBed bed(sim::kChip130);
     std::array<OwnedSurface, 4> memory;
@@ -457,7 +460,8 @@ TEST(SentShaders, LayOverlaysOverPackedPixels) {
     EXPECT_EQ(corners[18], Real(1.0f / 320));
 }
 
-/// They know them, whatever they are told: that is how many threads share a block, or four lines.
+/// These shaders have a fixed group size, whatever the constants say: the threads that share a block, or four
+/// lines.
 TEST(SentShaders, HaveGroupsOfTheirOwn) {
     ShaderBed bed(sim::kChip130);
     const auto make = [&](uint32_t words) { return bed.Make(words, 1, SurfaceFormat::XRGB8888); };
@@ -476,7 +480,7 @@ TEST(SentShaders, HaveGroupsOfTheirOwn) {
     struct Case {
         uint32_t shader;
         std::array<uint32_t, 3> threads;
-        std::vector<uint32_t> told;  ///< threads of a group
+        std::vector<uint32_t> told;  ///< threads in a group
     };
     for (const auto& [shader, threads, told] :
          {Case{85, {4, 16, 1}, {2, 8, 1}}, Case{122, {4, 16, 1}, {2, 8, 1}},

@@ -27,7 +27,7 @@ TEST(DebugLevels, HoldFromTheFirstAdapterToTheLast) {
     EXPECT_EQ(GetGlobalLogLevels().encoder[0], 0x7F);
     EXPECT_EQ(GetGlobalLogLevels().general[21], 0x61);
 
-    // A second adapter changes only what its settings name.
+    // A second adapter changes only the levels in its own settings.
     DebugLevels::Use second = levels.Apply(
         LoadedSettings({{"VpDebugLogLevels", "02"}, {"DebugLogLevels", "04"}, {"VQDebugLogLevels", "10"}}));
     EXPECT_TRUE(IsWimLogLevelEnabled(0, 8));

@@ -86,7 +86,7 @@ TEST(JsonRpcClient, KnowsTheAnswerToItsReport) {
     EXPECT_FALSE(Answers(R"({"jsonrpc":"1.0","id":7,"result":1})", 7));
     EXPECT_FALSE(Answers(R"({"jsonrpc":"2.0","id":"7","result":1})", 7));
     EXPECT_FALSE(Answers(R"({"jsonrpc":"2.0","error":{"code":-3,"message":"no"},"id":7})", 7));
-    // However the text was cut or garbled, reading it ends.
+    // Reading must end, however the text is truncated or garbled.
     for (size_t length = 0; length < kAnswer.size(); ++length) {
         Answers(kAnswer.substr(0, length), 7);
         for (const char letter : {'"', '[', '{', ']', 't', ' '}) {

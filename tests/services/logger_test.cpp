@@ -46,12 +46,12 @@ TEST_F(LoggerTest, ReportsThePlacesOfTracePointsAtTheEnd) {
     uint32_t line = 0;
     {
         Logger logger;
-        TracePoint(TraceCategory::Threads);  // nothing is switched on yet
+        TracePoint(TraceCategory::Threads);  // no category is on yet
         logger.ApplySettings(
             LoadedSettings({{"DebugLogLevels", "FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF"}}));
         line = __LINE__ + 1;
         TracePoint(TraceCategory::Threads);
-        TracePoint(static_cast<TraceCategory>(30));  // can't be switched on
+        TracePoint(static_cast<TraceCategory>(30));  // this category can't be switched on
         logger.Log(7, 70000);
         EXPECT_TRUE(events_.empty());
     }
@@ -87,11 +87,11 @@ TEST_F(LoggerTest, LevelsSwitchGroupsOfCategories) {
     } kCases[] = {
         {"01", 99, true},
         {"01", 56, false},
-        {"FE", 99, false},                  // only levels that no trace point has
+        {"FE", 99, false},                  // contains only levels without trace points
         {"00000000000000000001", 0, true},  // the tenth group
         {"00000000000000000001", 22, true},
         {"00000000000000000001", 23, false},
-        {"000000000000000001", 38, true},  // in two groups
+        {"000000000000000001", 38, true},  // belongs to two groups
         {"00000000000000000000000001", 38, true},
         {"000000000000000000000000000000000000000001", 103, true},
         {"00000000000000000000000000000000000000000001", 104, true},
@@ -102,7 +102,7 @@ TEST_F(LoggerTest, LevelsSwitchGroupsOfCategories) {
         {
             Logger logger;
             logger.ApplySettings(LoadedSettings({{"DebugLogLevels", levels}}));
-            // An adapter without levels of its own changes nothing.
+            // An adapter without such settings changes nothing.
             logger.ApplySettings(Settings());
             TracePoint(static_cast<TraceCategory>(category));
         }

@@ -35,7 +35,7 @@ TEST(Settings, OverridesStandBeforeTheirDefaults) {
     const Settings fresh;
     EXPECT_EQ(fresh.GetValue(Setting::Denoise), Settings::kNotSet);
     EXPECT_EQ(fresh.GetValueOrDefault(Setting::Denoise, Setting::Denoise_DEF), 64u);
-    // An id whose row stands elsewhere in the list.
+    // Settings whose id differs from their position in the list.
     EXPECT_EQ(fresh.GetValue(Setting::HevcEncEnableCmodel), 0u);
     EXPECT_EQ(fresh.GetValue(Setting::KelDisableLocalBuffer), 0u);
     EXPECT_EQ(fresh.GetValue(Setting::KelEnableQpMap), Settings::kNotSet);
@@ -143,7 +143,7 @@ TEST(Settings, NamesAndIds) {
     EXPECT_EQ(Settings::GetNameById(static_cast<Setting>(131)), std::nullopt);
 }
 
-/// The kernel-mode driver with one value in its key.
+/// A kernel-mode driver with a single value in its registry key.
 class RegistryDriver : public DriverEscapes {
 public:
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
@@ -205,7 +205,7 @@ TEST(Settings, DriverValuesGoThroughTheDriver) {
     EXPECT_FALSE(Settings::ReadDriverValue(driver, "Device Description", out));
     EXPECT_STREQ(text.data(), "Caf\u00E9");
 
-    // A driver that fills its whole buffer leaves no terminator.
+    // If the driver fills its whole buffer, there is no terminating zero.
     setText(std::u16string(300, u'x'));
     ASSERT_TRUE(Settings::ReadDriverValue(driver, "Device Description", out, "Settings"));
     EXPECT_EQ(std::string(text.data()), std::string(255, 'x'));

@@ -31,7 +31,8 @@ private:
 
 class ThreadPoolTest : public testing::Test {
 protected:
-    /// Pushes a task for each letter. It belongs to the letter's owner and notes itself when it runs.
+    /// Pushes a task for each letter. A task belongs to the letter's owner, and records the letter when it
+    /// runs.
     void Push(WorkerKind kind, std::string_view letters) {
         for (const char letter : letters) {
             pool_->Push(kind, std::make_unique<CallTask>(Owner(letter), [this, letter] { Note(letter); }));
@@ -57,7 +58,7 @@ protected:
         const std::scoped_lock lock(lock_);
         return std::exchange(ran_, {});
     }
-    /// What is left in the queue.
+    /// The tasks that are still in the queue.
     std::string Remaining(WorkerKind kind) {
         pool_->Resume(kind);
         pool_->WaitIdle(kind);
@@ -223,7 +224,7 @@ TEST_F(ThreadPoolTest, CancelsWhatIsQueuedAtItsEnd) {
     EXPECT_EQ(held.use_count(), 1);
 }
 
-// Every task runs or is cancelled, and never do two of one kind run at once.
+// Each task runs or is cancelled, and two tasks of one kind never run at the same time.
 TEST_F(ThreadPoolTest, KeepsItsPromisesUnderLoad) {
     constexpr int kRounds = 60;
     std::array<std::atomic<int>, kWorkerKindCount> running{};

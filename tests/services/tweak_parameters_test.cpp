@@ -40,7 +40,7 @@ TEST(TweakParameters, FollowTheTool) {
     EXPECT_EQ(tweaks.GetFloat("behind the end", 0), 0);
     EXPECT_EQ(tweaks.GetFloat("stre", 0), 0);
 
-    // A value may change at any time.
+    // The tool may change a value at any time.
     tool.Set(0, "strength", 0.0f);
     EXPECT_FALSE(tweaks.GetBool("strength", true));
 }
