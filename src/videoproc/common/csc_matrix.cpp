@@ -333,7 +333,7 @@ CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     for (Row& row : scaled.rows_) {
         if (IsToRgb(conversion_)) {
             for (size_t i = 0; i < 3; ++i) row[i] *= inSurface / inMatrix;
-            if (endsWithLast) row[3] *= 1020 / inMatrix;
+            if (endsWithLast) row[3] *= 1020 / inMatrix;  // offsets count in 8-bit steps
         } else {
             for (size_t i = 0; i < 3; ++i) row[i] *= inMatrix / inSurface;
             row[3] = std::round(row[3] * 255) * 4 / inSurface;  // grey has to stay grey, to the last bit

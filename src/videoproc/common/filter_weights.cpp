@@ -20,9 +20,9 @@ float Sinc(float x) {
 }
 
 /// Returns the weight of a sample at this distance, before all are scaled to a sum of 1. `ratio` is new size
-/// by old size. Downscaled pictures get a windowed sinc with a lower cutoff, others cubic convolution with
-/// the parameter `a`. Both are continuous at distance 0, or pixels that fall on a sample would be sharper
-/// than their neighbours.
+/// by old size. Downscaled pictures get a windowed sinc with a lower cutoff, minus a little of a wide one to
+/// sharpen, others cubic convolution with the parameter `a`. Both are continuous at distance 0, or pixels
+/// that fall on a sample would be sharper than their neighbours.
 double FourTapKernel(float distance, float ratio, float strength) {
     if (ratio < 1) {
         const float phase = distance * ratio * kPi;
@@ -202,8 +202,9 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
     if (shape.window == FilterWindow::Whole) window = 1 / window;
     if (shape.window == FilterWindow::Wide) window = 1 / ((taps + 2) * shape.response * 0.5f);
     if (shape.window >= FilterWindow::ResponseIfNeeded) window = shape.response;
-    constexpr float kMiddle = 0.85f;  // above it, videos got dots and rings without a window
-    const bool needsNoWindow = shape.window == FilterWindow::ResponseIfNeeded && shape.cutoff < kMiddle;
+    constexpr float kMostWithoutWindow = 0.85f;  // above, videos got dots and rings
+    const bool needsNoWindow =
+        shape.window == FilterWindow::ResponseIfNeeded && shape.cutoff < kMostWithoutWindow;
 
     std::vector<float> weights;
     weights.reserve(size_t{shape.taps} * shape.phases);

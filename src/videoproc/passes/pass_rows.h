@@ -81,8 +81,8 @@ constexpr ShaderPass CopyAlpha(bool isGrey) {
         Shader::Copy, 0, Corner, {In(None, Nearest, isGrey ? ComponentSelects{X, X, X, X} : kAllComponents)},
         {kOwnOut},    0, {8}};
 }
-inline constexpr ShaderPass kWeave{
-    Shader::Weave, 0, Corner, {kWord, kWord}, {kWordOut}};  // the upper field and the lower one into a frame
+/// Weaves the upper field and the lower one into a frame.
+inline constexpr ShaderPass kWeave{Shader::Weave, 0, Corner, {kWord, kWord}, {kWordOut}};
 // Stereo pictures: both show the views for the two eyes in one picture, interleaved or for coloured glasses.
 inline constexpr ShaderPass kInterleaveViews{Shader::InterleaveViews, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kAnaglyph{Shader::MakeAnaglyph, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
@@ -291,7 +291,7 @@ inline constexpr ShaderPass kUpdateFrameMotion{Shader::UpdateFrameMotionMap,   p
 // Remove noise and what compression leaves, and enhance detail.
 
 /// Images: the picture, and the last result, which is blended in where little has changed. Targets: the new
-/// result, to show it and for the next picture.
+/// result, to show it and for the next picture. `kDenoise` only writes the latter.
 inline constexpr ShaderPass kDenoiseWithHistory{
     Shader::DenoiseWithHistory, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
 inline constexpr ShaderPass kDenoise{Shader::Denoise, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut}};

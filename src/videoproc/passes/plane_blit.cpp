@@ -325,7 +325,7 @@ Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const Surf
         .Set(1.0f, 1.0f / 2, 1.0f / 3, 1.0f, 0.0f, Row{0, 1}, Row{0, 0, 1}, Row{1}, 0, 0);
     for (const auto& [right, below] : {std::array{-x, 0.0f}, {0.0f, y}, {x, -y}})
         launch.Set((from.left + 0.5f + right) / width, (from.top + 0.5f + below) / height);
-    for (int i = 0; i < 3; ++i) launch.Set(across / width, down / height);
+    for (int i = 0; i < 3; ++i) launch.Set(across / width, down / height);  // from pixel to pixel
     // The sine and cosine of the rotation.
     return launch.Set(0, 1).Run(static_cast<uint64_t>(to.right), static_cast<uint64_t>(to.bottom));
 }

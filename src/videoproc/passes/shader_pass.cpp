@@ -167,7 +167,7 @@ private:
 
     const ShaderPass& pass_;
     const PassWork& work_;
-    const bool isScaled_;
+    const bool isScaled_;  ///< or rotated by 90 or 270 degrees, which is filtered alike
 };
 
 }  // namespace

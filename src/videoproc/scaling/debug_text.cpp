@@ -30,7 +30,7 @@ TextureSize MeasureText(std::string_view text) {
 
 /// Whether a pixel of a letter's cell has the foreground's colour. Letters that the font lacks are empty.
 bool IsInk(char letter, uint32_t x, uint32_t y) {
-    constexpr uint32_t kLeft = 1, kTop = 1, kRows = 8;
+    constexpr uint32_t kLeft = 1, kTop = 1, kRows = 8;  // the glyph; before it, `x - kLeft` wraps
     const auto glyph = static_cast<uint32_t>(static_cast<unsigned char>(letter)) - ' ';
     if (glyph >= kDebugFont.size() || x - kLeft >= kDebugFont[0].size() || y - kTop >= kRows) return false;
     return kDebugFont[glyph][x - kLeft] >> (y - kTop) & 1;
