@@ -7,7 +7,7 @@
 namespace mmd::hevc_records_test {
 namespace {
 
-/// Films show most fields when they are played. These are the ones that they don't use.
+/// Most fields of the record are tested by playing videos. These are the ones that the videos don't use.
 TEST(HevcRecords, TellTheEngineWhatFilmsDoNotShow) {
     constexpr RecordCase kCases[] = {
         {"separate_colour_plane_flag", 4, 0x04, 1, 0x01},

@@ -97,7 +97,7 @@ TEST(IdctDecoder, AsksForTheEnginesMemory) {
         DecodeSubmission submission;
         EXPECT_EQ(stream.decoder->BuildCreateMessage(submission), Status::Ok);
         const auto message = stream.dx9.View(CodecStream::HandleOf(*submission[DecodeBuffer::Message])).bytes;
-        // Rows lie 256 bytes apart, and 112 lines are kept four times and a half.
+        // The pitch is 256 bytes, and the engine needs memory for 4.5 pictures of 112 lines.
         constexpr size_t kReferenceBytes = 40;
         EXPECT_EQ(ReadU32(message, kReferenceBytes), 256u * 504);
     }

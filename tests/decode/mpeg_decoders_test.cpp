@@ -79,7 +79,8 @@ TEST(MpegDecoders, AllocateNothingForASteadyPicture) {
     }
 }
 
-/// A new stream would have lost the references of the pictures to come.
+/// The report belongs to another picture. If the decoder restarted the stream, the next pictures would lack
+/// their references.
 TEST(MpegDecoders, KeepTheStreamAfterAWrongReport) {
     HostMpeg4Parameters mpeg4;
     mpeg4.width = 64;
@@ -103,7 +104,7 @@ TEST(MpegDecoders, KeepTheStreamAfterAWrongReport) {
     }
 }
 
-/// While films run, tools switch it on and off.
+/// Tools switch the log on and off during playback.
 TEST(MpegDecoders, AskForTheEnginesLogOfBitstreamsOnly) {
     constexpr size_t kLogLevel = 184;
     const HostMpeg2Parameters mpeg2{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
@@ -129,7 +130,7 @@ TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
         uint16_t macroblocks;
         uint8_t structure;
         uint32_t height;
-        uint8_t first = 0;  ///< what the first place says, if the second one tells the structure
+        uint8_t first = 0;  ///< the first byte, if the second one has the structure
     };
     constexpr uint8_t kTop = HostMpeg2Parameters::kTopField, kFrame = HostMpeg2Parameters::kFrame;
     for (const Case& test : std::initializer_list<Case>{{1080, 68, kFrame, 1080},
@@ -275,7 +276,7 @@ TEST(Vc1Decoder, UnderstandsSizesInPixelsAndInMacroblocks) {
     struct Case {
         bool isAdvanced;
         uint16_t widthMinus1, heightMinus1;
-        uint32_t width, height;  ///< 0: refused
+        uint32_t width, height;  ///< 0: the size is refused
     };
     const Case cases[] = {{false, 39, 22, 640, 360},  {false, 639, 359, 640, 360}, {false, 19, 11, 320, 192},
                           {true, 639, 359, 640, 360}, {true, 39, 22, 40, 23},      {true, 639, 367, 640, 368},
@@ -350,7 +351,7 @@ TEST(Mpeg4Decoder, TakesTheBuffersOfACallInAnyOrder) {
     EXPECT_EQ(ReadU8(stream.End().Record(), 36), 8u);
 }
 
-/// Parts of the private parameters and where the engine wants them.
+/// The parts of the private parameters, and their offsets in the engine's record.
 TEST(Mpeg4Decoder, HandsPrivateParametersOn) {
     struct Part {
         size_t from, to, bytes;

@@ -174,11 +174,11 @@ TEST(Partitions, OfMpeg4KeepDataApart) {
                 } else {
                     out.Bits(3, 3);
                 }
-                out.Bits(3 << 6 | 3 << 3 | 3, 9);  // the others are as their neighbours
+                out.Bits(3 << 6 | 3 << 3 | 3, 9);  // DC differences of 0: like the neighbouring blocks
                 out.Bits(0xF, 4);                  // grey
             }
             out.Bits(0x6B001, 19);
-            for (uint32_t i = 0; i < kBlocks; ++i) out.Bits(3, 5);  // no other coefficients
+            for (uint32_t i = 0; i < kBlocks; ++i) out.Bits(3, 5);  // no AC coefficients
         } else {
             out.Bits(1, 3);
             out.Bits((1 << kBlocks) - 1, kBlocks);

@@ -15,7 +15,7 @@ using sim::Testbed;
 
 constexpr size_t kPictures = 2;
 
-/// An application that takes no notice of what goes wrong. Memory runs out for the library only.
+/// An application that ignores all errors. Only the library runs out of memory, not the application.
 void PlayStart(sim::Dx9Device& device, const Film& film) {
     const sim::HostScope application;
     ClipPlayer player(device, film.clip);
@@ -28,14 +28,14 @@ void ExpectStart(sim::Dx9Device& device, const Film& film) {
     for (size_t i = 0; i < kPictures; ++i) ASSERT_TRUE(screening.Next());
 }
 
-/// Refusals that no host could mean: they would leave it with what nobody can give back.
+/// Callbacks that no host refuses: something would be left that can't be released.
 constexpr Callback kNeverRefused[] = {
     Callback::DeviceFromHandle, Callback::DestroyResource,    Callback::UnlockAllocation,
     Callback::DestroyContext,   Callback::DestroyObject,      Callback::DestroySyncObject,
     Callback::ReleaseObject,    Callback::DxxDestroyResource, Callback::DxxUnlockAllocation};
 
 TEST(Refusals, OfTheHostAtAnyStep) {
-    constexpr int kSteps = 40;  // of a callback that comes all the time
+    constexpr int kSteps = 40;  // at most this many calls of a frequent callback are refused, one in each run
     const Film& film = Film::Get("hevc_default_lists.hevc");
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Testbed bed({.chip = chip, .settings = {{"HWWim_NumInputBuffers", "2"}}});
@@ -53,7 +53,7 @@ TEST(Refusals, OfTheHostAtAnyStep) {
                 bed.faults.Fail(callback, 1, i);
                 PlayStart(device, film);
                 bed.faults = {};
-                bed.gpu.TakeFaults();  // the host may have kept from it what the commands are about
+                bed.gpu.TakeFaults();  // commands may refer to objects that the host refused to create
                 ExpectStart(device, film);
                 if (HasFailure()) return;
             }
@@ -78,7 +78,7 @@ TEST(Refusals, OfMemoryAtAnyStep) {
             if (HasFailure()) return;
         }
 
-        constexpr int kSurfaces = 30;  // a decoder with its buffers and targets has fewer
+        constexpr int kSurfaces = 30;  // more than a decoder needs with its buffers and targets
         for (int nth = 1; nth <= kSurfaces; ++nth) {
             SCOPED_TRACE(nth);
             bed.faults.FailAllocation(nth);
@@ -90,7 +90,7 @@ TEST(Refusals, OfMemoryAtAnyStep) {
     }
 }
 
-/// Direct3D 9 hosts can't say that they have dropped commands.
+/// Direct3D 9 hosts can't report that they have dropped commands.
 TEST(Refusals, OfAStreamsStart) {
     for (const char* const name : {"mpeg4_main.m4v", "vc1_blocks.vc1"}) {
         SCOPED_TRACE(name);
@@ -99,13 +99,13 @@ TEST(Refusals, OfAStreamsStart) {
         Screening screening(bed.OpenDx9(), Film::Get(name));
         for (size_t i = 0; i < kPictures; ++i) screening.player.DecodeNext();
         screening.player.Decoder().TakeReports();
-        bed.gpu.TakeFaults();  // it got pictures of a stream that it didn't know
+        bed.gpu.TakeFaults();  // it got pictures of an unknown stream
         screening.player.Rewind();
         for (size_t i = 0; i < kPictures; ++i) EXPECT_TRUE(screening.Next());
     }
 }
 
-/// They can't say either that they hold commands back until they are asked once more.
+/// Nor can they report that they defer commands until the next call.
 TEST(Refusals, ToRunAPicturesCommandsAtOnce) {
     for (const FilmOfCodec& film : kFilmOfEachCodec) {
         SCOPED_TRACE(film.name);
@@ -118,8 +118,8 @@ TEST(Refusals, ToRunAPicturesCommandsAtOnce) {
     }
 }
 
-/// The host has reset the GPU, but keeps the device, and perhaps drops all commands for a while. Engines tell
-/// nothing of MPEG-2 and Motion JPEG.
+/// The host has reset the GPU, but keeps the device, and may drop all commands for a while. For MPEG-2 and
+/// Motion JPEG, the engine reports nothing from which the library could notice that.
 TEST(Refusals, OfStreamsThatTheEngineHasForgotten) {
     for (const FilmOfCodec& film : kFilmOfEachCodec) {
         const std::string name = film.name;
@@ -140,17 +140,18 @@ TEST(Refusals, OfStreamsThatTheEngineHasForgotten) {
             }
             decode(kPictures + 1);
             screening.player.Decoder().TakeReports();
-            bed.gpu.TakeFaults();  // it got pictures of a stream that it didn't know
+            bed.gpu.TakeFaults();  // it got pictures of an unknown stream
             for (size_t i = 0; i < kPictures; ++i) EXPECT_TRUE(screening.Next());
         }
     }
 }
 
-/// They have no answer.
+/// The result of these callbacks doesn't show in the result of a decode call.
 constexpr Callback kNotForPictures[] = {Callback::CommitCommandBuffer, Callback::ReleaseCommandBuffer};
 
-/// Decodes the start of a film. Each call of the host that one of the pictures makes is refused once: success
-/// means that the picture is there. The application sends a refused one again, and the film goes on.
+/// Decodes the beginning of a video. Each callback during one of its pictures is refused once. If the call
+/// succeeds all the same, the picture must be right; if it fails, the application sends the picture again,
+/// and playback continues.
 class PictureWithRefusals {
 public:
     using Open = std::unique_ptr<sim::VideoPath> (*)(Testbed& bed);
@@ -214,13 +215,14 @@ TEST(Refusals, ShowInTheAnswerForAPicture) {
         [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx9()); },
         [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx11()); }};
     for (const auto open : kHosts) {
-        PictureWithRefusals({"h264_main.h264"}, open, 0).RefuseEachCall();  // begins with another size
+        // the stream begins with another size
+        PictureWithRefusals({"h264_main.h264"}, open, 0).RefuseEachCall();
         PictureWithRefusals({"mpeg2_main.m2v"}, open, 2).RefuseEachCall();
         PictureWithRefusals({"jpeg_420.mjpeg"}, open, 2).RefuseEachCall();
     }
 }
 
-/// The engine needs other memory for them. One picture may be lost.
+/// Protected pictures need other memory for the engine. If the allocation fails, one picture may be lost.
 TEST(Refusals, OfMemoryAsProtectionBegins) {
     const sim::Clip macroblocks = sim::MakeMacroblockClip({Film::Get("mpeg2_mixture.m2v").frames[0]});
     for (const sim::Clip* const clip : {&Film::Get("h264_main.h264").clip, &macroblocks}) {

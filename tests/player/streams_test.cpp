@@ -88,7 +88,7 @@ TEST(Streams, MayNeedSeveralCallsForAPicture) {
     }
 }
 
-/// What the engine shows of data that it can't decode.
+/// The test picture that the engine draws for data that it can't decode.
 TestPicture TestPictureOf(const sim::Chip& chip, uint32_t number, ByteList bitstream) {
     constexpr size_t kPadding = 128;
     bitstream.resize((bitstream.size() + kPadding - 1) / kPadding * kPadding);
@@ -96,13 +96,13 @@ TestPicture TestPictureOf(const sim::Chip& chip, uint32_t number, ByteList bitst
     return {static_cast<uint8_t>(codec), number, sim::Crc32(bitstream)};
 }
 
-/// The picture in all lines of a surface, or in those of one field.
+/// Reads the test picture from all lines of a surface, or from those of one field.
 TestPicture ReadTestPicture(const sim::SurfaceView& surface, uint32_t first, uint32_t step) {
     const uint32_t pitch = surface.layout.Pitch();
     return TestPicture::Read(surface.bytes.subspan(first * pitch), step * pitch, surface.layout.width);
 }
 
-/// A slice of a field, of which only the header makes sense.
+/// A slice of a field with a valid header and invalid data.
 ByteList MakeFieldSlice(const HostH264Parameters& stream, bool isBottom) {
     constexpr uint32_t kNotForReference = 0x01, kIntra = 7;
     sim::BitWriter out;
@@ -120,7 +120,7 @@ ByteList MakeFieldSlice(const HostH264Parameters& stream, bool isBottom) {
     return out.Bytes();
 }
 
-/// Each field of a damaged frame shows what arrived.
+/// The engine draws a test picture into each field of a damaged frame.
 TEST(Streams, KeepFieldsApart) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146}) {
         Testbed bed({.chip = chip});
@@ -135,7 +135,7 @@ TEST(Streams, KeepFieldsApart) {
             Change<HostH264Parameters>(buffers, BufferKind::Parameters, [&](HostH264Parameters& record) {
                 slice = MakeFieldSlice(record, isBottom);
                 record.flags.fieldPicture = 1;
-                record.heightInMbsMinus1 = 192 / 32 - 1;  // some applications give a field's height
+                record.heightInMbsMinus1 = 192 / 32 - 1;  // some applications pass the height of a field
                 record.picture.mark = isBottom;
                 record.feedbackNumber = 100 + isBottom;
                 record.frameNum = 1;
@@ -152,7 +152,7 @@ TEST(Streams, KeepFieldsApart) {
     }
 }
 
-/// Plays what is left of a film from a place on: nothing without a key picture.
+/// Plays the rest of a video. Returns nothing if it has no key picture.
 std::vector<sim::Frame> PlayRest(sim::Dx9Device& device, const std::string& name, const ByteList& rest) try {
     const sim::Clip clip = sim::OpenClip(name, rest);
     return ClipPlayer(device, clip).Play();
@@ -160,11 +160,11 @@ std::vector<sim::Frame> PlayRest(sim::Dx9Device& device, const std::string& name
     return {};
 }
 
-/// Who enters in the middle never had some of the pictures that the stream tells him to forget.
+/// A viewer that joins in the middle lacks some of the pictures that the stream marks as unused.
 TEST(Streams, MayBeEnteredAtEachPicture) {
     struct Case {
         const char* name;
-        size_t headers;  ///< units that every viewer gets
+        size_t headers;  ///< units with headers, which every viewer gets
         size_t mark;     ///< the byte whose highest bit is set where a picture starts
         std::set<size_t> entries;
     };
@@ -191,7 +191,7 @@ TEST(Streams, MayBeEnteredAtEachPicture) {
     }
 }
 
-/// Numbers of frames come again while an old one is still kept.
+/// Frame numbers wrap around while an old picture with the same number is still a long-term reference.
 TEST(Streams, MayKeepTwoPicturesOfOneNumberForLong) {
     constexpr uint32_t kNumbers = 16, kPlace = 0;
     sim::h264::SequenceSet sequence;
@@ -210,8 +210,9 @@ TEST(Streams, MayKeepTwoPicturesOfOneNumberForLong) {
     }
 }
 
-/// Two grey pictures and one between them, mixed of both as it lies at a quarter of the way. Only the
-/// sequence set tells that, or slices help.
+/// Codes two grey pictures and a B picture between them, blended by implicit weights at a quarter of the
+/// distance. The picture order count follows from the parameter set alone, or also from the slice headers if
+/// `slicesTell`.
 ByteList CodeInCycles(bool slicesTell) {
     constexpr uint32_t kBlocks = 16, kMain = 77, kLevel10 = 10, kStored = 25, kStoredInP = 30;
     ByteList stream;
@@ -222,12 +223,12 @@ ByteList CodeInCycles(bool slicesTell) {
         out = {};
     };
     out.Bits(0x67 << 24 | kMain << 16 | kLevel10, 32);
-    for (const uint32_t value : {0, 0, 1}) out.Unsigned(value);  // counts of type 1
+    for (const uint32_t value : {0, 0, 1}) out.Unsigned(value);  // pic_order_cnt_type 1
     out.Flag(!slicesTell);
-    out.Signed(-6);  // for a picture to which no other refers
+    out.Signed(-6);  // offset_for_non_ref_pic
     out.Signed(0);
     out.Unsigned(1);
-    out.Signed(8);  // from one reference picture to the next
+    out.Signed(8);  // offset_for_ref_frame
     out.Unsigned(2);
     out.Flag(false);
     for (int side = 0; side < 2; ++side) out.Unsigned(3);
@@ -235,7 +236,7 @@ ByteList CodeInCycles(bool slicesTell) {
     close();
     out.Bits(0x68, 8);
     out.Bits(0b1100'1110, 8);
-    out.Bits(0b10'111'000, 8);  // weights follow from the order
+    out.Bits(0b10'111'000, 8);  // weighted_bipred_idc 2: implicit weights
     close();
 
     const auto begin = [&](uint32_t unit, uint32_t type, uint32_t frameNum, int32_t difference) {
@@ -280,7 +281,8 @@ TEST(Streams, MayCountInCycles) {
     }
 }
 
-/// Conferences send each picture in several sizes, of which viewers see the last one that they get.
+/// Video conferences send each picture in several sizes in one packet. Viewers show the last one that they
+/// get.
 TEST(Streams, ShowOnePictureOfAPacket) {
     constexpr const char* kName = "vp9_sizes.vp9";
     constexpr std::byte kTwoFramesWithWords{0xD9};
@@ -313,10 +315,11 @@ TEST(Streams, ShowOnePictureOfAPacket) {
     for (size_t i = 0; i < frames.size(); ++i) EXPECT_TRUE(film.Shows(frames[i], 2 * i + 1)) << i;
 }
 
-/// Conferences leave out some pictures for slow viewers. The stream says so in its first header.
+/// Video conferences drop upper temporal layers for slow viewers. The sequence header lists the layers.
 TEST(Streams, MayHaveLayersInTime) {
     constexpr const char* kName = "av1_main.av1";
-    constexpr size_t kLayers = 9;  // behind the packet's length, a delimiter, the unit's head and 12 bits
+    // after the packet's length, a temporal delimiter, the OBU header and 12 bits
+    constexpr size_t kLayers = 9;
     const Film& film = Film::Get(kName);
     ByteList stream = sim::LoadClip(kName);
     stream[kLayers] |= std::byte{1};

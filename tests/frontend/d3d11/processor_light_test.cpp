@@ -21,7 +21,7 @@ double HalfOf(uint16_t bits) { return std::ldexp(1 + (bits & 0x3FF) / 1024.0, (b
 constexpr uint32_t kHalfFloat = 113;
 constexpr std::array<int, 3> kColor{180, 120, 60};  // red, green, blue
 
-/// One colour as applications have it that know nothing of bright displays.
+/// Draws `kColor` in an SDR format.
 sim::SurfaceHandle MakePicture(ProcessorApplication& app, uint32_t format) {
     const auto [red, green, blue] = kColor;
     const double luma = 0.2126 * red + 0.7152 * green + 0.0722 * blue;
@@ -43,7 +43,7 @@ sim::SurfaceHandle MakePicture(ProcessorApplication& app, uint32_t format) {
     return picture;
 }
 
-/// Of any format with two planes.
+/// Draws a grey picture in a semi-planar format.
 sim::SurfaceHandle MakeGrey(ProcessorApplication& app, uint32_t format, uint8_t luma) {
     const sim::SurfaceHandle picture = app.Surface(format, luma);
     if (format != sim::kP010) return picture;
@@ -51,12 +51,14 @@ sim::SurfaceHandle MakeGrey(ProcessorApplication& app, uint32_t format, uint8_t 
         for (uint32_t y = 0; y < ProcessorApplication::kHeight / (plane + 1); ++y) {
             const auto row = app.device.View(picture).Row(plane, y);
             for (size_t x = 0; x < row.size(); x += 2)
-                row[x] = std::byte{};  // ten bits, four times the eight
+                // the upper two of ten bits, so the value is four times the eight-bit one
+                row[x] = std::byte{};
         }
     return picture;
 }
 
-/// What an output holds, as light of 80 nits or as codes from 0 to 1; of planes only luma.
+/// A pixel of the output: linear light in units of 80 nits for half floats, else values from 0 to 1. For YUV,
+/// luma only.
 Light ReadPixel(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format) {
     const auto row = app.device.View(screen).Row(0, 20);
     const auto wordAt = [&](size_t at) {
@@ -74,7 +76,7 @@ Light ReadPixel(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t f
 constexpr uint32_t kUntold = 0, kLinearRgb = 1, kBt709 = 8, kPqRgb = 12, kStudioPq = 13, kWideRgb = 17,
                    kStudioHlg = 18, kFullHlg = 19;
 
-/// What an output with the colour space holds of light that counts 1 for 80 nits.
+/// The expected values of an output in this colour space. `light` is linear, and 1 stands for 80 nits.
 Light EncodedFor(uint32_t space, Light light, bool isVideo) {
     if (space == kUntold || space == kLinearRgb) return light;
     light = Mix(kBt709ToWide, light);
@@ -85,7 +87,8 @@ Light EncodedFor(uint32_t space, Light light, bool isVideo) {
     return light;
 }
 
-/// Their white has 80 nits, alone and beside others, and no colour gets stronger.
+/// White of SDR pictures has 80 nits in each output format, alone and with other streams, and colours don't
+/// get more saturated.
 TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
     constexpr std::pair<uint32_t, uint32_t> kOutputs[]{
         {sim::kRgb2101010, kPqRgb},   {kHalfFloat, kLinearRgb},       {kHalfFloat, kUntold},
@@ -120,7 +123,7 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
                 }
 }
 
-/// Windows of eight bits get them in their size at once.
+/// For eight-bit outputs, the picture is converted and downscaled in one pass.
 TEST(ProcessorLight, OfDesktopsThatGetSmallerIsThatOfTheDisplay) {
     constexpr HostRect kSmaller{0, 0, 48, 36};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip146}) {
@@ -139,7 +142,7 @@ TEST(ProcessorLight, OfDesktopsThatGetSmallerIsThatOfTheDisplay) {
     }
 }
 
-/// Developers may have it done in steps, and leave tones as they are.
+/// Developer settings can split the conversion into several passes, or switch tone mapping off.
 TEST(ProcessorLight, OfPlainWhiteIsTheSameInAnySteps) {
     for (const char* const isAtOnce : {"0", "1"})
         for (const char* const mapsTones : {"0", "1", "2", "3"}) {
@@ -155,7 +158,7 @@ TEST(ProcessorLight, OfPlainWhiteIsTheSameInAnySteps) {
         }
 }
 
-/// It is told in the light of the output.
+/// The application passes the background in the colour space of the output.
 TEST(ProcessorLight, OfTheBackgroundIsAsGiven) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
@@ -196,7 +199,8 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
         }
 }
 
-/// Some GPUs have no program that brings such videos onto planes at once. 27 nits of 203.
+/// Some GPUs have no program that converts HDR videos to YUV outputs in one pass. The video has 27 nits, and
+/// white is at 203.
 TEST(ProcessorLight, OfBrightVideosIsTheSameUnderATextOnPlanes) {
     for (const uint32_t space : {kStudioPq, kStudioHlg}) {
         ProcessorApplication app(sim::kChip120);
@@ -208,7 +212,8 @@ TEST(ProcessorLight, OfBrightVideosIsTheSameUnderATextOnPlanes) {
     }
 }
 
-/// Blue, or Cb in steps of 255, of a row of a film whose Cb changes evenly from left to right, or back.
+/// Shows a video whose Cb is a gradient from left to right, or back if `isMirrored`. Returns a row of blue,
+/// or of Cb, in 8-bit steps.
 std::vector<double> ShowSlope(const sim::Chip& chip, uint32_t space, uint32_t format, uint32_t shownSpace,
                               bool hasGamma, bool isMirrored) {
     using Settings = std::vector<std::pair<std::string, std::string>>;
@@ -222,7 +227,7 @@ std::vector<double> ShowSlope(const sim::Chip& chip, uint32_t space, uint32_t fo
     const sim::SurfaceHandle film = app.Surface(sim::kP010, 120), screen = app.Surface(format, 0);
     for (uint32_t y = 0; y < ProcessorApplication::kHeight / 2; ++y)
         for (size_t x = 0; x < ProcessorApplication::kWidth; x += 2) {
-            const double place = static_cast<double>(x) + 0.5;  // bright films have it in the first column
+            const double place = static_cast<double>(x) + 0.5;  // HDR videos have left-sited chroma
             const double part = (isMirrored ? kWidth - place : place) / kWidth - 0.5;
             const auto code = static_cast<uint16_t>(std::lround(512 + 150 * part) << 6);
             std::memcpy(&app.device.View(film).Row(1, y)[2 * x], &code, sizeof(code));
@@ -236,9 +241,9 @@ std::vector<double> ShowSlope(const sim::Chip& chip, uint32_t space, uint32_t fo
     return row;
 }
 
-/// A film and its mirror image stay what they are, wherever both sides have their chroma.
+/// A mirrored video must look like the mirror image of the original, whichever chroma siting both sides have.
 TEST(ProcessorLight, LeavesColorsInTheirPlace) {
-    constexpr uint32_t kRgb = 0, kMiddle = 5, kLeft = 7;  // of planes: where chroma lies
+    constexpr uint32_t kRgb = 0, kMiddle = 5, kLeft = 7;  // chroma siting of YUV
     constexpr struct {
         uint32_t film, format, space;
         bool hasGamma = false;
@@ -263,7 +268,8 @@ TEST(ProcessorLight, LeavesColorsInTheirPlace) {
         }
 }
 
-/// Nor does a subtitle cost more there than a few programs, where some that compose know its light.
+/// With a subtitle, chroma stays in place, too. On GPUs that can compose the video's transfer function, the
+/// subtitle needs only a few more programs.
 TEST(ProcessorLight, LeavesColorsOfFilmsInTheirPlaceUnderTexts) {
     constexpr uint32_t kHdr10 = 1, kMostMore = 3;
     const DxxLightData display{.red = {35400, 14600},
@@ -307,7 +313,7 @@ TEST(ProcessorLight, LeavesColorsOfFilmsInTheirPlaceUnderTexts) {
     }
 }
 
-/// Films that fade in over others become neither brighter nor darker than both on the way.
+/// During a cross-fade, the brightness stays between those of both videos.
 TEST(ProcessorLight, OfFilmsThatFadeInLiesBetweenBoth) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2}) {
@@ -335,7 +341,7 @@ TEST(ProcessorLight, OfFilmsThatFadeInLiesBetweenBoth) {
         }
 }
 
-/// A film whose darker parts let another one through, each with its own light.
+/// The dark parts of a keyed video show the one below. Each has its own transfer function.
 TEST(ProcessorLight, OfKeyedFilmsIsTheirOwnOverOthers) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143, sim::kChip146})
         for (const uint32_t format : {sim::kNv12, sim::kYuy2}) {
@@ -361,7 +367,7 @@ TEST(ProcessorLight, OfKeyedFilmsIsTheirOwnOverOthers) {
         }
 }
 
-/// Some GPUs change no light, so films keep what they have on outputs of which nobody tells more.
+/// GPUs without programs for transfer functions leave the values unchanged on outputs without a colour space.
 TEST(ProcessorLight, StaysWhereNoProgramChangesIt) {
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip135}) {
         SCOPED_TRACE(chip.family);
@@ -387,7 +393,7 @@ TEST(ProcessorLight, OfDesktopsWithWideColorsIsTheSameOnBrightDisplays) {
     }
 }
 
-/// Letters stay sharp.
+/// Pixels aren't blended with their neighbours, so letters stay sharp.
 TEST(ProcessorLight, OfDesktopsIsItsOwnForEachPixel) {
     constexpr uint32_t kRed = 0xFFFF0000, kBlue = 0xFF0000FF;
     constexpr std::pair<uint32_t, uint32_t> kSpaces[]{
@@ -421,7 +427,7 @@ TEST(ProcessorLight, OfDesktopsIsItsOwnForEachPixel) {
             }
 }
 
-/// Displays get other tones than a video has if it was made for brighter ones, or is in HLG.
+/// Videos are tone-mapped if they were made for brighter displays, or if they are in HLG.
 TEST(ProcessorLight, OfVideosFitsTheDisplay) {
     constexpr uint32_t kHdr10 = 1, kNits = 400;
     constexpr uint8_t kLuma = 170;
@@ -437,7 +443,7 @@ TEST(ProcessorLight, OfVideosFitsTheDisplay) {
                     app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(display)),
                             static_cast<const void*>(&display));
                     app.Set(&Table::SetLightData, 0u, kHdr10, uint32_t(isHlg ? sizeof(display) : 0),
-                            static_cast<const void*>(&display));  // which means nothing for HLG
+                            static_cast<const void*>(&display));  // is ignored for HLG
                     const HostRect corner{40, 32, 64, 48};
                     app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
                     const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
@@ -452,7 +458,7 @@ TEST(ProcessorLight, OfVideosFitsTheDisplay) {
                 }
 }
 
-/// Whatever colour the white of the screen has.
+/// White stays neutral, whatever white point the display has.
 TEST(ProcessorLight, OfWhiteHasNoColor) {
     constexpr uint32_t kHdr10 = 1, kStudioWide = 10;
     constexpr uint8_t kWhite = 235;
@@ -475,7 +481,7 @@ TEST(ProcessorLight, OfWhiteHasNoColor) {
         }
 }
 
-/// Whatever surfaces the part goes through, it stays as opaque as it was.
+/// The source rectangle is copied through other surfaces, which must keep its opacity.
 TEST(ProcessorLight, OfEnlargedPartsIsThatOfTheWhole) {
     const HostRect part{20, 10, 50, 40};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
@@ -493,7 +499,7 @@ TEST(ProcessorLight, OfEnlargedPartsIsThatOfTheWhole) {
     }
 }
 
-/// Frames cut parts from them that begin between two pixels.
+/// Composed frames crop the video between two of its pixels.
 TEST(ProcessorLight, OfZoomedVideosStaysInItsPlaceUnderAText) {
     const HostRect zoomed{-28, 0, ProcessorApplication::kWidth + 28, ProcessorApplication::kHeight};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -515,7 +521,8 @@ TEST(ProcessorLight, OfZoomedVideosStaysInItsPlaceUnderAText) {
     }
 }
 
-/// Pixels of a bright output each have a colour, for which those of a film are mixed.
+/// HDR outputs have 4:4:4 chroma, which is interpolated from that of the video. Nothing may bleed in from
+/// outside the source rectangle.
 TEST(ProcessorLight, OfPartsHasNothingOfTheColorsBesideThem) {
     constexpr uint32_t kTop = 20;
     for (const sim::Chip& chip : {sim::kChip142, sim::kChip146}) {
@@ -534,7 +541,7 @@ TEST(ProcessorLight, OfPartsHasNothingOfTheColorsBesideThem) {
     }
 }
 
-/// What is made of them on their way takes turns in the same memory. So it is with films that have a key.
+/// All intermediate results use the same memory, also for videos with a luma key.
 TEST(ProcessorLight, OfPicturesThatZoomSlowlyTakesNoNewSurfaces) {
     constexpr int32_t kSide = 256, kSteps = 12;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
@@ -560,7 +567,7 @@ TEST(ProcessorLight, OfPicturesThatZoomSlowlyTakesNoNewSurfaces) {
                     EXPECT_NEAR(light, NitsToPq(80), 0.01) << "step " << step;
             };
             zoom(0);
-            zoom(1);  // from now on, parts are cut out
+            zoom(1);  // from now on, the source rectangle is cropped
             const size_t first = app.bed.journal.calls.size();
             for (int32_t step = 2; step < kSteps; ++step) zoom(step);
             EXPECT_EQ(std::count_if(app.bed.journal.calls.begin() + std::ptrdiff_t(first),
@@ -572,7 +579,7 @@ TEST(ProcessorLight, OfPicturesThatZoomSlowlyTakesNoNewSurfaces) {
         }
 }
 
-/// Menus are often small parts of large pictures.
+/// Menus are often small parts of large pictures, and only these parts may be copied.
 TEST(ProcessorLight, OfPartsTakesNoMemoryForTheWhole) {
     constexpr uint32_t kSide = 1024, kMostBytes = 1 << 20;
     constexpr HostRect kPart{501, 301, 517, 313};
@@ -621,7 +628,7 @@ TEST(ProcessorLight, OfStreamsEndsWithThem) {
     }
 }
 
-/// Pictures of light itself, from 0 to the white of plain displays, however bright these are.
+/// Linear RGB has values from 0 to the white of SDR displays, whatever the brightness of the display is.
 TEST(ProcessorLight, OfHalfFloatsIsTheSameOnPlainDisplays) {
     constexpr uint16_t kQuarter = 0x3400;
     constexpr uint32_t kHdr10 = 1;
@@ -669,7 +676,7 @@ TEST(ProcessorLight, IsTheSameForBothEyes) {
         }
 }
 
-/// Also of a picture of its own.
+/// Also if each eye has a picture of its own.
 TEST(ProcessorLight, HasItsColorsInTheSamePlaceForBothEyes) {
     constexpr uint32_t kSeparate = 3;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -691,7 +698,7 @@ TEST(ProcessorLight, HasItsColorsInTheSamePlaceForBothEyes) {
     }
 }
 
-/// A video before has told where its chroma lies, not where that of RGB does.
+/// An earlier video has set the chroma siting of the stream, which must not apply to RGB.
 TEST(ProcessorLight, OfRgbKeepsItsEdges) {
     const auto show = [](bool hasVideoBefore) {
         ProcessorApplication app(sim::kChip146);
@@ -714,7 +721,8 @@ TEST(ProcessorLight, OfRgbKeepsItsEdges) {
     EXPECT_EQ(show(true), show(false));
 }
 
-/// Pixels beside the target share their chroma with some of its own.
+/// Pixels next to the target rectangle share chroma samples with pixels inside, so old contents could be
+/// blended in.
 TEST(ProcessorLight, OfTransparentPicturesKeepsNothingBesideThem) {
     const auto show = [](bool hasFrameBefore) {
         ProcessorApplication app(sim::kChip146);
@@ -734,7 +742,7 @@ TEST(ProcessorLight, OfTransparentPicturesKeepsNothingBesideThem) {
     EXPECT_EQ(show(true), show(false));
 }
 
-/// Nothing of an earlier frame shows at its edges.
+/// The edges of a frame must not contain pixels of an earlier one.
 TEST(ProcessorLight, OfOneFrameStaysThere) {
     constexpr uint32_t kWidth = 63, kHeight = 47;
     ProcessorApplication app(sim::kChip146);

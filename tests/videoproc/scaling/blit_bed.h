@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// Pictures of one colour, and what became of them.
+/// Pictures of a single colour, and access to the results.
 struct BlitBed : PictureBed {
     static constexpr uint32_t kWidth = 64, kHeight = 32;
 
@@ -33,7 +33,7 @@ struct BlitBed : PictureBed {
         if (format == YV12) fill(2, height / 2, {u, u, u, u});
         return surface;
     }
-    /// Bytes in the middle of a picture.
+    /// Four bytes in the centre of a picture.
     std::array<int, 4> MiddleOf(const VideoSurface& surface, size_t plane = 0) {
         const uint32_t row = surface.GetHeight() / (plane == 0 ? 2 : 4);
         std::array<int, 4> bytes{};
