@@ -163,8 +163,7 @@ Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* 
     return Traced(TraceCategory::VideoProcessing, status, place);
 }
 
-/// Computes where a kernel reads and writes. Positions are those of pixel centres, from 0 to 1 across the
-/// source.
+/// Computes the kernel's arguments. Positions in the source are those of pixel centres, from 0 to 1.
 ConverterPosition::ConverterPosition(const SurfaceRect& target, const SurfaceRect& source, uint32_t width,
                                      uint32_t height) {
     const std::array plane{static_cast<float>(width), static_cast<float>(height)};

@@ -340,8 +340,7 @@ Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const Pass
 
 }  // namespace
 
-/// Divides columns or rows of pixels into stretches of elements that are drawn alike: all those that are
-/// covered completely, or a single one that is covered in part.
+/// A stretch is all elements that are covered completely, or a single one that is covered in part.
 FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement) {
     if (perElement == 1) return {{begin, end}};
     const uint32_t all = (1u << perElement) - 1;  // a bit for each pixel of an element

@@ -46,7 +46,7 @@ struct RgbConversion {
         if (const auto& [plane, shown, siting] = options.chromaOverride; plane)
             return {-siting.right / static_cast<float>(2 * shown.width),
                     -siting.below / static_cast<float>(2 * shown.height)};
-        // Programs for packed formats already take chroma from the left pixel.
+        // Programs for packed formats take chroma from the left pixel. Rotated pictures ignore `chromaShift`.
         const bool isPacked = IsPacked(source.GetFormat());
         const ChromaSiting siting = isPacked ? ChromaSiting::Middle : source.GetChromaSiting();
         const float moved =
