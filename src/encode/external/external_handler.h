@@ -10,7 +10,7 @@
 namespace mmd {
 
 /// Executes the commands of `EncoderInterface::External`: applications drive the engines by their own encoder
-/// library, which prepares the engine's commands. This one submits them and calls back when they are done.
+/// library, which prepares the engine's commands. The handler submits them and calls back when they are done.
 class ExternalHandler final : public InterfaceHandler {
 public:
     explicit ExternalHandler(GpuDevice& device) : device_(device) {}

@@ -28,14 +28,14 @@ public:
     CompletionWorker& operator=(const CompletionWorker&) = delete;
     /// Drops the tasks that aren't done yet.
     ~CompletionWorker() { thread_.Stop(); }
-    /// Calls `notify` for all pushed tasks, done or not, and ends the thread. In `notify`, drops the rest.
+    /// Ends the thread after calling `notify` for all tasks, done or not. If `notify` calls this, drops them.
     void Finish();
 
     /// Starts the thread. False if the system has none left.
     bool Start();
     /// Allocates the memory for one more `Push`, for callers that couldn't undo their work if that failed.
     void Reserve() { work_->Reserve(); }
-    /// Adds a task, unless it is the last one in the list already.
+    /// Adds a task, unless it is the last one in the list already, as owners may push one twice.
     void Push(uint64_t task);
 
 private:

@@ -18,7 +18,8 @@ uint64_t CountWritten(const std::atomic<uint64_t>& taken, std::atomic_ref<uint32
     for (;;) {
         const uint64_t before = taken;
         const uint32_t written = place.load(std::memory_order_acquire);
-        // Unread entries are the distance between both indices. They only fit together if none was taken.
+        // Unread entries are the distance from the reader's index (`taken` modulo `length`) to the engine's.
+        // Both only fit together if no entry was taken meanwhile.
         if (taken == before) return before + (written % length + length - before % length) % length;
     }
 }

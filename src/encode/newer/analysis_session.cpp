@@ -192,8 +192,7 @@ void AnalysisSession::WriteStream(const PropertyReader& read) {
 /// Writes the values that control the search. Only the engine knows what they mean.
 void AnalysisSession::WriteTuning(const PropertyReader& read) {
     using enum AnalysisProperty::Id;
-    // Register all of them, as the tuning stays the same for both codecs. `WriteStream` sends three of the
-    // exceptions; no packet has 35 and 36.
+    // Register all, as both codecs have the same tuning. `WriteStream` sends three; no packet has 35 and 36.
     for (uint8_t id = kMode; id < kCount; ++id) {
         if (id != kSessionFlag11 && id != kSessionFlag13 && id != kSessionFlag14 && id != 35 && id != 36)
             read(id);

@@ -125,6 +125,7 @@ Status EncodeSession::Open(std::function<void()> onPicture) {
     return stream_.Open();
 }
 
+/// The rings' sizes for coded pictures of up to `pictureBytes`. For logs, reports have two further sections.
 EncodeRings::Sizes EncodeSession::RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const {
     const auto& config = device_.Get<EncodeConfig>();
     const auto [first, second] = dialect_.FeedbackSections();

@@ -33,7 +33,8 @@ class EncodeSession : public PropertySession {
 public:
     /// Numbers of the properties for optional surfaces besides the picture to encode. `reconstructed` gets
     /// the picture as decoders will show it. `qpMap` has a QP for each block; `qpMapMode` says how the engine
-    /// uses it. `writtenBuffer` gets data of the engine's if `writesBuffer` is 1.
+    /// uses it. `writtenBuffer` gets data of the engine's if `writesBuffer` is 1. What the engine reads from
+    /// `readPicture` and `readBuffer` isn't known.
     struct FurtherSurfaces {
         uint8_t reconstructed, readPicture, readBuffer;
         uint8_t qpMapMode, qpMap;

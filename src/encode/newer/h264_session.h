@@ -45,7 +45,7 @@ private:
     Status CreatePool(uint32_t pictures);
     /// Delimiter and parameter sets.
     void WriteUnits(EncodeTask& task, bool repeatHeaders);
-    bool RenewSequenceSet();
+    bool RenewSequenceSet();  ///< writes the SPS anew and returns true if it has to change
 
     /// What changes from picture to picture, and is restored if one is refused.
     struct State {

@@ -52,6 +52,7 @@ HevcParameterSets Hevc102Session::Sets() const {
 
 HevcReferences::Settings Hevc102Session::ReferenceSettings() const {
     HevcReferences::Settings settings = HevcSession::ReferenceSettings();
+    // In mode 1, a long-term reference that one picture may not use stays for later ones.
     settings.keepsLongTerm = Value(kLongTermMode) == 1;
     return settings;
 }

@@ -30,9 +30,8 @@ HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
     HevcReferences::Settings settings = HevcSession::ReferenceSettings();
     settings.isInterface106 = true;
     settings.refresh.overlaps = true;
-    // After the first picture, only requested intra pictures are IDR pictures, whatever `kIdrInterval` says.
-    // With 0 it would make even the first one a CRA picture, which would be shown in the wrong order after
-    // another recording in the same file.
+    // After the first picture, only requested ones are IDR pictures, whatever `kIdrInterval` says. With 0,
+    // even the first would be a CRA picture, shown in the wrong order after another recording in the file.
     settings.idrInterval = 0;
     return settings;
 }

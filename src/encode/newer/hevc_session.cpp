@@ -49,7 +49,7 @@ void HevcSession::WriteDeblocking(PacketBuilder& packets) {
 
 FrameSize HevcSession::SizeOfFrames() const {
     FrameSize size = FrameSize::Of(Value(ids_.width), Value(ids_.height), kHevcColumnStep, kHevcRowStep);
-    size.codesHevc = true;
+    size.codesHevc = true;  // the packet with the size also says which codec it is for
     return size;
 }
 

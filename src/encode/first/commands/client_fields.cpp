@@ -25,7 +25,7 @@ uint32_t Received(Rule rule, uint32_t value, uint32_t old) {
         case Rule::Flag:
             return value == 1;
         case Rule::Switch:
-            return value == 2 ? 2 : 1;
+            return value == 2 ? 2 : 1;  // only the engine knows what they stand for
         case Rule::Byte:
             return value & 0xFF;
         case Rule::Bits22:
@@ -33,7 +33,7 @@ uint32_t Received(Rule rule, uint32_t value, uint32_t old) {
         case Rule::Bits17:
             return KeepHighBits(value, old, 17);
         case Rule::Doubled:
-            return value == 1 ? 2 : 0;
+            return value == 1 ? 2 : 0;  // the engine's value for "on" is 2
         case Rule::ReadOnly:
             return old;
         case Rule::Plain:

@@ -248,8 +248,7 @@ bool RingEngine::HasNoOutput(uint64_t position) {
     return !WasNotExecuted(position) && !HasData(position) && !isLost;
 }
 
-/// Whether tasks don't reach the engine as they are, because of test settings or a playback. Then nothing can
-/// be concluded from missing reports.
+/// Whether test settings or a playback change or drop tasks, so that missing reports don't mean a failure.
 bool RingEngine::DiscardsWork() const {
     return session_.playback || config_.submitsNothing || config_.tossPoints != 0;
 }
@@ -611,8 +610,7 @@ void RingEngine::PretendDone(uint32_t count) {
     SetIndex(&ReportIndices::written, submitted_ + count);
 }
 
-/// Data from the output area of an instance. If it wraps around the end, the result is a copy in `joined`.
-/// Empty if the report makes no sense.
+/// Data from an instance's output area: a copy in `joined` if it wraps around; empty if the report is wrong.
 std::optional<std::span<std::byte>> RingEngine::ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
                                                            std::vector<std::byte>& joined) {
     const uint32_t areaBytes = buffers_.outputAreaBytes;

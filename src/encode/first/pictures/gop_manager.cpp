@@ -203,8 +203,7 @@ PictureType GopManager::BeginPeriods(PictureRequest& request) {
     return isIdr ? PictureType::Idr : isI ? PictureType::I : PictureType::Automatic;
 }
 
-/// Both fields of a frame have the type that was requested with the first one. A type that comes with the
-/// second field is for the next frame.
+/// Both fields of a frame have the type that came with the first; one with the second is for the next frame.
 void GopManager::DeferRequestedType(const PictureRequest& request) {
     const bool isFulfilled = request.type == PictureType::Disposable && FollowsDisposable();
     if (request.type == PictureType::Automatic || request.forcesIdr || isFulfilled) return;
@@ -396,8 +395,7 @@ void GopManager::ShiftAnchors(uint32_t parity, References& references) {
     state_.future[parity] = kNone;
 }
 
-/// Chooses the references of a picture by its type, and those that are no longer needed. False if the picture
-/// needs a reference and there is none.
+/// Chooses a picture's references, and those that are no longer needed. False if a necessary one is missing.
 bool GopManager::SelectReferences(PictureRecord& record, References& references) {
     uint32_t parity = state_.parity;
     record.isReference = true;

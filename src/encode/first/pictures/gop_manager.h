@@ -57,12 +57,13 @@ private:
         uint32_t pictures = 0;    ///< taken since the start, including queued ones
         uint32_t orderCount = 0;  ///< POC of the next input picture
         uint32_t frames = 0;      ///< references since the last IDR picture, fields counted singly
-        std::array<uint32_t, 4> remaining{};  ///< as in `PictureRecord`
+        std::array<uint32_t, 4> remaining{};  ///< coming I, P, B and refresh pictures, for rate control
         uint32_t refreshCountdown = 0;        ///< pictures left of an intra refresh on request
         bool hasNewHeaders = false;           ///< SPS or PPS have changed: they wait for an IDR picture
         bool expectsBottom = false;           ///< the next field must be a bottom one
         /// Pictures that wait for an anchor: `queued` ones, of which the first `due` can be coded, as their
-        /// anchor has been. `batch`: number of B pictures between the last two anchors.
+        /// anchor has been. `batch`: number of B pictures between the last two anchors. There is space for
+        /// one more than `kMaxQueue`, as that limit isn't checked for second fields.
         std::array<Queued, kMaxQueue + 1> queue{};
         uint32_t queued = 0, due = 0, batch = 0;
 

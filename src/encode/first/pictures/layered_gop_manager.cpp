@@ -178,7 +178,8 @@ bool LayeredGopManager::Take(PictureRequest request, const Snapshot& before) {
     // Pictures that others in the pattern refer to can't be disposable.
     const PictureType type = chosen == PictureType::Disposable && isReference ? PictureType::P : chosen;
     if (!SetLongTermRequest(request, chosen)) return false;
-    // With three layers or more, upper ones have references, too, which need a slot besides long-term ones.
+    // From three layers on, upper ones have references, too, which need a slot besides the long-term ones. If
+    // there is none, refuse the pattern's first picture, unless the application keeps it by an index.
     if (layer == 0 && !request.longTermIndex && config_.layers > 2 && FreeReferenceCount() == 0) return false;
     if (state_.recounts && !LookAhead(given, before)) return false;
 
@@ -222,7 +223,7 @@ bool LayeredGopManager::SelectReferences(PictureRecord& record, References& refe
         slot = kNone;
     }
     // The pattern's reference may have been dropped because the application limited what may be referred to.
-    if (slot == kNone) slot = FindLongTerm(false);
+    if (slot == kNone) slot = FindLongTerm(/*bottomField=*/false);
     if (slot == kNone) return false;
     references.list0 = slot;
     references.isLatest = dpb_.entries[slot].frameNumber + 1 == record.frameNumber;

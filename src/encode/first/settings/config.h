@@ -83,9 +83,9 @@ public:
     bool blocksDisplays = false;
     bool twoPipesDisabled = !EncoderCaps::kAbilities.twoPipes;
     bool offloadingDisabled = !EncoderCaps::kAbilities.offloading;
-    bool reservedCacheDisabled = !EncoderCaps::kAbilities.reservedCache;
-    bool takesDirectPictures = EncoderCaps::kAbilities.directPictures;
-    bool hasDriverBuffer = EncoderCaps::kAbilities.driverBuffer;
+    bool reservedCacheDisabled = !EncoderCaps::kAbilities.reservedCache;  ///< one for virtual memory
+    bool takesDirectPictures = EncoderCaps::kAbilities.directPictures;    ///< outside of the stream's order
+    bool hasDriverBuffer = EncoderCaps::kAbilities.driverBuffer;  ///< shared with the driver, for displays
     /// For streams with temporal layers. In others, applications may decide everything.
     Choices choicesWithLayers{};
     /// Applications can have a function called for each encoded picture.

@@ -122,8 +122,7 @@ struct ParamContext {
 };
 
 /// A session's parameters. Applications read groups of them and send changed ones. This class checks these
-/// (`Validate`), takes them over with all values that depend on them (`Merge`), and turns them into packets
-/// for the engine (`Write`).
+/// (`Validate`), takes them over with all that depends on them (`Merge`), and writes packets (`Write`).
 class EncodeParams : public ParamRecord {
 public:
     /// Sets the initial parameters of a session, with all groups as changed that it has.

@@ -24,8 +24,7 @@ struct Speedup {
     double fast = 0, normal = 0, best = 0;
 };
 
-/// The numbers are the same for all GPUs; where they come from isn't known. Some combinations have none, and
-/// count as not faster.
+/// The same for all GPUs; their origin isn't known. Combinations without a number count as not faster.
 Speedup SpeedupOf(const Config& config) {
     const bool onePipe = config.twoPipesDisabled, keepsBlocks = config.offloadingDisabled;
     if (config.instances == 1) {

@@ -104,8 +104,7 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
                  .colour_primaries = 2,
                  .transfer_characteristics = 2,
                  .matrix_coefficients = 2,
-                 // Players need it for recordings, which have no other clock. With layers, the library
-                 // doesn't know the rate of all of them together.
+                 // For recordings, which have no other clock. The rate of all layers together isn't known.
                  .timing_info_present_flag = !hasLayers,
                  .fixed_frame_rate_flag = 1,
                  .bit_rate_scale = 4,

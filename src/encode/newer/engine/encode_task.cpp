@@ -66,8 +66,8 @@ void EncodeTask::Collect() {
         const std::optional<FeedbackRecord> record = context_.rings.Peek();
         if (!record && !IsDropped()) return;
         // The engine works in order: after a report about a later task, none will come about this one.
-        const auto age = record ? static_cast<int32_t>(record->Piece().task - number_) : 1;
-        isLost_ = age > 0;
+        const auto tasksLater = record ? static_cast<int32_t>(record->Piece().task - number_) : 1;  // dropped
+        isLost_ = tasksLater > 0;
         if (isLost_) {
             // A report about a task that was never submitted has a wrong number. It can only be this task's.
             const bool isWrong = record && static_cast<int32_t>(record->Piece().task - context_.lastSent) > 0;
@@ -76,7 +76,7 @@ void EncodeTask::Collect() {
         }
         context_.rings.Take();
         // Drop reports about earlier tasks, which are forgotten, and more reports than were asked for.
-        if (age == 0 && records_.size() < expectedRecords_) records_.push_back(*record);
+        if (tasksLater == 0 && records_.size() < expectedRecords_) records_.push_back(*record);
     }
     // The reports are out of their ring. Their data stays in the other one until the application has got it.
     heldRecords_ = 0;

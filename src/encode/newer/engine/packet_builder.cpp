@@ -127,7 +127,7 @@ void PacketBuilder::ListAllocations(std::vector<MemoryUse>& read, std::vector<Me
         switch (users_[i]) {
             case Packet::Session:
             case Packet::ReferencePool:
-                break;
+                break;  // only the engine itself uses this memory
             case Packet::FeedbackRing:
                 feedback = whole;
                 break;

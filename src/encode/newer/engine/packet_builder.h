@@ -30,7 +30,7 @@ public:
         uint32_t streamId = 0;
         uint32_t task = 0;
         uint32_t records = 0;      ///< how many reports the engine writes about the task
-        bool isSubmission = true;  ///< some engines want a packet in front with the submission's length
+        bool isSubmission = true;  ///< some engines want the total length in front, except for analysis
     };
     /// Begins the packets of a new task; drops those of the last one.
     void Begin(const TaskBegin& begin);

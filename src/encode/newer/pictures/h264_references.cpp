@@ -101,16 +101,17 @@ void H264Frames::RestartPattern() {
 }
 
 /// If an intra refresh begins with this frame, of the lowest layer: after how many frame numbers it is
-/// complete. `layers`: those of the frames to come. If these change once more before the end, players that
-/// join here show some columns late, or wait longer than they have to.
+/// complete; empty if frame_num can't count so far. `layers`: those of the frames to come. If these change
+/// before the end, players that join here show some columns late, or wait longer than they have to.
 std::optional<uint32_t> H264Frames::FindRecoveryPoint(uint32_t layers) const {
-    const std::optional<uint32_t> wave = schedule_.BeginningIntraRefresh();
-    if (!wave) return {};
-    const uint32_t numbers = (*wave - 1) * PatternOf(layers).back().number;
+    const std::optional<uint32_t> refreshFrames = schedule_.BeginningIntraRefresh();
+    if (!refreshFrames) return {};
+    const uint32_t numbers = (*refreshFrames - 1) * PatternOf(layers).back().number;
     return numbers < 1u << NumberBitsFor(settings_) ? std::optional(numbers) : std::nullopt;
 }
 
-/// Decides about the next frame: type, position in the pattern, reference, and whether decoders keep it.
+/// Decides about the next frame: type, position in the pattern, reference, and whether decoders keep it. The
+/// request's `frameNumber` is the application's own, that of the slice is frame_num.
 std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     // The number of active layers can change where the pattern has a picture of the lowest layer.
     const uint32_t wantedLayers = std::clamp(request.activeLayers, 1u, settings_.temporalLayers);
@@ -240,12 +241,12 @@ void H264Frames::Mark(H264Picture& picture) {
     if (longTermFilled_ < settings_.longTermCount) ++longTermFilled_;
 }
 
-/// Has decoders drop a short-term reference, to have space for a long-term one: they don't do that
-/// automatically. That is done even if the new one replaces another, which a decoder may have lost. No later
-/// frame refers to the short-term references.
+/// Has decoders drop a short-term reference, which isn't needed any more, for a new long-term one: they don't
+/// do that automatically. Also if the new one replaces another, which a decoder may have lost.
 void H264Frames::DropShortTermReference(H264SliceHeader& slice) {
     if (shortTermCount_ == 0) return;
-    // Drop the latest, unless the oldest is so old that its frame_num might soon be used again.
+    // Drop the latest, as decoders drop the oldest on their own, unless that is so old that its frame_num (16
+    // bits here) might be used again. The limit is far lower, as each picture can drop only one.
     constexpr uint32_t kMostAge = 100;
     const bool isOld = slice.frameNumber - shortTerm_[0] >= kMostAge;
     --shortTermCount_;

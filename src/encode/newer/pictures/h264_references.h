@@ -22,7 +22,7 @@ struct H264ReferenceSettings {
 
 /// What the application's properties ask of one picture.
 struct H264PictureRequest {
-    /// Values of `EncodePictureType`. The engine predicts in two ways; 4 and 5 both choose the second one.
+    /// Values of `EncodePictureType`. 4 and 5 both choose the second of two ways in which engines predict.
     enum Type : uint32_t {
         kAny = 0,
         kIdr = 1,

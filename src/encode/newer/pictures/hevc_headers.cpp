@@ -37,8 +37,7 @@ void WriteProfile(HeaderBits& out, const HevcParameterSets& sets) {
     constexpr uint32_t kMain = 1, kMainTen = 2;
     // Streams of the Main profile are also compatible with Main 10.
     constexpr uint32_t kMainPlayers = 0x60000000, kMainTenPlayers = 0x20000000;
-    // general_progressive_source_flag, general_non_packed_constraint_flag,
-    // general_frame_only_constraint_flag.
+    // general_progressive_source_flag, _non_packed_constraint_flag and _frame_only_constraint_flag
     constexpr uint32_t kProgressiveFrames = 0xB0000000;
     out.Bits(0, 2);                                                  // general_profile_space
     out.Bits(sets.tier, 1);                                          // general_tier_flag
@@ -164,8 +163,8 @@ NalUnit WriteHevcSequenceSet(const HevcParameterSets& sets) {
     out.Unsigned(sets.log2MaxOrderCountLsb - 4);                        // log2_max_pic_order_cnt_lsb_minus4
     WriteMemory(out, sets);
     constexpr uint32_t kDepth = kLog2LargestBlock - kLog2SmallestBlock;
-    // Smallest size and number of further sizes: of coding blocks, of transform blocks. Then how often
-    // transform blocks may be divided, of predicted and of intra blocks.
+    // log2_min_luma_coding_block_size_minus3, log2_diff_max_min_luma_coding_block_size, the same two of
+    // transform blocks (minus2: half as large), max_transform_hierarchy_depth_inter and _intra
     for (const uint32_t value :
          {kLog2SmallestBlock - 3, kDepth, kLog2SmallestBlock - 3, kDepth, kDepth + 1, kDepth + 1}) {
         out.Unsigned(value);

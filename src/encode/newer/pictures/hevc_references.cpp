@@ -172,8 +172,8 @@ void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
         latest = i;
         picture.reference = static_cast<uint32_t>(slot);
     }
-    if (!latest) picture.kind = 0;
-    if (request.longTermMask) picture.longTermReference = latest;
+    if (!latest) picture.kind = 0;                                 // intra
+    if (request.longTermMask) picture.longTermReference = latest;  // for applications that choose references
 }
 
 /// Frees the pictures of the pattern that aren't in the picture's reference picture set: decoders drop them.

@@ -81,7 +81,7 @@ void RefreshSchedule::Advance(uint32_t number, bool startedRefresh, bool wasIdr,
     if (wasIdr) {
         isRequested_ = false;
         sinceRefresh_ = 0;
-        if (HasPeriods()) wavePosition_ = 0;
+        if (HasPeriods()) wavePosition_ = 0;  // without periods, waves go on where they were
     }
     ++sinceRefresh_;
     if (wasInFirstLayer) ++wavePosition_;

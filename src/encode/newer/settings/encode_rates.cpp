@@ -79,7 +79,7 @@ void EncodeRates::WriteMethod(PacketBuilder& packets, const PropertyReader& read
                                      .initialBufferLevel = read(properties_.bufferLevel)});
 }
 
-/// Writes the packet with adaptive QP and pre-encoding, each if the engine and the interface have it.
+/// Writes the packet with adaptive QP, two values that only engines know, and pre-encoding if there is any.
 void EncodeRates::WriteOptions(PacketBuilder& packets, const PropertyReader& read) const {
     packet::RateOptions options{.adaptiveQp = read(properties_.adaptiveQp),
                                 .percentage = read(properties_.percentage),
