@@ -24,8 +24,7 @@ public:
     void Tell(const FeatureModes& running, uint32_t device, uint32_t processor);
 
 private:
-    std::array<FeatureTableEntry, kProviderFeatureCount>
-        table_{};  ///< the provider writes into it at any time
+    std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< a provider may write into it any time
 };
 
 }  // namespace mmd

@@ -181,7 +181,8 @@ void BandwidthEngine::RefreshSystemInfo(GpuDevice& device) {
     Replace(inputs_.gpuEngines, GetSettings().GetValue(Setting::RIR_gpuEngines));
 }
 
-/// Decides anew with the new clocks and power state.
+/// Decides anew with the new clocks and power state. In debug texts, "RIRCore" is this engine, and an @ marks
+/// the beginning and the end of a decision.
 void BandwidthEngine::OnPower(GpuDevice& device) {
     RefreshSystemInfo(device);
     UpdateAvailableModes(device);

@@ -108,7 +108,7 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     DebugPrint("+++Exit PCOM calculations (UpdateAvailableModes)\n");
 
     totals = {};
-    DebugPrint("+++Enter PCOM calculations (UpdateAvailableModes)\n");
+    DebugPrint("+++Enter PCOM calculations (UpdateAvailableModes)\n");  // says "PCOM" here, too
     int level = model_.FindBestLevel(inputs, totals).level;
     DebugPrint("+++Exit PCOM calculations (UpdateAvailableModes)\n");
     DebugPrint("+++Enter SV calculations (UpdateAvailableModes)\n");
@@ -233,7 +233,7 @@ void BandwidthEngine::AddOtherVideos(float otherStreams, float otherVideos, Band
         BandwidthInputs small = inputs_;
         SetSource(small, LineOf(otherStreams), 1);
         small.decodeOutputFormat = 0;
-        model_.RunModel(0, small, totals);
+        model_.RunModel(/*level=*/0, small, totals);
         inputs_.multipleStream = 1;
     }
     const DecisionInputs& shown = shown_.inputs;

@@ -126,7 +126,7 @@ void UseCaseEngine::ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu,
     const bool canStabilize = gpu.hasOwnProcessor || class_ == kAlwaysStabilizingClass ||
                               (isFastEnough && !gpu.allowsQualityOnBattery);
     if (hasDevice && !canStabilize) modes[CameraShake] = 0;
-    if (gpu.systemGeneration == kComposingSystem) modes[YuvPcomShaders] = 1;
+    if (gpu.systemGeneration == kComposingSystem) modes[YuvPcomShaders] = 1;  // it always composes in YUV
 }
 
 /// Applies settings and platform rules to supported or available modes.

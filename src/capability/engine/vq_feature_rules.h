@@ -14,12 +14,11 @@ enum class Setting : uint32_t;
 /// Where the other parts of the library have a feature's modes: use cases, settings, and the user's choices.
 struct VqFeatureRule {
     VqFeature feature;
-    uint32_t FeaturePart::*recordWord =
-        nullptr;                          ///< its field in a use case; null if use cases don't have it
-    std::optional<Setting> supported{};   ///< replaces the modes that the GPU supports
-    std::optional<Setting> mode{};        ///< replaces the modes that run
-    bool UserChoices::*choice = nullptr;  ///< the user's switch; null if there is none
-    uint32_t modesWhenOn = 0;             ///< the modes that the switch allows
+    uint32_t FeaturePart::*recordWord = nullptr;  ///< its field in use cases; null if these don't have it
+    std::optional<Setting> supported{};           ///< replaces the modes that the GPU supports
+    std::optional<Setting> mode{};                ///< replaces the modes that run
+    bool UserChoices::*choice = nullptr;          ///< the user's switch; null if there is none
+    uint32_t modesWhenOn = 0;                     ///< the modes that the switch allows
 };
 
 /// In the order of `VqFeature`.

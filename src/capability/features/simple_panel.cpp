@@ -221,7 +221,7 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
     Answers answers{choices, strengths, colors};
     ApplyProfile(profile, answers);
     answers.choices.superResolution = answers.choices.detail;
-    answers.strengths.superResolution = answers.strengths.detail / 10;
+    answers.strengths.superResolution = answers.strengths.detail / 10;  // 0 to 10 instead of 0 to 100
     return answers;
 }
 

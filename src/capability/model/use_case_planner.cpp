@@ -218,8 +218,8 @@ CapabilityRecord UseCasePlanner::MakeRecord(const GpuSpeed& hardware, double tim
     record.features.maxFps = useCase_->fixedRate;
     record.features.smrhd = conditions.ceiling.smrhd;
     record.features.dynamicRange = 1;
-    record.features.decodeType = 3;
-    record.features.demoMode = 3;
+    record.features.decodeType = 3;  // runs with decoded streams, and without
+    record.features.demoMode = 3;    // of half the picture and of the whole
     return record;
 }
 

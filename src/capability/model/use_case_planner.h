@@ -42,8 +42,7 @@ public:
 private:
     /// The mode that was chosen for a feature.
     struct Choice {
-        size_t value =
-            0;  ///< its index in `ModelFeature::values`; the number of values if the feature is off
+        size_t value = 0;       ///< its index in `ModelFeature::values`; their number if the feature is off
         uint32_t priority = 1;  ///< 1 if it is the best one
     };
 

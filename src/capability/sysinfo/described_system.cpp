@@ -108,7 +108,7 @@ GpuFacts FactsOf(const SystemDescription& system) {
 
 /// Converts the user's choices in the description of a computer.
 UserChoices ChoicesOf(const SystemDescription& system) {
-    constexpr uint32_t kLastMethod = 6;
+    constexpr uint32_t kLastMethod = 6;  // one more than there are: counts as the automatic choice
     const uint32_t method = Bits(system.choices, 6, 8);
     const uint32_t range = Bits(system.choices, 21, 2);
     const uint32_t battery = Bits(system.choices, 29, 2);

@@ -114,7 +114,7 @@ bool Session::Validate() {
     if (!caps) return false;
     caps_ = *caps;
     Request& request = request_;
-    if (request.usage != 1 && request.usage != 10) request.usage = 5;
+    if (request.usage != 1 && request.usage != 10) request.usage = 5;  // neither fast nor best: normal
     if (!caps_.HasSize(request.width, request.height) || request.rateNumerator == 0 ||
         request.rateDenominator == 0 || !IsListed(caps_.profiles, request.profile) ||
         !IsListed(caps_.levels, request.level) || request.references > kMostReferences) {
@@ -314,9 +314,10 @@ bool Session::KeepOutputs() try {
         std::span<const Output> ready;
         bool goesOn = true;
         const auto isOver = [&] {
-            if (gop_->CanFlush()) gop_->Flush(false, false);  // as far as the engine has space
+            // As far as the engine has space.
+            if (gop_->CanFlush()) gop_->Flush(/*ends=*/false, /*endsToo=*/false);
             size_t count = 0;
-            goesOn = QueryEngine(count, outputs, false) == Status::Ok;
+            goesOn = QueryEngine(count, outputs, /*waits=*/false) == Status::Ok;
             // A picture before which the engine has stopped will be listed again, so it isn't ready.
             const std::span<const Output> listed = std::span(outputs).first(count);
             const auto end = std::ranges::find(listed, uint32_t{Output::kNotExecuted}, &Output::status);
@@ -457,7 +458,7 @@ Status Session::SetParams(EncodeParams params) {
     if (merged.changed != 0 && (mustKeepSyntax || !gop_->CanFlush())) return Postpone(merged);
     if (merged.changed != 0) {
         // Queued pictures still get the old parameters.
-        if (!gop_->Flush(false, false)) return Status::Failed;
+        if (!gop_->Flush(/*ends=*/false, /*endsToo=*/false)) return Status::Failed;
         Task* const task = engine_->AcquireTask();
         EncodeParams signaled = merged;
         signaled.usability = SignaledUsability(merged.usability);
@@ -566,7 +567,7 @@ Status Session::PrepareReferences(const Picture& picture, PictureRequest& reques
     if (const Status status = engine_->ProtectReferences(isProtected, isNew); status != Status::Ok)
         return status;
     needsIdr_ = needsIdr_ || isNew;
-    request.referenceUse = {config_.twoPipesDisabled, true, isProtected};
+    request.referenceUse = {config_.twoPipesDisabled, /*withoutOffloading=*/true, isProtected};
     return Status::Ok;
 }
 

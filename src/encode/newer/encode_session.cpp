@@ -484,7 +484,7 @@ void EncodeSession::Write(EncodeTask& task) {
         run_->table.WriteTable(packets);
     }
     if (isPicture) WriteHeaders(task);
-    rates_.Write(packets, task.picture.layer, task.picture.type == 0);
+    rates_.Write(packets, task.picture.layer, /*isIntra=*/task.picture.type == 0);
     WriteRings(packets);
     if (!isPicture) return;
     if (interface_.furtherSurfaces) WriteFurtherSurfaces(task, *interface_.furtherSurfaces);
@@ -673,7 +673,7 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
     const auto isOfStream = [isEightBits = FormatOfStream() == SurfaceFormat::NV12](SurfaceFormat format) {
         return IsTwoPlane420(format) && IsNv12Layout(format) == isEightBits;
     };
-    if (!surface || (isPicture && !HoldsPictures(*surface, 1)) ||
+    if (!surface || (isPicture && !HoldsPictures(*surface, /*count=*/1)) ||
         (isWritten && !isOfStream(surface->GetFormat()))) {
         task.Packets().Refuse();
         return surface;

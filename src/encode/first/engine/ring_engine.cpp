@@ -331,7 +331,7 @@ void RingEngine::Reclaim() {
     const uint64_t completed = std::min(Completed(), submitted_);
     uint64_t end = retired_;
     for (; end < completed && HasNoOutput(end); ++end) CheckSettings(end);
-    if (end != retired_) RetireUpTo(end, false);
+    if (end != retired_) RetireUpTo(end, /*keepsStatistics=*/false);
 }
 
 uint32_t RingEngine::FreeTaskCount() {
@@ -735,7 +735,7 @@ Status RingEngine::Retire(uint32_t frameId) {
         if (TaskAt(end).frameId == frameId) break;
     }
     for (++end; end < completed && HasNoOutput(end); ++end) CheckSettings(end);
-    RetireUpTo(end, true);
+    RetireUpTo(end, /*keepsStatistics=*/true);
     if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
     return Status::Ok;
 }
@@ -753,7 +753,7 @@ void RingEngine::Flush(bool waits) {
     // A stopped engine has to execute the session's end, which comes next.
     if (isStalled && SendFlush() != Status::Ok) TracePoint(TraceCategory::Encoding);
     stalled_.reset();
-    RetireUpTo(completed, false);
+    RetireUpTo(completed, /*keepsStatistics=*/false);
 }
 
 }  // namespace mmd::first

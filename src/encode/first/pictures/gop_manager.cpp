@@ -66,7 +66,7 @@ bool GopManager::Configure(const GopConfig& config) {
     if (config.bFrames > 0 && (!session_.allowsB || config.codesInOrder || config.refreshPeriod > 0)) {
         return false;
     }
-    if (config.bFrames > kMaxQueue || !Flush(false, false)) return false;
+    if (config.bFrames > kMaxQueue || !Flush(/*ends=*/false, /*endsToo=*/false)) return false;
     // With at most one B frame, decoders drop the oldest reference once the DPB is full. With more, pictures
     // say which anchor to drop, and what else decoders still keep would stay in the DPB for ever.
     const bool decodersKeepOthers = session_.references > 2 && config_.bFrames <= fieldFactor_;
@@ -94,7 +94,7 @@ bool GopManager::CodeDirect(const PictureRequest& given) {
     PictureRecord record;
     record.request.frameId = given.frameId;
     record.request.direct = true;
-    record.request.referenceUse = {true, true, given.referenceUse[2]};
+    record.request.referenceUse = {true, true, given.referenceUse[2]};  // one pipe, no offloading
     record.type = record.request.type = PictureType::P;
     record.frameNumber = 1;
     record.orderCount = 2;
@@ -154,7 +154,7 @@ bool GopManager::CodeQueuedBefore(const PictureRequest& request) {
     }
     // The queue needs an anchor: no picture refers to a disposable one, or across an IDR picture.
     const bool canQueueWait = type != PictureType::Idr && type != PictureType::Disposable;
-    return canQueueWait || Flush(false, false);
+    return canQueueWait || Flush(/*ends=*/false, /*endsToo=*/false);
 }
 
 /// Chooses the type of an input picture from the periods, the application's request and the stream's needs,

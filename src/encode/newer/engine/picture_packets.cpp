@@ -59,7 +59,7 @@ std::array<uint32_t, 2> DecodeLayout(PacketBuilder& packets, VideoSurface& input
     const bool isTiled = Contains(
         {static_cast<uint32_t>(SurfaceFormat::NV12Tiled), static_cast<uint32_t>(SurfaceFormat::NV12Stacked)},
         static_cast<uint32_t>(input.GetFormat()));
-    if (isTiled) return {2, 4};
+    if (isTiled) return {2, 4};  // the layout of decode targets
     return {0, 0};
 }
 
@@ -231,7 +231,7 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
     const auto [first, chroma] = PitchesOf(input.GetFormat(), dialect, picture.isHevc);
     // The engine expects two planes also for AYUV, where hosts have one: it can't read that.
     if (first == HwFormat::None || (chroma != HwFormat::None && !HasTwoPlanes(input)) ||
-        !ReadsLayout(dialect, input, picture.isHevc, true)) {
+        !ReadsLayout(dialect, input, picture.isHevc, /*tellsSwizzleMode=*/true)) {
         return packets.Refuse();
     }
     const HwSurface& plane = PlaneOf(input, 0);
