@@ -16,7 +16,7 @@
 namespace mmd {
 namespace {
 
-// How the `ModeSelector` chooses a use case (`CapabilityRecord`): features for certain streams, with needs.
+// How the `ModeSelector` chooses a use case (`CapabilityRecord`), that is the features for certain streams.
 
 using Paths = ModeSelector::Paths;
 using Situation = ModeSelector::Situation;

@@ -61,7 +61,7 @@ void ModeSelector::SelectUseCases(const GpuFacts& gpu, const UserChoices& choice
     tables_ = std::move(tables);
 }
 
-/// Lists all use cases in two tables, as modes of the second replace those of the first. The model has one.
+/// Lists all use cases in two tables. Modes of the second, which the model fills, replace those of the first.
 ModeSelector::Tables ModeSelector::ListRecords() const {
     Tables tables;
     if (model_) {

@@ -126,7 +126,7 @@ void UseCaseEngine::ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu,
     const bool canStabilize = gpu.hasOwnProcessor || class_ == kAlwaysStabilizingClass ||
                               (isFastEnough && !gpu.allowsQualityOnBattery);
     if (hasDevice && !canStabilize) modes[CameraShake] = 0;
-    if (gpu.systemGeneration == kComposingSystem) modes[YuvPcomShaders] = 1;  // it always composes in YUV
+    if (gpu.systemGeneration == kComposingSystem) modes[YuvPcomShaders] = 1;  // even without a use case
 }
 
 /// Applies settings and platform rules to supported or available modes.
@@ -183,7 +183,7 @@ Status UseCaseEngine::UpdateAvailableModes(GpuDevice& device) {
     return TellPanel(listener_, device, isChanged);
 }
 
-/// The modes that user and application want for what is shown; without a needed permission, deinterlacing.
+/// The modes that are wanted for the shown streams. Without the user's permission, only deinterlacing is.
 FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
     const DecisionInputs& shown = shown_.inputs;
     FeatureModes wanted;

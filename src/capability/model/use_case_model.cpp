@@ -168,7 +168,8 @@ uint32_t UseCaseModel::LevelFor(const GpuFacts& gpu, bool hasAllFeatures, const 
     return gpu.playbackLevel == 1 || gpu.playbackLevel == 2 ? 1 : kHighest;
 }
 
-/// Updates the supported modes: what the class and any feature set for this GPU have, by the class's rules.
+/// Updates the supported modes: those of the class that some feature set within the GPU's highest level has,
+/// changed by the class's special rules.
 void UseCaseModel::NarrowSupported(const ClassRules& rules) {
     // The level of progressive SD videos is the highest. The first feature set is always allowed.
     constexpr uint32_t kAlwaysThere = 1;

@@ -24,7 +24,7 @@ struct Speedup {
     double fast = 0, normal = 0, best = 0;
 };
 
-/// The same for all GPUs; their origin isn't known. Combinations without a number count as not faster.
+/// The numbers hold for all GPUs; their origin isn't known. Combinations without one count as not faster.
 Speedup SpeedupOf(const Config& config) {
     const bool onePipe = config.twoPipesDisabled, keepsBlocks = config.offloadingDisabled;
     if (config.instances == 1) {
