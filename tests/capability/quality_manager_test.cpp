@@ -549,7 +549,7 @@ TEST(QualityManager, DecidesAgainAfterMemoryRanOut) {
     }
 }
 
-/// When a graphics layer appears or disappears, the engine decides again.
+/// The change to battery must take effect with the next blit, also if memory ran out during the event.
 TEST(QualityManager, FollowsThePowerAfterMemoryRanOut) {
     constexpr uint32_t kPower = 1;
     Computer computer({.chip = sim::kChip120});
@@ -571,6 +571,7 @@ TEST(QualityManager, FollowsThePowerAfterMemoryRanOut) {
     }
 }
 
+/// The engine decides again whenever a graphics layer appears or disappears, with the same result.
 TEST(QualityManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
     Computer computer({.chip = sim::kChip142, .settings = {{"CmStrategyDecision", "3"}}});
     Dx11StreamDescriptor film = FilmOfFields(64);

@@ -95,7 +95,7 @@ TEST(DxxCommands, RunJobs) {
     device.Call(&Table::DestroyDecoder, &channel);
 }
 
-/// Such a device is created and destroyed like a decoder, but refuses to decode pictures.
+/// Such a device is created and destroyed like a decoder, but decodes nothing, even where a call succeeds.
 TEST(DxxCommands, HaveNoPictures) {
     for (const auto& [profile, answer, toNothing] :
          {std::tuple(private_device::kCompute, kOk, kInvalidArgument),

@@ -274,8 +274,8 @@ TEST(DxxDevice, ThreadsMakeSurfacesOfOneDevice) {
     load(bed.OpenDx11());
 }
 
-/// One thread creates decoders without enough memory, while the host's thread submits commands. The decoder's
-/// thread must not submit them.
+/// The library creates the decoder on a thread of its own. If memory is missing there, that thread must not
+/// submit the host's pending commands.
 TEST(DxxDevice, LeavesCommandsToTheHostsThreadWhereDecodersFindNoMemory) {
     for (const int missing : {1, 2}) {  // if the second allocation fails, the first one is released again
         Testbed bed;

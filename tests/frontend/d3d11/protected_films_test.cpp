@@ -177,8 +177,8 @@ TEST_P(ProtectedFilms, LeaveNoTrace) {
     });
 }
 
-/// Programs that sample fractional positions of a tiled layer get a linear copy, which must be in protected
-/// memory.
+/// Some programs can't read a tiled layer directly, and get a copy of it. In work on protected pictures, this
+/// copy must be protected, too.
 TEST(ProtectedFrames, ShowTextsThatLieInTiles) {
     constexpr uint32_t kWidth = ProcessorApplication::kWidth, kHeight = ProcessorApplication::kHeight;
     constexpr HostRect kCorner{0, 0, 40, 30};

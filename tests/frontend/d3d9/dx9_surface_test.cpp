@@ -219,7 +219,7 @@ TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
     }
 }
 
-/// The last three queries concern tiling only, so they are skipped for linear surfaces.
+/// The last three queries concern tiling only, so a linear surface can be used even if the host refuses them.
 TEST(Dx9Surface, IsUsedInRowsWhateverElseTheHostTells) {
     SurfaceBed bed({.chip = sim::kChip130});
     const auto countQuestions = [&] { return bed.bed.journal.Count(Callback::QueryAllocationInfo); };

@@ -240,7 +240,8 @@ TEST(TextsOverFilms, TakeHardlyMorePassesThanTheyAre) {
             }
 }
 
-/// Layers that don't overlap others are drawn in a common pass. The order of overlapping ones must stay.
+/// Layers that overlap others take another way to the target than those that don't. All must be blended in
+/// their order.
 TEST(TextsOverFilms, LieOverEachOtherInTheirOrder) {
     std::minstd_rand random(7);
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {

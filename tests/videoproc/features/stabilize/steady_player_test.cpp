@@ -706,8 +706,8 @@ TEST(SteadyPlayer, SteadiesNothingWithoutACameraPath) {
     EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
 }
 
-/// If the user wants stabilisation only for shaking videos, the control panel reports one. Until then, the
-/// video isn't changed.
+/// A shaking video is reported to the control panel, where the user can switch stabilisation on. The video
+/// itself isn't changed.
 TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
     TweakTool tool;
     platform::ManualClock clock;
