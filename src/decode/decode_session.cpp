@@ -148,7 +148,7 @@ bool DecodeSession::Submits() const {
 Status DecodeSession::SendCreateMessage() {
     if (createSent_) return Status::Ok;
     DecodeSubmission submission;
-    Status status = SendHeldBack();
+    Status status = SendRefusedWork();
     if (status == Status::Ok) status = decoder_->BuildCreateMessage(submission);
     if (status != Status::Ok) return status;
     dumper_.DumpCreateMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle());
@@ -159,7 +159,7 @@ Status DecodeSession::SendCreateMessage() {
 Status DecodeSession::SendDestroyMessage() {
     if (!createSent_) return Status::Ok;
     DecodeSubmission submission;
-    Status status = SendHeldBack();
+    Status status = SendRefusedWork();
     if (status == Status::Ok) status = decoder_->BuildDestroyMessage(submission);
     if (status != Status::Ok) return status;
     dumper_.DumpDestroyMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle());
@@ -168,7 +168,7 @@ Status DecodeSession::SendDestroyMessage() {
 
 /// Has the host run deferred messages. Messages that open or close the stream share a buffer, so the next one
 /// would overwrite one that the engine hasn't read.
-Status DecodeSession::SendHeldBack() { return Submits() ? submitter_->SendHeldBack() : Status::Ok; }
+Status DecodeSession::SendRefusedWork() { return Submits() ? submitter_->SendRefusedWork() : Status::Ok; }
 
 /// Submits a message that opens the stream, or closes it if `creates` isn't set, and waits for the engine.
 Status DecodeSession::SubmitStreamMessage(const DecodeSubmission& submission, bool creates) {

@@ -114,7 +114,7 @@ private:
     void FinishStatistics();
     Status SendCreateMessage();
     Status SendDestroyMessage();
-    Status SendHeldBack();
+    Status SendRefusedWork();
     Status SubmitStreamMessage(const DecodeSubmission& submission, bool creates);
     bool Submits() const;
 

@@ -72,7 +72,7 @@ bool EngineSubmitter::IsLockedByCpu(const VideoSurface* target) {
     return target->IsLocked() || (copy && copy->IsLocked());
 }
 
-Status EngineSubmitter::SendHeldBack() {
+Status EngineSubmitter::SendRefusedWork() {
     const auto writer = Writer();
     if (writer->HasRefusedWork()) writer->SubmitAndTime();
     return writer->HasRefusedWork() ? Status::Failed : Status::Ok;

@@ -23,7 +23,7 @@ public:
     void Release() override;
 
     bool HasRefusedWork() const override { return hasRefusedWork_; }
-    Status SendHeldBack() override;
+    Status SendRefusedWork() override;
 
     Status SetExternalTarget(bool external) override;
     void SetMarkDecoded(bool mark) override { marksDecoded_ = mark; }

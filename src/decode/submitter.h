@@ -17,11 +17,11 @@ public:
         SurfaceFormat format = SurfaceFormat::NV12;
         /// 0: they have the size of their targets. Else they are scaled to `width` x `height`, with a filter
         /// if it is 2.
-        uint32_t fixedSize = 0;
+        uint32_t scalingMode = 0;
         uint32_t width = 0;
         uint32_t height = 0;
 
-        bool HasTargetSize() const { return fixedSize == 0; }
+        bool HasTargetSize() const { return scalingMode == 0; }
     };
 
     Submitter() = default;
@@ -39,7 +39,7 @@ public:
     /// Whether the last submission failed because the host has deferred it. It runs later.
     virtual bool HasRefusedWork() const = 0;
     /// Has the host run deferred submissions. Fails if it still refuses.
-    virtual Status SendHeldBack() = 0;
+    virtual Status SendRefusedWork() = 0;
 
     // CPU-readable copies of decoded pictures, as in `IntermediateTargets`.
     virtual Status ConfigureIntermediateSurfaces(const IntermediateRequest& request, uint32_t& pitch) = 0;

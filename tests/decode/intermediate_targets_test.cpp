@@ -125,7 +125,7 @@ TEST(IntermediateTargets, HaveTheSizeThatIsAskedFor) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         for (const Mode mode : {Mode::Shared, Mode::Kept}) {
             Application application({.intermediateMode = mode, .copiesAtOnce = false}, chip);
-            const Submitter::IntermediateRequest request{.fixedSize = 2, .width = 960, .height = 540};
+            const Submitter::IntermediateRequest request{.scalingMode = 2, .width = 960, .height = 540};
             ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces(request, application.pitch),
                       Status::Ok);
             EXPECT_GE(application.pitch, 960u);
@@ -147,10 +147,10 @@ TEST(IntermediateTargets, HaveTheSizeThatIsAskedFor) {
 TEST(IntermediateTargets, KeepChromaInPlaceInAnotherSize) {
     constexpr uint32_t kSide = 80, kStep = 6;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const uint32_t fixedSize : {1u, 2u}) {
+        for (const uint32_t scalingMode : {1u, 2u}) {
             Application application({.intermediateMode = Mode::Kept, .copiesAtOnce = false}, chip);
             const Submitter::IntermediateRequest request{
-                .fixedSize = fixedSize, .width = kSide / 2, .height = kSide / 2};
+                .scalingMode = scalingMode, .width = kSide / 2, .height = kSide / 2};
             ASSERT_EQ(application.submitter.ConfigureIntermediateSurfaces(request, application.pitch),
                       Status::Ok);
             VideoSurface& target = application.MakeTarget(kSide, kSide);
@@ -179,7 +179,7 @@ TEST(IntermediateTargets, HaveTheFormatThatIsAskedFor) {
                                                     << ", " << GetSurfaceFormatName(format) << ' ' << width);
                     Application application({.intermediateMode = mode}, chip);
                     const Submitter::IntermediateRequest request{
-                        .format = format, .fixedSize = 2, .width = width, .height = Application::kHeight};
+                        .format = format, .scalingMode = 2, .width = width, .height = Application::kHeight};
                     const Status status =
                         application.submitter.ConfigureIntermediateSurfaces(request, application.pitch);
                     const bool isPossible = chip.family == 130 || format == SurfaceFormat::YUY2;
@@ -376,8 +376,8 @@ TEST(IntermediateTargets, RefuseWhatCannotBe) {
     const auto configure = [](Application& with, const Submitter::IntermediateRequest& request) {
         return with.submitter.ConfigureIntermediateSurfaces(request, with.pitch);
     };
-    EXPECT_EQ(configure(application, {.fixedSize = 1, .width = 64}), Status::Failed) << "no height";
-    EXPECT_EQ(configure(application, {.fixedSize = 1, .width = INT32_MAX, .height = 2}), Status::Failed)
+    EXPECT_EQ(configure(application, {.scalingMode = 1, .width = 64}), Status::Failed) << "no height";
+    EXPECT_EQ(configure(application, {.scalingMode = 1, .width = INT32_MAX, .height = 2}), Status::Failed)
         << "too wide for any GPU";
     ASSERT_EQ(configure(application, {}), Status::Ok);
     ASSERT_EQ(application.submitter.SetExternalTarget(true), Status::Ok);
@@ -385,7 +385,7 @@ TEST(IntermediateTargets, RefuseWhatCannotBe) {
 
     Application withoutMemory({.intermediateMode = Mode::Shared});
     withoutMemory.bed.faults.FailAllocation(1);
-    EXPECT_EQ(configure(withoutMemory, {.fixedSize = 1, .width = 64, .height = 64}), Status::OutOfMemory);
+    EXPECT_EQ(configure(withoutMemory, {.scalingMode = 1, .width = 64, .height = 64}), Status::OutOfMemory);
 }
 
 }  // namespace

@@ -84,7 +84,7 @@ TEST(JpegDecodeSubmitter, ChecksRequestsForCopies) {
     const auto configure = [&](const Submitter::IntermediateRequest& request) {
         return stream.submitter.ConfigureIntermediateSurfaces(request, pitch);
     };
-    EXPECT_EQ(configure({.fixedSize = 3, .height = 64}), Status::Failed);
+    EXPECT_EQ(configure({.scalingMode = 3, .height = 64}), Status::Failed);
     EXPECT_EQ(configure({}), Status::Ok);
     EXPECT_EQ(stream.submitter.ResizeIntermediateSurfaces(64, 64), Status::Ok);
     EXPECT_EQ(stream.submitter.SetExternalTarget(true), Status::Ok);

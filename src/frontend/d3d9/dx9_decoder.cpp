@@ -206,7 +206,7 @@ uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, cons
     }
     uint32_t pitch = 0;
     const Status status = session.ConfigureIntermediateSurfaces({.format = kFormats[request.kind],
-                                                                 .fixedSize = request.mode,
+                                                                 .scalingMode = request.mode,
                                                                  .width = request.width,
                                                                  .height = request.height},
                                                                 pitch);
