@@ -4,8 +4,8 @@ namespace mmd {
 
 Status BitstreamPool::Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap) {
     Release();
-    // How many distinct buffers each size gets: 4% and 28% for the two in the middle, one for the largest,
-    // and the rest for the smallest. A size without buffers is left out.
+    // Most pictures are small. So 28% and 4% of distinct buffers have the sizes in the middle, one has the
+    // largest, and the rest have the smallest. Sizes without buffers are left out.
     const uint32_t large = count * 4 / 100, medium = count * 28 / 100;
     const std::array<uint32_t, kSizes> counts{count - medium - large - 1, medium, large, 1};
     for (uint32_t i = 0; i < kSizes; ++i) {

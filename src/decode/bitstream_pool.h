@@ -24,7 +24,7 @@ public:
 
     explicit BitstreamPool(const DecodeEnvironment& environment) : environment_(environment) {}
 
-    /// Makes `count` distinct buffers, most of them small, or one renamed buffer of each size.
+    /// Makes `count` distinct buffers, most of them small, or one of each size: see `DecodeBufferRing::Kind`.
     Status Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap);
     void Release();
 

@@ -14,9 +14,9 @@ struct StreamShape {
     uint32_t width = 0;
     uint32_t height = 0;
     std::optional<uint32_t> references{};  ///< frames that are kept; nothing before the first picture
-    uint32_t log2CodingTree = 0;           ///< side of a coding tree block (HEVC)
+    uint32_t log2CodingTree = 0;           ///< HEVC: the side of a coding tree block
     bool isHighBitDepth = false;
-    bool hasProfile = false;  ///< the application names the profile (H.264)
+    bool hasProfile = false;  ///< H.264: the application names the profile; references then lie elsewhere
 
     bool operator==(const StreamShape&) const = default;
 };
@@ -27,10 +27,10 @@ struct CodedPicture {
     uint32_t width = 0;  ///< of this picture; some codecs change it within a stream
     uint32_t height = 0;
     uint32_t granularity = 0;   ///< from now on, widths of targets are rounded up to a multiple of it or more
-    bool engineOption = false;  ///< passed on to the submitter, which has no use for it
+    bool engineOption = false;  ///< for the submitter; none has a use for it
     bool hasFields = false;     ///< a field, or a frame that may be interlaced
     PictureStatus status{};     ///< the report that the application can ask for
-    InternalTargets::Picture references{};  ///< only set by codecs that may use internal targets
+    InternalTargets::Picture references{};  ///< for codecs that may use `InternalTargets`
 };
 
 }  // namespace mmd

@@ -19,11 +19,11 @@ constexpr uint32_t kMiB = 0x100000;
 /// Copies data to memory that takes nothing but aligned 32-bit words, and single bytes around them.
 void CopyWords(std::byte* destination, std::span<const std::byte> data) {
     constexpr size_t kWord = sizeof(uint32_t);
-    const size_t misaligned = -reinterpret_cast<uintptr_t>(destination) % kWord;
+    const size_t untilAligned = -reinterpret_cast<uintptr_t>(destination) % kWord;
     const auto copyBytes = [](std::byte* to, std::span<const std::byte> bytes) {
         for (const std::byte byte : bytes) const_cast<volatile std::byte&>(*to++) = byte;
     };
-    const std::span head = data.first(std::min(data.size(), misaligned));
+    const std::span head = data.first(std::min(data.size(), untilAligned));
     copyBytes(destination, head);
 
     // Use the processor's instruction that copies words. Compilers may merge the writes of a loop into wider
@@ -53,7 +53,7 @@ Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBu
         {.heapType = request.heap, .flags = flags, .alignment = 1, .cpuUse = request.cpuUse});
 }
 
-/// Doesn't submit pending graphics commands first: they don't use the buffer.
+/// `kDoNotFlush`: pending graphics commands needn't be submitted first, as they don't use the buffer.
 Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
                         OwnedSurface& buffer) {
     GpuHangWatch& hangWatch = environment.device.Get<GpuHangWatch>();
@@ -108,7 +108,8 @@ void DecodeBufferRing::Release() {
     open_ = false;
 }
 
-/// Locks the present buffer, unless it is open already.
+/// Locks the present buffer, unless it is open already. A renamed one gets other memory from the host
+/// (`kDiscard`), so only distinct ones may have to wait for the engine.
 Status DecodeBufferRing::Lock() {
     if (open_) return Status::Ok;
     const Status status = kind_ == Kind::Renamed
@@ -180,7 +181,7 @@ Status DecodeBufferRing::EnsureCapacity(uint64_t bytes, bool keepContents) {
     return Grow(static_cast<uint32_t>(bytes), keepContents);
 }
 
-/// Replaces the present buffer by one that is larger by as many whole MiB as `bytes` need.
+/// Replaces the present buffer by one that is larger by whole MiB, and has more than `bytes`.
 Status DecodeBufferRing::Grow(uint32_t bytes, bool keepContents) {
     DecodeBufferRequest request = request_;
     request.bytes = capacity_ + ((bytes - capacity_) / kMiB + 1) * kMiB;
@@ -200,7 +201,7 @@ Status DecodeBufferRing::IsNextFree(bool& isFree) {
     isFree = true;
     if (kind_ == Kind::Renamed) return Status::Ok;  // the host provides other memory
     const size_t next = (current_ + 1) % buffers_.size();
-    if (next == current_ && open_) {
+    if (next == current_ && open_) {  // the only buffer, which the CPU is writing
         isFree = false;
         return Status::Ok;
     }

@@ -26,7 +26,7 @@ constexpr uint64_t Numbers(std::initializer_list<uint32_t> numbers) {
 struct CodecConfigs {
     CodecFlag codec;
     uint64_t all;
-    uint32_t first;  ///< the default one; 0: there is none
+    uint32_t byDefault;  ///< 0: there is none
 };
 
 constexpr CodecConfigs kCodecConfigs[] = {
@@ -68,6 +68,7 @@ struct ConfigRow {
     uint16_t decoderSpecific;
 };
 
+/// By configuration, in the order of `ConfigRow`: its number first, the decoder-specific value last.
 constexpr ConfigRow kConfigs[] = {
     {1, 0, 1, 1, 1, 0, 0},  {2, 0, 1, 1, 0, 0, 0},  {5, 2, 0, 1, 1, 2, 0},     {7, 2, 0, 1, 1, 2, 1},
     {16, 2, 0, 1, 1, 2, 0}, {22, 1, 1, 0, 0, 0, 0}, {24, 1, 1, 0, 0, 0, 0x80}, {26, 1, 0, 0, 0, 0, 0},
@@ -137,7 +138,8 @@ bool DecodeCaps::IsTargetFormat(CodecFlag codec, SurfaceFormat format) const {
 /// Lists the buffers in which applications send a codec's pictures of this size.
 DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint32_t width,
                                                            uint32_t height) const {
-    // Parameters and matrices have the size of the codec's records, such as `HostH264Parameters`.
+    // Parameters and matrices have the size of the codec's records, such as `HostH264Parameters`. A slice has
+    // 10 bytes of slice control (`HostShortSlice`) or 22 (`HostSlice`).
     constexpr uint32_t kParameters = 44;
     constexpr uint32_t kMpegMatrices = 516;
     constexpr uint32_t kHevcBitstream = 7'077'888;
@@ -184,7 +186,7 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
             break;
         case H264View:
             addH264();
-            buffers.Add(MacroBlockData, kViewCount * 132 - 124);  // in place of a kind for views
+            buffers.Add(MacroBlockData, kViewCount * 132 - 124);  // an `H264ViewRecord`
             break;
         case H264Stereo:
             buffers.Add(PictureParamsData, 2411);
@@ -245,7 +247,7 @@ uint64_t DecodeCaps::GetSupportedConfigs(CodecFlag codec) const {
 
 uint32_t DecodeCaps::GetDefaultConfig(CodecFlag codec) {
     const CodecConfigs* const configs = FindConfigs(codec);
-    return configs ? configs->first : 0;
+    return configs ? configs->byDefault : 0;
 }
 
 std::optional<HostDecodeConfig> DecodeCaps::GetDecodeConfig(uint32_t number) {

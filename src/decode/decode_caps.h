@@ -19,14 +19,15 @@ namespace mmd {
 class AdapterInfo;
 class Settings;
 
-/// What distinguishes GPUs in how their decode engines have to be driven.
+/// What distinguishes GPUs in how their decode engines have to be driven. Marks are values that an engine
+/// expects in its messages; what it does with them isn't known.
 enum class DecodeFeature : uint8_t {
     SkipsDriverQuery,        ///< don't ask the kernel-mode driver whether it allows decoding
-    StreamMark,              ///< another word of the message's stream record is set
+    StreamMark,              ///< the mark in the message's stream record is in another word
     RefusesEmptyBitstream,   ///< pictures without a bitstream fail
     AuxiliaryOutput,         ///< applications can have CPU-readable copies of decoded pictures
     ExtendedVc1,             ///< VC-1 has another configuration
-    HevcMark,                ///< a bit in the HEVC record is set
+    HevcMark,                ///< a bit of the HEVC record
     LargeFeedback,           ///< the engine reports in a block of 128 KiB
     FilteredCopy,            ///< CPU-readable copies can be downscaled with a filter
     JpegEngine,              ///< the JPEG engine decodes Motion JPEG
@@ -39,21 +40,21 @@ enum class DecodeFeature : uint8_t {
     ItemMessage,             ///< messages are lists of items: `DecodeMessage::Form::Items`
     Vp9References,           ///< messages describe the layout of VP9's references
     ArrayOfTextures,         ///< decode targets are separate textures: the decoder needs `InternalTargets`
-    EngineMark,              ///< a word in messages is set
+    EngineMark,              ///< `DecodeMessage::Field::EngineMark`
     ScalerTable,             ///< the engine scales with coefficients from the library
     AuxBuffer,               ///< the engine needs a buffer for its own use
     SeparateWorkBuffer,      ///< H.264: the engine's work memory isn't part of that for references
     SwizzleModes,            ///< surfaces have swizzle modes; widths of targets are multiples of 32
     NewerJobTags,            ///< Motion JPEG: tools expect another tag for its jobs
     SecondEngine,            ///< the newer engine decodes
-    ShortPrefix,             ///< jobs begin with another packet
+    ShortPrefix,             ///< jobs begin with a shorter packet
     ThirdHeap,               ///< Direct3D 11 hosts have a third heap for the library's surfaces
-    FourthHeap,              ///< and a fourth one
+    FourthHeap,              ///< they have a fourth one, too
     BufferTable,             ///< the engine gets the addresses of its buffers in a table
     kCount,
 };
 
-/// The types of items in the engine's reports that the library reads. The others are for tools.
+/// Types of items in the engine's reports: times of decoding, the firmware's log, and more statistics.
 inline constexpr uint32_t kFeedbackTimes = 1, kFeedbackLog = 7, kFeedbackExtra = 9;
 
 /// A set of features.
@@ -103,10 +104,11 @@ struct PictureLimit {
     uint32_t width = 2048;
     uint32_t height = 2048;
 };
-/// That of MPEG-2 and VC-1 if the application parses the bitstream itself.
+/// The limit of MPEG-2 and VC-1 if the application parses the bitstream itself.
 inline constexpr PictureLimit kIdctLimit{1920, 1152};
 
-/// A way to tile decode targets: the elements of both planes, and the engine's number for it.
+/// A way to tile decode targets: the formats that their planes have for the GPU, and the engine's number for
+/// it.
 struct TargetTiling {
     HwFormat luma = HwFormat::None;
     HwFormat chroma = HwFormat::None;
@@ -219,7 +221,8 @@ public:
     static uint32_t GetDefaultConfig(CodecFlag codec);
     /// Returns a configuration by its number, as applications see it.
     static std::optional<HostDecodeConfig> GetDecodeConfig(uint32_t number);
-    /// For Direct3D 11: 1, then what widths and heights of surfaces are rounded up to. Zeros if not known.
+    /// What Direct3D 11 applications are told: bits for the engine's abilities, then two numbers whose
+    /// meaning isn't known. All are 0 for codecs without a record.
     std::array<uint32_t, 3> GetDecoderCapsRecord(CodecFlag codec) const;
 
     // Scaling and converting pictures while they are decoded.
@@ -230,13 +233,13 @@ public:
                                       const PictureDescription& requested) const;
     /// Returns in which size and format the engine should best output pictures like `decoded`.
     PictureDescription RecommendOutputDescription(CodecFlag codec, const PictureDescription& decoded) const;
-    /// Whether scaling doesn't make decoding slower.
+    /// What applications are told: whether decoding keeps its speed while it scales.
     bool GetDownsamplingRealTimeHint(CodecFlag codec) const;
 
     // Decode targets.
     /// Widths are rounded up to a multiple of this.
     uint32_t GetTargetGranularity() const { return Has(DecodeFeature::SwizzleModes) ? 32 : 16; }
-    /// The same for decoders of ten-bit HEVC and VP9; 0 if they have no other one.
+    /// The same for decoders of ten-bit HEVC and VP9; 0 if it doesn't differ.
     uint32_t GetTenBitTargetGranularity() const { return traits_.tenBitTargetGranularity; }
     // The tiling of targets: the engine's number for it, and the elements of both planes.
     uint32_t GetTileMode() const { return traits_.tiling.mode; }
@@ -251,11 +254,11 @@ public:
     uint32_t GetCommandAlignment() const { return traits_.commandAlignment; }
     /// For decoders with a thread of their own: the number of first pictures that callers wait for.
     uint32_t GetStartupSyncFrames() const { return traits_.startupSyncFrames; }
-    /// A setting that nothing in the library needs.
+    /// The setting `DelayedDecodeSubmissions`. Submitters don't delay anything, whatever its value.
     uint32_t GetDelayedSubmissions() const { return traits_.delayedSubmissions; }
     /// Whether the engine wants the bytes of each 32-bit word of the bitstream in reverse order.
     bool SwapsBitstreamBytes() const { return traits_.swapsBitstreamBytes; }
-    /// Whether the adapter has little memory. Nothing in the library needs it.
+    /// Whether the adapter has little memory, or a setting says so. Decoders allocate as much in either case.
     bool GetMemConserve() const { return traits_.conservesMemory; }
 
     /// How much the engine's firmware logs: 0 to 4.

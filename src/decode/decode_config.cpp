@@ -28,6 +28,7 @@ DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps
 
 DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info,
                                 DecodeConfig config) {
+    // Why only hosts with sync objects need these copies isn't known.
     config.copiesWords = caps.Has(DecodeFeature::WordCopies) && info.Hardware().hasSyncObjects;
     config.LoadSettings(settings);
     return config;
@@ -58,8 +59,8 @@ void DecodeConfig::LoadSettings(const Settings& settings) {
 }
 
 HeapType PictureHeap(const AdapterInfo& info, HeapType heapType, bool isProtected) {
-    constexpr uint32_t kFirstWithoutHeap = 144;  // the first family without a heap for protected surfaces
-    return isProtected && info.GetFamilyId() < kFirstWithoutHeap ? HeapType::Video : heapType;
+    constexpr uint32_t kFirstWithOneHeap = 144;  // the first family that keeps protected pictures with others
+    return isProtected && info.GetFamilyId() < kFirstWithOneHeap ? HeapType::Video : heapType;
 }
 
 }  // namespace mmd

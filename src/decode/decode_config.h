@@ -10,7 +10,7 @@ class DecodeCaps;
 class Settings;
 enum class HeapType : uint32_t;
 
-/// A number that one thread may change while others read it, which are told about a changed setting this way.
+/// A number that one thread may change while others read it, as when the host changes a setting.
 class SharedWord {
 public:
     SharedWord(uint32_t value = 0) : value_(value) {}
@@ -29,7 +29,7 @@ private:
 /// How a device's decoders and submitters work. Most of it are settings for tests and measurements.
 struct DecodeConfig {
     /// Where a picture's bitstream, or its coefficients, are collected: in a ring of buffers with one size,
-    /// or in a pool of several sizes. `OtherRing` is the same as `Ring`.
+    /// or in a pool of several sizes. `OtherRing` does the same as `Ring`.
     enum class BufferType : uint32_t { Ring = 0, OtherRing = 1, Pool = 2 };
 
     /// Where the CPU-readable copies of decode targets lie.
@@ -39,13 +39,14 @@ struct DecodeConfig {
         Kept = 2,    ///< in a surface for each target, which is kept for its next pictures
     };
 
-    /// Steps that succeed without doing their work, to measure or to test the others.
+    /// Steps that succeed without doing their work, to measure or to test the others. The first six are
+    /// functions of `DecodeSession`.
     enum TossPoint : uint32_t {
         kCreateSubmitter = 0x1,
-        kTeardown = 0x2,
-        kFinishPicture = 0x4,
+        kTeardown = 0x2,       ///< `Destroy`
+        kFinishPicture = 0x4,  ///< `EndFrame`
         kExecute = 0x8,
-        kExtension = 0x10,
+        kExtension = 0x10,  ///< `ReadStatus`
         kQuerySurface = 0x20,
         kSubmit = 0x40,         ///< messages are made, but no submitter gets them
         kSendCommands = 0x200,  ///< commands are written, but the engine doesn't get them
@@ -68,7 +69,7 @@ struct DecodeConfig {
     uint32_t numInputBuffers = 32;  ///< the most pictures that a stream decodes at a time
     bool disableRenaming = false;   ///< use `DecodeBufferRing::Kind::Distinct`
     BufferType bitstreamBufferType = BufferType::Pool;
-    BufferType idctBufferType = BufferType::Pool;  ///< nothing needs it
+    BufferType idctBufferType = BufferType::Pool;  ///< no effect: `bitstreamBufferType` holds for IDCT, too
     bool useIntermediateBuffers = false;           ///< collect bitstreams in the CPU's memory first
     bool copiesWords = false;                      ///< write aligned 32-bit words only to GPU memory
     bool delayedCreate = false;                    ///< open the engine's stream with the first picture
@@ -76,13 +77,13 @@ struct DecodeConfig {
     uint32_t intermediateSurfaces = 16;  ///< in the pool of `IntermediateMode::Shared`
     bool copiesAtOnce = true;  ///< copy targets for the CPU as they are submitted, not when they are locked
     SharedWord tossPoints{};   ///< a union of `TossPoint`
-    uint32_t profiling = 0;    ///< nothing needs it
+    uint32_t profiling = 0;    ///< a setting without effect
     uint32_t statistics = 0;   ///< a union of `StatisticsSwitch`
     uint32_t performanceMode = 0;  ///< passed on to the engine with H.264 and HEVC
 };
 
-/// Returns the heap for decoded pictures, given the one that the GPU prefers. Up to family 143, protected
-/// pictures lie in a heap of their own.
+/// Returns the heap for decoded pictures: `heapType`, which the GPU prefers, but `HeapType::Video` for
+/// protected ones up to family 143.
 HeapType PictureHeap(const AdapterInfo& info, HeapType heapType, bool isProtected);
 
 }  // namespace mmd

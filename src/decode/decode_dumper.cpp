@@ -21,11 +21,11 @@
 namespace mmd {
 namespace {
 
-/// The debug levels of decoding are bytes, whose bits are the switches for dumps.
+/// Indices of the debug levels of decoding. Each is a byte, whose bits switch on one kind of dump each.
 enum DumpSwitches : size_t { kHostBuffers, kEngineBuffers, kPictures, kFeedback, kCreate, kDestroy };
 enum PictureSwitches : uint8_t { kDecodedPicture = 0x01, kReferencePicture = 0x02 };
 
-constexpr uint32_t kMessageBytes = 3556;  // the most that is written of a message
+constexpr uint32_t kMessageBytes = 3556;  // a message that is one block; longer lists of items are cut
 
 struct HostBufferDump {
     SurfaceFormat kind;
@@ -73,7 +73,7 @@ void WriteBuffer(VideoSurface& buffer, uint32_t offset, uint32_t bytes, const st
     if (!rest.empty()) file->Write(rest.first(std::min<size_t>(bytes, rest.size())));
 }
 
-/// Whether the CPU can read a surface, and finds its picture row by row.
+/// Whether the CPU can read a surface, and finds its picture row by row. P010 is taken to be tiled.
 bool IsReadable(const VideoSurface& surface) {
     const SurfaceFormat format = surface.GetFormat();
     const bool isLinear = format == SurfaceFormat::NV12 || !IsNv12Layout(format);

@@ -155,7 +155,7 @@ DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list
 
 void DecodeMessage::SetStreamHandle(uint32_t handle) {
     streamHandle_ = handle;
-    // After size and type, or the corresponding words of a message of items.
+    // After the size and the type or, in a message of items, after the first four words.
     WriteWord(layout_ == Layout::Items ? 16 : 8, handle);
 }
 
@@ -177,7 +177,6 @@ void DecodeMessage::SetBits(Field field, uint32_t bits, bool on) {
     WriteWord(offset, on ? others | bits : others);
 }
 
-/// Copies a record to its place in the message, if there is one.
 void DecodeMessage::Place(Record record, std::span<const std::byte> bytes) {
     const RecordPlace place = PlaceOf(record);
     uint32_t offset = kNowhere, room = 0;

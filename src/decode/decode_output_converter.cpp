@@ -83,20 +83,19 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
 VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, SurfaceFormat format,
                                                  PlaneRole lines) {
     const bool isField = lines != PlaneRole::Frame;
-    if (isField && firstField_.target == target.GetTicket() && firstField_.lines != lines)
+    if (isField && firstField_.targetTicket == target.GetTicket() && firstField_.lines != lines)
         return firstField_.surface;
     uint32_t flags = 0;
     if (environment_.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
     VideoSurface* const surface = Take(pictures_, target, format, flags);
     if (!surface) TracePoint(TraceCategory::Decoding);
-    firstField_ = surface && isField ? Field{target.GetTicket(), lines, surface} : Field{};
+    firstField_ = surface && isField ? FirstField{target.GetTicket(), lines, surface} : FirstField{};
     return surface;
 }
 
-/// Draws a decoded picture into the application's target.
 Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture,
                                       VideoSurface& target) {
-    const SequenceWatch watch;
+    const SequenceWatch watch;  // notices commands that don't get to the GPU
     Status status = Status::Failed;
     switch (conversion) {
         case OutputConversion::None:
@@ -118,6 +117,7 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
         TracePoint(TraceCategory::Decoding);
         return status;
     }
+    // What the submitter has told the host about `picture` holds for the target, too.
     if (picture.NeedsCpuCopy()) {
         target.ReportToHost();
         target.SetNeedsCpuCopy(true);

@@ -64,13 +64,14 @@ private:
     const DecodeEnvironment environment_;
     const OutputPasses passes_;
     Ring pictures_;  ///< the surfaces of `TakeSurface`
-    struct Field {
-        Ticket target = Ticket::None;
+    /// A field whose frame may still lack the other one, which then goes to the same surface.
+    struct FirstField {
+        Ticket targetTicket = Ticket::None;  ///< identifies the application's target
         PlaneRole lines = PlaneRole::Frame;
         VideoSurface* surface = nullptr;
     };
-    Field firstField_;  ///< the last picture, if it was a field whose frame may still lack the other one
-    Ring copies_;       ///< for targets whose lines the passes can't write: see `Fill`
+    FirstField firstField_;  ///< the last picture, if it was one
+    Ring copies_;            ///< for targets whose lines the passes can't write: see `Fill`
 };
 
 }  // namespace mmd

@@ -88,7 +88,7 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     if (status == Status::Ok) {
         GpuDevice& device = environment_.device;
         QualityManager& quality = QualityOf(device);
-        // Handle changes in the control panel now. Else the next frame that is shown would.
+        // Handle what the host has queued, such as a change of battery or display, before the work starts.
         DispatcherOf(device).HandleQueued(device);
         status = quality.RegisterDecodeStream(device, info, decoder_->StreamHandle());
         if (status != Status::Ok) quality.UnregisterDecodeStream(device, decoder_->StreamHandle());
@@ -123,6 +123,7 @@ void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
     FinishStatistics();
     GpuDevice& device = environment_.device;
+    // Why hosts that fence encoders' jobs get no message that closes the stream isn't known.
     if (!InfoOf(device).Hardware().followsEncoders) SendDestroyMessage();
     if (initialized_) {
         QualityOf(device).UnregisterDecodeStream(device, decoder_->StreamHandle());
@@ -152,7 +153,7 @@ Status DecodeSession::SendCreateMessage() {
     if (status == Status::Ok) status = decoder_->BuildCreateMessage(submission);
     if (status != Status::Ok) return status;
     dumper_.DumpCreateMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle());
-    return SubmitStreamMessage(submission, true);
+    return SubmitStreamMessage(submission, /*creates=*/true);
 }
 
 /// Closes the engine's stream, if it is open.
@@ -163,7 +164,7 @@ Status DecodeSession::SendDestroyMessage() {
     if (status == Status::Ok) status = decoder_->BuildDestroyMessage(submission);
     if (status != Status::Ok) return status;
     dumper_.DumpDestroyMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle());
-    return SubmitStreamMessage(submission, false);
+    return SubmitStreamMessage(submission, /*creates=*/false);
 }
 
 /// Has the host run deferred messages. Messages that open or close the stream share a buffer, so the next one
@@ -197,7 +198,6 @@ void DecodeSession::BeginFrame() {
     pictureBegun_ = pictureHasBuffers_ = false;
 }
 
-/// Passes the application's buffers on to the decoder.
 Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
     if (environment_.config.Tosses(DecodeConfig::kExecute)) {
         pictureHasBuffers_ = true;
@@ -237,7 +237,6 @@ Status DecodeSession::ChooseOutput() {
     return Status::Ok;
 }
 
-/// Completes and submits the picture.
 Status DecodeSession::EndFrame() {
     const bool hasBuffers = std::exchange(pictureHasBuffers_, false);
     pictureBegun_ = false;
@@ -255,7 +254,7 @@ Status DecodeSession::EndFrame() {
     if (lastResult_ == Status::Ok) {
         lastResult_ = SubmitPicture();
     } else if (lastResult_ == DecoderBase::kPictureIncomplete) {
-        dumper_.DumpDecodedPicture(outputSurface_.Get(), pictureNumber_);
+        dumper_.DumpDecodedPicture(outputSurface_.Get(), pictureNumber_);  // as it was before
     }
     return lastResult_;
 }
@@ -271,6 +270,7 @@ Status DecodeSession::FinishPicture() {
     if (NeedsOutputConversion() != decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
     const bool mayReset = !settings.IsOn(Setting::HWWim_DisableMemSizeChange);
     const bool resets = resetPending_ || decoder_->NeedsOtherMemory() || (mayReset && decoder_->NeedsReset());
+    // A picture that doesn't fit into its target fails in `EndPicture`, so it isn't worth a reset.
     if (resets && decoder_->FitsInto(*output)) {
         if (const Status status = ResetStream(); status != Status::Ok) return status;
     }
@@ -305,7 +305,7 @@ Status DecodeSession::SubmitPicture() {
             submission.externalOffset = external.offset;
         }
         dumper_.DumpSubmission(submission, pictureNumber_);
-        renderTarget_->ApplyUnderlayState(false);
+        renderTarget_->ApplyUnderlayState(false);  // if it has changed since the last picture
         if (Submits()) status = submitter_->Submit(submission, true);
         frameRate_.CountFrame();
     }

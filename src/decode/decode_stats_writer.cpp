@@ -11,7 +11,7 @@
 namespace mmd {
 namespace {
 
-constexpr size_t kRecordsOfAWrite = 21'600;
+constexpr size_t kRecordsOfAWrite = 21'600;  // six minutes of 60 pictures a second
 
 /// The words of all records are scrambled by a key, which grows by `kKeyStep` from word to word.
 constexpr uint32_t kFirstKey = 0x9E3779B9, kKeyStep = 0x7F4A7C15;
@@ -40,36 +40,36 @@ std::span<const std::byte> FindFeedbackItem(std::span<const std::byte> block, ui
 
 /// Words of the engine's report that a record has, too.
 struct CommonWords {
-    size_t place;   ///< index of the first one in the record
+    size_t index;   ///< of the first one in the record
     size_t offset;  ///< its offset in the report, or in an item of that, in bytes
     size_t count;
 };
 
 void CopyWords(std::span<const std::byte> report, std::span<const CommonWords> parts,
                std::span<uint32_t> record) {
-    for (const auto& [place, offset, count] : parts) {
-        for (size_t i = 0; i < count; ++i) record[place + i] = ReadStatsWord(report, offset + 4 * i);
+    for (const auto& [index, offset, count] : parts) {
+        for (size_t i = 0; i < count; ++i) record[index + i] = ReadStatsWord(report, offset + 4 * i);
     }
 }
 
 /// Copies the engine's report into a record. Word 3 is the picture's feedback number, word 4 the time that
 /// decoding took, and word 5 that time with the engine's overhead; tools know the others.
 void TakeFeedback(std::span<const std::byte> feedback, std::span<uint32_t> record) {
-    // If the report is a block ...
-    constexpr CommonWords kPlain[] = {{3, 4, 1}, {4, 20, 20}, {26, 100, 10}};
+    // Index in the record, offset in the report and count, if the report is a block ...
+    constexpr CommonWords kInBlock[] = {{3, 4, 1}, {4, 20, 20}, {26, 100, 10}};
     // ... or a list of items: from its header, and from two of the items.
-    constexpr CommonWords kNumber[] = {{3, 12, 1}}, kLast[] = {{35, 24, 1}};
-    constexpr CommonWords kOfTimes[] = {{4, 4, 20}, {26, 84, 9}}, kOfExtra[] = {{36, 4, 2}};
+    constexpr CommonWords kFeedbackNumber[] = {{3, 12, 1}}, kInHeader[] = {{35, 24, 1}};
+    constexpr CommonWords kInTimes[] = {{4, 4, 20}, {26, 84, 9}}, kInExtra[] = {{36, 4, 2}};
     constexpr uint32_t kItemsMark = 44;  // what a list of items begins with
-    if (ReadStatsWord(feedback, 0) != kItemsMark) return CopyWords(feedback, kPlain, record);
+    if (ReadStatsWord(feedback, 0) != kItemsMark) return CopyWords(feedback, kInBlock, record);
 
-    CopyWords(feedback, kNumber, record);
+    CopyWords(feedback, kFeedbackNumber, record);
     const std::span<const std::byte> times = FindFeedbackItem(feedback, kFeedbackTimes);
     if (times.empty()) return;
-    CopyWords(times, kOfTimes, record);
-    CopyWords(feedback, kLast, record);
+    CopyWords(times, kInTimes, record);
+    CopyWords(feedback, kInHeader, record);
     const std::span<const std::byte> extra = FindFeedbackItem(feedback, kFeedbackExtra);
-    if (!extra.empty()) CopyWords(extra, kOfExtra, record);
+    if (!extra.empty()) CopyWords(extra, kInExtra, record);
 }
 
 }  // namespace
@@ -97,7 +97,7 @@ void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     const auto behind = entries_.begin() + (earliest ? earliest - entries_.data() : 0) + 1;
     const auto free = std::ranges::find(behind, entries_.end(), Ticket::None, &Entry::target);
     if (free == entries_.end()) {
-        // The table is full: overwrite the first entry, without the picture's values.
+        // The table is full: overwrite the first entry. Why it gets no values of the picture isn't known.
         entries_[0] = {target, {}};
     } else {
         *free = {target, {picture.number, picture.bitstreamBytes, picture.streamHandle}};

@@ -47,7 +47,7 @@ struct DecodeSubmission {
     /// The surfaces of `InternalTargets`, if the decoder uses these: that of the present picture, then those
     /// of its references. The first null ends the list.
     std::array<VideoSurface*, 17> internalTargets{};
-    bool engineOption = false;  ///< of the codec; no submitter needs it
+    bool engineOption = false;  ///< `CodedPicture::engineOption`, for which no submitter has a use
     bool hasFields = false;     ///< a field, or a frame that may be interlaced: fields have their own chroma
 };
 

@@ -135,7 +135,7 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
         writer->WriteFenceMarker(StreamHandle());
         return WriteBufferTable(submission);
     }
-    // Others: a command for each buffer. `hasPrefix` alone wants another packet, whose meaning isn't known.
+    // Others: a command for each buffer. The longer packet that some jobs begin with has no known meaning.
     if (hasPrefix && caps.Has(DecodeFeature::ShortPrefix)) BeginJob(*writer);
     if (hasPrefix && !caps.Has(DecodeFeature::ShortPrefix)) writer->WriteDwords({24, 1, 0, 0, 0, 2, 0, 2});
     writer->WriteFenceMarker(StreamHandle());
@@ -149,6 +149,7 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
 /// Writes a command for each buffer with its address and its use. Returns false if one has no memory.
 bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) const {
     for (const auto& [role, use] : kBufferRoles) {
+        // Hosts get the references before the bitstream. Whether that matters to them isn't known.
         if (role == DecodeBuffer::Bitstream) ReferenceInternalTargets(submission);
         VideoSurface* const buffer = submission[role];
         if (!buffer) continue;

@@ -29,7 +29,7 @@ void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& tar
         target.SetFormat(format);
         return target.SetupAllocation();
     };
-    // If the new layout fails, restore the old one: nobody could use a target without planes.
+    // If the new layout fails, restore the old one: a target without planes is of no use.
     if (layOut(kLayouts[choice]) != Status::Ok) layOut(before);
 }
 
@@ -104,7 +104,6 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     return description;
 }
 
-/// Replaces the luma pitch if a setting has another one.
 void ApplyPitchOverride(const DecodeEnvironment& environment, TargetDescription& description) {
     const uint32_t pitch = SettingsOf(environment).GetValue(Setting::WimTilePitch);
     if (pitch != 0) description.lumaPitch = pitch;
@@ -112,13 +111,12 @@ void ApplyPitchOverride(const DecodeEnvironment& environment, TargetDescription&
 
 }  // namespace
 
-/// Writes the layout of a decode target into the message.
 void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& target, bool isShort,
                             DecodeMessage& message) {
     ApplyTilingOverride(environment, target, false);
     TargetDescription description = Describe(environment, target);
     if (target.GetFormat() == SurfaceFormat::NV12Tiled) {
-        // What is left out depends on the tiling.
+        // Short descriptions leave out one value. Which one depends on the tiling.
         if (isShort && description.tileMode == kEngineTiling.mode) description.chromaPitch = 0;
         if (isShort && description.tileMode != kEngineTiling.mode) description.tileInfo = 0;
         ApplyPitchOverride(environment, description);
@@ -137,7 +135,6 @@ void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& 
     message.Set(Field::BottomChromaOffset, description.bottomChromaOffset);
 }
 
-/// Writes the layout of a target that the engine scales into.
 Status WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoSurface& target,
                                     DecodeMessage& message) {
     ApplyTilingOverride(environment, target, true);

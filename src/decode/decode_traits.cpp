@@ -243,6 +243,7 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
         default:
             break;
     }
+    // Messages move to visible memory, unless the host wants them in the usual heap or forbids escapes.
     if (traits.heaps.message == HeapType::Dynamic && !info.Hardware().forbidsEscapes &&
         !info.Hardware().keepsMessages) {
         traits.heaps.message = HeapType::Visible;
@@ -328,7 +329,7 @@ double ToNumber(std::string_view text) {
 }
 
 /// Some GPUs have a decoder or a JPEG decoder in each display pipe, and a host may have disabled it. Without
-/// any decoder, no codec is left but the devices that decode nothing.
+/// any decoder, only values of `CodecFlag` are left for which nothing has to be decoded.
 void ApplyPipes(Traits& traits, const AdapterInfo& info) {
     bool hasDecoder = false;
     bool hasJpegDecoder = false;

@@ -153,7 +153,7 @@ Status DecoderBase::CollectFeedback() {
         }
         FeedbackQueue::Picture picture;
         PictureReport report;
-        if (feedback_.TakeOldest(false, picture, report) != Status::Ok) break;
+        if (feedback_.TakeOldest(/*wait=*/false, picture, report) != Status::Ok) break;
         // The picture has left the queue, even if its report is wrong: else the stream would never go on.
         if (const Status status = KeepReport(picture, report); status != Status::Ok) return status;
     }
@@ -196,12 +196,12 @@ Status DecoderBase::OpenPictureBuffers() {
         // The next picture needs the buffer of the oldest one, so wait for the report on that.
         FeedbackQueue::Picture picture;
         PictureReport report;
-        Status status = feedback_.TakeOldest(true, picture, report);
+        Status status = feedback_.TakeOldest(/*wait=*/true, picture, report);
         if (status == Status::Busy) return status;  // the engine hangs, but may report later
         if (status == Status::Ok) {
             status = KeepReport(picture, report);
             if (status != Status::Ok) return status;
-        } else {
+        } else {  // the wait has failed: do without the report
             feedback_.DropOldest();
         }
     }

@@ -20,9 +20,8 @@ constexpr EncodeSupport YesIf(bool isSupported) { return isSupported ? Yes : No;
 
 }  // namespace
 
-/// Answers which videos the GPU can decode for programs that transcode them.
 void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& answer) {
-    // The modes of composing frames, and of decoding a first and a second stream.
+    // A bit for each mode of composing frames, and for each class of a first and a second stream.
     uint32_t composes = 0, first = 0, second = 0;
     manager.WithEngine([&](const CapabilityEngine& engine) {
         const FeatureModes &modes = engine.GetSupportedModes(), &composing = engine.GetPcomSupportedModes();

@@ -42,6 +42,7 @@ Status EngineSubmitter::Init(uint32_t& streamHandle) {
     const bool isJpeg = engine_ == EngineKind::Jpeg || engine_ == EngineKind::NewJpeg;
     const auto writer = Writer();
     GpuJobContext& context = writer->Context();
+    // The JPEG engine's context is made anew for each stream, in case the engine hung.
     const Status status = isJpeg ? context.Reopen(kRequest, stream_) : context.Open(kRequest, stream_);
     initialized_ = status == Status::Ok;
     if (initialized_) streamHandle = stream_.handle;

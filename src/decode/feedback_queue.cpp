@@ -32,7 +32,6 @@ constexpr size_t kSmallLogLevel = 184;  // its offset in the small block
 /// A list of items begins with a header and a directory with an entry for each; the items follow after a gap.
 constexpr uint32_t kFeedbackHeader = 28, kFeedbackEntry = 16, kFeedbackGap = 16;
 
-/// Writes words at an offset.
 void Put(std::vector<std::byte>& bytes, size_t offset, std::initializer_list<uint32_t> words) {
     std::memcpy(&bytes[offset], words.begin(), words.size() * sizeof(uint32_t));
 }

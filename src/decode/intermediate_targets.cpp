@@ -348,7 +348,6 @@ bool IntermediateTargets::IsShared() const {
     return tools_.environment.config.intermediateMode == Mode::Shared;
 }
 
-/// Starts making copies like `request`.
 Status IntermediateTargets::Configure(const Request& request, uint32_t& pitch) {
     Release();
     const bool isFixed = !request.HasTargetSize();

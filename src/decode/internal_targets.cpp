@@ -61,7 +61,7 @@ bool InternalTargets::CanHold(const Target& target, uint32_t width, uint32_t hei
 }
 
 /// Finds a surface for the present picture: that of the same frame's first field, one that no picture refers
-/// to any more, or a new one. `bytes` are for the host.
+/// to any more, or a new one. The host gets `bytes` with the request, and knows what `alignment` means.
 Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface) {
     const auto fits = [&](const Target& target) { return CanHold(target, width, height); };
     const auto sameFrame = std::ranges::find_if(references_, [&](const Target& target) {
@@ -92,7 +92,6 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
     return status;
 }
 
-/// Describes the surfaces for the engine's message.
 InternalTargets::Record InternalTargets::Describe() const {
     Record record;
     if (!current_.surface) return record;

@@ -14,10 +14,9 @@
 namespace mmd {
 
 /// The surfaces in which the engine keeps reference pictures on GPUs whose decode targets are separate
-/// textures
-/// (`DecodeFeature::ArrayOfTextures`). The engine writes each picture twice: into the application's target,
-/// and into one of these surfaces, where later pictures find it. Pictures are identified by the index that
-/// the application gives their targets.
+/// textures (`DecodeFeature::ArrayOfTextures`). The engine writes each picture twice: into the application's
+/// target, and into one of these surfaces, where later pictures find it. Pictures are identified by the index
+/// that the application gives their targets.
 class InternalTargets {
 public:
     static constexpr size_t kMostReferences = 16;
@@ -66,7 +65,7 @@ private:
     Status FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface);
 
     DecodeEnvironment environment_;
-    Picture picture_;  ///< the present one, as the width and the protection
+    Picture picture_;  ///< the present one; width and protection are its own
     uint32_t width_ = 0;
     bool isProtected_ = false;
     Target current_;

@@ -37,6 +37,7 @@ uint64_t Av1Decoder::GetReferenceMemorySize() const {
     return pixels * 3 / 2 * kPictures * 3 / 2;
 }
 
+/// The engine needs the same for streams of any size.
 uint64_t Av1Decoder::GetWorkBufferSize() const { return 36'411'904; }
 
 /// The engine reads the stream's first probabilities there, and adapts them.

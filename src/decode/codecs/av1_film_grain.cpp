@@ -154,7 +154,6 @@ std::span<const Point> FirstOf(const std::array<Point, count>& points, size_t us
 
 }  // namespace
 
-/// Makes the templates and the scaling tables for a picture's film grain.
 void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables) {
     constexpr uint16_t kCbSeed = 0xB524, kCrSeed = 0x49D8;  // the standard's
     constexpr size_t kFirstLuma = 9, kFirstChroma = 6;      // the first rows and columns that the engine uses

@@ -60,7 +60,6 @@ CodecFlag FindCodec(const Guid& guid) {
     return found != std::end(kTable) && found->isServed ? found->codec : None;
 }
 
-/// Whether `guid` is one of the two public HEVC profiles, and the settings let applications use it.
 bool IsHevcProfileEnabled(const Settings& settings, const Guid& guid) {
     const bool isMain10 = guid == profile::kHevcMain10;
     if (!isMain10 && guid != profile::kHevc) return false;

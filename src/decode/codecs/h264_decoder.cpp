@@ -144,7 +144,6 @@ uint32_t H264Decoder::CountReferenceFrames() const {
     return references && !hasFixedMemory_ ? *references * ViewCount() : mostFramesOfLevel_;
 }
 
-/// Counts the macroblocks of a frame.
 uint64_t H264Decoder::CountMacroblocks() const {
     return H264FrameSize{GetWidth(), GetHeight()}.CountMacroblocks();
 }

@@ -47,8 +47,9 @@ DecodeMessage::Opening HevcDecoder::DescribeStream() const {
     return opening;
 }
 
-/// Returns the number of pictures that the engine keeps, the present one included. Before the first picture
-/// tells, memory is made for as many as the standard allows, or for fewer if the stream has large pictures.
+/// Returns the number of pictures that the engine keeps, the present one included: two at least, even in
+/// streams without references. Before the first picture tells, memory is made for as many as the standard
+/// allows, or for fewer if the stream has large pictures.
 uint32_t HevcDecoder::CountReferencePictures() const {
     constexpr uint64_t kPixelsOfLargePicture = 8'192'000;
     if (!Stream().references) return uint64_t{GetWidth()} * GetHeight() < kPixelsOfLargePicture ? 17 : 8;
@@ -146,7 +147,6 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     return picture;
 }
 
-/// Takes the stream's scaling lists.
 Status HevcDecoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     if (buffer.kind != SurfaceFormat::InverseQuantizationData || !ReadRecord(buffer.data, matrices_)) {
         return Status::Failed;

@@ -17,14 +17,14 @@ void FillPictureRecord(const HostHevcParameters& host, HevcPictureRecord& record
         .temporalVectors = tools.temporalVectors,
         .strongIntraSmoothing = tools.strongIntraSmoothing,
         .separateColorPlanes = host.format.separateColorPlanes,
-        .engineMark = record.sequenceFlags.engineMark,
+        .engineMark = record.sequenceFlags.engineMark,  // depends on the GPU, so it stays
     };
     record.pictureFlags = {
         .dependentSlices = tools.dependentSlices,
         .outputFlagPresent = tools.outputFlagPresent,
         .signHiding = tools.signHiding,
         .cabacInitPresent = tools.cabacInitPresent,
-        .coding = std::bit_cast<uint16_t>(host.coding),
+        .coding = std::bit_cast<uint16_t>(host.coding),  // the engine has the same bits
     };
     record.chromaFormat = host.format.chromaFormat;
     record.bitDepthLumaMinus8 = host.format.bitDepthLumaMinus8;

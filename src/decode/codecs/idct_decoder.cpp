@@ -55,7 +55,6 @@ DecodeMessage::Opening IdctDecoder::DescribeStream() const {
             .referenceBytes = GetLumaBytes(*references_)};
 }
 
-/// Counts the macroblocks of a frame.
 uint32_t IdctDecoder::CountMacroblocks() const {
     return DivideUp(GetWidth(), 16) * DivideUp(GetHeight(), 16);
 }
@@ -211,14 +210,15 @@ bool IdctDecoder::FitsInto(const VideoSurface& output) const {
 /// Writes the message for a picture that the engine will decode into `output`.
 Status IdctDecoder::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
-    // A second call for the same VC-1 picture withdraws its message: `BuildDecodeMessage` then fails.
+    // A second call for the same VC-1 picture withdraws its message, so that `BuildDecodeMessage` fails. Why
+    // isn't known.
     if (IsVc1() && messageReady_) {
         messageReady_ = false;
         return Status::Ok;
     }
     if (macroblocksReceived_ == 0) return kPictureIncomplete;
     if (!FitsInto(output)) return Status::Failed;
-    WriteFields();
+    WriteMessageFields();
     WriteTargetDescription(output);
 
     Status status = messageRing_.Write(message_->Bytes());
@@ -232,8 +232,7 @@ Status IdctDecoder::EndPicture(VideoSurface& output) {
     return status;
 }
 
-/// Writes the sizes of the picture and of its buffers into the message.
-void IdctDecoder::WriteFields() {
+void IdctDecoder::WriteMessageFields() {
     using Field = DecodeMessage::Field;
     const CodedPicture& picture = Picture();
     DecodeMessage& message = *message_;

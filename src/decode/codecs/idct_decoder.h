@@ -42,7 +42,7 @@ private:
     std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data);
     Status TakeMacroblocks(const HostBuffer& macroblocks, std::span<const std::byte> coefficients,
                            std::span<const std::byte> deblocking);
-    void WriteFields();
+    void WriteMessageFields();
 
     const EngineCodec codec_;
     std::array<DecodeBufferRing, kParts> parts_;

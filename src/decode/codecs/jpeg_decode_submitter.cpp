@@ -14,7 +14,6 @@
 namespace mmd {
 namespace {
 
-/// Reads what the decoder's message says about the picture.
 Status ReadMessage(VideoSurface& message, JpegPicture& picture) {
     SurfaceLock lock(message, VideoSurface::kDoNotFlush);
     picture = JpegPicture::FromMessage(lock.Bytes());
@@ -39,11 +38,11 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     if (IsLockedByCpu(target)) return Status::Failed;
     target->SetCpuPicture(nullptr);  // a copy of what the target held before, made for another stream
 
-    const uint32_t job = environment_.caps.Has(DecodeFeature::NewerJobTags) ? pass_tag::kDecodeJpegNewer
+    const uint32_t tag = environment_.caps.Has(DecodeFeature::NewerJobTags) ? pass_tag::kDecodeJpegNewer
                                                                             : pass_tag::kDecodeJpeg;
     const auto writer = Writer();
     const Status status =
-        RunJob(WriteJob(submission, picture), job, {&target, 1}, submission[DecodeBuffer::Bitstream]);
+        RunJob(WriteJob(submission, picture), tag, {&target, 1}, submission[DecodeBuffer::Bitstream]);
     if (status == Status::Ok) MarkTarget(*target);
     return status;
 }

@@ -26,10 +26,11 @@ Status PictureData::BeginPicture() {
 
 Status PictureData::Reserve(uint64_t bytes) {
     if (bytes > UINT32_MAX) return Status::Failed;
-    if (ring_.IsReady()) {
+    if (ring_.IsReady()) {  // its buffers all have the largest size
         present_ = &ring_;
         return Status::Ok;
     }
+    // The first call for a picture takes a buffer, later ones find a larger one if it has become too small.
     const auto size = static_cast<uint32_t>(bytes);
     const Status status = present_ ? pool_.Reserve(size) : pool_.Acquire(size);
     if (status == Status::Ok) present_ = pool_.Current();

@@ -156,7 +156,6 @@ Status VldDecoderBase::FillMemory(VideoSurface& buffer, uint64_t bytes, std::spa
     return lock.Unlock();
 }
 
-/// Returns what the message says that opens the engine's stream.
 DecodeMessage::Opening VldDecoderBase::DescribeStream() const {
     return {.codec = codec_,
             .width = GetWidth(),
@@ -348,7 +347,7 @@ Status VldDecoderBase::EndPicture(VideoSurface& output) {
     if (!FitsInto(output) || !HasRoomForReferences()) return Refuse();
     if (const Status status = FinishBitstream(); status != Status::Ok) return status;
 
-    WriteFields(output);
+    WriteMessageFields(output);
     if (scaledOutput_) {
         const Status status = WriteScaledTargetDescription(environment_, output, *message_);
         if (status != Status::Ok) return status;
@@ -372,7 +371,7 @@ Status VldDecoderBase::EndPicture(VideoSurface& output) {
 }
 
 /// Writes the fields of the message that all codecs have.
-void VldDecoderBase::WriteFields(VideoSurface& output) {
+void VldDecoderBase::WriteMessageFields(VideoSurface& output) {
     using Field = DecodeMessage::Field;
     const DecodeCaps& caps = environment_.caps;
     DecodeMessage& message = *message_;
@@ -423,7 +422,7 @@ void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
         if (coefficients_)
             coefficients_->Build({std::max(width, outputWidth_), std::max(height, outputHeight_)},
                                  {outputWidth_, outputHeight_});
-        phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};  // for any size
+        phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};  // the same for any size
         rows = static_cast<uint32_t>(DivideUp(Picture().height, 16) * kOne);       // of macroblocks
         // The ratio has 24 fractional bits, and its excess over 1 has 23. The last five are always 0.
         const auto excess = [](uint64_t from, uint64_t to) {

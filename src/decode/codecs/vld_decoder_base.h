@@ -116,7 +116,7 @@ private:
     Status FinishBitstream();
 
     bool HasRoomForReferences() const;
-    void WriteFields(VideoSurface& output);
+    void WriteMessageFields(VideoSurface& output);
     ScalerCoefficients::Size GetScaledSource(const VideoSurface& output) const;
     void WriteScalerFields(const VideoSurface& output);
     Status HandOver(const VideoSurface& output);

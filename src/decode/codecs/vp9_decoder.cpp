@@ -11,8 +11,8 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kReferences = 9;  // the eight that a stream keeps, and the present picture
-constexpr uint64_t kLargestPicture = 8192 * 4320;
+constexpr uint32_t kReferences = 9;                // the eight that a stream keeps, and the present picture
+constexpr uint64_t kLargestPicture = 8192 * 4320;  // in pixels, without aligned rows
 
 /// Returns the bytes of all references, in 4:2:0 with `pixels` each: 6/4 of a pixel, or 9/4 with ten bits,
 /// which the engine packs into half as much again.
@@ -59,6 +59,7 @@ uint64_t Vp9Decoder::CountPixels(uint32_t width, uint32_t height) const {
 }
 
 /// Returns the size of the engine's work memory, which depends on the largest picture that the GPU decodes.
+/// What the memory consists of isn't known.
 uint64_t Vp9Decoder::GetWorkBufferSize() const {
     const CodecFlag codec = isTenBit_ ? CodecFlag::Vp9Profile2 : CodecFlag::Vp9;
     if (environment_.caps.IsSizeSupported(8192, 4352, codec)) return 10'857'728;
