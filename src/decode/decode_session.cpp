@@ -305,7 +305,7 @@ Status DecodeSession::SubmitPicture() {
             submission.externalOffset = external.offset;
         }
         dumper_.DumpSubmission(submission, pictureNumber_);
-        renderTarget_->ApplyUnderlayState(false);  // if it has changed since the last picture
+        renderTarget_->ApplyUnderlayState(false);  // whether an underlay may show it
         if (Submits()) status = submitter_->Submit(submission, true);
         frameRate_.CountFrame();
     }

@@ -62,11 +62,12 @@ EngineKind EngineOf(const DecodeEnvironment& environment) {
     return environment.caps.Has(DecodeFeature::SecondEngine) ? EngineKind::NewDecode : EngineKind::Decode;
 }
 
-/// Writes the packet that a job begins with on newer GPUs: its size in bytes, its type, the kind of the job,
-/// and the bytes of the job if it has a table of its buffers.
+constexpr uint32_t kJobPacket = 16;  // bytes of the packet that a job begins with on newer GPUs
+/// Writes this packet: its size, its type, the kind of the job, and the bytes of the job if it has a table of
+/// its buffers.
 void BeginJob(PacketWriter& writer, uint32_t tableBytes = 0) {
     namespace submission = programs::submission;
-    writer.WriteDwords({16, submission::kPacket, submission::kDecode, tableBytes});
+    writer.WriteDwords({kJobPacket, submission::kPacket, submission::kDecode, tableBytes});
 }
 
 /// The surfaces that a submission writes its picture to; none for messages that open or close a stream.
@@ -171,7 +172,7 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
     constexpr uint32_t kPresent = 2, kFirstPlace = 3;
 
     const auto writer = Writer();
-    BeginJob(*writer, 16 + kTablePacket);
+    BeginJob(*writer, kJobPacket + kTablePacket);
     ReferenceInternalTargets(submission);
     for (const auto& [role, use] : kBufferRoles) {
         VideoSurface* const buffer = submission[role];

@@ -31,6 +31,7 @@ constexpr uint32_t kSmallBytes = 2048;
 constexpr size_t kSmallLogLevel = 184;  // its offset in the small block
 /// A list of items begins with a header and a directory with an entry for each; the items follow after a gap.
 constexpr uint32_t kFeedbackHeader = 28, kFeedbackEntry = 16, kFeedbackGap = 16;
+constexpr uint32_t kFeedbackMark = 44;  // the header's first word, by which lists are told from blocks
 
 void Put(std::vector<std::byte>& bytes, size_t offset, std::initializer_list<uint32_t> words) {
     std::memcpy(&bytes[offset], words.begin(), words.size() * sizeof(uint32_t));
@@ -61,7 +62,7 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
     }
     uint32_t offset = kFeedbackHeader + kFeedbackEntry * count + kFeedbackGap;
     template_.resize(offset + bytes);
-    Put(template_, 0, {kFeedbackHeader + kFeedbackGap, offset + bytes, count});
+    Put(template_, 0, {kFeedbackMark, offset + bytes, count});
     size_t entry = kFeedbackHeader;
     for (const FeedbackItem& item : kItems) {
         if (!caps.HasFeedbackItem(item.type)) continue;

@@ -236,7 +236,7 @@ Status IntermediateTargets::Picture::CopyToOwnSurface() {
 /// Draws the target's picture into `surface`, converted and scaled as the application has requested.
 Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     // How to scale. Copies of another height don't get the rows that only fill up macroblocks.
-    const bool isFixed = !request_.HasTargetSize(), isFiltered = request_.scalingMode == 2;
+    const bool isFixed = !request_.HasTargetSize(), isFiltered = request_.IsFiltered();
     const uint32_t width = target_.GetWidth();
     const bool isCut = isFixed && surface.GetHeight() != target_.GetHeight();
     const uint32_t height = isCut ? VisibleRows(target_.GetHeight()) : target_.GetHeight();

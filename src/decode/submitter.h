@@ -22,6 +22,7 @@ public:
         uint32_t height = 0;
 
         bool HasTargetSize() const { return scalingMode == 0; }
+        bool IsFiltered() const { return scalingMode == 2; }
     };
 
     Submitter() = default;

@@ -1149,11 +1149,15 @@ private:
 /// has tables for the rows and for the columns of vectors.
 void WriteVectors(RecordWriter& writer) {
     for (uint32_t kind = 0; kind < 2; ++kind) {
-        writer.Write({10'656 + 70 * kind, 5, 1}, kVectorJoints);
+        // The joints lie right before the fractions of both components.
+        const uint32_t joints = 10'656 + 70 * kind;
+        writer.Write({.offset = joints, .cdfWords = 5, .cdfs = 1}, kVectorJoints);
         for (uint32_t component = 0; component < 2; ++component) {
-            writer.Write({3'090 + 168 * kind + 84 * component, 3, 14}, kVectorFlags);
-            writer.Write({10'666 + 70 * kind + 30 * component, 5, 3}, kVectorFractions);
-            writer.Write({13'696 + 48 * kind + 24 * component, 12, 1}, kVectorClasses);
+            const uint32_t index = 2 * kind + component;
+            writer.Write({.offset = 3'090 + 84 * index, .cdfWords = 3, .cdfs = 14}, kVectorFlags);
+            writer.Write({.offset = joints + 10 + 30 * component, .cdfWords = 5, .cdfs = 3},
+                         kVectorFractions);
+            writer.Write({.offset = 13'696 + 24 * index, .cdfWords = 12, .cdfs = 1}, kVectorClasses);
         }
     }
 }
