@@ -59,8 +59,7 @@ Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBuffer
     GpuHangWatch& hangWatch = environment.device.Get<GpuHangWatch>();
     const Status status =
         buffer->Lock(VideoSurface::kDoNotFlush | hangWatch.LockFlags(SyncSide::VideoEngines));
-    // After a timeout the hanging engine may still use the buffer. It becomes the fence that shows when the
-    // engine works again.
+    // The hanging engine may still use the buffer, which becomes the fence that shows when it works again.
     OwnedSurface other;
     if (status == Status::Failed && AllocateDecodeBuffer(environment, request, other) == Status::Ok) {
         std::swap(buffer, other);

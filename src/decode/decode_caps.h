@@ -107,8 +107,7 @@ struct PictureLimit {
 /// The limit of MPEG-2 and VC-1 if the application parses the bitstream itself.
 inline constexpr PictureLimit kIdctLimit{1920, 1152};
 
-/// A way to tile decode targets: the formats that their planes have for the GPU, and the engine's number for
-/// it.
+/// A way to tile decode targets: the GPU's formats for both planes, and the engine's number for it.
 struct TargetTiling {
     HwFormat luma = HwFormat::None;
     HwFormat chroma = HwFormat::None;

@@ -140,8 +140,7 @@ public:
     /// Whether the message has a place for the record.
     bool Has(Record record) const;
 
-    /// Returns the message for a picture as the engine reads it. Fields keep their values until they are set
-    /// again.
+    /// Returns the message for a picture as the engine reads it. Fields keep their values until set again.
     std::span<const std::byte> Bytes() const { return bytes_; }
     /// The size of a buffer that can hold each of the three messages.
     uint32_t BufferBytes() const {

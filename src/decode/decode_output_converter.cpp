@@ -27,8 +27,7 @@ Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole lines) {
                : destination.Device().Get<PackedFields>()->Pack(destination, source, lines);
 }
 
-/// The planes only have the given lines. The pass has to know which, since each field's chroma is sited
-/// differently.
+/// The planes have only these `lines`. The pass has to know which, as each field has its own chroma siting.
 Status Unpack(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole lines) {
     using enum FrameLines;
     const SurfaceRect all = WholeRect(luma);

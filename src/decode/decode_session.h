@@ -43,11 +43,10 @@ public:
     /// Makes the submitter. The first step; `CreateDecoder` is the second.
     Status CreateSubmitter(const DecodeStreamInfo& info);
     /// Makes the decoder and opens the engine's stream, or has the first picture open it if `delayedStart` or
-    /// a setting wants that. After a failure everything is released, except with `delayedStart`: then the
-    /// caller calls `Destroy`.
+    /// a setting wants that. A failure releases everything; with `delayedStart`, the caller calls `Destroy`.
     Status CreateDecoder(const DecodeStreamInfo& info, bool delayedStart = false);
-    /// Closes the stream and releases everything; after that, both can be made again. Must be called before
-    /// the destructor.
+    /// Closes the stream and releases everything, so that both can be made again. Call it before the
+    /// destructor.
     void Destroy();
     /// Whether there is a decoder. Without one, the functions below fail.
     bool IsInitialized() const { return initialized_; }

@@ -63,8 +63,7 @@ EngineKind EngineOf(const DecodeEnvironment& environment) {
 }
 
 constexpr uint32_t kJobPacket = 16;  // bytes of the packet that a job begins with on newer GPUs
-/// Writes this packet: its size, its type, the kind of the job, and the bytes of the job if it has a table of
-/// its buffers.
+/// Writes this packet: its size, its type, the kind of the job, and the bytes of a job with a buffer table.
 void BeginJob(PacketWriter& writer, uint32_t tableBytes = 0) {
     namespace submission = programs::submission;
     writer.WriteDwords({kJobPacket, submission::kPacket, submission::kDecode, tableBytes});

@@ -163,8 +163,7 @@ Status DecoderBase::CollectFeedback() {
 /// Adds the engine's report to the status history. If it isn't about this picture, counts an error instead.
 Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report) {
     PictureStatus& status = picture.status;
-    // The number is 0 if the engine hasn't written the report. After two in a row, it seems not to know the
-    // stream.
+    // 0: the engine hasn't written the report. After two in a row, it seems not to know the stream.
     hasReports_ = report.feedbackNumber != 0 || (hasReports_ && errorCount_ == 0);
     if (status.bytes != 0) {
         if (!status.IsAbout(report)) return RecordError();

@@ -49,8 +49,7 @@ public:
     /// Waits until the engine has executed such a message, unless it hangs.
     void AwaitStreamMessage();
 
-    /// Whether the engine's stream has to be reset before the picture ends: closed, and opened again after
-    /// `Reconfigure`.
+    /// Whether the stream has to be reset before the picture ends: closed, and opened after `Reconfigure`.
     bool NeedsReset() const {
         return resetRequested_ || picture_.stream != confirmed_.stream || NeedsOtherMemory();
     }

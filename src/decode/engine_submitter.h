@@ -46,8 +46,7 @@ protected:
     /// the targets. The caller has kept the writer locked since it began the sequence. Fails if the engine
     /// doesn't get them, or if `isWritten` isn't set, as some didn't fit.
     ///
-    /// `tag` is a `pass_tag`, for tools. `own` is a buffer that only this job uses: it shows whether the job
-    /// runs.
+    /// `tag` is a `pass_tag`, for tools. `own`, a buffer that only this job uses, shows whether the job runs.
     Status RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets, VideoSurface* own);
     /// Marks a target that has got a picture, as the functions above say.
     void MarkTarget(VideoSurface& target) const;

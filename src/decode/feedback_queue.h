@@ -41,8 +41,8 @@ private:
     size_t logLevel_ = 0;             ///< 0: the layout doesn't have it
 };
 
-/// The pictures that the engine has not yet reported on, in the order of their submission, and a ring with a
-/// feedback buffer for each.
+/// The pictures that the engine has yet to report on, oldest first, and a ring with a feedback buffer for
+/// each.
 class FeedbackQueue {
 public:
     struct Picture {

@@ -100,10 +100,10 @@ struct IntermediateTargets::Pool {
 };
 
 /// Keeps a pool locked, as an application may read pictures on one thread while another one decodes. The lock
-/// is the device's graphics lock, which is recursive: functions that need it may call each other. Without a
-/// pool there is nothing to lock.
+/// is the device's graphics lock, which is recursive: functions that need it may call each other.
 class IntermediateTargets::PoolLock {
 public:
+    /// Locks nothing if `pool` is null.
     explicit PoolLock(std::shared_ptr<Pool> pool) : pool_(std::move(pool)) {
         if (pool_) lock_ = std::unique_lock(pool_->environment.device.GraphicsLock());
     }
@@ -113,9 +113,9 @@ private:
     std::unique_lock<platform::Mutex> lock_;
 };
 
-/// The CPU-readable copy of one target's picture. The target owns it, and may live longer than the pool. The
-/// copy is in one of three places: in a slot of the pool, in a surface of its own, or in ordinary memory if
-/// another picture needed the slot.
+/// The CPU-readable copy of one target's picture. The target owns it, and may live longer than the pool. It
+/// is in a slot of the pool, in a surface of its own, or in ordinary memory if another picture needed the
+/// slot.
 class IntermediateTargets::Picture final : public CpuPicture {
 public:
     Picture(VideoSurface& target, const Tools& tools) : target_(target), tools_(tools) {}

@@ -37,8 +37,7 @@ public:
     void Stop() { isActive_ = false; }
     bool IsActive() const { return isActive_; }
 
-    /// Drops the copy of a target's last picture. Call it before the engine writes the next one. `hasFields`
-    /// as in `DecodeSubmission`.
+    /// Drops the copy of a target's last picture, before the engine writes the next one.
     Status Renew(VideoSurface& target, bool hasFields);
     /// Copies a picture once it has been submitted. Without this call, the application's lock does it.
     Status Copy(VideoSurface& target);

@@ -15,8 +15,8 @@ public:
     /// What CPU-readable copies of decoded pictures should be like.
     struct IntermediateRequest {
         SurfaceFormat format = SurfaceFormat::NV12;
-        /// 0: they have the size of their targets. Else they are scaled to `width` x `height`, with a filter
-        /// if it is 2.
+        /// 0: copies are as large as their targets. 1: scaled to `width` x `height`. 2: the same with a
+        /// filter.
         uint32_t scalingMode = 0;
         uint32_t width = 0;
         uint32_t height = 0;
@@ -47,7 +47,7 @@ public:
     virtual Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) = 0;
     virtual void ReleaseIntermediateSurfaces() = 0;
 
-    /// Says whether targets belong to another component than the application. These get no copies or
+    /// Says whether targets belong to another component than the application, and get no copies or
     /// improvements.
     virtual Status SetExternalTarget(bool external) = 0;
     /// Says whether to mark submitted targets as decoded, which video processors heed.

@@ -430,7 +430,7 @@ constexpr uint16_t kModes[] = {
     6989,  4867,  3744,  2466,  1788,  925,   624,   355,   248,   174,   146,   112,   108,
 };
 
-/// The values of `kCoefficientTables` for each of the four ranges of base_q_idx.
+/// The values of `kCoefficientTables` for each range of base_q_idx: up to 20, 60, 120 and 255.
 constexpr std::array<uint16_t, 2327> kCoefficients[] = {
     {
         919,   26876, 20656, 10833, 12479, 5295,  281,   25114, 13295, 2784,  22807, 2526,  651,   1220,

@@ -148,9 +148,8 @@ uint64_t H264Decoder::CountMacroblocks() const {
     return H264FrameSize{GetWidth(), GetHeight()}.CountMacroblocks();
 }
 
-/// Returns the bytes for all reference frames and for those being decoded, one of each view. Unless the GPU
-/// has a separate buffer for it, the engine's work memory is included: 192 bytes per macroblock of each
-/// frame.
+/// Returns the bytes for all reference frames and for those being decoded, one of each view. Includes the
+/// engine's work memory, 192 bytes per macroblock of each frame, unless the GPU has a buffer for that.
 uint64_t H264Decoder::GetReferenceMemorySize() const {
     const uint64_t macroblocks = CountMacroblocks();
     const uint64_t frames = CountReferenceFrames() + ViewCount();

@@ -210,8 +210,7 @@ bool IdctDecoder::FitsInto(const VideoSurface& output) const {
 /// Writes the message for a picture that the engine will decode into `output`.
 Status IdctDecoder::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
-    // A second call for the same VC-1 picture withdraws its message, so that `BuildDecodeMessage` fails. Why
-    // isn't known.
+    // A second call for a VC-1 picture makes `BuildDecodeMessage` fail. Why that is wanted isn't known.
     if (IsVc1() && messageReady_) {
         messageReady_ = false;
         return Status::Ok;

@@ -8,8 +8,7 @@
 namespace mmd {
 namespace {
 
-/// The columns of `kCutoffs`: gains of a filter in dB, at the highest frequency that the smaller picture can
-/// have.
+/// The columns of `kCutoffs`: gains of a filter in dB, at the highest frequency of the smaller picture.
 constexpr std::array<float, 11> kGains{6.021F, 4.0F,    2.0F,  0.0F,   -1.0F,   -2.0F,
                                        -4.0F,  -6.021F, -8.0F, -10.0F, -12.041F};
 /// Cut-off frequencies of the filters that have these gains, relative to the highest frequency of the larger

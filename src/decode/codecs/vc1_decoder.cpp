@@ -27,8 +27,7 @@ uint32_t GetDisplay(const HostVc1Parameters& parameters) {
     return bits | uint32_t{parameters.choice.isOn} << 8;
 }
 
-/// Packs `Vc1PictureRecord::tools`, which lists the bits. Bits 6-8 are for the advanced profile, 16-21 for
-/// the others.
+/// Packs `Vc1PictureRecord::tools`. Only the advanced profile has bits 6-8, only the others have 16-21.
 uint32_t GetTools(const HostVc1Parameters& parameters) {
     const uint32_t sequence = parameters.sequenceTools, frames = parameters.quantizerAndFrames;
     const uint32_t common = (sequence & 0x3F) | (frames & 0xC0) << 3 | (parameters.filters & 0x40u) << 5 |

@@ -185,8 +185,7 @@ Status VldDecoderBase::BeginPicture() {
     return Status::Ok;
 }
 
-/// Takes the buffers of one call of the application; a picture may come in several calls. Those without data
-/// are ignored.
+/// Takes the buffers of one call; a picture may come in several. Buffers without data are ignored.
 Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     if (!IsInitialized()) return Status::Failed;
     // Applications list the buffers in any order, but the picture parameters say how to read the others.
@@ -226,8 +225,7 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     return bitstream.data() ? TakeBitstream(bitstream, {}) : Status::Ok;
 }
 
-/// Has the codec find the slices in a bitstream buffer, and copies them. Those before an invalid one are
-/// kept.
+/// Has the codec find the slices in a bitstream buffer, and copies them up to the first invalid one.
 Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
                                      std::span<const std::byte> sliceControl) {
     chunks_.clear();
@@ -320,8 +318,8 @@ Status VldDecoderBase::FinishBitstream() {
 }
 
 /// Whether the target has memory for all that the engine will write: a picture in its coded size, or in the
-/// size that it is scaled to. The message has eight integer bits for the scaling ratio, so the ratio must be
-/// below 256.
+/// size that it is scaled to. The scaling ratio must be below 256, as the message has eight integer bits for
+/// it.
 bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
     constexpr uint32_t kRatioLimit = 256;
     const uint32_t width = scaledOutput_ ? outputWidth_ : Picture().width;
@@ -408,8 +406,7 @@ ScalerCoefficients::Size VldDecoderBase::GetScaledSource(const VideoSurface& out
             find(Picture().height, createdSize_.height, outputHeight_, output.GetHeight())};
 }
 
-/// Tells the engine how to scale the picture, and updates the filters for it. All fields are 0 if it isn't
-/// scaled.
+/// Tells the engine how to scale the picture, and updates the filters. Without scaling, all fields are 0.
 void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
     using Field = DecodeMessage::Field;
     constexpr uint32_t kOne = 4096;  // 1 with 12 fractional bits

@@ -44,8 +44,7 @@ protected:
     /// Takes matrices and other buffers that only some codecs have. A failure fails the application's call.
     virtual Status ProcessCodecBuffer(const HostBuffer& /*buffer*/) { return Status::Failed; }
     /// Finds the slices in a bitstream buffer and passes them to `AppendBitstream`. `sliceControl` says where
-    /// they are; it is null if the application sent none. By default it is a row of `HostSlice`, and
-    /// required.
+    /// they are, by default in a row of `HostSlice`; it is null if the application sent none.
     virtual Status ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl);
     virtual bool IsPictureComplete() const { return parametersReceived_ && bitstreamReceived_; }
