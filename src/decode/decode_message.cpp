@@ -163,9 +163,8 @@ void DecodeMessage::Set(Field field, std::span<const uint32_t> values) {
     size_t offset = OffsetOf(field);
     if (offset == kNowhere) return;
     // The short block has this field at its end once more.
-    if (layout_ == Layout::MotionJpeg && field == Field::TileInfo) {
-        WriteWord(kMotionJpegBytes - sizeof(uint32_t), values[0]);
-    }
+    constexpr size_t kEnd = kMotionJpegBytes - sizeof(uint32_t);
+    if (layout_ == Layout::MotionJpeg && field == Field::TileInfo) WriteWord(kEnd, values[0]);
     for (const uint32_t value : values) {
         WriteWord(offset, value);
         offset += sizeof value;
