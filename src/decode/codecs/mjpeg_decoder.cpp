@@ -217,9 +217,9 @@ Status MjpegDecoder::FinalizeMessage() {
                    rows = AlignUp(Picture().height, kHeightStep);
     // The engine decodes the size that the image says, not the one that the application has given and that
     // was checked against the target. A field has only half of the target's rows.
-    const uint32_t targetRows = AlignUp(outputSurface_->GetHeight(), kHeightStep);
+    const uint32_t targetRows = AlignUp(outputSurface_->GetHeight(), kTargetStep);
     const uint32_t mostRows = lines_ == PlaneRole::Frame ? rows : std::min(rows, targetRows / 2);
-    if (imageWidth_ > AlignUp(Picture().width, kHeightStep) || imageHeight_ > mostRows) return Status::Failed;
+    if (imageWidth_ > AlignUp(Picture().width, kTargetStep) || imageHeight_ > mostRows) return Status::Failed;
     message_->Set(DecodeMessage::Field::Pitch, pitch);
     message_->Set(DecodeMessage::Field::AlignedHeight, rows);
     return Status::Ok;
