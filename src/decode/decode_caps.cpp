@@ -262,7 +262,7 @@ std::optional<HostDecodeConfig> DecodeCaps::GetDecodeConfig(uint32_t number) {
     config.encryption.fill(kNoEncryption);
     if (kConfigsWithViews >> number & 1) {
         config.groupedCoefficients = kViewCount;
-        config.minTargets = 8 * kViewCount;
+        config.minTargets = 8 * kViewCount;  // eight for each view
     }
     return config;
 }
@@ -270,7 +270,7 @@ std::optional<HostDecodeConfig> DecodeCaps::GetDecodeConfig(uint32_t number) {
 std::array<uint32_t, 3> DecodeCaps::GetDecoderCapsRecord(CodecFlag codec) const {
     constexpr uint32_t kCodecs = CodecSet(H264, NewH264Engine, Hevc, HevcMain10, Vp9, Vp9Profile2, Av1);
     if (!traits_.tellsDecoderCaps || !IsAnyOf(codec, kCodecs)) return {};
-    return {1, 64, 32};
+    return {1, 64, 32};  // an ability, and two numbers whose meaning isn't known
 }
 
 bool DecodeCaps::SupportsOutputScaling(CodecFlag codec) const {

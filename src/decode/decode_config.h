@@ -39,8 +39,7 @@ struct DecodeConfig {
         Kept = 2,    ///< in a surface for each target, which is kept for its next pictures
     };
 
-    /// Steps that succeed without doing their work, for tests. The first six are functions of
-    /// `DecodeSession`.
+    /// Steps that succeed without doing their work, for tests: first six functions of `DecodeSession`.
     enum TossPoint : uint32_t {
         kCreateSubmitter = 0x1,
         kTeardown = 0x2,       ///< `Destroy`

@@ -174,7 +174,7 @@ Status DecodeSession::SendRefusedWork() { return Submits() ? submitter_->SendRef
 /// Submits a message that opens the stream, or closes it if `creates` isn't set, and waits for the engine.
 Status DecodeSession::SubmitStreamMessage(const DecodeSubmission& submission, bool creates) {
     if (!Submits()) return Status::Ok;
-    const Status status = submitter_->Submit(submission, false);
+    const Status status = submitter_->Submit(submission, /*isPicture=*/false);
     // A message that the host has deferred counts as sent: the engine still gets it.
     if (status == Status::Ok || submitter_->HasRefusedWork()) createSent_ = creates;
     if (status == Status::Ok) decoder_->AwaitStreamMessage();
@@ -306,7 +306,7 @@ Status DecodeSession::SubmitPicture() {
         }
         dumper_.DumpSubmission(submission, pictureNumber_);
         renderTarget_->ApplyUnderlayState(false);  // whether an underlay may show it
-        if (Submits()) status = submitter_->Submit(submission, true);
+        if (Submits()) status = submitter_->Submit(submission, /*isPicture=*/true);
         frameRate_.CountFrame();
     }
     if (status == Status::Ok) {

@@ -45,8 +45,7 @@ public:
     /// Makes the decoder and opens the engine's stream, or has the first picture open it if `delayedStart` or
     /// a setting wants that. A failure releases everything; with `delayedStart`, the caller calls `Destroy`.
     Status CreateDecoder(const DecodeStreamInfo& info, bool delayedStart = false);
-    /// Closes the stream and releases everything, so that both can be made again. Call it before the
-    /// destructor.
+    /// Closes the stream and releases everything, so that both can be made again. The destructor doesn't.
     void Destroy();
     /// Whether there is a decoder. Without one, the functions below fail.
     bool IsInitialized() const { return initialized_; }

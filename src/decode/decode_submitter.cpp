@@ -193,7 +193,7 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
                                  .highKind = field::kEngine.high,
                                  .highDword = high});
     }
-    writer->WriteDwords(packet);
+    writer->WriteDwords(packet);  // whose dwords `lowDword` and `highDword` have counted
     return true;
 }
 

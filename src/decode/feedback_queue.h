@@ -41,8 +41,7 @@ private:
     size_t logLevel_ = 0;             ///< 0: the layout doesn't have it
 };
 
-/// The pictures that the engine has yet to report on, oldest first, and a ring with a feedback buffer for
-/// each.
+/// The pictures that the engine has yet to report on, oldest first, and a ring of their feedback buffers.
 class FeedbackQueue {
 public:
     struct Picture {

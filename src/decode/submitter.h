@@ -15,8 +15,7 @@ public:
     /// What CPU-readable copies of decoded pictures should be like.
     struct IntermediateRequest {
         SurfaceFormat format = SurfaceFormat::NV12;
-        /// 0: copies are as large as their targets. 1: scaled to `width` x `height`. 2: the same with a
-        /// filter.
+        /// 0: as large as their targets. 1: scaled to `width` x `height`. 2: the same with a filter.
         uint32_t scalingMode = 0;
         uint32_t width = 0;
         uint32_t height = 0;
@@ -47,8 +46,7 @@ public:
     virtual Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) = 0;
     virtual void ReleaseIntermediateSurfaces() = 0;
 
-    /// Says whether targets belong to another component than the application, and get no copies or
-    /// improvements.
+    /// `external`: targets belong to another component. They get no copies, and no feature changes them.
     virtual Status SetExternalTarget(bool external) = 0;
     /// Says whether to mark submitted targets as decoded, which video processors heed.
     virtual void SetMarkDecoded(bool mark) = 0;

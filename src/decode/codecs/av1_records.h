@@ -49,8 +49,7 @@ struct Av1PictureRecord {
         uint32_t noReferenceVectors : 1 = 0;  ///< not enable_ref_frame_mvs
     };
     /// Whether the engine writes samples with the bits that they are coded with, or converts them to eight:
-    /// both bytes of one pair are 1. With `converted`, the second one of `asCoded` is, too. All are 0 with
-    /// eight bits.
+    /// both bytes of one pair are 1. With `converted`, `asCoded[1]` is, too. With eight bits, all are 0.
     struct Output {
         std::array<uint8_t, 2> asCoded{};
         std::array<uint8_t, 2> converted{};

@@ -318,8 +318,7 @@ Status VldDecoderBase::FinishBitstream() {
 }
 
 /// Whether the target has memory for all that the engine will write: a picture in its coded size, or in the
-/// size that it is scaled to. The scaling ratio must be below 256, as the message has eight integer bits for
-/// it.
+/// size that it is scaled to. The message has eight integer bits for the ratio, so that must be below 256.
 bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
     constexpr uint32_t kRatioLimit = 256;
     const uint32_t width = scaledOutput_ ? outputWidth_ : Picture().width;

@@ -14,8 +14,7 @@ namespace mmd {
 
 /// Decodes VP9. Pictures may change their size within a stream, and refer to pictures of other sizes, so the
 /// stream isn't reset for that. The engine's memory is made for the size that the application gave or, on
-/// some GPUs, for the largest pictures. With profile 2, the engine can convert ten-bit pictures to eight
-/// bits.
+/// some GPUs, for the largest pictures. Ten-bit pictures (profile 2) can be converted to eight bits.
 class Vp9Decoder final : public VldDecoderBase {
 public:
     Vp9Decoder(const DecodeEnvironment& environment, bool isTenBit, uint32_t width, uint32_t height);
