@@ -141,7 +141,8 @@ Status DecodeBufferRing::Write(std::span<const std::byte> data) {
     if (!IsReady()) return Status::Failed;
     if (data.empty()) return Status::Ok;
     const auto bytes = data.size();
-    if (const Status status = EnsureCapacity(bytes, false); status != Status::Ok) return status;
+    if (const Status status = EnsureCapacity(bytes, /*keepContents=*/false); status != Status::Ok)
+        return status;
     CopyToBuffer(environment_, Data(), data);
     used_ = static_cast<uint32_t>(bytes);
     return Status::Ok;
@@ -151,7 +152,7 @@ Status DecodeBufferRing::Append(std::span<const std::byte> data) {
     if (!IsReady()) return Status::Failed;
     if (data.empty()) return Status::Ok;
     const uint64_t end = uint64_t{used_} + data.size();
-    if (const Status status = EnsureCapacity(end, true); status != Status::Ok) return status;
+    if (const Status status = EnsureCapacity(end, /*keepContents=*/true); status != Status::Ok) return status;
     CopyToBuffer(environment_, Data() + used_, data);
     used_ = static_cast<uint32_t>(end);
     return Status::Ok;
@@ -160,7 +161,8 @@ Status DecodeBufferRing::Append(std::span<const std::byte> data) {
 Status DecodeBufferRing::PadTo(uint32_t bytes) {
     if (!IsReady()) return Status::Failed;
     if (bytes <= used_) return Status::Ok;
-    if (const Status status = EnsureCapacity(bytes, true); status != Status::Ok) return status;
+    if (const Status status = EnsureCapacity(bytes, /*keepContents=*/true); status != Status::Ok)
+        return status;
     static constexpr std::array<std::byte, 128> kZeros{};
     while (used_ < bytes) {
         const auto part = std::span(kZeros).first(std::min<size_t>(bytes - used_, kZeros.size()));

@@ -131,8 +131,8 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     if (stream.width == 0 || stream.height == 0) return {};
 
     FillPictureRecord(parameters, record_);
-    matricesReceived_ =
-        matricesReceived_ || !parameters.tools.scalingLists;  // without lists none are awaited
+    // Without scaling lists, none are awaited.
+    matricesReceived_ = matricesReceived_ || !parameters.tools.scalingLists;
     const HostHevcStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
                                 .picture = parameters.picture};
     CodedPicture picture{.stream = stream,

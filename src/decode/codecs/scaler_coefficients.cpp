@@ -92,7 +92,7 @@ Status ScalerCoefficients::Build(Size from, Size to) {
 void ScalerCoefficients::BuildFilters(float ratio, std::array<uint16_t, kTaps> Row::*direction) {
     constexpr size_t kSteps = 16;  // phases between two samples, of which `kPhases` are needed
     constexpr size_t kSamples = kSteps * kTaps;
-    const double stretch = 4 * CutoffFor(ratio);
+    const double stretch = 4 * CutoffFor(ratio);  // `x` is pi four taps from the middle
     std::array<float, kSamples> kernel;
     for (size_t i = 0; i < kSamples; ++i) {
         const double x = (static_cast<double>(i) / (kSamples / 2) - 1) * std::numbers::pi;
