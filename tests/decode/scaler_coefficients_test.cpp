@@ -12,7 +12,8 @@ using Taps = std::array<int, 8>;
 
 constexpr size_t kRowBytes = 256, kHorizontal = 16;
 
-/// The taps of a row of the table. `direction` is 0 for the horizontal filters.
+/// The taps of one filter in a row of the table. `direction` is its offset there: 0 for the vertical filter,
+/// `kHorizontal` for the horizontal one.
 Taps ReadTaps(const ScalerCoefficients& coefficients, size_t row, size_t direction) {
     std::array<uint16_t, 8> words;
     std::memcpy(words.data(), &coefficients.Bytes()[row * kRowBytes + direction], sizeof words);

@@ -43,7 +43,7 @@ struct Layer {
     Size size;
     Slope colors{};
     double alpha = 1;
-    double lineStep = 0;  ///< how much brighter the lines of the second field are
+    double lineStep = 0;  ///< how much brighter odd lines are
 };
 
 double Clip(double value) { return std::clamp(value, 0.0, 255.0); }

@@ -35,7 +35,7 @@ constexpr Callback kNeverRefused[] = {
     Callback::ReleaseObject,    Callback::DxxDestroyResource, Callback::DxxUnlockAllocation};
 
 TEST(Refusals, OfTheHostAtAnyStep) {
-    constexpr int kSteps = 40;  // at most this many calls of a frequent callback are refused, one in each run
+    constexpr int kSteps = 40;  // of a frequent callback, refuse about this many calls, one in each run
     const Film& film = Film::Get("hevc_default_lists.hevc");
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Testbed bed({.chip = chip, .settings = {{"HWWim_NumInputBuffers", "2"}}});

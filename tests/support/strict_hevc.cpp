@@ -79,7 +79,7 @@ ReferenceSet ReadReferenceSet(UnitReader& reader, const std::vector<ReferenceSet
             return set;
         }
         std::vector<ReferenceSet::Entry> from = known[known.size() - back].entries;
-        from.push_back({});  // the picture that the set is predicted from
+        from.push_back({});  // the picture to which the source set belongs
         for (const ReferenceSet::Entry& entry : from) {
             const bool isUsed = reader.Flag();
             if (isUsed || reader.Flag()) set.entries.push_back({entry.delta + delta, isUsed});
