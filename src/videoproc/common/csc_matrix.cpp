@@ -21,20 +21,17 @@ using enum ColorConversion;
 struct Conversion {
     /// What is added to Y, U and V: to RGB, before the factors, in 8-bit steps; from RGB, after them, 0 to 1.
     std::array<float, 3> offsets;
-    /// To RGB: for red, green and blue, the factors of Y, U and V. From RGB: for Y, U and V, the factors of
-    /// blue (in the first row), green and red.
+    /// To RGB, rows are red, green and blue; from RGB, blue, green and red. Columns are Y, U and V.
     std::array<std::array<float, 3>, 3> factors;
 };
 
-/// Black and white of studio range RGB.
-constexpr float kBlack = 16, kWhite = 235;
+constexpr float kBlack = 16, kWhite = 235;  ///< black and white of studio range RGB
 
 /// Added to red, green and blue, so that a grey halfway between two 8-bit values is rounded up in all three,
 /// and stays grey. It is larger than rounding errors, and far smaller than an 8-bit step.
 constexpr double kUpwards = 5e-6;
 
-/// Converts ten-bit offsets to 8-bit steps.
-constexpr float kTenBits = 255.0f / 1023;
+constexpr float kTenBits = 255.0f / 1023;  ///< converts ten-bit offsets to 8-bit steps
 
 /// By `ColorConversion`. Studio YUV becomes studio RGB without an offset for Y, as both have black at 16.
 constexpr std::array<Conversion, 25> kConversions{{
@@ -154,8 +151,7 @@ std::optional<ColorControls> UserColorsOfFrame::Find(const GpuDevice& device) {
     return isInFrame ? colorsOfFrame->colors_ : panel.GetUserColors();
 }
 
-/// Returns the controls that apply. If the user has some, those of the application only do with
-/// `ignoresUser`, even where the user's aren't used.
+/// Returns the controls that apply. If the user has any, the application's only do with `ignoresUser`.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
     // Demo modes, which show the original beside the improved picture, override the user's choices for it.
     if (QualityOf(device).IsOverridden()) return {};
@@ -239,8 +235,7 @@ CscMatrix::CscMatrix() {
     *this = usual;
 }
 
-/// Applies the controls to YUV: hue rotates U and V, contrast scales all three, saturation U and V only, and
-/// brightness is added to Y. Then arranges the result in rows, with the offsets in the last column.
+/// Hue rotates U and V, saturation scales them, contrast scales all three, and brightness is added to Y.
 CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : conversion_(conversion) {
     const auto& [offsets, factors] = kConversions[static_cast<size_t>(conversion)];
     const float angle = colors.hue * std::numbers::pi_v<float> / 180;
@@ -315,9 +310,8 @@ CscMatrix CscMatrix::FromFullYuv() const {
     return full;
 }
 
-/// Adapts the matrix to how shaders read this surface: they get samples from 0 to 1, where 1 is the largest
-/// number that the sample has bits for: 255 in 8 bits, and 65535 in the 16 bits of P010, whose ten-bit values
-/// lie in the upper bits. The matrix takes 1 to be 255 or 1023.
+/// Adapts the matrix to what shaders read, where 1 is the largest number that a sample has bits for: 255, or
+/// 65535 for P010, whose ten bits lie in the upper ones. The matrix takes 1 to be 255 or 1023.
 CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
     // AYUV and packed formats get what the conversion makes: 1 is their largest value in any depth.

@@ -12,8 +12,7 @@ namespace mmd {
 class GpuDevice;
 class VideoSurface;
 
-/// Conversions between YUV and RGB. Unless the name says otherwise, YUV has studio range, and RGB full range.
-/// Hosts know the conversions up to `StudioRgbToFullBt601` by these numbers.
+/// By default, YUV has studio and RGB full range. Hosts know the numbers up to `StudioRgbToFullBt601`.
 enum class ColorConversion : uint8_t {
     Bt601ToRgb,
     Bt601ToStudioRgb,
@@ -43,8 +42,7 @@ enum class ColorConversion : uint8_t {
 };
 
 bool IsToRgb(ColorConversion conversion);
-/// Whether the conversion's YUV has full range, whose white is 255 in eight bits and 1023 in ten. All values
-/// of studio range are exactly four times as large in ten bits.
+/// Whether the conversion's YUV has full range, whose white is 255 in eight bits and 1023 in ten.
 bool IsFullRange(ColorConversion conversion);
 
 /// Returns the opposite conversion, or the same one if there is none.
@@ -72,11 +70,9 @@ struct ColorAdjustment {
     bool ignoresUser = false;                    ///< applies the application's even if the user has some
 };
 
-/// Returns the controls that apply now.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment);
 
-/// Keeps the user's colour controls constant for this thread while it draws a frame. Otherwise the user could
-/// change them between two streams of the same frame.
+/// Keeps this thread's colour controls constant for a frame: users may change them between two streams.
 class UserColorsOfFrame {
 public:
     explicit UserColorsOfFrame(const GpuDevice& device);
@@ -93,15 +89,13 @@ private:
     const UserColorsOfFrame* const outer_;  ///< the thread's previous object; null without one
 };
 
-/// A matrix that converts colours between YUV and RGB, or within one of them, and applies the colour controls
-/// of user or application. Shaders get its rows.
+/// Converts colours between YUV and RGB or within one, with colour controls. Shaders get the matrix' rows.
 class CscMatrix {
 public:
     /// One component of the result: the factors of the three old components, and what is added.
     using Row = std::array<float, 4>;
 
-    /// `Bt601ToRgb` without adjustment.
-    CscMatrix();
+    CscMatrix();  ///< `Bt601ToRgb` without adjustment
     explicit CscMatrix(ColorConversion conversion, const ColorControls& colors = {});
     CscMatrix(const GpuDevice& device, ColorConversion conversion, const ColorAdjustment& adjustment = {});
     /// Converts the surface's pictures to RGB. Without a `matrix`, their size tells BT.601 from BT.709.
@@ -109,32 +103,25 @@ public:
               TransferMatrix matrix = {});
     /// The same for passes that know nothing about their pictures: with the user's colour controls.
     explicit CscMatrix(const VideoSurface& source) : CscMatrix(source, {.usesUserColors = true}) {}
-    /// Writes Y, U and V unchanged to red, green and blue.
-    static CscMatrix KeepingYuv();
+    static CscMatrix KeepingYuv();  ///< writes Y, U and V unchanged to red, green and blue
     // These convert RGB between full and studio range.
     static CscMatrix ToStudioRgb();
     static CscMatrix FromStudioRgb();
     static CscMatrix Of(const std::array<Row, 3>& rows);
-    /// Makes all pixels grey, from 0 (black) to 1.
-    static CscMatrix ToGrey(float grey);
+    static CscMatrix ToGrey(float grey);  ///< makes all pixels grey, from 0 (black) to 1
 
     ColorConversion Conversion() const { return conversion_; }
     /// The rows for red, green and blue, or for Y, U and V. All components are from 0 to 1.
     const std::array<Row, 3>& Rows() const { return rows_; }
 
-    // These return variants of a matrix.
-
-    /// Converts full-range YUV, if the matrix is for studio YUV to RGB.
-    CscMatrix FromFullYuv() const;
-    /// Adapts the matrix to the surface's YUV: shaders get 8-bit and 10-bit white as different fractions
-    /// of 1.
+    CscMatrix FromFullYuv() const;  ///< converts full-range YUV, if the matrix is for studio YUV to RGB
+    /// Adapts the matrix to the surface's YUV: shaders get 8- and 10-bit white as different fractions of 1.
     CscMatrix For(const VideoSurface& surface) const;
     /// Exchanges the rows for red and blue if the RGB target has red first in memory.
     CscMatrix InOrderOf(const VideoSurface& target) const;
     /// Adapts the matrix to the surface's YUV and to the RGB target.
     CscMatrix For(const VideoSurface& surface, const VideoSurface& target) const;
-    /// For the host's own copies of YUV surfaces to RGB.
-    HostColorConversion ForHost() const;
+    HostColorConversion ForHost() const;  ///< for the host's own copies of YUV surfaces to RGB
 
     /// Converts a single colour. Components are from 0 to 1.
     std::array<float, 3> Convert(const std::array<float, 3>& color) const;

@@ -35,7 +35,6 @@ Status EnsureSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> wa
     return Status::Ok;
 }
 
-/// Uses the same memory for pictures of all sizes, and grows it in large steps.
 Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request, const std::source_location& place) {
     static constexpr uint32_t kLargest = SurfaceLayoutPolicy::kLargestSide;
@@ -47,15 +46,13 @@ Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, u
     if (!canReuseMemory) return EnsureSurface(device, surface, width, height, format, request, place);
     surface->ForgetMatrix();
     if (surface->FitPicture(width, height)) return Status::Ok;
-    // A caller that needs more memory will soon need still more, for example while a window is enlarged. So a
-    // side that has to grow gets half as much again, in multiples of 16.
+    // A side that has to grow will soon again, as in a window that is enlarged: it gets half as much more.
     const auto grown = [](uint32_t wanted, uint32_t most) {
         return wanted <= most ? most
                               : std::max(wanted, std::min((wanted + wanted / 2 + 15) / 16 * 16, kLargest));
     };
     const uint32_t across = grown(width, surface->MostWidth()), down = grown(height, surface->MostHeight());
-    // After a very wide picture and a very tall one, the surface would have space for one that is both. If
-    // that wastes too many pixels, it gets the exact size.
+    // Space for the widest and the tallest picture at once may waste too many pixels. Then fit exactly.
     constexpr uint64_t kMostSparePixels = 1 << 24;
     if (uint64_t{across} * down - uint64_t{width} * height <= kMostSparePixels) {
         const Status status = EnsureSurface(device, surface, across, down, format, request, place);

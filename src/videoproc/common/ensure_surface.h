@@ -16,16 +16,14 @@ inline bool IsReusable(const OwnedSurface& surface, const VideoSurface& like, Su
     return IsReusable(surface, like.GetWidth(), like.GetHeight(), format, like.IsProtected());
 }
 
-/// Whether an intermediate surface on the way from `source` to `target` has to be protected: if the source
-/// is, the surface shows its picture; if the target is, the host lets the same commands write protected
-/// surfaces only.
+/// Whether an intermediate surface between `source` and `target` has to be protected: if the source is, it
+/// shows that picture; if the target is, the host lets the same commands write protected surfaces only.
 inline bool NeedsProtection(const VideoSurface& target, const VideoSurface& source) {
     return target.IsProtected() || source.IsProtected();
 }
 
-/// Makes sure that `surface`, which a feature keeps from picture to picture, has this size, format and
-/// protection. If not, it is replaced by a new one filled with zeros. After a failure, `surface` is empty,
-/// and the caller's `place` is logged.
+/// Makes sure that `surface`, which a feature keeps, has this size, format and protection, or replaces it by
+/// a new one filled with zeros. After a failure, `surface` is empty, and the caller's `place` is logged.
 Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request,
                      const std::source_location& place = std::source_location::current());
@@ -51,7 +49,6 @@ inline Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, const Vide
     if (status == Status::Ok) surface->SetCoding(like.Coding());
     return status;
 }
-/// One of the surfaces for `EnsureSurfaces`.
 struct WantedSurface {
     OwnedSurface& surface;
     uint32_t width, height = 1;
@@ -60,8 +57,7 @@ struct WantedSurface {
 Status EnsureSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> wanted,
                       const SurfaceRequest& request,
                       const std::source_location& place = std::source_location::current());
-/// Like `EnsureSurface`, but for pictures that are written completely before they are read: the surface may
-/// hold anything, and its memory is reused for pictures of other sizes. It only grows.
+/// As `EnsureSurface`, for pictures that are written completely: reuses memory, which only grows, as it is.
 Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request,
                      const std::source_location& place = std::source_location::current());

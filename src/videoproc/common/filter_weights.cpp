@@ -19,10 +19,9 @@ float Sinc(float x) {
     return std::fabs(x) <= 5e-20f ? 1.0f : static_cast<float>(std::sin(static_cast<double>(x))) / x;
 }
 
-/// Returns the weight of a sample at this distance, before all are scaled to a sum of 1. `ratio` is new size
-/// by old size. Downscaled pictures get a windowed sinc with a lower cutoff, minus a little of a wide one to
-/// sharpen, others cubic convolution with the parameter `a`. Both are continuous at distance 0, or pixels
-/// that fall on a sample would be sharper than their neighbours.
+/// Returns the weight of a sample at this distance, before all are scaled to a sum of 1. `ratio`: new size by
+/// old. Downscaled pictures get a windowed sinc, minus a little of a wide one to sharpen, others cubic
+/// convolution with parameter `a`. Both are continuous at 0, or pixels on a sample would be too sharp.
 double FourTapKernel(float distance, float ratio, float strength) {
     if (ratio < 1) {
         const float phase = distance * ratio * kPi;
@@ -56,8 +55,7 @@ constexpr float kEnlargeLevels[] = {6.021f, 4, 2, 0, -2, -4, -6.021f};
 constexpr float kEnlargeResponses[] = {1.430292f, 1.430292f, 1.170925f, 1, 0.875461f, 0.769256f, 0.673826f};
 
 constexpr float kReduceLevels[] = {6.021f, 4, 2, 0, -1, -2, -4, -6.021f, -8, -10, -12.041f};
-/// The same for pictures that are downscaled: a column for each level, and a row for each eighth of the old
-/// size, from one eighth to all. For smaller ones, the first two rows are extrapolated.
+/// For downscaled pictures, by eighths (1 to 8) of the old size and by level. Below 1, rows are extrapolated.
 constexpr float kReduceResponses[8][std::size(kReduceLevels)] = {
     {1.4309f, 1.4309f, 1.4309f, 1, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f},
     {1.4309f, 1.4309f, 1.4309f, 1, 0.631104f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f},
@@ -85,8 +83,7 @@ float EnlargingResponse(float sharpness, bool isSoft) {
                  kEnlargeResponses[low + 1]);
 }
 
-/// Returns the sharpness of downscaled pictures in decibels. The closer they are to their old size, the less
-/// they are softened, as they have less detail that would alias.
+/// Returns downscaled pictures' sharpness in decibels: softer for smaller ones, as they have more to alias.
 float ReducingLevel(float ratio, float sharpness, bool isSoft) {
     constexpr float kBottom = -12.0412f, kMiddle = -6.0206f, kTop = -1;
     if (ratio < 0.8f) {
@@ -113,11 +110,9 @@ float ReducingResponse(float ratio, float sharpness, bool isSoft) {
                  responseAt(column + 1));
 }
 
-/// Positions between two samples for which a surface has weights.
-constexpr uint32_t kSurfacePhases = 128;
+constexpr uint32_t kSurfacePhases = 128;  ///< positions between two samples for which a surface has weights
 
-/// Weights for scaling horizontally and vertically, four for each phase.
-using WeightRows = std::array<std::vector<float>, 2>;
+using WeightRows = std::array<std::vector<float>, 2>;  ///< four for each phase, horizontally and vertically
 
 Status FillRows(VideoSurface& surface, const WeightRows& rows) {
     // All weights are replaced, so the host needn't wait for draws that still read the old ones.
@@ -181,8 +176,7 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
 /// Writes weights for one step of downscaling. Ratios are old size by new size here.
 Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                         bool isLast) {
-    // These numbers were fitted to photographs that went through all steps: they keep the brightness and the
-    // finest detail, and lines that are too thin for the new size don't flicker.
+    // Fitted to photographs: keeps brightness and finest detail over all steps; thin lines don't flicker.
     const auto weigh = [isLast](float ratio) {
         // Sides that are upscaled or nearly keep their length need no softening.
         if (ratio == 1 || ratio <= (isLast ? 1.3f : 0.65f))

@@ -11,16 +11,13 @@
 
 namespace mmd {
 
-// Weights for scaling pictures. Unless it says otherwise, a `ratio` is the new size divided by the old one,
-// and an array has that for the width and for the height.
+// Weights for scaling. Unless noted, a `ratio` is new size by old, and arrays have that for width and height.
 
-/// Returns the weights of the four samples around a position that lies `offset` (0 to 1) after the second
-/// one. The larger `strength`, the sharper the picture; 4 is usual.
+/// Returns four samples' weights for `offset` (0 to 1) after the second one. `strength` sharpens; usual is 4.
 std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
 
-/// Fills a surface with such weights for 128 positions between two samples: those for scaling horizontally in
-/// the first row, those for scaling vertically in the second one. An empty `surface` is created. After a
-/// failure, it is empty.
+/// Fills a surface with such weights for 128 positions between two samples: in the first row for scaling
+/// horizontally, in the second vertically. An empty `surface` is created. After a failure, it is empty.
 Status WriteWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                     float strength);
 /// The same for passes that use these weights for all ratios.
@@ -32,9 +29,8 @@ inline Status WriteCubicWeights(GpuDevice& device, OwnedSurface& surface) {
 Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                           float sharpness);
 
-/// The same for downscaling in several steps. The last one, which may be the only one, sharpens what those
-/// before have softened, and gets pictures of 1.5 times or twice the new size. Here, `ratios` are old sizes
-/// divided by new ones.
+/// The same for downscaling in several steps. The last one, perhaps the only one, sharpens what those before
+/// softened, and gets pictures of 1.5 times or twice the new size. Here, `ratios` are old size by new.
 Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                         bool isLast);
 
@@ -78,8 +74,8 @@ private:
 
 /// Returns the `FilterShape::response` that results in this sharpness, from -50 to 50, at this ratio.
 float SelectScalerResponse(float ratio, float sharpness);
-/// The same for filters of four taps with `FilterWindow::Growing`. Downscaled pictures are sharpened a little
-/// more, as these filters leave them softer than others do.
+/// For four taps with `FilterWindow::Growing`, which soften downscaled pictures more: sharpens these a
+/// little.
 float SelectFourTapResponse(float ratio, float sharpness = 0);
 
 }  // namespace mmd

@@ -83,8 +83,7 @@ std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries) {
     return matrix;
 }
 
-/// Whether a display can show the whole gamut: if each of its primaries is a mixture of the display's without
-/// negative shares.
+/// Whether the display's primaries can mix each of the gamut's without negative shares.
 bool HasColorsOf(Gamut gamut, const ColorPrimaries& display) {
     constexpr float kRounded = 0.001f;  // hosts round the display's primaries
     const auto displayToXyz = RgbToXyz(display);

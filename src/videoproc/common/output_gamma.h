@@ -5,8 +5,7 @@ namespace mmd {
 class CscMatrix;
 class GpuDevice;
 
-/// Returns the exponent to which red, green and blue, from 0 to 1, are raised before they are shown: 1 unless
-/// the user corrects the display's gamma.
+/// Returns the exponent for RGB from 0 to 1 on the display: 1 unless the user corrects its gamma.
 float GetOutputGamma(const GpuDevice& device);
 
 /// The same for passes that can begin the curve with a straight line, as it is very steep near black.

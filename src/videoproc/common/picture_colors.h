@@ -23,18 +23,15 @@ struct PictureColors {
     enum class Matrix : uint8_t { Bt601, Bt709, FullBt601, Bt2020, FullBt709 };
 
     Matrix matrix = Matrix::Bt601;
-    /// Studio range, 16 to 235, instead of full range. For RGB and for BT.2020, this is the range of the
-    /// picture itself; for other YUV, that of the RGB to which it is to be converted.
+    /// Studio range (16 to 235): of RGB and BT.2020 pictures, or else of the RGB to which YUV is converted.
     bool isStudio = false;
     programs::TransferFunction curve{};
 
     bool operator==(const PictureColors&) const = default;
     /// Returns what holds if the application describes nothing: BT.601 or BT.709, by the picture's size.
     static PictureColors UsualFor(const VideoSurface& picture);
-    /// Returns the conversion from YUV to RGB.
-    ColorConversion ToRgb() const;
-    /// Whether the picture's YUV has full range.
-    bool HasFullYuv() const;
+    ColorConversion ToRgb() const;  ///< the conversion from YUV to RGB
+    bool HasFullYuv() const;        ///< whether the picture's YUV has full range
     /// Returns the same colours for a conversion to studio range or full range RGB.
     PictureColors InRange(bool wantsStudio) const;
     PictureColors InFullRgb() const { return InRange(false); }

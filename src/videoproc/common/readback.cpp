@@ -51,8 +51,7 @@ Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
     return watch.Judge(Status::Ok);
 }
 
-/// Returns memory for the present picture's numbers. An area is created when it is first needed, and replaced
-/// when protection begins or ends.
+/// Returns memory for the present picture's numbers: creates it at first, and when protection begins or ends.
 HwSurface* ReadbackMemory::Target(bool isProtected) {
     Area& area = areas_[present_];
     if (std::exchange(area.isOld, false) && area.memory && ClearOnGpu(*area.memory) != Status::Ok)
@@ -70,8 +69,7 @@ HwSurface* ReadbackMemory::Target(bool isProtected) {
     return area.memory->MainPlane();
 }
 
-/// Ends a picture, and copies the numbers of the one before to `numbers`. `NotSupported` for protected
-/// pictures, whose numbers the CPU can't read.
+/// Ends a picture, and copies the last one's numbers. `NotSupported` if that is protected from the CPU.
 Status ReadbackMemory::Next(std::span<std::byte> numbers) {
     present_ = 1 - present_;
     Area& area = areas_[present_];

@@ -14,9 +14,8 @@
 
 namespace mmd {
 
-/// Makes sure that `memory`, which the GPU and, unless it is protected, the CPU can access, has this size. If
-/// not, it is replaced by new memory filled with zeros. After a failure, `memory` is empty, and the caller's
-/// `place` is logged.
+/// Makes sure that `memory`, which the GPU and, unless protected, the CPU can access, has this size, or
+/// replaces it by new memory filled with zeros. After a failure, it is empty, and `place` is logged.
 Status EnsureSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
                           const SurfaceRequest& request,
                           const std::source_location& place = std::source_location::current());
@@ -28,12 +27,10 @@ Status EnsureSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count,
     return EnsureSharedMemory(device, memory, count * sizeof(Value), request, place);
 }
 
-/// Fills a surface of one plane with a 32-bit value by a command for the GPU. The thread doesn't wait for it,
-/// as it may have to if the host fills the surface.
+/// Lets the GPU fill a one-plane surface with a 32-bit value. Unlike with the host, the thread never waits.
 Status ClearOnGpu(VideoSurface& surface, uint32_t word = 0);
 
-/// Two areas of memory that are used alternately: the GPU writes numbers about the present picture, such as
-/// counts, to one, while the CPU reads those of the picture before from the other.
+/// Two areas that alternate: the GPU writes numbers on the present picture, the CPU reads those of the last.
 class ReadbackMemory {
 public:
     ReadbackMemory(GpuDevice& device, uint32_t bytes, HeapType heapType = HeapType::Dynamic)
@@ -46,8 +43,7 @@ public:
         if (bytes != bytes_) areas_ = {};
         bytes_ = bytes;
     }
-    /// Ends the present picture. Copies the numbers of the picture before it to `numbers`, and clears them in
-    /// the area. May wait for the GPU. Fails if there was no picture before.
+    /// Ends a picture. Moves the numbers of the one before to `numbers`, or fails if there is none. May wait.
     Status Next(std::span<std::byte> numbers);
     /// Returns the area of the last picture that `Next` has ended, for GPU programs. Null if there is none.
     const HwSurface* Last() const;
@@ -84,8 +80,7 @@ public:
     explicit Readback(GpuDevice& device, uint32_t bytes = sizeof(Numbers)) : memory_(device, bytes) {}
 
     HwSurface* Target(bool isProtected) { return memory_.Target(isProtected); }
-    /// As `ReadbackMemory::Next`. Returns nothing for the first picture, for protected ones, and after a
-    /// failure.
+    /// As `ReadbackMemory::Next`. Returns nothing for the first picture, protected ones, and after a failure.
     std::optional<Numbers> Next() {
         Numbers numbers{};
         if (memory_.Next(std::as_writable_bytes(std::span(&numbers, 1))) != Status::Ok) return {};

@@ -17,8 +17,7 @@
 
 namespace mmd {
 
-/// A video, picture or graphic of an application, and how a frame shows it. Members that the application left
-/// open are empty: `FactsOf` and `ColorsOf` say what holds then.
+/// A video, picture or graphic, and how a frame shows it. `FactsOf` and `ColorsOf` fill in empty members.
 struct FrameStream {
     /// A picture before or after the current one, for deinterlacing and features.
     struct Picture {

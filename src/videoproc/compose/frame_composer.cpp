@@ -62,8 +62,7 @@ FrameLayer MakeBackground(const ComposedFrame::Background& background, const Pix
 
 constexpr uint32_t kBlack = 0xFF000000;
 
-// RGB with XR bias has black at 384 and white at 894 of 1023, so that there is room for colours beyond both.
-// That's what plain RGB becomes if it is blended with this grey, 191 of 255, by this alpha.
+// Blending RGB with this grey by this alpha gives XR bias: black at 384 of 1023, white at 894, room beyond.
 constexpr uint32_t kBias = 0xFFBFBFBF;
 constexpr uint8_t kBiasAlpha = 127;
 
@@ -228,8 +227,7 @@ Status FrameComposer::AddLayer(const FrameStream::View& view, FrameLayer layer, 
     return status;
 }
 
-/// Makes the layer show a new surface, which has its colours and, as alpha, that of `matte` or what the luma
-/// key leaves of it. No program reads colours and alpha from two pictures.
+/// Joins the layer's colours with `matte`'s alpha or luma key, as no program reads these from two pictures.
 Status FrameComposer::ApplyMatte(FrameLayer& layer, VideoSurface& matte, bool isProtected,
                                  const TargetColors& colors) {
     const PixelRect all = WholeOf(matte);
@@ -288,8 +286,7 @@ Status FrameComposer::Compose(std::span<const FrameLayer> layers, VideoSurface& 
     return ComposeOnto(layers, target, colors);
 }
 
-/// Draws onto a target with XR bias, which programs don't know: composes plain RGB first, and then blends
-/// that with grey (`kBias`) onto the target, wherever a layer lies.
+/// Draws onto XR bias, which programs don't know: composes plain RGB, and blends that with grey (`kBias`).
 Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                                       const TargetColors& colors) {
     Status status = EnsureSurface(device_, unbiased_, target, SurfaceFormat::XRGB8888);
@@ -349,8 +346,7 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     return watch.Judge(status);
 }
 
-/// Returns the compositor for these layers. GPUs that compose with shaders use kernels for HDR conversion, if
-/// they have them, as shaders can't do it. `colorimetry` is the target's.
+/// Returns the compositor for these layers. For HDR, it takes kernels if there are any, as shaders can't.
 Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const Colorimetry& colorimetry) {
     const bool convertsHdr = std::ranges::any_of(layers, [&](const FrameLayer& layer) {
         return layer.surface && !layer.colorimetry.IsLike(colorimetry);
@@ -360,8 +356,7 @@ Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, con
     return *hdrCompositor_;
 }
 
-/// Plans the steps for layers that programs can read, and runs them in order: copies as blits, all others by
-/// the compositor. `NotSupported` if no program can draw one of the layers.
+/// Plans the steps for readable layers, and runs them in order. `NotSupported` if no program can draw one.
 Status FrameComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutput& output) {
     Compositor& compositor = CompositorFor(layers, output.colors.colorimetry);
     const std::span<const ComposeStep> steps = plan_.Make(layers, output, compositor);
@@ -485,8 +480,7 @@ Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetCol
     return Status::Ok;
 }
 
-/// Gives a 4:2:0 video a copy of its chroma, resampled for the siting that kernels expect: in the middle of
-/// 2x2 pixels. They expect the same of the target, so its own siting is subtracted from the source's.
+/// Copies a 4:2:0 video's chroma to the middle of 2x2 pixels, where kernels expect it, and the target's, too.
 void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!usesKernels_ || !layer.surface || layer.view != PlaneRole::Frame ||
         !IsTwoPlane420(layer.surface->GetFormat()) || !FindPlane(*layer.surface, 1))

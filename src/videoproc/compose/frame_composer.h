@@ -20,9 +20,8 @@ class AdapterCore;
 /// Whether the GPU composes with compute kernels. Others draw with shaders.
 bool ComposesByKernels(const AdapterCore& adapter);
 
-/// Composes the streams of a frame onto its outputs. It describes each stream by a layer, replaces pictures
-/// that no program can read or scale well by copies, lets `ComposePlan` find steps that draw several layers
-/// at once, and has them drawn by a `Compositor`. Copies are kept for the next frame.
+/// Composes a frame's streams onto its outputs: describes each by a layer, copies pictures that no program
+/// can read or scale well, lets `ComposePlan` find steps for several layers, and a `Compositor` draw these.
 class FrameComposer {
 public:
     explicit FrameComposer(GpuDevice& device);

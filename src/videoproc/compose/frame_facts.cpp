@@ -66,8 +66,7 @@ std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFa
         return picture && (compositorConvertsAll || (facts.composesRgbAsHdr && !stream.IsVideo())) &&
                !ColorsOf(stream, *picture).ToColorimetry().IsLike(facts.colors.ToColorimetry());
     };
-    // HDR frames need kernels as soon as a graphics layer appears. Their videos are sited for that in
-    // advance, so that they don't change then.
+    // HDR frames need kernels once a graphics layer appears. Site videos for that now, so they won't change.
     const bool isHdr = !facts.colors.ToColorimetry().IsLike(PictureColors{}.ToColorimetry());
     const bool hasKernels = ComposesByKernels(adapter) || (compositorConvertsAll && isHdr) ||
                             std::ranges::any_of(frame.streams, isConvertedByCompositor);

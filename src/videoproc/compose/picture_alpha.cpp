@@ -20,9 +20,8 @@ Status DrawArea(const ShaderPass& pass, VideoSurface& target, VideoSurface& sour
                    {.targets = {target.MainPlane()}, .images = {source.MainPlane()}, .to = all, .from = all});
 }
 
-/// Takes the even elements of a row from `first` and the odd ones from `second`, `shift` elements further to
-/// the right there. `element`: one or two components of a pixel, of which there are `perPixel`. The kernel is
-/// made for stereo: it interleaves the columns of two views.
+/// Takes even elements of a row from `first`, odd ones from `second`, `shift` elements further right.
+/// `element`: one or two components of a pixel, of `perPixel`. The kernel is made to interleave stereo views.
 Status Interleave(VideoSurface& target, VideoSurface& first, VideoSurface& second,
                   compute::ChannelOrder element, int32_t perPixel, const PixelRect& area, int32_t shift = 0) {
     // `first` is shown in even columns (x1) of any row (y1). x0 and y0, for checkerboards, are off.

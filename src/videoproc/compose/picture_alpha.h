@@ -9,8 +9,7 @@ namespace mmd {
 /// What becomes the alpha of a picture: another picture's alpha, or the brightness of a grey one.
 enum class AlphaSource : bool { Alpha, Grey };
 
-/// Fills `area` of the target with the colours that `colors` has there, and with the alpha of `alpha`.
-/// `colors` may be the target itself.
+/// Fills `area` of the target with the colours of `colors`, which may be the target, and alpha of `alpha`.
 Status JoinAlpha(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
                  AlphaSource from = AlphaSource::Alpha);
 

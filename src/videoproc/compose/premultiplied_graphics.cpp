@@ -134,8 +134,7 @@ Status PremultipliedGraphics::Make(const FindCompositor& findCompositor, const T
     return Status::Ok;
 }
 
-/// Fills `atlas.fullSize`: puts the batch onto one surface, and splits that into alpha and colours multiplied
-/// by it. A single graphic is read where it is.
+/// Fills `atlas.fullSize`: copies the batch to one surface, split into alpha and colours multiplied by it.
 Status PremultipliedGraphics::Premultiply(Atlas& atlas, Compositor& compositor, const TargetColors& colors,
                                           bool isProtected) {
     const bool isSingle = batch_.size() == 1;
@@ -186,8 +185,7 @@ Status PremultipliedGraphics::Premultiply(Atlas& atlas, Compositor& compositor, 
     return status == Status::Ok ? compositor.Draw({&premultiplyStep_, 1}) : status;
 }
 
-/// Multiplies the downscaled colours by the gain with which they can be added. Scales them, too, if
-/// `Downscale` has left its last step to this one.
+/// Multiplies colours by the gain with which they can be added, and scales them if `Downscale` left that.
 Status PremultipliedGraphics::Brighten(Atlas& atlas, Compositor& compositor, const TargetColors& colors,
                                        bool isProtected) {
     VideoSurface& plain = *atlas.latest[1];
@@ -208,8 +206,7 @@ Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
     if (steps == 0) return Status::Ok;
     const auto [across, down] = batch_[0]->firstScale;
     AtlasPacker packer(AtlasPacker::kMostSide / down);
-    // Where the next step draws what. The first one brings each graphic to its place in a new, smaller atlas;
-    // later ones scale the whole atlas.
+    // The next step's parts: first each graphic, into a new, smaller atlas, and later the whole atlas.
     std::vector<ComposeRegion>& parts = brightenStep_.regions;
     parts.clear();
     for (Graphic* const graphic : batch_) {

@@ -64,19 +64,16 @@ public:
     /// Finds a compositor that can convert the graphics layer's HDR.
     using FindCompositor = std::function<Compositor&(const FrameLayer& graphic)>;
 
-    /// Starts a new frame.
-    void Begin() { graphics_.clear(); }
+    void Begin() { graphics_.clear(); }  ///< starts a new frame
     void Add(const FrameLayer& graphic);
     /// Prepares the added layers. Alike ones share an atlas, which hardly takes more passes than one alone.
     Status Make(const FindCompositor& findCompositor, const TargetColors& colors, bool isProtected);
-    /// Returns both layers for number `index` of those that were added: the black one, and the one that is
-    /// added to the picture. Valid until the next frame.
+    /// Returns both layers of graphic `index`: the black one, and the one to add. Valid until the next frame.
     Layers LayersOf(size_t index) const;
 
 private:
     using Size = std::array<uint32_t, 2>;
-    /// Alpha, and colours.
-    using Planes = std::array<OwnedSurface, 2>;
+    using Planes = std::array<OwnedSurface, 2>;  ///< alpha, and colours
     struct Atlas {
         OwnedSurface sources{}, brightened{};   ///< copies of the graphics, if there are several; the result
         Planes fullSize{};                      ///< premultiplied

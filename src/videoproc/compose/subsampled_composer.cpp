@@ -31,8 +31,7 @@ bool CanReadDirectly(const FrameLayer& layer, const ComposeOutput& output) {
 
 }  // namespace
 
-/// Cuts opaque layers into their inner part, which can be drawn directly, and the edges that share chroma
-/// samples with other pixels. Leaves out parts that layers above hide.
+/// Cuts opaque layers into an inner part to draw directly, and edges that share chroma. Omits hidden parts.
 void SubsampledComposer::SplitLayers(std::span<const FrameLayer> layers, const VideoSurface& target) {
     const PixelRect whole = WholeOf(target);
     // The target's own odd edge shares its chroma with nothing.
@@ -96,8 +95,7 @@ Status SubsampledComposer::Draw(std::span<const FrameLayer> layers, const Compos
     return status;
 }
 
-/// Draws the target's picture and the layers above it on the canvas, and writes that back. If the target's
-/// chroma isn't sited in the middle, that happens twice (`FindChromaShift`).
+/// Draws the target's picture and the layers on the canvas, twice with `FindChromaShift`, and writes it back.
 Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const ComposeOutput& output,
                                  const DrawLayers& draw) {
     const FrameLayer& lowest = layers[0];
@@ -182,8 +180,7 @@ void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
     regionsSize_ = packer.Size();
 }
 
-/// Fills `canvasLayers_`. Each graphics layer would take a pass of its own, so those that don't intersect are
-/// copied onto a shared atlas first, which is as large as the canvas and becomes one layer.
+/// Fills `canvasLayers_`: graphics layers that don't intersect become one, an atlas, as each takes a pass.
 Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, const VideoSurface& target) {
     const PixelRect whole{0, 0, static_cast<int32_t>(regionsSize_[0]), static_cast<int32_t>(regionsSize_[1])};
     canvasLayers_.clear();

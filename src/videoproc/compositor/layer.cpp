@@ -10,7 +10,6 @@
 #include "videoproc/passes/plane_blit.h"
 
 namespace mmd {
-
 namespace {
 
 /// `LimitRange` converts RGB to studio range, 16 to 235, by blending: 219 parts of video and 36 parts of

@@ -101,8 +101,7 @@ bool ComputePass::VisitPlanes(Pass& pass, Visit visit) {
     return true;
 }
 
-/// Runs the shader on the planes themselves or, if it can't address one of them because of its tiles, on
-/// linear copies. What it writes there is copied back.
+/// Runs the shader on the planes or, where it can't address their tiles, linear copies that are written back.
 Status ComputePass::Dispatch(const std::array<uint32_t, 3>& groups,
                              const std::array<uint16_t, 2>& threads) const {
     const bool canUseAll = VisitPlanes(*this, [](const HwSurface* plane, HwFormat format, ImageAccess) {

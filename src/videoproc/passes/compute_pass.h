@@ -22,8 +22,7 @@ class ShaderLibrary;
 
 namespace records = programs::records;
 
-/// For `ComputePass::Image`: a plane whose elements the shader gets as integers, unfiltered. Outside the
-/// plane it gets 0 if `hasBorder` is set, or else the nearest element.
+/// For `ComputePass::Image`: unfiltered integers; outside the plane 0 with `hasBorder`, else the nearest one.
 constexpr PassImage IntegerImage(HwFormat format, bool hasBorder = false) {
     return {format, Reading::Nearest, kAllComponents, NumberClass::Integer, hasBorder};
 }
@@ -63,10 +62,8 @@ public:
     // What the pass reports to the shader about its dispatch (`DispatchBlock`) instead of the real numbers:
     // some shaders expect, for example, the size of a picture instead of their number of threads.
 
-    /// Reports this many threads for the whole dispatch.
-    ComputePass& ReportsSize(const std::array<uint32_t, 2>& size);
-    /// Reports this many threads for each group.
-    ComputePass& ReportsGroupSize(const std::array<uint32_t, 2>& threads);
+    ComputePass& ReportsSize(const std::array<uint32_t, 2>& size);          ///< threads of the whole dispatch
+    ComputePass& ReportsGroupSize(const std::array<uint32_t, 2>& threads);  ///< threads of each group
     /// Reports one dimension. Without this call, it is two, or three with several layers.
     ComputePass& ReportsOneDimension();
     /// Writes zeros for the constants after the sizes, `DispatchBlock::numbers`, as some shaders expect.

@@ -38,8 +38,7 @@ PassImage FrameImage(PlaneOutside outside, const std::array<float, 4>& border) {
             .border = border};
 }
 
-/// Returns the size of the picture in a plane. Some planes have a few more rows than their picture: decoders
-/// write 1088 lines of luma for 1080, and 544 of chroma for 540.
+/// Returns a picture's size in a plane, which may have more rows: 1088 lines of luma for 1080, 544 for 540.
 TextureSize PictureSize(const HwSurface& plane, const SurfaceRect& area) {
     const auto rows = static_cast<uint32_t>(area.bottom - area.top);
     const bool isPadded = plane.height == rows + 4 || plane.height == rows + 8;
@@ -129,8 +128,7 @@ private:
     const TextureSize size_;
 };
 
-/// Returns the kernel that fuses planes of luma or chroma, or `None` if they are to be drawn. On family 135
-/// they always are, although it has the kernels; the reason isn't known.
+/// Returns the kernel that fuses, or `None` to draw. Family 135 has kernels, but draws; it isn't known why.
 KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     const GpuVariant gpu = VariantOf(device);
     const KernelName kernel = isLuma ? KernelName::WarpLuma : KernelName::WarpChroma;

@@ -11,9 +11,8 @@ namespace mmd {
 
 // Stabilisation of shaking videos: draws planes rotated, scaled and moved a little, by shaders or kernels.
 
-/// An affine transform from positions in the target to positions in the source, both relative to the centre
-/// of the plane. The members are the rows of its matrix, for x and y: the factors of x and y, an unused
-/// number, and the translation in widths of the plane.
+/// An affine transform from positions in the target to the source, both relative to the centre of the plane.
+/// Rows of its matrix for x and y: factors of x and y, an unused number, and the translation in plane widths.
 struct PlaneTransform {
     std::array<float, 4> across{1, 0, 0, 0};
     std::array<float, 4> down{0, 1, 0, 0};

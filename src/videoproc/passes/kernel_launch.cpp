@@ -112,8 +112,7 @@ std::string_view KernelLaunch::Next() const {
 }
 
 /// Returns the plane as the kernel's next argument can use it: itself, or a linear copy if the kernel can't
-/// address elements of `format` in its tiles. Null if there is no memory for a copy. A copy that the kernel
-/// may write is written back by `Enqueue`.
+/// address elements of `format` in its tiles, which `Enqueue` writes back if needed. Null without memory.
 const HwSurface* KernelLaunch::Find(const HwSurface& plane, HwFormat format) {
     constexpr uint32_t kReads = 2;  // an argument's `access` if the kernel only reads the image
     if (!linear_ && LinearPlanes::CanAddress(plane, format)) return &plane;

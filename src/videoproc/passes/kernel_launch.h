@@ -41,8 +41,7 @@ public:
                         const TextureSize& size = {});
     /// The same with channels of as many bits as the plane's format has.
     KernelLaunch& Image(const HwSurface& plane, compute::ChannelOrder order, const TextureSize& size = {});
-    /// The same with the plane's own channels.
-    KernelLaunch& Image(const HwSurface& plane);
+    KernelLaunch& Image(const HwSurface& plane);  ///< with the plane's own channels
     /// Adds an image whose samples the kernel gets as integers, such as 0 to 255 instead of 0 to 1.
     KernelLaunch& IntegerImage(const HwSurface& plane, compute::ChannelOrder order,
                                const TextureSize& size = {});
@@ -50,8 +49,7 @@ public:
     KernelLaunch& Buffer(const HwSurface& plane, uint32_t start = 0);
     /// Adds a buffer with a copy of these values, which the kernel only reads.
     KernelLaunch& Data(std::span<const float> values);
-    /// Adds memory that the work items of a group share.
-    KernelLaunch& Local(uint32_t bytes);
+    KernelLaunch& Local(uint32_t bytes);  ///< memory that the work items of a group share
     /// Adds arguments that are numbers, or arrays of them.
     template <typename... Values>
     requires(sizeof...(Values) > 0 &&
@@ -59,8 +57,7 @@ public:
         (SetValue(&values, sizeof(values)), ...);
         return *this;
     }
-    /// Returns the name of the argument that is added next; empty after the last one.
-    std::string_view Next() const;
+    std::string_view Next() const;  ///< the name of the next argument; empty after the last one
 
     using Size = std::array<uint64_t, 3>;
     /// Runs at least `width` by `height` work items: as many whole groups of `group` by `group` as cover

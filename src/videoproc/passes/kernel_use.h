@@ -4,8 +4,7 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Whether operations for which there are both drawing shaders and compute kernels run as kernels: from GPU
-/// family 143 on, which lacks most of the shaders, or by a setting.
+/// Whether kernels replace drawing shaders: from family 143 on, which lacks most of these, or by a setting.
 bool UsesKernels(const GpuDevice& device);
 
 }  // namespace mmd

@@ -24,8 +24,7 @@ SurfaceFormat FormatInRows(const VideoSurface& surface) {
     return surface.GetFormat() == SurfaceFormat::NV12Tiled ? SurfaceFormat::NV12 : surface.GetFormat();
 }
 
-/// Returns the number of the plane in its frame or field; `kPlanes` if it isn't there. The caller may have a
-/// copy of the `HwSurface` with another size, so the address decides.
+/// Returns the plane's index, or `kPlanes`, by its address, as callers may have a resized `HwSurface` copy.
 size_t IndexOf(const HwSurface& plane) {
     size_t index = 0;
     const auto isThere = [&] {
@@ -36,8 +35,7 @@ size_t IndexOf(const HwSurface& plane) {
     return index;
 }
 
-/// Copies a plane. Where shaders do that, they also copy the padding after each row, as other shaders that
-/// access the plane as a buffer may use it. Kernels can only copy the picture.
+/// Copies a plane. Shaders also copy the padding of rows, which others may use if they take it as a buffer.
 Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
     const HwSurface *const target = FindPlane(to, index), *const source = FindPlane(from, index);
     if (!target || !source) return Status::Failed;

@@ -34,15 +34,12 @@ public:
     /// Whether programs can use the plane itself in elements of `format`, or as a buffer if that is `None`.
     static bool CanAddress(const HwSurface& plane, HwFormat format);
 
-    /// Returns the plane itself if `CanAddress`, else a linear copy, or null if there is no memory for one.
-    /// Once there is a copy, all later calls for the plane return it. With `ImageAccess::Write`, `WriteBack`
-    /// writes it back.
+    /// Returns the plane itself if `CanAddress`, else a linear copy, or null without memory. Later calls for
+    /// the plane return the same copy. With `ImageAccess::Write`, `WriteBack` writes it back.
     const HwSurface* Take(const HwSurface& plane, HwFormat format, ImageAccess access);
-    /// The same for programs that access the plane as a buffer and have its pitch among their arguments: the
-    /// copy's rows are as far apart as those of the plane.
+    /// For programs that take the plane as a buffer, and its pitch as an argument: the copy has that pitch.
     const HwSurface* TakeBuffer(const HwSurface& plane, ImageAccess access);
-    /// Copies what programs wrote back to the original planes. If the host has lost commands since the object
-    /// was made, nothing is copied, and the result is `Failed`.
+    /// Copies what programs wrote back to the planes, or fails if the host has lost commands in the meantime.
     Status WriteBack();
 
 private:

@@ -111,7 +111,6 @@ Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const Sur
     return WeaveBytes(target, source, to, {left + 1, left - 1}, from.top);  // each byte from its neighbour
 }
 
-/// Copies a column of pixel pairs with the luma of one pixel for both.
 Status RepeatLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, PairedPixel luma) {
     GpuDevice& device = target.owner->Surface().Device();
@@ -164,8 +163,7 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
     const Status status = draw(isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma);
     if (status != Status::Ok) return status;
     aim(chroma);
-    // In interlaced 4:2:0, the chroma of two lines of a field isn't in the middle between them, but a quarter
-    // of a line higher in the upper field, and lower in the other one.
+    // Interlaced 4:2:0 has chroma a quarter line above the middle of two lines in upper fields, else below.
     const float shift = lines == FrameLines::Even ? -0.25f : lines == FrameLines::Odd ? 0.25f : 0;
     work.from = Moved(work.from, 0, shift);
     return draw(isUyvy ? passes::kUyvyToChroma : passes::kYuy2ToChroma);

@@ -16,8 +16,7 @@ Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const Sur
                      const SurfaceRect& from);
 
 enum class PairedPixel : uint8_t { First, Second };
-/// Copies a column of pixel pairs, with the luma of one pixel for both. Used where the other pixel isn't part
-/// of the picture, so that filters don't mix it in.
+/// Copies a column of pixel pairs with one pixel's luma for both, so that filters don't mix in the other.
 Status RepeatLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, PairedPixel luma);
 

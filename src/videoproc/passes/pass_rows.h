@@ -89,8 +89,7 @@ inline constexpr ShaderPass kAnaglyph{Shader::MakeAnaglyph, 0, Corner, {kOwn, kO
 /// Blends the last result with the new picture. Writes it twice: to show it, and as the next "last result".
 inline constexpr ShaderPass kBlendHistory{
     Shader::BlendHistory, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
-/// Blend an overlay (AYUV) with a plane of the video below, which is the first image and the target. GPUs up
-/// to family 125 have two shaders for it.
+/// Blend an overlay (AYUV) with the video's plane, first image and target. Up to family 125, two shaders can.
 constexpr ShaderPass OverlayOnLuma(Shader shader = Shader::OverlayOnPlane) {
     return {shader, 0, Centre, {In(None, Nearest, kFirst), In(R8G8B8A8, Linear, kBlueFirst)}, {kOwnOut}, 1};
 }
@@ -104,9 +103,8 @@ inline constexpr ShaderPass kOverlayOnYuy2{Shader::OverlayOnYuy2,
                                            {kWordOut},
                                            1,
                                            kYuy2Pixels};
-/// Three passes that together do the same for UYVY, which has no shader of its own. The shader for planes
-/// draws luma, U and V one after the other, each time one byte of an element. It can only draw the first
-/// byte, so for V, red and blue are exchanged.
+/// Three passes that do the same for UYVY, which has no shader of its own: that for planes draws luma, U and
+/// V in turn. It can only draw the first byte of an element, so for V, red and blue are exchanged.
 inline constexpr ShaderPass kOverlayOnUyvy[] = {
     {Shader::OverlayOnPlane,
      0,
@@ -131,8 +129,7 @@ inline constexpr ShaderPass kOverlayOnUyvy[] = {
      {0, 1}},
 };
 
-// Convert YUV to RGB, with the rows of the matrix in constants 0 to 2. The images are luma, then chroma.
-// Packed video is bound as both.
+// Convert YUV to RGB, with the matrix in constants 0 to 2. Images: luma, chroma; or packed video as both.
 
 inline constexpr ShaderPass kNv12ToRgb{
     Shader::VideoToRgb, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
@@ -203,8 +200,7 @@ inline constexpr ShaderPass kDivideChroma{Shader::DivideChroma, 0, Centre,      
 inline constexpr ShaderPass kNv12ToYuy2{Shader::Nv12ToYuy2, 0, Centre,     {kFilteredPlane, kChroma},
                                         {kWordOut},         0, kYuy2Pixels};
 
-// Scale with the weights in the second image: four taps, and for `Phases` six taps for 64 positions between
-// two samples, after which `Sharpen` sharpens luma.
+// Scale by the weights in the second image: four taps or, for `Phases`, six taps for 64 positions.
 
 inline constexpr ShaderPass kScalePlane{
     Shader::ScalePlaneByWeights, pass_tag::kTaps, Corner, {kOwn, kWeights}, {kOwnOut}};
@@ -228,8 +224,7 @@ inline constexpr ShaderPass kAdjustChroma{
 inline constexpr ShaderPass kAdjustLumaWords{Shader::AdjustLuma, 0, Corner, {kWord}, {kWordOut}};
 inline constexpr ShaderPass kAdjustChromaWords{Shader::AdjustChroma, 0, Corner, {kWord, kWord}, {kWordOut}};
 inline constexpr ShaderPass kAdjustWords{Shader::AdjustYuy2, 0, Corner, {kWord}, {kWordOut}};
-/// Replaces chroma by entries of a table (`RemapChroma`), makes whites a little bluer (`TouchWhites`), or
-/// does both at once. To find what is white, luma is read, too.
+/// Replaces chroma by a table (`RemapChroma`), makes whites bluer (`TouchWhites`, by luma), or both at once.
 constexpr ShaderPass RemapChroma(Shader shader) {
     const PassImage table = In(R8G8, Nearest, kTwice);
     if (shader == Shader::RemapChroma)
@@ -299,9 +294,8 @@ inline constexpr ShaderPass kEnhanceDetail{
     Shader::EnhanceDetail, pass_tag::kDetail, Corner, {kWordBgr}, {kWordBgrOut}};
 inline constexpr ShaderPass kEnhanceDetailOld{
     Shader::EnhanceDetailOld, pass_tag::kDetail, Corner, {kWordBgr}, {kWordBgrOut}};
-// Ringing and blocking go in five passes. Luma is halved, without ringing, and smoothed; the steps between
-// 8x8 blocks are found and limited; and the last pass adds both to luma: its images are luma, half luma and
-// steps.
+// Ringing and blocking go in five passes: luma is halved, without ringing, and smoothed; the steps between
+// 8x8 blocks are found and limited; and the last pass adds both to luma. Its images: luma, half luma, steps.
 inline constexpr ShaderPass kSmallLuma{Shader::HalveLuma, pass_tag::kRinging, Corner, {kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kSmallLumaNext{
     Shader::SmoothSmallLuma, pass_tag::kRinging, Corner, {kOwn}, {kOwnOut}};
@@ -320,8 +314,7 @@ inline constexpr ShaderPass kAddFiltered{
 // Measure luma, and apply curves to it.
 
 inline constexpr PassImage kWordNumbers = Numbers(R8G8B8A8, NumberClass::Scaled);
-/// Images: the last frame, the present and the next one. Targets: what only the present frame has, such as
-/// dirt, and how much the other two differ.
+/// Images: last, present, next frame. Targets: what only the present has, like dirt; how the others differ.
 inline constexpr ShaderPass kCompareThreeFrames{Shader::CompareThreeFrames,
                                                 pass_tag::kCadence,
                                                 Corner,
@@ -357,9 +350,8 @@ inline constexpr ShaderPass kCountLumaNext{
     Shader::JoinBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
 inline constexpr ShaderPass kCountLumaLast{
     Shader::SumBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
-// Apply a curve of 256 lumas, which is the image after the picture. Its steps can be hidden by dither, the
-// last image. With `Rgb` curves, red, green and blue follow the curve instead of luma, so that hues stay.
-// These shaders read luma and chroma.
+// Apply a curve of 256 lumas, the image after the picture, with dither to hide its steps as the last image.
+// `Rgb` curves apply to red, green and blue instead of luma, so that hues stay, and read luma and chroma.
 inline constexpr PassImage kCurve = Numbers(R32F, NumberClass::Scaled);
 inline constexpr ShaderPass kApplyCurve{
     Shader::ApplyLumaCurve, pass_tag::kDrawnContrast, Corner, {kWord, kCurve}, {kWordOut}};

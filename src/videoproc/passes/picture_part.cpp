@@ -62,8 +62,7 @@ bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isS
 bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
               const SurfaceRect& part, uint32_t rotation) {
     const SurfaceFormat sourceFormat = picture.GetFormat(), targetFormat = target.GetFormat();
-    // No program converts RGB to packed formats. It becomes 4:2:0 planes first, all of it, and chroma of
-    // pixels outside the part is mixed in there.
+    // RGB becomes 4:2:0 planes before it is packed, all of it, which mixes in chroma from outside the part.
     if (IsRgb(sourceFormat) && IsPacked(targetFormat)) return Around(part) != WholeRect(picture);
     const SurfaceRect rotated{part.top, part.left, part.bottom, part.right};
     if (!to.HasSizeOf(rotation % 180 != 0 ? rotated : part))
@@ -105,9 +104,8 @@ Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
     return Status::Ok;
 }
 
-/// Replaces the picture by a copy of the part, with all pixels that share a chroma sample with it. Those
-/// outside the part are there for their chroma only: their luma is replaced by that of the nearest pixel of
-/// the part.
+/// Replaces the picture by a copy of the part, with all pixels that share a chroma sample with it. These are
+/// there for their chroma only: they get the luma of the part's nearest pixel.
 Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected) {
     VideoSurface& whole = *picture;
     const SurfaceRect from = AlignToChroma(whole, part);

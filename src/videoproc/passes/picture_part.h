@@ -15,8 +15,7 @@ std::array<float, 2> ChromaSubsampling(const VideoSurface& picture);
 
 /// Returns the smallest rectangle around `part` that has whole chroma samples, within the picture.
 SurfaceRect AlignToChroma(const VideoSurface& picture, const SurfaceRect& part);
-/// Returns the position of the part's first chroma sample, relative to its upper left corner. If a copy has
-/// it elsewhere, chroma has to be resampled.
+/// Returns the first chroma sample's position in the part. If a copy has another one, chroma is resampled.
 std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const SurfaceRect& part);
 
 /// Whether filters that show `part` may also sample pixels outside of it. Programs know where a picture
@@ -28,8 +27,7 @@ bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isS
 /// Then `CropToCopy` has to come first. `rotation` is clockwise, in degrees.
 bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
               const SurfaceRect& part, uint32_t rotation = 0);
-/// Whether both rectangles begin with a whole chroma sample of the target, and `to` ends with one. Hosts and
-/// some programs can only copy or adjust whole samples.
+/// Whether both rectangles begin, and `to` ends, with whole chroma samples, as hosts and some programs need.
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from);
 
 /// Fills a plane outside `part`, in elements, with the nearest pixels of the part.

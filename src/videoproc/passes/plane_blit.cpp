@@ -72,8 +72,7 @@ struct PlaneCopy {
     }
 };
 
-/// Scales with the four taps of `BlitOptions::weights`. Returns nothing if the options don't ask for that, or
-/// the GPU or the format can't do it.
+/// Scales with `BlitOptions::weights`. Returns nothing if these aren't wanted, or GPU or format can't do it.
 std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
     const HwFormat format = EightBitFormat(copy.source.format);
     const bool isRgb = format == HwFormat::R8G8B8A8;
@@ -91,8 +90,7 @@ std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
                           .sizes = {copy.size}});
 }
 
-/// Rounds the target rectangle to whole elements, as the GPU does, and adapts the source rectangle.
-/// Otherwise, chroma would be shifted where a picture is scaled to an odd position.
+/// Rounds `to` to whole elements, as the GPU does, and adapts `from`. Else, chroma would be shifted.
 void MoveToWholeElements(PassWork& work) {
     const SurfaceRect to = work.to;
     work.to = {std::trunc(to.left), std::trunc(to.top), std::trunc(to.right), std::trunc(to.bottom)};

@@ -37,46 +37,38 @@ struct BlitOptions {
     const VideoScaler* videoScaler = nullptr;  ///< scales a video with its own filter; null: by default
 };
 
-// These functions draw or run a kernel, whichever the GPU has; `Failed` if it has neither. None takes decode
-// targets whose fields are stored one after the other.
+// These draw or run a kernel, or return `Failed`. They don't take decode targets with separate fields.
 
 SurfaceRect WholeRect(const VideoSurface& surface);
 SurfaceRect WholeRect(const HwSurface& plane);  ///< in elements
 
-/// Returns a plane of the frame; null if there is none.
-HwSurface* FindPlane(VideoSurface& surface, size_t index);
+HwSurface* FindPlane(VideoSurface& surface, size_t index);  ///< null if there is none
 
 /// Returns what a pass has to read of the plane `source`, in its elements, when a picture's rectangle `from`
-/// is drawn at `to`. Both are in pixels. If `to` ends within an element of chroma, the whole element is
-/// drawn. The result then ends after `from`, and `PassWork::sizes` has to keep the pass from reading beyond
-/// that.
+/// is drawn at `to`, both in pixels. If `to` ends within an element of chroma, all of that is drawn. The
+/// result then ends after `from`, and `PassWork::sizes` has to keep the pass from reading beyond.
 SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwSurface& source,
                        const SurfaceRect& from);
 
-// For `PassWork::sizes`: sizes that let a plane end where the source rectangle does, so that filters don't
-// mix in what lies to the right of it or below.
+// For `PassWork::sizes`: planes end where the source rectangle does, so that filters don't read beyond it.
 
 /// The size for a single plane. `from` is in its elements, and may be mirrored.
 TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from);
-/// The size for luma, rounded up to whole chroma samples. Shaders use the same relative positions for luma
-/// and chroma, so both planes have to end at the same pixel.
+/// The size for luma, in whole chroma samples: shaders use the same relative positions for both planes.
 TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from);
-/// The size for 4:2:0 chroma, if luma has this one.
-TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma);
+TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma);  ///< for 4:2:0; `luma`: its size
 /// The sizes for luma and one or two planes of chroma.
 PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const SurfaceRect& from);
 
-/// Scales with four taps horizontally and vertically. The images are the source, the weights
-/// (`WriteWeights`), and chroma if the shader reads it. The source ends at the first of `work.sizes` or,
-/// without one, where `work.from` does.
+/// Scales with four taps each way. The images are the source, the weights (`WriteWeights`), and chroma if the
+/// shader reads it. The source ends at the first of `work.sizes` or, without one, where `work.from` does.
 Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work);
 
 /// Copies or scales one plane. Rectangles are in its elements.
 Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options = {});
-/// Scales RGB with alpha, always with the kernel's bilinear filter. It mixes the colours of transparent
-/// pixels into visible ones, so the source has to be premultiplied. `whole`: what it may read of the source,
-/// if that is more than `from`.
+/// Scales RGB with alpha by a bilinear kernel, which mixes transparent pixels' colours into visible ones: the
+/// source has to be premultiplied. `whole`: what may be read of the source, if that is more than `from`.
 Status ScaleWithAlpha(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const SurfaceRect& whole = {});
 /// Copies a plane that keeps its size but moves by a fraction of a pixel. The source ends at `size`.

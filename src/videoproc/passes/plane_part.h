@@ -25,8 +25,7 @@ PlanePart FindPlanePart(const HwSurface& source, const SurfaceRect& area);
 /// The same for two pictures with the same area. The part ends where the smaller plane does.
 PlanePart FindPlanePart(const HwSurface& source, const HwSurface& target, const SurfaceRect& area);
 PlanePart WholePlanePart(const HwSurface& source);
-/// Returns the part that both planes have.
-PlanePart WholePlanePart(const HwSurface& source, const HwSurface& target);
+PlanePart WholePlanePart(const HwSurface& source, const HwSurface& target);  ///< what both have
 
 /// Returns how many elements of `elementBytes` it takes to hold `bytes` of a row.
 constexpr uint32_t WordsOf(uint32_t bytes, uint32_t elementBytes = 4) {

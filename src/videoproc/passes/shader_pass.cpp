@@ -79,8 +79,7 @@ private:
         Words words{};
     };
 
-    /// Returns the weights for one direction as the register takes them: two taps in each value, with the
-    /// phase and the direction to which they belong.
+    /// Returns a direction's weights as the register takes them: two taps a value, with phase and direction.
     static Words Encode(float ratio, uint32_t direction) {
         constexpr float kOne = 512;
         constexpr uint32_t kNegative = 1 << 10, kLastTwoTaps = 1 << 22;
@@ -245,8 +244,7 @@ int32_t CountPixels(const ShaderPass& pass) {
 
 using Edge = float SurfaceRect::*;
 
-/// Returns the edges of the source rectangle that a clockwise rotation brings to the left, right, upper and
-/// lower edge of the target rectangle.
+/// Returns the source's edges that a clockwise rotation brings to the left, right, top and bottom.
 std::array<Edge, 4> RotatedEdges(uint32_t rotation) {
     constexpr Edge kLeft = &SurfaceRect::left, kTop = &SurfaceRect::top, kRight = &SurfaceRect::right,
                    kBottom = &SurfaceRect::bottom;
@@ -265,9 +263,8 @@ uint32_t ComponentsOf(const ShaderPass& pass, uint32_t pixels) {
     return components;
 }
 
-/// Draws a rectangle that may begin and end in the middle of an element, on targets whose elements hold
-/// several pixels. The elements at its left and right edge are then drawn separately, with a mask for the
-/// pixels that belong to the rectangle.
+/// Draws a rectangle that may begin and end within an element, on targets whose elements hold several pixels.
+/// The elements at its left and right edge are drawn separately, with a mask for the rectangle's pixels.
 Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
     // The shader may write larger or smaller elements than the plane has. `held`: pixels of an element that
     // it writes; `inPlane`: pixels of one of the plane's.
@@ -309,9 +306,8 @@ Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& wor
     return status;
 }
 
-/// Draws the pass on planes that the GPU can address: copies replace those that it can't, because they lie in
-/// tiles or begin at an odd address. What was drawn on a copy is written back. Returns `Failed` if the work
-/// doesn't fit the pass, or a target can't be drawn on.
+/// Draws the pass on planes that the GPU can address, with copies for those in tiles or at odd addresses,
+/// which are written back. Returns `Failed` if the work doesn't fit the pass, or a target can't be drawn on.
 Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
     if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
         return Status::Failed;

@@ -19,8 +19,7 @@ namespace mmd {
 using programs::Shader;
 
 /// How a shader samples a plane: the nearest texel; bilinear; with four taps horizontally and vertically,
-/// whose weights the pass loads into the GPU's sampler; or bilinear if the pass scales, else the nearest
-/// texel.
+/// whose weights the pass loads into the GPU's sampler; or bilinear if the pass scales, else the nearest one.
 enum class Reading : uint8_t { Nearest, Linear, Taps, LinearIfScaled };
 
 /// How a shader reads an image. Beyond its edges, it gets the nearest pixel unless a member says otherwise.
@@ -77,17 +76,15 @@ struct ShaderPass {
 /// Returns constants with these values, for a shader's registers from 0 on.
 ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values);
 
-/// Returns where `Reading::Taps` has to sample to show what lies at `position`, in texels. Between two
-/// texels, its result is shifted towards the middle, which would be visible in pictures that are moved but
-/// not scaled.
+/// Returns where `Reading::Taps` has to sample to show what is at `position`, in texels. Between texels, it
+/// is shifted towards the middle, which would be visible in pictures that are moved but not scaled.
 float PositionForTaps(float position);
 
 /// Binds `plane` as image `unit` of the next draw or dispatch. `isScaled`: for `Reading::LinearIfScaled`.
 void BindPassImage(BindingTable& table, const HwSurface& plane, uint32_t unit, const PassImage& image,
                    const TextureSize& size = {}, bool isScaled = false);
 
-/// What a pass works on. Rectangles and sizes are in elements of the planes, even if the shader reads or
-/// writes the planes in another format.
+/// What a pass works on. Rectangles and sizes are in elements of the planes, whatever format the shader uses.
 struct PassWork {
     PassList<const HwSurface*> targets{};
     PassList<const HwSurface*> images{};

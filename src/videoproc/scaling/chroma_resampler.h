@@ -5,9 +5,8 @@
 
 namespace mmd {
 
-/// Resamples the chroma of 4:2:0 pictures for another siting. Most GPU programs expect each chroma sample in
-/// the centre of its 2x2 pixels, while that of videos usually lies at their left edge. All blits of a device
-/// share one object, and with it the copies.
+/// Resamples 4:2:0 chroma for another siting: most GPU programs expect each sample in the centre of its 2x2
+/// pixels, but videos usually have it at their left edge. All blits of a device share the copies.
 class ChromaResampler {
 public:
     explicit ChromaResampler(GpuDevice& device) : device_(device), scaler_(device) {}

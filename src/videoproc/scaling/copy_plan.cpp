@@ -17,12 +17,10 @@ using Way = CopyPlan::Way;
 
 bool IsVideo(SurfaceFormat format) { return IsTwoPlane420(format) || format == YV12 || IsPacked(format); }
 
-/// Whether the GPU has the shader of this pass.
 bool HasProgram(const VideoSurface& picture, const ShaderPass& pass) {
     return picture.Device().Get<ShaderLibrary>().HasProgram(pass.shader);
 }
 
-/// Whether the picture gets smaller horizontally or vertically.
 bool IsDownscaled(const SurfaceRect& to, const SurfaceRect& from, uint32_t rotation) {
     const auto [across, down] = RatiosOf(to, from, rotation);
     return across > 1 || down > 1;
@@ -30,8 +28,7 @@ bool IsDownscaled(const SurfaceRect& to, const SurfaceRect& from, uint32_t rotat
 
 }  // namespace
 
-/// Chooses how to blit. The first rule that holds decides, so special cases come first, and the host is the
-/// last resort.
+/// Chooses how to blit. The first rule that holds decides: special cases come first, the host is last.
 Way FindWay(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
             const SurfaceRect& from, const BlitOptions& options) {
     using enum CopyPlan::Way;
@@ -102,14 +99,12 @@ CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, c
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
     const Way way = FindWay(destination, source, to, from, options);
     const VideoScaler* const videoScaler = options.videoScaler;
-    // `hasFullChroma`: also for RGB videos, which are then downscaled with four taps. `isFiltered`: the way
-    // downscales well itself, so the source needn't get its final size before.
+    // `hasFullChroma`: RGB videos, too, to get four taps. `isFiltered`: the way itself downscales well.
     const bool hasFullChroma = IsWindowRgb(destinationFormat) && (videoScaler || IsVideo(sourceFormat)),
                isFiltered = IsTwoPlane420(sourceFormat) &&
                             (IsTwoPlane420(destinationFormat) ||
                              (videoScaler && (destinationFormat == YUY2 || videoScaler->choice.isForced)));
-    // Kernels that convert a picture are told the edges of the source rectangle, so that pixels outside of it
-    // can't bleed in. Shaders aren't, nor are the programs that downscale.
+    // Only kernels that convert without downscaling are told the source's edges, so that nothing bleeds in.
     const bool isConverted =
                    way == Way::ToRgb || way == Way::Repack || (way == Way::ViaNv12 && sourceFormat == P010),
                knowsEdges = isConverted && !IsDownscaled(to, from, options.rotation) &&

@@ -9,8 +9,7 @@
 
 namespace mmd {
 
-/// How `BlitSurface` copies, scales or converts a picture. It only depends on the GPU, the formats, the sizes
-/// and the options, so it is known before anything is drawn.
+/// How `BlitSurface` copies, scales or converts a picture. Depends only on GPU, formats, sizes and options.
 struct CopyPlan {
     enum class Way : uint8_t {
         // These ways read the source directly.
@@ -39,8 +38,7 @@ struct CopyPlan {
 };
 CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options = {});
-/// Returns `CopyPlan::way` only. Once `PictureReader` has prepared the source, which may change its size and
-/// format, the way has to be found again.
+/// Returns `CopyPlan::way`. Call it again after `PictureReader`, which may change the size and the format.
 CopyPlan::Way FindWay(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const BlitOptions& options);
 

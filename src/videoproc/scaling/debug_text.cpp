@@ -52,8 +52,7 @@ void PaintText(std::string_view text, const auto& paint) {
     }
 }
 
-/// Converts 0 to 255 to a half float from 0 to 1, by the bits of the float: half floats have 13 bits less for
-/// the fraction, and an exponent that is 112 lower.
+/// Converts 0 to 255 to a half float of 0 to 1, with 13 bits less fraction and an exponent 112 lower.
 uint64_t HalfOf(uint32_t value) {
     constexpr uint32_t kLostBits = 13, kLessBias = 112 << 10;
     if (value == 0) return 0;
@@ -73,7 +72,6 @@ uint64_t PixelOf(const VideoSurface& surface, uint32_t color, uint32_t alpha) {
            alpha >> 6 << 30;
 }
 
-/// Creates a surface of the text's size, and writes the text into it.
 Status CreateTextSurface(GpuDevice& device, OwnedSurface& surface, SurfaceFormat format,
                          std::string_view text, uint64_t ink, uint64_t paper) {
     const TextureSize size = MeasureText(text);
@@ -113,8 +111,7 @@ bool ShowsDebugText(const GpuDevice& device) {
     return TweaksOf(device).GetBool("DebugText", isWanted) || settings.IsOn(Setting::VP9HybridInfo);
 }
 
-/// Writes a text onto the picture. The CPU paints it into a surface of its own, which the GPU then copies, so
-/// that the CPU needn't wait.
+/// The CPU paints the text into a surface of its own, which the GPU copies, so that the CPU needn't wait.
 Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTextStyle& style) {
     using enum SurfaceFormat;
     GpuDevice& device = surface.Device();
@@ -128,8 +125,7 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
     const Place place(text, style, surface.GetWidth(), surface.GetHeight());
     if (IsEmpty(place.from) || !ShowsDebugText(device)) return Status::Ok;
 
-    // Both colours have the foreground's alpha.
-    const uint32_t alpha = style.foreground & 0xFF;
+    const uint32_t alpha = style.foreground & 0xFF;  // for both colours
     OwnedSurface letters;
     const Status status = CreateTextSurface(device, letters, IsPlainRgb(format) ? XRGB8888 : format, text,
                                             PixelOf(surface, style.foreground, alpha),

@@ -11,8 +11,7 @@ class HwSurface;
 class GpuDevice;
 class VideoSurface;
 
-/// Where a text begins, in pixels, and its colours: blue in the upper byte, then green, red and alpha. On YUV
-/// pictures, only luma is written, which is the lowest byte.
+/// A text's position in pixels, and its colours as 0xBBGGRRAA. YUV pictures only get luma, the lowest byte.
 struct DebugTextStyle {
     uint32_t x = 0;
     uint32_t y = 0;
@@ -23,8 +22,7 @@ struct DebugTextStyle {
 /// Whether a setting or a developer's tool asks for debug texts. Otherwise, the functions below do nothing.
 bool ShowsDebugText(const GpuDevice& device);
 
-/// Writes a text into the picture, in letters of 8x11 pixels. Line feeds begin new lines. Does nothing for
-/// formats other than RGB of 32 or 64 bits, NV12 and P010.
+/// Writes a text, with 8x11 pixels a letter. Does nothing but for 32- and 64-bit RGB, NV12 and P010.
 Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTextStyle& style);
 /// The same for a single plane of 8-bit luma.
 Status DrawDebugTextOnPlane(GpuDevice& device, const HwSurface& plane, std::string_view text,

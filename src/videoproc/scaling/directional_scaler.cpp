@@ -24,7 +24,6 @@ Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
     return launch.Run((width + 3) / 4, height, 8);
 }
 
-/// Returns the usual numbers, unless a developer tunes them.
 EdgeRule ReadEdges(const GpuDevice& device) {
     const TweakParameters& tweaks = TweaksOf(device);
     const EdgeRule usual;
@@ -40,7 +39,6 @@ uint32_t CountLines(const HwSurface& luma, uint32_t shown) {
 
 }  // namespace
 
-/// Doubles the number of luma's lines, interpolated along edges.
 Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, const EdgeRule& edges) {
     GpuDevice& device = target.Device();
     const HwSurface& luma = *FindPlane(source, 0);
@@ -54,7 +52,6 @@ Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, c
     return RunOver(launch, luma.width, luma.height);  // items outside of `from` do nothing
 }
 
-/// Doubles the columns of `lines`, and converts the result to RGB if the target has that.
 Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const DoublingOptions& options) {
     const HwSurface* const chroma = FindPlane(source, 1);
@@ -75,7 +72,6 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
     return RunOver(launch, lines.GetWidth(), lines.GetHeight());
 }
 
-/// Scales to twice the width and height, in two steps.
 Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from, const RgbColors& colors) {
     const PerfScope section(device_, perf_section::kDirectionalScaler);

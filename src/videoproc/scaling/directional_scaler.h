@@ -9,16 +9,14 @@ namespace mmd {
 class CscMatrix;
 struct RgbColors;
 
-/// Along which edges the kernels of `DirectionalScaler` interpolate. The kernels get `slope` and `offset` as
-/// they are; the units are their own.
+/// Along which edges `DirectionalScaler` interpolates. `slope` and `offset` have the kernels' own units.
 struct EdgeRule {
     float slope = 33;
     float offset = 2.5f;
     bool isBilinear = false;  ///< interpolates bilinearly everywhere
 };
 
-/// The first pass of `DirectionalScaler`: writes luma with twice the lines, and with columns stored as rows.
-/// Reads only the first `lines` of the source.
+/// First pass of `DirectionalScaler`: doubles the first `lines` of luma, and stores columns as rows.
 Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, const EdgeRule& edges);
 
 struct DoublingOptions {
@@ -27,18 +25,15 @@ struct DoublingOptions {
     EdgeRule edges{};
     bool isDemo = false;  ///< interpolates one half of the picture bilinearly, for comparison
 };
-/// The second pass: doubles the columns of `lines`, which the first pass has written, and adds the chroma of
-/// `source`. Of NV12 targets, it only writes luma.
+/// Second pass: doubles the columns of `lines` (from the first), and adds chroma if the target is RGB.
 Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const DoublingOptions& options);
 
-/// Scales videos to exactly twice their width and height. Interpolates along edges, so that slanted ones
-/// don't get steps. Targets can be RGB or NV12.
+/// Doubles videos' width and height, for RGB or NV12. Interpolates along edges: slanted ones get no steps.
 class DirectionalScaler {
 public:
     explicit DirectionalScaler(GpuDevice& device) : device_(device) {}
 
-    /// `to` must have twice the size of `from`.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, const RgbColors& colors);
 

@@ -44,7 +44,6 @@ float NextSize(float size, float last, const DownscaleRule& rule, float subsampl
 
 }  // namespace
 
-/// Lists the sizes after each step; none if the caller's filter can do it alone.
 DownscalePlan PlanDownscale(PictureSize size, const PictureSize& wanted, const DownscaleRule& rule,
                             float subsampling) {
     DownscalePlan plan;

@@ -7,25 +7,20 @@
 
 namespace mmd {
 
-// Filters only read a few pixels around each position. If a picture is downscaled much further than they
-// reach, they skip pixels: thin lines vanish or flicker, and fine patterns get moiré. Such pictures are
-// downscaled in several steps.
+// Filters only read a few pixels around each position. Downscaling further than they reach skips pixels: thin
+// lines vanish or flicker, and fine patterns get moiré. Such pictures take several steps.
 
-/// Width and height, in pixels.
-using PictureSize = std::array<float, 2>;
+using PictureSize = std::array<float, 2>;  ///< width and height, in pixels
 
-/// Sizes that differ by less are the same: cropping may round them.
-constexpr float kRoundingOfEdges = 1.0f / 64;
+constexpr float kRoundingOfEdges = 1.0f / 64;  ///< smaller differences of sizes come from cropping
 
-/// How a kind of program downscales. All ratios are old size by new size. After the steps of a
-/// `DownscalePlan`, the caller draws the picture in its final size, and scales the rest of the way with its
-/// own filter.
+/// How a kind of program downscales. Ratios are old size by new size. After the steps of a `DownscalePlan`,
+/// the caller draws the picture in its final size, and scales the rest of the way with its own filter.
 struct DownscaleRule {
     float maxRatio;   ///< up to this ratio, the caller's filter reads all pixels, and there are no steps
     float stopRatio;  ///< the same after some steps; 1: steps go on until the last size
-    /// Size after the last step by the final size. With 1, steps halve first, and the last one does the rest.
-    /// With 2, it is the first step that isn't a half: for programs with two taps, which read all pixels only
-    /// if they halve exactly.
+    /// Size after the last step by the final size. 1: steps halve first, and the last does the rest. 2: only
+    /// the first step isn't a half, for programs with two taps, which read all pixels only in exact halves.
     float lastFactor = 1;
     float maxStepRatio = 2;  ///< the largest ratio of a single step; more than 2 for four taps with weights
     float minRatio = 0;  ///< if only the other side needs steps, this one is scaled, too, up to this ratio
@@ -41,27 +36,21 @@ inline constexpr DownscaleRule kEightTaps{2.2f, 2.2f};
 inline constexpr DownscaleRule kToFinalSize{1.05f, 1, 1, 2.2f};
 /// HDR conversion has two taps and scales as well: it gets twice the final size.
 inline constexpr DownscaleRule kBeforeHdr{2.02f, 1, 2};
-/// For chroma that is scaled separately from luma.
-inline constexpr DownscaleRule kChroma{2.02f, 2.02f};
-/// For RGB that is scaled by four taps with weights.
-inline constexpr DownscaleRule kFourTaps{1.3f, 1, 2, 2.7f};
+inline constexpr DownscaleRule kChroma{2.02f, 2.02f};        ///< for chroma that is scaled without luma
+inline constexpr DownscaleRule kFourTaps{1.3f, 1, 2, 2.7f};  ///< for RGB, scaled by four taps with weights
 // For callers that sample a picture bilinearly, once for each new pixel. Up to a ratio of 1.15, that weighs
 // all pixels about equally, and at exactly 2, a sample in the centre of four pixels is their mean.
-/// For RGB, where kernels do the steps.
-inline constexpr DownscaleRule kSingleSample{1.15f, 1, 2};
-/// For graphics layers, whose steps also sample once.
-inline constexpr DownscaleRule kGraphics{1.15f, 1, 2, 1.15f};
+inline constexpr DownscaleRule kSingleSample{1.15f, 1, 2};     ///< for RGB, where kernels do the steps
+inline constexpr DownscaleRule kGraphics{1.15f, 1, 2, 1.15f};  ///< for graphics, whose steps also sample once
 /// For video, which hardly has thin lines, and GPUs that draw: ratios up to 1.3 aren't worth a step.
 inline constexpr DownscaleRule kFewSteps{1.3f, 1, 2};
 
 }  // namespace downscale_rules
 
-/// The size after each step. Has space for the steps of the largest picture.
-using DownscalePlan = FixedList<PictureSize, 16>;
+using DownscalePlan = FixedList<PictureSize, 16>;  ///< the size after each step; enough for any picture
 
-/// Plans the steps from `size` to `wanted`. Returns an empty plan if the caller's filter can do it all. A
-/// side that needs no step keeps its length. `subsampling`: pixels of a chroma sample, horizontally and
-/// vertically.
+/// Plans the steps from `size` to `wanted`; none if the caller's filter can do it all. A side that needs no
+/// step keeps its length. `subsampling`: pixels of a chroma sample, horizontally and vertically.
 DownscalePlan PlanDownscale(PictureSize size, const PictureSize& wanted, const DownscaleRule& rule,
                             float subsampling = 1);
 

@@ -15,7 +15,6 @@
 #include "videoproc/scaling/rgb_conversion.h"
 
 namespace mmd {
-
 namespace {
 
 /// Whether the picture is larger than standard definition, but no larger than 1080 lines.
@@ -37,8 +36,7 @@ struct FormatConverter::Conversion {
     float chromaShift;  ///< as in `BlitOptions`
     platform::Locked<ChromaResampler> resampler = source.Device().Get<ChromaResampler>();
 
-    /// Returns how far the source's chroma lies from where it would have to be: programs take it from the
-    /// centre of 2x2 pixels, and write it to the target without regard to that one's siting.
+    /// Returns how far the source's chroma is off, as programs read and write it centred in 2x2 pixels.
     ChromaSiting Siting() const {
         const ChromaSiting sourceSiting = source.GetChromaSiting(),
                            targetSiting = (destination.GetFormat() == SurfaceFormat::AYUV8888
@@ -68,8 +66,7 @@ struct FormatConverter::Conversion {
     }
 };
 
-/// Converts to the destination's layout. GPUs without shaders for AYUV use those for RGB with a matrix that
-/// changes nothing, and so do other sources than NV12 with a `chromaShift`.
+/// Without a shader for AYUV, or with a `chromaShift` but not NV12, converts as to RGB, by a neutral matrix.
 Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from, uint32_t rotation, float chromaShift) {
     const PerfScope section(device_, perf_section::kConvertFormat);
@@ -108,8 +105,7 @@ Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
         return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &work.SitedChroma()}});
     if (work.rotation != 0) return Status::Failed;
     ConverterPosition place(work.to, work.from, luma.width, luma.height);
-    // If the width is odd, the last pixel shares its element with a pixel of padding, which has to be
-    // written, too: one of the two chroma samples is stored there.
+    // Odd widths: the last element also has a pixel of padding, with one of the two chroma samples. Write it.
     const uint32_t width = work.destination.GetWidth();
     if (width % 2 != 0 && work.to.right == static_cast<float>(width)) ++place.size[0];
     const ChromaSiting siting = work.Siting();
@@ -124,7 +120,6 @@ Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
         .Run(place.size[0], place.size[1]);
 }
 
-/// Copies luma, and divides chroma into two planes.
 Status FormatConverter::Nv12ToYv12(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &target = work.Target(0);
     const Status status = ScalePlane(target, luma, target.ScaleRectToSurface(work.to),

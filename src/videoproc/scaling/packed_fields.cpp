@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-/// Copies the field's lines into a picture of their own, converts that to YUY2, and copies the result to the
-/// field's lines of `packed`. Programs that convert whole frames would mix the chroma of both fields.
+/// Converts the field in a picture of its own: programs for whole frames would mix the chroma of both fields.
 Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole field) {
     SurfaceView *const from = planes.GetPlane(field), *const to = packed.GetPlane(field);
     const HwSurface* const lines = to ? to->GetPlaneResource(0) : nullptr;

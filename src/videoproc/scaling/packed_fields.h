@@ -12,8 +12,7 @@ public:
 
     /// Writes one field of `packed` from the same field of `planes`, which may have more lines.
     Status Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole field);
-    /// Writes both fields.
-    Status Pack(VideoSurface& packed, VideoSurface& planes);
+    Status Pack(VideoSurface& packed, VideoSurface& planes);  ///< writes both fields
     /// Replaces the picture by a packed copy, which is valid until the next call.
     Status Copy(VideoSurface*& picture);
 

@@ -15,7 +15,6 @@
 #include "videoproc/scaling/downscale_plan.h"
 
 namespace mmd {
-
 namespace {
 
 bool IsSubsampled(SurfaceFormat format) { return IsPacked(format) || IsTwoPlane420(format); }
@@ -61,8 +60,7 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
     return read;
 }
 
-/// Crops the picture in `read`, plans the steps of downscaling, and runs them. After a failure, `read` has a
-/// picture that can be read all the same.
+/// Crops and downscales the picture in `read`. After a failure, `read` has one that can be read all the same.
 Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Use& use) {
     const VideoSurface& picture = *read.surface;
     const SurfaceRect part = read.part;
@@ -74,9 +72,8 @@ Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Us
     if (IsEmpty(part) || IsEmpty(to) || !CanDownscale(*read.surface, read.part)) return Status::Ok;
     const SurfaceFormat format = picture.GetFormat();
     DownscaleRule rule = RuleFor(picture, use);
-    // For RGB targets, both sides of a video are scaled here even if one doesn't get smaller, as each pixel
-    // then gets its own chroma sample. For YUV targets, the caller upscales RGB worse than the steps do, so
-    // these do it.
+    // For RGB targets, both sides of a video are scaled even if one doesn't get smaller, as each pixel then
+    // gets its own chroma sample. For YUV targets, the steps upscale RGB better than the caller would.
     if (use.hasFullChroma && IsYuv(format)) rule.minRatio = DownscaleRule::kAlways;
     if (!use.hasFullChroma && !IsYuv(format)) rule.minRatio = 1;
     const auto [width, height] = SizeOf(to, use.rotation);
@@ -85,10 +82,9 @@ Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Us
     if (sizes.empty()) return Status::Ok;
     // If steps go down to the final size, luma and chroma are scaled separately: chroma stays twice as large.
     const bool isSeparate = use.hasFullChroma && rule.stopRatio == 1 && rule.lastFactor == 1;
-    // Half of all means of two 8-bit samples lie between two values. Always rounded up, they would tint the
-    // whole video, so steps that make such means write ten bits: the conversion of packed video to 4:2:0, and
-    // exact halves. HDR conversion (`toFinalSize` isn't set) gets 8 bits, as it would take ten-bit pictures
-    // for HDR.
+    // Half of all means of two 8-bit samples lie between two values; always rounded up, they would tint the
+    // video. So steps that make such means write ten bits: the conversion of packed video to 4:2:0, and exact
+    // halves. HDR conversion (`toFinalSize` isn't set) gets 8 bits, as it takes ten-bit pictures for HDR.
     const bool isDeep = format == SurfaceFormat::P010 ||
                         (isSeparate ? IsPacked(format) : use.hasFullChroma && use.toFinalSize);
     Buffers& buffers = BuffersFor(!IsSubsampled(format) ? format
@@ -114,8 +110,7 @@ Status PictureReader::Downscale(ReadPicture& read, const DownscalePlan& sizes, P
     for (size_t i = 0; i < sizes.size(); ++i) {
         const SurfaceRect& shown = read.part;
         SurfaceRect from = shown, all{0, 0, sizes[i][0], sizes[i][1]}, next = all;
-        // A side that keeps its length is copied pixel by pixel, even if the part begins or ends within a
-        // pixel: the whole pixel is copied, and the new part begins within it.
+        // A side that keeps its length is copied in whole pixels, within which the new part may begin or end.
         const auto keep = [&](size_t side, auto first, auto end) {
             if (sizes[i][side] != shown.*end - shown.*first) return;
             from.*first = std::floor(shown.*first + kRoundingOfEdges);
@@ -188,8 +183,7 @@ Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const Surf
                               IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
 }
 
-/// Scales luma to the final size and chroma to twice that, so that each pixel of the RGB target gets its own
-/// chroma sample. The chroma becomes `read.chromaOverride`.
+/// Scales luma to the final size, and `read.chromaOverride` to twice that: one sample for each RGB pixel.
 Status PictureReader::ScaleSeparately(ReadPicture& read, const DownscalePlan& sizes,
                                       const PictureSize& wanted, Buffers& buffers) {
     const SurfaceRect twice{0, 0, 2 * wanted[0], 2 * wanted[1]};

@@ -21,9 +21,8 @@ struct ReadPicture {
     bool isSmaller = false;           ///< the picture was downscaled
 };
 
-/// Prepares pictures for the programs that draw them. It crops them to the source rectangle if pixels outside
-/// of it would bleed in, and downscales them if the program's filter would skip pixels. The surfaces for that
-/// are kept for the next picture of the same format.
+/// Prepares pictures for the programs that draw them: crops them if pixels outside the source rectangle would
+/// bleed in, and downscales them if the program's filter would skip pixels. Keeps its surfaces, by format.
 class PictureReader {
 public:
     explicit PictureReader(GpuDevice& device) : device_(device) {}
@@ -40,9 +39,8 @@ public:
         ChromaSiting siting = ChromaSiting::Middle;  ///< what siting it expects
     };
 
-    /// Prepares `part` of the picture, which will be drawn at `to`. The result is valid until the next
-    /// picture of the same format. Returns the picture itself if nothing has to be done, if there is no
-    /// program for it, or after a failure.
+    /// Prepares `part` of the picture, to be drawn at `to`. The result is valid until the next picture of
+    /// that format; it is the picture itself if nothing has to be done, no program can, or after a failure.
     ReadPicture Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to, const Use& use);
 
 private:
@@ -53,7 +51,6 @@ private:
         ScalingBlit scaler;
         OwnedSurface picture;  ///< the result
     };
-    /// The surfaces for pictures of one format.
     struct Buffers {
         SurfaceFormat format{};
         bool isProtected = false;
@@ -62,8 +59,7 @@ private:
         std::unique_ptr<Stage> lastChromaStage{};      ///< scales to `chroma`
         OwnedSurface chroma{};                         ///< chroma that was scaled separately
     };
-    /// What a step has to write. `Colors` is RGB without alpha.
-    enum class Planes : uint32_t { All, Colors, Luma, Chroma };
+    enum class Planes : uint32_t { All, Colors, Luma, Chroma };  ///< what a step writes; `Colors`: no alpha
 
     Status Prepare(ReadPicture& read, const SurfaceRect& to, const Use& use);
     Buffers& BuffersFor(SurfaceFormat format, bool isProtected);

@@ -27,10 +27,9 @@
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/surface_blit.h"
 
-// A polyphase filter has weights for a fixed number of positions (phases) between two source samples. For
-// each pixel of the target, it takes those of the phase next to the pixel's position in the source. Each
-// `ScalerShader` describes a compute shader with such a filter, and which constants and tables it expects. On
-// newer GPUs, kernels scale one plane at a time.
+// A polyphase filter has weights for a fixed number of positions (phases) between two source samples, and
+// takes those of the phase next to each target pixel's position. Each `ScalerShader` describes a compute
+// shader with such a filter, and its constants and tables. On newer GPUs, kernels scale one plane at a time.
 
 namespace mmd {
 namespace {
@@ -52,8 +51,7 @@ std::string NameOfFilter(uint32_t mode) {
     return mode < kFew ? std::to_string(mode / 10) + "x" + std::to_string(mode % 10) : "ContentAdaptive";
 }
 
-/// Returns the weights for chroma: about those of a cubic filter with B = 1/4 and C = 1/2. It softens a
-/// little even at whole pixels, which isn't visible in chroma.
+/// Returns about a cubic filter's weights, with B = 1/4 and C = 1/2. Its softness isn't visible in chroma.
 std::vector<float> ChromaTaps() {
     constexpr int kTaps = 4, kPhases = 32;
     constexpr float kSum = 1024;  // of the weights of a phase
@@ -76,8 +74,7 @@ std::vector<float> ChromaTaps() {
     return weights;
 }
 
-/// Returns bilinear weights, in the form of four taps, for chroma that is resampled to another siting but not
-/// scaled. Better filters would soften it too much, as the next program filters it again.
+/// Returns bilinear weights as four taps, for chroma that only moves, as the next program softens it again.
 std::span<const float> LinearTaps() {
     constexpr uint32_t kTaps = 4, kPhases = 32;
     static const auto kAll = [] {
@@ -92,9 +89,8 @@ std::span<const float> LinearTaps() {
     return kAll;
 }
 
-/// Returns the filter for a step of downscaling. It cuts off the frequencies that the smaller picture can't
-/// have, as they would alias. Steps after the first one get softened pictures, and let up to a sixth more
-/// through, unless they halve. `ratio` is old size by new size.
+/// Returns the filter for a step of downscaling, which cuts off frequencies that would alias. Later steps get
+/// softened pictures, and let up to a sixth more through unless they halve. `ratio`: old size by new.
 FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFirst) {
     constexpr float kWindow = 0.97f;  // less would be sharper, but rings
     const float exact = static_cast<float>(taps) / (2 * ratio);
@@ -186,15 +182,13 @@ struct PolyphaseScaler::Request {
     std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
     float gamma = 1;  ///< of an RGB target
     ScalerStep step = ScalerStep::None;
-    /// The source rectangle in whole pixels, as programs take it. If it really begins within a pixel, the
-    /// weights are computed for positions that are moved by `shift`.
+    /// The source rectangle in whole pixels. If it begins within one, weights are computed for this `shift`.
     SurfaceRect pixels{std::round(from.left), std::round(from.top), EndOf(from.right), EndOf(from.bottom)};
     std::array<float, 2> shift{ShiftOf(from.left), ShiftOf(from.top)};
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
-    /// Whether the rectangles are neither empty nor inverted. With few taps, the source can't begin within a
-    /// pixel, as these shaders have no weights of their own for that.
+    /// Whether the rectangles aren't empty or inverted. Few taps have no weights for a start within a pixel.
     bool IsValid(bool hasFewTaps) const {
         if (hasFewTaps && shift != std::array{0.0f, 0.0f}) return false;
         const auto isRatio = [](float value) { return value > 0 && std::isfinite(value); };
@@ -212,8 +206,7 @@ private:
     }
 };
 
-/// Returns how the shader divides the work. Threads do a chroma sample and its luma with two taps, pixels of
-/// a column with four, and pixels of a row with eight.
+/// Returns how the shader divides the work, which depends on its taps.
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     const auto [width, height] = size;
     const float largest = std::max({1.0f, ratio[0], ratio[1]});
@@ -247,8 +240,7 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     return work;
 }
 
-/// Returns the shader's constants: the source and the target rectangle, the ratios, and then the values that
-/// this shader expects, in its own order.
+/// Returns the shader's constants: source and target rectangle, ratios, then its own values in its own order.
 ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint32_t sharpness) const {
     const auto whole = [](const SurfaceRect& rect) -> std::array<uint32_t, 4> {
         const auto number = [](float value) { return static_cast<uint32_t>(static_cast<int32_t>(value)); };
@@ -379,8 +371,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const TextureSize lumaSize{endAt(request.pixels.right, request.Source(0).width),
                                endAt(request.pixels.bottom, request.Source(0).height)},
         chromaSize = ChromaSize(request.Source(1), lumaSize);
-    // The shaders expect chroma in the centre of 2x2 pixels, in the source and the target. What is different
-    // here is resampled before, and the shift of the source rectangle with it.
+    // Shaders expect chroma in the centre of 2x2 pixels. Other chroma is resampled, with the part's shift.
     const ChromaSiting sourceSiting = request.source.GetChromaSiting(),
                        targetSiting = matrix ? ChromaSiting::Middle : request.destination.GetChromaSiting();
     const auto chromas = device_.Get<ChromaResampler>();
@@ -472,7 +463,6 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     const auto& [ratioX, ratioY] = request.ratio;
     if (!request.IsValid(false) || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
 
-    // The weights for each direction.
     const bool isLuma = plane == 0;
     const uint32_t taps = isLuma ? kLumaTaps : kChromaTaps;
     const auto tapsFor = [&](size_t direction) {
@@ -519,8 +509,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     return launch.Run({AlignUp(columns, across), AlignUp(items, down)}, {across, down});
 }
 
-/// Scales chroma and moves it to the centre of 2x2 pixels, by a kernel. If it is only moved, the four taps of
-/// the GPU's sampler do as well.
+/// Scales chroma and centres it, by a kernel. If it is only moved, the GPU sampler's four taps do as well.
 Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                                     const SurfaceRect& from, const ChromaSiting& siting) {
     const ShaderPass pass = passes::ScaleByTaps(false);

@@ -14,8 +14,7 @@
 
 namespace mmd {
 
-/// Filters by their taps for luma, horizontally and vertically. Chroma has four taps in each direction, or
-/// two with `Taps22` and `Adaptive`.
+/// Filters by luma's taps, horizontally and vertically. Chroma has 4x4, or 2x2 with `Taps22` and `Adaptive`.
 enum class ScalerFilter : uint32_t {
     None = 0,  ///< `PolyphaseScaler` isn't used
     Taps22 = 22,
@@ -25,31 +24,27 @@ enum class ScalerFilter : uint32_t {
     Adaptive = 8822  ///< eight taps for luma, two for chroma
 };
 
-/// Which step of downscaling (`DownscalePlan`) a filter does, as each has other weights: none, the first or
-/// only one, or a later one. For RGB that is scaled with four taps, `Soft` is any but the last.
+/// Steps of a `DownscalePlan`, as each has other weights. `Soft`: all but the last for RGB with four taps.
 enum class ScalerStep : uint8_t { None, First, Later, Soft };
 
 /// Returns the filter with this number, or `Adaptive` for unknown ones.
 ScalerFilter ToScalerFilter(uint32_t number);
 
-/// Scales NV12 and P010 pictures with many taps, by compute shaders or kernels. Filters that the GPU lacks
-/// are replaced by the next best one. Weights are kept until the scaling ratio changes.
+/// Scales NV12 and P010 with many taps, by shaders or kernels, or the next best filter that the GPU has.
 class PolyphaseScaler {
 public:
     explicit PolyphaseScaler(GpuDevice& device) : device_(device) {}
 
-    /// Scales to NV12 or P010, whichever the source has.
+    /// Scales NV12 or P010 to either of these.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter, ScalerStep step = ScalerStep::None);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors);
 
-    /// Scales a single plane with a kernel: luma (`plane` 0) with eight taps, or chroma (1) with four.
-    /// Rectangles are in pixels of the picture.
+    /// Scales luma (`plane` 0, 8 taps) or chroma (1, 4 taps) with a kernel. Rectangles are in picture pixels.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                          const SurfaceRect& from, size_t plane, ScalerStep step = ScalerStep::None);
-    /// Scales chroma into a plane of its own, and resamples it from `siting` to the centre of 2x2 pixels.
-    /// Rectangles are in pixels of the picture; `to` begins at 0, 0.
+    /// Scales chroma, resampled from `siting` to the centre. In pixels of the picture; `to` begins at 0, 0.
     Status ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                        const SurfaceRect& from, const ChromaSiting& siting);
 

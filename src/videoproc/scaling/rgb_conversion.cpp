@@ -19,9 +19,8 @@
 namespace mmd {
 namespace {
 
-/// A conversion from YUV to RGB or AYUV, with all defaults filled in. Shaders do it on GPUs that have them,
-/// else kernels. Both read luma and chroma at positions of their own, so the chroma siting can be taken into
-/// account by a shift.
+/// A conversion from YUV to RGB or AYUV, with all defaults filled in, by shaders or, on GPUs without them,
+/// kernels. Both read luma and chroma at positions of their own, so a shift accounts for the chroma siting.
 struct RgbConversion {
     VideoSurface& destination;
     VideoSurface& source;
@@ -64,9 +63,8 @@ KernelName RgbConversion::ChooseKernel() const {
     return hasGamma ? Nv12ToRgbWithGamma : Nv12ToRgb;
 }
 
-/// Returns the source or, if `chromaShift` asks for it, a copy in which packed pixels are moved by that much,
-/// for the kernel's chroma image: kernels for packed pictures have no argument for a shift. Without memory,
-/// chroma stays where it is.
+/// Returns the source, or a copy whose packed pixels are moved by `chromaShift`, for the kernel's chroma
+/// image: kernels for packed pictures have no argument for a shift. Without memory, chroma stays where it is.
 const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
     const HwSurface& pairs = *source.MainPlane();
     if (options.chromaShift == 0 ||
@@ -114,7 +112,6 @@ Status RgbConversion::RunKernel() const {
     return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
 }
 
-/// Whether `DrawCubic` is wanted and possible.
 bool RgbConversion::CanDrawCubic() const {
     return options.isSmooth && options.weights && IsTwoPlane420(source.GetFormat()) && FindPlane(source, 1) &&
            source.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader);

@@ -9,9 +9,8 @@
 
 namespace mmd {
 
-/// Multiplies the colours of RGB by a matrix. Programs that convert YUV to RGB can do that: they get one
-/// colour of the picture as luma and the other two as chroma, and the columns and rows of the matrix in the
-/// same order.
+/// Multiplies RGB by a matrix, with a program that converts YUV to RGB: it gets one colour as luma and the
+/// other two as chroma, and the columns and rows of the matrix in the same order.
 Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to,
                       const SurfaceRect& from, const std::array<CscMatrix::Row, 3>& rows) {
     using Row = CscMatrix::Row;

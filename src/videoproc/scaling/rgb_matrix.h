@@ -7,8 +7,7 @@
 
 namespace mmd {
 
-/// Applies a matrix to red, green and blue, from 0 to 1. Both rectangles have the same size, and both
-/// pictures have blue first in memory.
+/// Applies a matrix to RGB from 0 to 1. Both rectangles have the same size, and both pictures blue first.
 Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to,
                       const SurfaceRect& from, const std::array<CscMatrix::Row, 3>& rows);
 

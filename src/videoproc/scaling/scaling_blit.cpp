@@ -49,9 +49,8 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
-    // Kernels resample chroma for its siting while they scale it, and shaders need a resampled copy first.
-    // That copy only looks better where a side keeps its length, so steps of downscaling prefer the kernel,
-    // unless the caller asks for another filter.
+    // Kernels resample chroma while scaling; shaders need a resampled copy, which only looks better where a
+    // side keeps its length. So downscaling prefers the kernel, unless the caller asks for another filter.
     const bool resitesChroma = step != ScalerStep::None && filter == ScalerFilter::Taps88 && ratios[0] > 1 &&
                                ratios[1] > 1 &&
                                (source.GetChromaSiting() != ChromaSiting::Middle ||
@@ -85,7 +84,6 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     return status;
 }
 
-/// Copies the picture, with its chroma moved to the target's siting.
 Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                    const SurfaceRect& from) {
     // Decode targets whose fields are stored one after the other have no plane with both.

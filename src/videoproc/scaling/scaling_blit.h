@@ -11,14 +11,12 @@
 
 namespace mmd {
 
-/// Scales pictures with the best filter that the GPU has for them. It keeps the weights for the next picture,
-/// so each stream of pictures should have an object of its own.
+/// Scales with the GPU's best filter. Keeps weights for the next picture, so each stream should have its own.
 class ScalingBlit {
 public:
     explicit ScalingBlit(GpuDevice& device) : device_(device), polyphase_(device), directional_(device) {}
 
-    /// Scales NV12 or P010 to either of these, or other pictures to the same format. `step`: which step of
-    /// downscaling this is. `isOpaque`: as in `BlitOptions`.
+    /// Scales NV12 or P010 to either, or others to the same format. `isOpaque`: as in `BlitOptions`.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None,
                  ScalerStep step = ScalerStep::None, bool isOpaque = false);
@@ -51,13 +49,11 @@ private:
     std::optional<Weights> written_;  ///< empty: `weights_` has no valid weights
 };
 
-/// Which filter a video gets.
 struct FilterChoice {
     ScalerFilter filter{};
     bool shrinks = false;   ///< downscales with weights for steps, unless a developer chose the filter
     bool isForced = false;  ///< converts to RGB with this filter even if the picture keeps its size
 };
-/// The scaler and the filter of one video.
 struct VideoScaler {
     ScalingBlit& scaler;
     FilterChoice choice;

@@ -8,8 +8,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 
-// Combines the two views of a stereo picture with a kernel, or on older GPUs with a shader. Both take the
-// views in any position; the result has the size of `StereoPicture::to`.
+// Combines the two views of a stereo picture with a kernel, or on older GPUs with a shader.
 
 namespace mmd {
 namespace {
@@ -37,7 +36,6 @@ Status RunKernelOn(const StereoPicture& picture, KernelName kernel, const std::v
                       std::min(static_cast<uint32_t>(to.bottom - to.top), target.height));
 }
 
-/// A view, and where it begins in its surface.
 struct DrawnView {
     const HwSurface& plane;
     const SurfacePoint& start;
@@ -55,8 +53,7 @@ Status Draw(const StereoPicture& picture, const ShaderPass& pass, const std::arr
                     .to = to,
                     .from = {x, y, x + to.right - to.left, y + to.bottom - to.top},
                     .constants = constants,
-                    // The shader gets the position in the first view, and how far that in the second one is
-                    // from it.
+                    // The shader gets the position in the first view, and the second one's offset from it.
                     .step = {{(second.start.x - x) / static_cast<float>(first.plane.width),
                               (second.start.y - y) / static_cast<float>(first.plane.height)}}});
 }

@@ -21,9 +21,8 @@
 #include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/surface_blit.h"
 
-// Blends overlays, here called substreams as in Direct3D 9: AYUV pictures with subtitles or menus. Shaders
-// can scale them, kernels can't. There is a program for each layout of the video, as each plane gets other
-// components of the overlay.
+// Blends overlays, called substreams in Direct3D 9: AYUV pictures with subtitles or menus. Shaders can scale
+// them, kernels can't. Each layout of video has its own program, as each plane gets other components.
 
 namespace mmd {
 namespace {
@@ -70,8 +69,7 @@ Status BlendPairs(VideoSurface& video, const HwSurface& over, const SurfaceRect&
     const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
     const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
     const auto left = static_cast<uint32_t>(to.left);
-    // If the overlay ends with a video of odd width, the padding after the last pixel is blended, too: it has
-    // one of the pair's chroma samples.
+    // At the end of a video of odd width, padding is blended, too: it has one of the pair's chroma samples.
     const uint32_t padding = left + width == video.GetWidth() ? (left + width) % 2 : 0;
     return BlendLaunch(KernelName::SubstreamOnYuy2, *FindPlane(video, 0), compute::ChannelOrder::RGBA, over,
                        from)
@@ -93,7 +91,6 @@ Status DrawOver(const HwSurface& plane, const ShaderPass& pass, const HwSurface&
 
 }  // namespace
 
-/// Draws all planes, each with the shader for its layout.
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                      const SurfaceRect& to, Shader shader) {
     const auto blend = [&](const ShaderPass& pass, const HwSurface& plane, uint32_t pixels = 1) {
@@ -121,7 +118,6 @@ bool CanScaleOverlays(const VideoSurface& video) {
     return video.GetFormat() == SurfaceFormat::UYVY || !UsesKernels(video.Device());
 }
 
-/// Blends an overlay onto a video in place, with shaders or kernels.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
@@ -175,8 +171,7 @@ struct RgbBlend {
     Status RunKernel() const;
 };
 
-/// Draws the video's area first, then the border around it. In a single draw, the sampler would blend the
-/// edges of the video into the border.
+/// Draws the video's area, then the border: in one draw, the sampler would blend the video's edges into it.
 Status RgbBlend::Draw() const {
     // A source rectangle outside of the video, where the shader reads the border's colour.
     constexpr SurfaceRect kOutside{-9, -9, -8, -8};
@@ -252,7 +247,6 @@ Status RgbBlend::RunKernel() const {
 
 }  // namespace
 
-/// Converts a video to RGB and blends an overlay onto it, in one pass.
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
                   const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma) {
     GpuDevice& device = target.Device();

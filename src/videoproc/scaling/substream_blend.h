@@ -19,8 +19,7 @@ bool CanBlendOverlays(const AdapterCore& adapter, SurfaceFormat video);
 /// Whether `BlendSubstream` can scale overlays for this video. Kernels can't.
 bool CanScaleOverlays(const VideoSurface& video);
 
-/// Blends a part of an overlay onto a video, in place. If it can't be scaled, it is blended in its own size
-/// at the upper left corner of `to`.
+/// Blends an overlay onto a video in place; if it can't be scaled, in its own size at the upper left of `to`.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to);
 /// The same, always with shaders. `shader` is the one for NV12 and P010.
@@ -43,8 +42,7 @@ struct AyuvOverlayStage {
 };
 
 /// Draws a region of an RGB target in one pass: an NV12 or P010 video, an overlay over it, and a border
-/// around the video. `borderColor` has Y, U and V in bits 16, 8 and 0 on. `matrix` converts to RGB; a `gamma`
-/// of 0 stands for the display's.
+/// around it. `borderColor`: Y, U, V in bits 16, 8, 0 on. `matrix` converts to RGB. `gamma` 0: the display's.
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
                   const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma = 0);
 

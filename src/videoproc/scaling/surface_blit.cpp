@@ -87,9 +87,8 @@ struct SurfaceBlit {
                                                     : ScalerStep::First;
         return scaler.Scale(target, source, place, from, choice.filter, step, options.isOpaque);
     }
-    /// Copies the source to NV12, and blits that. For decode targets whose fields are stored one after the
-    /// other, for P010 that is converted to 8-bit layouts, and for RGB that is converted to packed video. All
-    /// of the source is copied, as filters also read pixels around the part.
+    /// Copies the source to NV12, and blits that: for decode targets with one field after the other, P010 to
+    /// 8-bit layouts, and RGB to packed video. Copies all of it, as filters also read pixels around the part.
     Status CopyToNv12First() const {
         OwnedSurface& copy = Resources()->copy;
         const bool isRgb = IsRgb(source.GetFormat());
@@ -126,9 +125,8 @@ struct SurfaceBlit {
         return compositor.Draw(
             Resources()->plan.Make({&layer, 1}, {.target = destination, .colors = colors}, compositor));
     }
-    /// Scales to NV12 with the video's own filter, which can't write packed video, and converts the result to
-    /// YUY2. If the picture begins at an odd column of the target, it also does in between, so that the same
-    /// pixels share a chroma sample.
+    /// Scales to NV12 with the video's own filter, which can't write packed video, and converts that to YUY2.
+    /// The NV12 picture begins at an odd column if `to` does, so that the same pixels share a chroma sample.
     Status ScaleBeforePacking() const {
         OwnedSurface& planes = Resources()->planes;
         const float left = std::fmod(std::floor(to.left), 2.0f), width = std::ceil(to.right - to.left),
@@ -141,23 +139,20 @@ struct SurfaceBlit {
         status = FilterVideo(*planes, part);
         return status == Status::Ok ? BlitRead(destination, {planes.get(), part}, to) : status;
     }
-    /// Scales to AYUV, whose pixels all have their own chroma, and blends that onto the packed target. This
-    /// keeps the pixels around the rectangle, even if it begins within a pair of pixels.
+    /// Scales to AYUV and blends that, to keep the pixels around `to` even if it begins within a packed pair.
     Status ScalePacked() const {
         OwnedSurface& pixels = Resources()->pixels;
         const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
         Status status =
             EnsureScratch(source.Device(), pixels, static_cast<uint32_t>(all.right),
                           static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination, source));
-        // The program for packed targets takes the chroma of a pair from the centre between both pixels,
-        // where it has to be that of the left one.
+        // The blend takes a pair's chroma from between both pixels, where that of the left one has to be.
         constexpr float kToLeftPixel = -0.5f;
         if (status == Status::Ok)
             status = BlitRead(*pixels, {&source, from}, all, {.chromaShift = kToLeftPixel});
         return status == Status::Ok ? BlendSubstream(destination, *pixels, all, to) : status;
     }
-    /// Converts source and target to YUY2, for which there are more programs, scales, and converts the target
-    /// back. That had to be converted, too, to keep the pixels around the rectangle.
+    /// Scales as YUY2, which has more programs. Converts the target, too, to keep the pixels around `to`.
     Status ScaleUyvy() const {
         auto& [video, target] = Resources()->exchanged;
         const auto keep = [&](OwnedSurface& kept, const VideoSurface& like) {
@@ -176,14 +171,12 @@ struct SurfaceBlit {
         if (status == Status::Ok) status = BlitSurface(*target, *video, to, from, {.isSmooth = true});
         return status == Status::Ok ? exchange(destination, *target) : Status::NotSupported;
     }
-    /// Weaves the two fields of a decode target into a frame.
     Status WeaveFrame() const {
         SurfaceView* const frame = destination.GetPlane(PlaneRole::Frame);
         SurfaceView *const top = source.GetPlane(PlaneRole::TopField), *const bottom = source.GetPlane(
                                                                            PlaneRole::BottomField);
         return frame && top && bottom ? WeaveFields(*frame, *top, *bottom, to, from) : Status::NotSupported;
     }
-    /// Copies or scales each field to that of a decode target.
     Status CopyToFields() const {
         for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
             const Status status = CopyView(field, HalfHigh(to), HalfHigh(from));
@@ -215,8 +208,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     const std::scoped_lock turn(source.Device().GraphicsLock());
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
     SurfaceRect shown = to, part = from;
-    // The GPU clips what is drawn to the target. Kernels would also work on pixels outside of it, and the
-    // compositor has to know the exact rectangle.
+    // Drawing clips to the target. Kernels don't, and the compositor has to know the exact rectangle.
     const bool isComposed =
         IsWindowRgb(sourceFormat) && (destinationFormat == NV12 || destinationFormat == P010);
     if ((isComposed || UsesKernels(source.Device())) && options.rotation == 0 && !IsEmpty(to)) {
@@ -235,8 +227,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     // Applications can ask that a picture isn't improved; then it doesn't get the better filter, either.
     if (way == CopyPlan::Way::ToRgb) last.isSmooth &= !PictureFlags(source).isBypassed;
     const Status status = BlitRead(destination, read, shown, last);
-    // With chroma in a plane of its own, there is only one program. If that fails, for example without
-    // memory, blit the original picture.
+    // Separate chroma has only one program. If that fails, as without memory, blit the original picture.
     return status == Status::Ok || !read.chromaOverride ? status
                                                         : BlitRead(destination, original, shown, last);
 }

@@ -18,11 +18,9 @@
 
 namespace mmd {
 
-/// Copies, scales or converts a picture to another surface, in one of the ways of `CopyPlan`. If the library
-/// has no program for it, the host copies the picture.
+/// Copies, scales or converts a picture in one of `CopyPlan`'s ways. Without a program for it, the host does.
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                    const SurfaceRect& from, const BlitOptions& options = {});
-/// Blits whole surfaces.
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options = {});
 /// Blits a picture without `PictureReader`: the caller has used it, or knows that nothing is needed.
 Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
@@ -42,8 +40,7 @@ public:
     PictureReader reader;
     const std::unique_ptr<Compositor> compositor;  ///< converts RGB to YUV
     ComposePlan plan;                              ///< for `compositor`
-    /// For `CopyPlan::Way::ViaYuy2`: the source and the target as YUY2.
-    std::array<OwnedSurface, 2> exchanged;
+    std::array<OwnedSurface, 2> exchanged;         ///< for `ViaYuy2`: the source and the target as YUY2
     /// With this step, the compositor applies colour controls to a ten-bit YUV picture, which stays YUV.
     ComposeStep adjusting{
         .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .skipsGamma = true};

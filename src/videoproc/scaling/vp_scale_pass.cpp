@@ -86,7 +86,6 @@ Taps TapsAt(uint32_t phase, const std::array<float, 3>& shares) {
 
 }  // namespace
 
-/// Looks the ratio up in `kRatios`.
 VpScalePass::Filter VpScalePass::FilterFor(float ratio) {
     const auto next = std::ranges::upper_bound(kRatios, ratio, {}, [](const auto& row) { return row[0]; });
     const size_t row = std::max<ptrdiff_t>(next - std::begin(kRatios), 1) - 1;
@@ -175,8 +174,7 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
         const std::array<float, 2>& shares = filters_[direction].shares[step];
         const std::array<float, 3> used{tweaks.GetFloat(smooth, 1), tweaks.GetFloat(first, shares[0]),
                                         tweaks.GetFloat(second, shares[1])};
-        // Elements have four values: the first row has four taps of each phase, and the next one the other
-        // two.
+        // Elements have four values: a row has four taps of each phase, the next one the other two.
         const std::span<std::byte> row = lock.Bytes().subspan(2 * direction * rowBytes);
         for (uint32_t phase = 0; phase < kPhases; ++phase) {
             const Taps taps = TapsAt(phase, used);

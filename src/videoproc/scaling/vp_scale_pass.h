@@ -9,9 +9,8 @@
 
 namespace mmd {
 
-/// Scales NV12 pictures to NV12, YV12 or YUY2 with shaders that have six taps horizontally and vertically.
-/// The weights suit the ratio, and the result is sharpened. If the picture gets much smaller, a first step
-/// halves it.
+/// Scales NV12 to NV12, YV12 or YUY2 with shaders that have six taps horizontally and vertically. The weights
+/// suit the ratio, and the result is sharpened. If the picture gets much smaller, a first step halves it.
 class VpScalePass {
 public:
     explicit VpScalePass(GpuDevice& device) : device_(device) {}
@@ -24,10 +23,9 @@ private:
     /// The filter for a ratio, old size by new size, in one direction.
     struct Filter {
         float ratio = 0;
-        float firstFactor = 1;  ///< ratio of the first step: 1 (there is none) or 2
-        /// Weights of the two sharpening kernels, in the first step and in the main one.
-        std::array<std::array<float, 2>, 2> shares{};
-        float sharpness = 0;  ///< strength of the last pass, which sharpens
+        float firstFactor = 1;                         ///< ratio of the first step: 1 (there is none) or 2
+        std::array<std::array<float, 2>, 2> shares{};  ///< weights of the sharpening kernels, by step
+        float sharpness = 0;                           ///< strength of the last pass, which sharpens
     };
     /// A picture, and the part of it that is read or written.
     struct Shown {
