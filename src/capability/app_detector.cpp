@@ -94,8 +94,7 @@ bool AppDetector::Identify() {
     return true;
 }
 
-/// Asks the driver for the size of the application's profile, then for the profile. Returns nothing if there
-/// is none or, with `hasFailed`, if the driver refuses.
+/// Gets the application's profile from the driver. Empty if there is none or it refuses (`hasFailed`).
 std::vector<std::byte> AppDetector::FetchProfile(bool& hasFailed) {
     constexpr uint32_t kMostBytes = 1 << 20;
     VideoProfileQuestion question;
@@ -114,8 +113,7 @@ std::vector<std::byte> AppDetector::FetchProfile(bool& hasFailed) {
     return profile;
 }
 
-/// Identifies the application and gets its profile from the driver. Nothing is returned after a failure, an
-/// empty profile if there is none that is switched on.
+/// Gets the application's profile: nothing after a failure, an empty one if none is switched on.
 std::optional<VideoProfile> AppDetector::LoadProfile(std::span<const ProcessProfile> processes) {
     const std::scoped_lock lock(lock_);
     isFetched_ = isApplied_ = false;

@@ -9,7 +9,8 @@ namespace mmd {
 
 bool ProviderAnswers::IsWanted() { return ProcessState::Get()->capabilityProvider.IsActive(); }
 
-/// The modes that the provider wants. One with a table only answers for running modes, and not in trials.
+/// The modes in which the provider, an external program, wants a feature to run. One that has a table instead
+/// of a callback only answers for running modes, and not in trials.
 uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const {
     if (!IsWanted()) return value;
     uint32_t answer = MapFeatureValueToProvider(providerId, value);

@@ -9,6 +9,7 @@ namespace {
 
 using enum VqFeature;
 
+/// A feature as providers know it: external programs that may change in which modes it runs.
 struct ProviderFeature {
     std::optional<VqFeature> feature{};  ///< empty for a number without a feature
     uint32_t modes = 0;                  ///< that providers know

@@ -19,7 +19,7 @@
 namespace mmd {
 namespace {
 
-/// The modes of the blit that this thread prepares; null outside of blits.
+/// The modes in which features run for the blit that this thread prepares; null outside of blits.
 constinit thread_local QualityManager::ScopedModes* blitModes = nullptr;
 
 }  // namespace
@@ -54,7 +54,6 @@ QualityManager::ScopedModes::ScopedModes(const QualityManager& manager, const Fe
 }
 
 QualityManager::ScopedModes::~ScopedModes() { blitModes = outer_; }
-
 QualityManager::QualityManager() = default;
 QualityManager::~QualityManager() = default;
 
@@ -81,7 +80,7 @@ Status QualityManager::Initialize(AdapterCore& adapter) {
     ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);
     streams_ = std::make_unique<ActivityList>([this](GpuDevice& device) { OnPower(device); });
     basis_ = std::make_unique<DecisionBasis>(adapter);
-    engine_ = MakeEngine(*streams_, *this, true);
+    engine_ = MakeEngine(*streams_, *this, /*asksForClocks=*/true);
     // Hosts may query modes before there is a device. Until then, all supported modes count as available.
     const Status status = engine_->UpdateSupportedModes(nullptr);
     supported_.Store(engine_->GetSupportedModes());
@@ -111,7 +110,6 @@ RequestMode QualityManager::ChooseKind() const {
     return kind == static_cast<uint32_t>(RequestMode::Threaded) ? RequestMode::Threaded : RequestMode::Direct;
 }
 
-/// The modes of the blit that this thread prepares; null outside of blits.
 QualityManager::ScopedModes* QualityManager::ModesOfBlit() const {
     return blitModes && &blitModes->manager_ == this ? blitModes : nullptr;
 }
@@ -157,7 +155,7 @@ uint32_t QualityManager::QueryDetail() const {
     using enum VqFeature;
     const uint32_t modes =
         Current()[SuperRes] != 0 ? uint32_t{DetailModes::kAfterScaling} : Current()[DetailEnhance];
-    return AskProvider(ProviderIdOf(DetailEnhance), modes, false);
+    return AskProvider(ProviderIdOf(DetailEnhance), modes, /*mayRun=*/false);
 }
 
 bool QualityManager::UsesLargePrograms() const {
@@ -214,7 +212,6 @@ Status QualityManager::OnAvailableModesChanged(GpuDevice& device) {
 }
 
 GpuFacts QualityManager::GetFacts(GpuDevice* device) { return basis_->GetFacts(device); }
-
 UserChoices QualityManager::GetUserChoices() const { return basis_->GetUserChoices(); }
 
 }  // namespace mmd

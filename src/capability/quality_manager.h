@@ -52,9 +52,9 @@ public:
 
     /// A feature's modes as a bit mask: those that run, those that may run with the present power and
     /// displays, and all that the GPU supports. A capability provider may change them. 0 without an engine.
-    uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), false); }
-    uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, true); }
-    uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, true); }
+    uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), /*mayRun=*/false); }
+    uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, /*mayRun=*/true); }
+    uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, /*mayRun=*/true); }
     bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (QueryCurrent(feature) & modes) != 0; }
     /// Lets the capability provider replace the modes in `value`. `providerId` is its number for the feature.
     /// `mayRun`: they are available or supported, not running.
@@ -65,8 +65,7 @@ public:
     /// and `processor` are the serial numbers of the device and the video processor.
     void TellProvider(uint32_t device, uint32_t processor);
 
-    /// The current modes of detail enhancement. With super resolution, details are enhanced after scaling,
-    /// unless a provider decides otherwise.
+    /// The current modes of detail enhancement: `kAfterScaling` with super resolution. A provider may differ.
     uint32_t QueryDetail() const;
     /// Whether denoising, contrast or details run in their `kLarge` mode: one program for all three.
     bool UsesLargePrograms() const;

@@ -1,5 +1,5 @@
-// How requests of decoders, blits and events reach the capability engine, directly or on a worker thread. In
-// debug texts, an @ before a name marks the beginning of a decision, and one after it the end.
+// How requests of decoders, blits and events reach the capability engine, which chooses features' modes:
+// directly or on a worker thread. In debug texts, an @ before a name begins a decision, one after it ends it.
 
 #include <memory>
 #include <new>
@@ -215,6 +215,7 @@ Status QualityManager::ResizeDecodeStream(GpuDevice& device, uint32_t width, uin
     });
 }
 
+/// Stores what the decoder puts out. With disabled requests, streams aren't registered, which is no failure.
 Status QualityManager::SetDecodeStreamValue(GpuDevice& device, const PictureDescription& output,
                                             uint32_t handle) {
     return Execute(device, Waiting::Yes, [this, output, handle] {
@@ -291,7 +292,7 @@ Status QualityManager::SetStreamInfoPCOM(GpuDevice& device, const ComposingRepor
 }
 
 Status QualityManager::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
-    return DecideForBlit(device, true, [&](CapabilityEngine& engine) {
+    return DecideForBlit(device, /*isShown=*/true, [&](CapabilityEngine& engine) {
         // Only the main stream says whether the driver may improve the video automatically.
         if (streams.enabledCount != 0) engine.SetDx11VideoQuality(!streams.Main().isAutomatic);
         return engine.SetStreamInfoDX11(device, streams);

@@ -96,13 +96,13 @@ SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, Gpu
 
     // The capability provider, an external program, may change the modes. The engine itself never calls it.
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
-    return {.decodeClasses = {manager.AskProvider(decodeId, supported[Decode1stStream], true),
-                              manager.AskProvider(decodeId, supported[Decode2ndStream], true)},
-            .composesPictures = manager.AskProvider(ProviderIdOf(MCOM), supported[MCOM], true),
+    return {.decodeClasses = {manager.AskProvider(decodeId, supported[Decode1stStream], /*mayRun=*/true),
+                              manager.AskProvider(decodeId, supported[Decode2ndStream], /*mayRun=*/true)},
+            .composesPictures = manager.AskProvider(ProviderIdOf(MCOM), supported[MCOM], /*mayRun=*/true),
             .largestOutput = {largest.width, largest.height, largest.depth, largest.frameRate},
-            .supported = Pack(manager, supported, false),
-            .available = Pack(manager, available, false),
-            .running = Pack(manager, running, true),
+            .supported = Pack(manager, supported, /*runs=*/false),
+            .available = Pack(manager, available, /*runs=*/false),
+            .running = Pack(manager, running, /*runs=*/true),
             .system = system};
 }
 

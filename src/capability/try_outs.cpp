@@ -36,7 +36,7 @@ void TryComputer(QualityManager& manager, const GpuFacts& gpu, const UserChoices
     ActivityList streams([](GpuDevice&) {});
     const std::scoped_lock lock(manager.EngineLock());
     const DecisionBasis::Trial other(manager.Basis(), choices, &gpu);
-    trial(*manager.MakeEngine(streams, listener, false), streams);
+    trial(*manager.MakeEngine(streams, listener, /*asksForClocks=*/false), streams);
 }
 
 }  // namespace mmd

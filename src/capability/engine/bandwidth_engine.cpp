@@ -110,7 +110,7 @@ Status BandwidthEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handl
     return Status::Ok;
 }
 
-/// The clocks that the device's JPEG streams need of the GPU's JPEG engine; all 0 without such a stream.
+/// The JPEG engine's clocks for the device's JPEG streams, in units of 10 kHz; all 0 without such a stream.
 /// Motion JPEG needs more than the JPEG decoders of display pipes.
 ClockRequest BandwidthEngine::JpegClocks(const GpuDevice& device) const {
     ClockRequest needed;
@@ -181,8 +181,7 @@ void BandwidthEngine::RefreshSystemInfo(GpuDevice& device) {
     Replace(inputs_.gpuEngines, GetSettings().GetValue(Setting::RIR_gpuEngines));
 }
 
-/// Decides anew with the new clocks and power state. In debug texts, "RIRCore" is this engine, and an @ marks
-/// the beginning and the end of a decision.
+/// Decides anew with the new clocks. In debug texts, "RIRCore" is this engine; an @ marks a decision's ends.
 void BandwidthEngine::OnPower(GpuDevice& device) {
     RefreshSystemInfo(device);
     UpdateAvailableModes(device);

@@ -1,4 +1,5 @@
-// How the `BandwidthEngine` finds modes and clocks for the streams, the displays and the user's choices.
+// How the `BandwidthEngine` finds the modes (bit masks, 0 is off) in which video features run, and clocks.
+// The `BandwidthModel` calculates the highest level, a fixed set of features, for these streams and displays.
 
 #include <algorithm>
 #include <numeric>
@@ -25,8 +26,7 @@ namespace {
 
 using enum VqFeature;
 
-/// Converts an area to an integer. The model only needs the area of several streams together, so they are
-/// described as a picture with a single line of that width.
+/// Converts the area of several streams to the width of a picture with one line: the model only needs areas.
 uint32_t LineOf(float pixels) {
     constexpr float kMost = 1u << 31;
     return pixels > 0 ? static_cast<uint32_t>(std::min(pixels, kMost)) : 0;
@@ -112,7 +112,7 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     int level = model_.FindBestLevel(inputs, totals).level;
     DebugPrint("+++Exit PCOM calculations (UpdateAvailableModes)\n");
     DebugPrint("+++Enter SV calculations (UpdateAvailableModes)\n");
-    BestLevel stabilized = model_.FindBestSvLevel(inputs, totals);
+    BestLevel stabilized = model_.FindBestSvLevel(inputs, totals);  // "SV": with stabilisation
     DebugPrint("+++Exit SV calculations (UpdateAvailableModes)\n");
     if (IsLimitedByPowerScheme()) {
         // The lowest levels with and without stabilisation.
@@ -143,8 +143,7 @@ int BandwidthEngine::FindLevelCap() const {
     return isRestricted ? std::min(model_.GetNativeMaxLevel(), 1) : model_.GetNativeMaxLevel();
 }
 
-/// Finds the highest feature level for the shown streams, removes the features that the user or the settings
-/// don't want, and remembers the clocks that the level needs.
+/// Finds the highest level for the shown streams, removes unwanted features, and stores the level's clocks.
 Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     DebugPrint("Enter UpdateCurrentModes\n");
     current_ = {};
@@ -180,8 +179,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     return Status::Ok;
 }
 
-/// Finds the highest feature level that fits for all streams together, with stabilisation if that is wanted
-/// and possible. `totals` gets what they need.
+/// Finds the highest level for all streams, stabilised if wanted and possible. `totals` gets what they need.
 BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabilization,
                                             BandwidthTotals& totals) {
     inputs_.restrictLevels = shown_.restrictsLevels;
@@ -215,8 +213,7 @@ bool BandwidthEngine::AreOtherStreamsGraphics() const {
     });
 }
 
-/// The area of decoded videos that other blits show, in pixels: of all active decode streams, without the
-/// main stream and the blit's other streams.
+/// The pixels of videos that other blits show: those of all active decode streams but not of this blit's.
 float BandwidthEngine::AreaOfOtherVideos(float otherStreams) const {
     if (streams_.CountActive() < 2) return 0;
     float decoded = 0;
@@ -299,7 +296,8 @@ void BandwidthEngine::StoreNeededClocks(const BandwidthTotals& totals) {
     if (needed_.engine != 0 && needed_.memory != 0) needed_ = RaiseForDecoding(needed_);
 }
 
-/// Requests clocks if there are video processors (`holders_`). The newest GPUs adapt theirs automatically.
+/// Requests clocks from the driver's power library ("WLLIB" in debug texts) if there are video processors
+/// (`holders_`). The newest GPUs adapt theirs automatically.
 void BandwidthEngine::RequestClocks(GpuDevice& device) {
     const uint32_t family = adapter_.Info().GetFamilyId();
     const uint32_t revision = adapter_.Info().GetRevisionId();

@@ -22,9 +22,9 @@ struct UserChoices;
 /// What a state report to a developers' tool is about. A setting limits reports to those about streams.
 enum class ReportSubject : uint8_t { Anything, Streams };
 
-/// Decides which video-quality features run, and in which modes, and requests the GPU clocks that they need.
-/// There are three sets of modes: those that the GPU supports, those that are available with its present
-/// power and displays, and the current ones for the streams that are shown.
+/// Decides in which modes (bit masks, 0 is off) video-quality features run, and requests the GPU clocks that
+/// they need. There are three sets of modes: those that the GPU supports, those that are available with its
+/// present power and displays, and the current ones for the streams that are shown.
 ///
 /// The engines are the `BandwidthEngine` for newer GPUs and the `UseCaseEngine` for older ones. They aren't
 /// thread-safe: the `QualityManager` locks them. Functions with a body here are optional.
@@ -50,7 +50,7 @@ public:
     CapabilityEngine& operator=(const CapabilityEngine&) = delete;
     virtual ~CapabilityEngine() = default;
 
-    // Devices that decode, and their streams. A stream's handle is the one in its decoder's messages.
+    // Devices that decode (`aboveSd`: HD or more) and their streams, by the handles in decoders' messages.
     virtual Status OpenDevice(GpuDevice&, bool /*aboveSd*/) { return Status::Ok; }
     virtual Status CloseDevice(GpuDevice&) { return Status::Ok; }
     virtual Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) = 0;
@@ -74,8 +74,7 @@ public:
     virtual void MarkStreamInfoDirty() {}
     /// Replaces the last description, without deciding. False if the main stream has no size.
     virtual bool SetDecisionInputs(const DecisionInputs&) { return true; }
-    /// `on`: the streams come from a Direct3D 11 application that hasn't allowed automatic processing. Most
-    /// features then need the user's permission.
+    /// `on`: a Direct3D 11 application hasn't allowed features, so most of them need the user's permission.
     virtual void SetDx11VideoQuality(bool on) = 0;
     virtual bool IsVideoQualityAllowed() const = 0;
 
@@ -89,9 +88,9 @@ public:
     virtual FeatureModes GetModelSummary() const { return {}; }
     /// The features that adapt to the picture's content: 1 mosquito noise, 2 denoise, 4 deblocking.
     virtual uint32_t GetHolisticAdaptOptions() const { return 0; }
-    virtual uint32_t GetFrameRateConversionCode() const { return 0; }
-    virtual bool IsStabilizationClass() const { return true; }  ///< may stabilise on battery
-    virtual bool HasNewPrograms() const { return true; }        ///< the newer ones, where there are two
+    virtual uint32_t GetFrameRateConversionCode() const { return 0; }  ///< 2460: from 24 to 60 Hz
+    virtual bool IsStabilizationClass() const { return true; }         ///< may stabilise on battery
+    virtual bool HasNewPrograms() const { return true; }  ///< the newer ones, where there are two
     /// Converts the user's choices to modes.
     virtual FeatureModes ReadUserModes(const UserChoices& choices) const = 0;
 

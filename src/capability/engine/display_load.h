@@ -7,8 +7,7 @@ namespace mmd {
 class AdapterInfo;
 class GpuDevice;
 
-/// Fills in the inputs of the bandwidth model that describe the displays. Several displays count as one that
-/// is as high as the highest and has the pixels of all.
+/// Describes the displays to the bandwidth model, as a single one with the greatest height and all pixels.
 void FillDisplayInputs(BandwidthInputs& inputs, const AdapterInfo& info, const GpuDevice& device);
 
 }  // namespace mmd

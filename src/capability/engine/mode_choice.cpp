@@ -16,7 +16,8 @@
 namespace mmd {
 namespace {
 
-// How the `ModeSelector` chooses a use case (`CapabilityRecord`), that is the features for certain streams.
+// How the `ModeSelector` chooses among a GPU's use cases. A use case (`CapabilityRecord`) says in which modes
+// features run for certain streams, and what that needs. Modes are bit masks, in which 0 is off.
 
 using Paths = ModeSelector::Paths;
 using Situation = ModeSelector::Situation;
@@ -26,6 +27,7 @@ using Situation = ModeSelector::Situation;
 constexpr uint32_t kShaderDisplays = 7, kPcomDisplay = 8, kStereoDisplay = 16;
 constexpr uint32_t kInternetDisplays[] = {0, 32, 64};
 
+/// Whether the use case is for frames that kernels compose, or for others, whichever of these `paths` has.
 bool IsForPaths(const CapabilityRecord& record, Paths paths) {
     const uint32_t flags = record.mode.displayFlags, wanted = static_cast<uint32_t>(paths);
     constexpr uint32_t kOtherDisplays = kShaderDisplays | 32 | 64;
@@ -40,12 +42,13 @@ public:
           isPlain_(gpu.CountDisplays() == 1 && !gpu.HasScaledDesktop()),
           pixels_(gpu.HasScaledDesktop() ? gpu.desktopArea : gpu.CountDisplays() * gpu.GetLargestDisplay()) {}
 
-    /// `gateWord` 0 is for computers without desktop composition. The other fields limit the displays' size.
+    /// Refuses use cases with `gateWord` 0 if desktop composition is on, and displays that are larger than
+    /// the use case's limit: one for a single display that doesn't scale the desktop, another for the rest.
     bool IsAllowed(const CapabilityRecord& record) const {
         if (isComposed_ && record.mode.gateWord == 0) return false;
         const uint32_t width = isPlain_ ? record.features.maxResWidth : record.mode.maxWidth;
         const uint32_t height = isPlain_ ? record.features.maxResHeight : record.mode.maxHeight;
-        const bool hasLimit = width != kCapabilityAny && height != kCapabilityAny;
+        const bool hasLimit = width != kCapabilityAny && height != kCapabilityAny;  // else refuses all
         return pixels_ <= (hasLimit ? uint64_t{width} * height : 0);
     }
 
@@ -55,8 +58,8 @@ private:
     uint64_t pixels_;  ///< of the desktop or of all displays
 };
 
-/// The decode classes (a codec with a size, as a bit) of the streams. HD streams come first, because use
-/// cases have the larger stream first. `isInterlaced` and `isSdShown` describe the shown video.
+/// The decode classes of the streams: bits for codec, SD or HD, and interlaced or not. HD streams come first,
+/// as in use cases. If the shown video is SD (`isSdShown`), SD streams also fit use cases for HD.
 std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams, bool isInterlaced,
                                 bool isSdShown) {
     std::vector<uint32_t> classes;
@@ -74,7 +77,7 @@ std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams
         // Some codecs have no interlaced class. If the shown video is interlaced, they count as H.264.
         const bool hasInterlaced = (each & (decode_class::kInterlaced | decode_class::kUhd)) != 0;
         if (isInterlaced && each != 0 && !hasInterlaced)
-            each = decode_class::kH264[(each & decode_class::kHighDefinition) != 0 ? 2 : 0];
+            each = decode_class::kH264[(each & decode_class::kHighDefinition) != 0 ? 2 : 0];  // HD or SD
         each &= isInterlaced ? decode_class::kInterlaced : decode_class::kProgressive;
         if (isSdShown && !(each & decode_class::kHighDefinition)) each |= HighDefinitionClassOf(each);
     }
@@ -103,7 +106,7 @@ private:
     /// Whether the use case is for these decode streams; without any, for pictures of the shown size. Small
     /// videos from the internet also fit a class of their own. No use case is for more than two streams.
     bool DecodesStreams(const CapabilityRecord& record) const {
-        constexpr uint32_t kAlone = 1, kBesideDecoding = 2;  // bits of `decodeType`
+        constexpr uint32_t kAlone = 1, kBesideDecoding = 2;  // `decodeType`: without, with streams
         const FeaturePart& features = record.features;
         if (classes_.empty()) return (features.decodeType & kAlone) && ShowsPicture(features.decode);
         if (!(features.decodeType & kBesideDecoding)) return false;
@@ -156,7 +159,7 @@ private:
         }
     }
 
-    /// Use cases of newer GPUs may have a highest frame rate.
+    /// Use cases of newer GPUs (capability classes from 58 on) may have a highest frame rate.
     bool IsForRate(const CapabilityRecord& record) const {
         if (record.mode.classId < 58 || record.features.maxFps == 0) return true;
         const auto forced = OverrideOf(settings_, Setting::FrameRateEstimateForceFps);
@@ -192,7 +195,7 @@ bool FitsWanted(const FeatureModes& wanted, const CapabilityRecord& record, cons
         return StabilizesAsWanted(shake, record, shown, streams);
     if (const uint32_t smrhd = modeOf(VqFeature::Smrhd)) return features.smrhd == smrhd;
     if (const uint32_t rate = modeOf(VqFeature::FrameRateConv)) return (features.frameRateConv & rate) != 0;
-    return modeOf(VqFeature::SuperRes) != 0;
+    return modeOf(VqFeature::SuperRes) != 0;  // then any use case fits; why isn't known
 }
 
 /// Sorts use cases by how much they run. Those with the stabilisation mode 2 (`kNewer`) are above those with
@@ -207,7 +210,8 @@ struct Rank {
     }
 };
 
-/// Adds up the modes, since higher ones do more. Deinterlacing only counts for interlaced streams.
+/// Adds up the modes, since higher ones do more; all modes of denoising, frame rate conversion and
+/// stabilisation count as 1. Deinterlacing only counts for interlaced streams.
 Rank RankOf(const FeaturePart& features, bool isInterlaced) {
     const auto value = [](uint32_t word) { return word != kCapabilityAny ? word : 0; };
     Rank rank;
@@ -263,8 +267,8 @@ EngineClocks ClocksOf(const ModePart& mode) {
 
 }  // namespace
 
-/// Calls `collect` with the candidates of each table or, if none of them fits, with its plain use cases.
-/// Modes of the second table replace those of the first. Empty if nothing fits.
+/// Calls `collect` with the candidates (`usable` 1 to 3) of each table of use cases or, if none fits, with
+/// its plain ones (0). Modes of the second table, an overlay, replace those of the first. Empty if none fits.
 std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) const {
     std::optional<FeatureModes> all;
     for (const Records& table : tables_) {

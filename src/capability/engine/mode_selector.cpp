@@ -13,6 +13,7 @@
 namespace mmd {
 namespace {
 
+// A use case says which features run for certain streams, and what GPU, clocks and displays that needs. Its
 // `usable`: 0 for plain use cases, 1 to 3 for candidates, which come first. One with 2 is never chosen alone.
 bool IsChosenAlone(const CapabilityRecord& record) {
     return record.mode.usable == 1 || record.mode.usable == 3;
@@ -38,20 +39,20 @@ void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
     class_ = gpu.capabilityClass;
     model_ = std::move(model);
     fileRecords_ = std::move(fileRecords);
-    SelectUseCases(gpu, choices, false);
+    SelectUseCases(gpu, choices, /*hasDevice=*/false);
 }
 
 /// Finds the use cases that fit the clocks and displays of a device.
 void ModeSelector::Apply(const GpuFacts& gpu, const UserChoices& choices) {
     if (model_) model_->Evaluate(gpu, choices.batteryMode == UserChoices::BatteryMode::All);
-    SelectUseCases(gpu, choices, true);
+    SelectUseCases(gpu, choices, /*hasDevice=*/true);
 }
 
 /// Turns a feature off in each use case of the model, because the GPU was slowed down.
 void ModeSelector::StepDown(const GpuFacts& gpu, const UserChoices& choices) {
     if (!model_) return;
     model_->StepDown(gpu);
-    SelectUseCases(gpu, choices, true);
+    SelectUseCases(gpu, choices, /*hasDevice=*/true);
 }
 
 /// Stores the use cases that the GPU can run; all of them if the user wants features whatever the GPU can do.

@@ -52,7 +52,7 @@ public:
     /// Turns a feature off in each use case of the model, because the GPU was slowed down.
     void StepDown(const GpuFacts& gpu, const UserChoices& choices);
 
-    /// The modes that any use case of these paths has for this GPU.
+    /// The modes that use cases of these paths have; for a single path, those that can run `wanted` if any.
     FeatureModes GetSupportedModes(Paths paths, const FeatureModes& wanted, const GpuFacts& gpu) const;
     /// The modes of those use cases that fit the situation.
     FeatureModes GetAvailableModes(Paths paths, const FeatureModes& wanted, const Situation& situation) const;

@@ -11,7 +11,7 @@
 namespace mmd {
 namespace {
 
-// In use cases, `kCapabilityAny` means that a field has no requirement.
+// A use case says what certain features need of the computer. `kCapabilityAny` in a field: no requirement.
 
 constexpr uint32_t kGddr5 = 32;  ///< as in `GpuFacts::memoryKind`
 

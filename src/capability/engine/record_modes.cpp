@@ -9,6 +9,7 @@
 namespace mmd {
 namespace {
 
+// Modes are bit masks, 0 is off. A use case (`CapabilityRecord`) has those of features for certain streams.
 using enum VqFeature;
 
 bool IsWanted(const FeatureModes& wanted, VqFeature feature) {
@@ -90,7 +91,8 @@ void CopySetModes(const FeatureModes& from, FeatureModes& modes) {
     modes.decodeTypeHigh = from.decodeTypeHigh;
 }
 
-/// Whether the use case runs all wanted features, and those with several modes in a wanted one.
+/// Whether the use case runs all wanted features, and those with several modes in a wanted one. For
+/// stabilisation, `kNewerLast` also does. Deinterlacing and pulldown only matter for interlaced streams.
 bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record) {
     const FeaturePart& features = record.features;
     const bool isInterlaced = (features.decode & decode_class::kInterlaced) != 0;
@@ -127,7 +129,7 @@ void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen) {
           HolisticAdapt, ColorStretch}) {
         if (isCut(feature)) chosen.activeMask |= chosen[feature] &= wanted[feature];
     }
-    for (const VqFeature feature : {Pulldown, YUY2ToNV12, DecodeTile}) {
+    for (const VqFeature feature : {Pulldown, YUY2ToNV12, DecodeTile}) {  // aren't in `activeMask`
         if (isCut(feature)) chosen[feature] &= wanted[feature];
     }
     if (isCut(DetailEnhance)) {

@@ -24,7 +24,7 @@
 namespace mmd {
 namespace {
 
-// Names and numbers in a report are those that the tool knows.
+// Reports are for a developers' tool, which knows these names and numbers. Features' modes are bit masks.
 
 using enum VqFeature;
 
@@ -140,6 +140,7 @@ void AddModes(ReportText& report, const char* name, const FeatureModes& modes, u
     report.Close();
 }
 
+/// The report's groups of modes. "Pcom": for frames that kernels compose; "qmxSettings": the user's choices.
 constexpr std::pair<const char*, FeatureModes SystemState::*> kModes[] = {
     {"pcomSupported", &SystemState::pcomSupported},
     {"nonPcomSupported", &SystemState::otherSupported},

@@ -33,7 +33,7 @@ UseCaseEngine::UseCaseEngine(const Environment& environment)
 
 const Settings& UseCaseEngine::GetSettings() const { return adapter_.GetSettings(); }
 
-/// Reads the GPU's use cases anew.
+/// Reads the GPU's use cases anew. Each says which features run for certain streams, with which clocks.
 void UseCaseEngine::ReloadModel() {
     const GpuFacts gpu = adapter_.Quality().GetFacts(nullptr);
     selector_.Load(gpu, adapter_.Quality().GetUserChoices());
@@ -53,14 +53,14 @@ void UseCaseEngine::ApplyModel(GpuDevice& device) {
 /// Requests the power level for normal playback, as the device is about to decode, and later what it needs.
 Status UseCaseEngine::OpenDevice(GpuDevice& device, bool) {
     ++openDevices_;
-    const Status status = DecidePowerLevel(device, true);
-    return status == Status::Ok ? DecidePowerLevel(device, false) : status;
+    const Status status = DecidePowerLevel(device, /*isForced=*/true);
+    return status == Status::Ok ? DecidePowerLevel(device, /*isForced=*/false) : status;
 }
 
 Status UseCaseEngine::CloseDevice(GpuDevice& device) {
     if (openDevices_ == 0) return Status::Ok;
     --openDevices_;
-    return DecidePowerLevel(device, false);
+    return DecidePowerLevel(device, /*isForced=*/false);
 }
 
 /// Adds a decode stream, and requests the power level and the JPEG clocks that it needs.
@@ -81,7 +81,7 @@ Status UseCaseEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle)
     isDirty_ |= !shown_.inputs.isDecoded;
     Held().Change(device, EngineKind::Jpeg, JpegClocks(device));
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
-    return DecidePowerLevel(device, false);
+    return DecidePowerLevel(device, /*isForced=*/false);
 }
 
 /// Stores what is shown. Returns true if that needs a new decision. `pixels` is the main stream's area.
@@ -98,7 +98,7 @@ bool UseCaseEngine::UpdateShown(const Shown& shown, float pixels) {
 
 /// Chooses power level and modes for what is shown, and requests clocks if it really is (`isShown`).
 Status UseCaseEngine::Decide(GpuDevice& device, bool isShown) try {
-    DecidePowerLevel(device, false);
+    DecidePowerLevel(device, /*isForced=*/false);
     UpdateCurrentModes(device);
     if (isShown) RequestClocks(device);
     SendStateReport(device, changes_, ReportSubject::Anything);
@@ -159,7 +159,7 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     processor_ = streams.processor;
     const PictureDescription& main = shown.inputs.main;
     if (UpdateShown(shown, static_cast<float>(uint64_t{main.width} * main.height)))
-        return Decide(device, true);
+        return Decide(device, /*isShown=*/true);
     AdaptClocks(device);
     return Status::Ok;
 }
@@ -175,7 +175,7 @@ bool UseCaseEngine::SetDecisionInputs(const DecisionInputs& inputs) {
 
 /// Decides anew with the new power state. Clocks may fall at once.
 void UseCaseEngine::OnPower(GpuDevice& device) {
-    DecidePowerLevel(device, false);
+    DecidePowerLevel(device, /*isForced=*/false);
     clocks_.ForgetHistory();
     UpdateAvailableModes(device);
     UpdateCurrentModes(device);

@@ -52,7 +52,7 @@ public:
     Status UpdateAvailableModes(GpuDevice& device) override;
     Status UpdateCurrentModes(GpuDevice& device) override;
     bool UpdateDecodeModes(GpuDevice& device) override;
-    void RefreshCurrentModes(GpuDevice& device) override { Decide(device, false); }
+    void RefreshCurrentModes(GpuDevice& device) override { Decide(device, /*isShown=*/false); }
     Status ReevaluatePowerState(GpuDevice& device) override;
     void ApplyModel(GpuDevice& device) override;
     void ReloadModel() override;

@@ -1,5 +1,5 @@
-// How the `UseCaseEngine` chooses modes: the `ModeSelector` finds use cases, then the user's choices, the
-// settings and the platform turn some of their features off.
+// How the `UseCaseEngine` chooses the modes (bit masks, 0 is off) of video features: the `ModeSelector` finds
+// a use case, the features for certain streams. User, settings and platform then turn some of these off.
 
 #include <algorithm>
 #include <iterator>
@@ -82,8 +82,7 @@ uint32_t ConversionOf(uint32_t rates) {
 
 }  // namespace
 
-/// Whether the control panel may offer to keep stabilisation on when the computer runs on battery: with the
-/// newer kind always, with the older kind only on two GPUs.
+/// Whether stabilisation may be kept on battery: the newer kind always, the older kind only on two GPUs.
 bool UseCaseEngine::IsStabilizationClass() const {
     constexpr uint32_t kOlderClass = 41, kDevices[] = {0x9806, 0x9808};
     const Stabilization kind = StabilizationOf(class_);
@@ -118,8 +117,8 @@ FeatureModes UseCaseEngine::ReadUserModes(const UserChoices& choices) const {
     return modes;
 }
 
-/// Turns stabilisation off on GPUs that are too slow, and on most of those whose users decide what runs on
-/// battery. That is only known with a device.
+/// Turns stabilisation off on slow GPUs, and on those whose users decide what runs on battery, which is only
+/// known with a device. It stays on beside a processor of the GPU's maker, and in class 56.
 void UseCaseEngine::ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const {
     constexpr uint32_t kComposingSystem = 5, kAlwaysStabilizingClass = 56;
     const bool isFastEnough = (class_ >= 37 && class_ <= 39) || class_ >= 50;
@@ -144,7 +143,7 @@ void UseCaseEngine::FinishOffered(FeatureModes& modes, const FeatureModes& user,
 Status UseCaseEngine::UpdateSupportedModes(GpuDevice* device) {
     const GpuFacts gpu = adapter_.Quality().GetFacts(device);
     const FeatureModes user = ReadUserModes(adapter_.Quality().GetUserChoices());
-    FeatureModes composed = selector_.GetSupportedModes(Paths::Pcom, {}, gpu);
+    FeatureModes composed = selector_.GetSupportedModes(Paths::Pcom, /*wanted=*/{}, gpu);
     FeatureModes supported = selector_.GetSupportedModes(Paths::All, user, gpu);
     FinishOffered(composed, user, gpu, device != nullptr);
     FinishOffered(supported, user, gpu, device != nullptr);

@@ -109,7 +109,7 @@ Status UseCaseEngine::PauseClocks(GpuDevice& device) {
     return ModeKeepingEngine::PauseClocks(device);
 }
 
-/// The clock that the device's JPEG streams need of the GPU's JPEG engine; all 0 without such a stream.
+/// The JPEG engine's clock for the device's JPEG streams, in units of 10 kHz; all 0 without such a stream.
 ClockRequest UseCaseEngine::JpegClocks(const GpuDevice& device) const {
     constexpr uint32_t kFirstFamilyWithRequests = 120;
     ClockRequest needed;

@@ -90,7 +90,7 @@ void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, Fe
         } else if (std::ranges::find(kAsWanted, rule.feature) == std::end(kAsWanted)) {
             continue;
         } else if (!wanted.IsSet(rule.feature)) {
-            if (rule.feature == Deinterlace) value |= forced[Deinterlace];
+            if (rule.feature == Deinterlace) value |= forced[Deinterlace];  // the library chooses
         } else if ((wanted[rule.feature] & ~forced[rule.feature]) == 0) {
             value = wanted[rule.feature];
         }

@@ -10,7 +10,8 @@ namespace {
 
 using enum VqRow;
 
-// An application's profile has named values. These tables say which choice each name stands for.
+// An application's profile has named values. These tables say for which row of the control panel (a switch or
+// slider) each name stands, or for which choice without a row.
 
 /// The values that replace the state of a row.
 struct ProfileRow {

@@ -21,7 +21,8 @@ namespace {
 
 using enum VqRow;
 
-/// From this capability class on, GPUs have other rows about features on battery, and stricter reports.
+// The panel's rows are its switches and sliders. `vq_rows.inc` lists them and explains their names. From this
+// capability class on, GPUs have other rows about features on battery, and stricter reports.
 constexpr uint32_t kFirstNewerClass = 58;
 
 }  // namespace
@@ -108,29 +109,28 @@ void DetailedPanel::Support() {
     rows_.Support(CQProcess0, CQProfile4, true);
 }
 
-/// Marks the rows about stabilisation. Which rows there are depends on the kind that the GPU has (older or
-/// newer), even if it isn't supported with the present displays.
+/// Marks the rows about stabilisation. They depend on the GPU's kind of it, even if displays now rule it out.
 void DetailedPanel::SupportShakeRows() {
     constexpr uint32_t kStrengthAttribute = 1;  // lets the user change the row's value
     QualityManager& manager = Adapter().Quality();
     uint32_t shake = 0;
     manager.WithEngine(
         [&](CapabilityEngine& engine) { shake = engine.GetModelSummary()[VqFeature::CameraShake]; });
-    const bool hasOwnPrograms = (shake & ShakeModes::kNewer) != 0;
+    const bool isNewerKind = (shake & ShakeModes::kNewer) != 0;
     const bool isSupported =
         (manager.QuerySupported(VqFeature::CameraShake) & (ShakeModes::kOlder | ShakeModes::kAnyNewer)) != 0;
     rows_.Support(CameraShake, CSZoom,
                   isSupported && (shake & (ShakeModes::kOlder | ShakeModes::kNewer)) != 0);
-    rows_.Support(CS2Simple, CS2MvDect, isSupported && hasOwnPrograms);
+    rows_.Support(CS2Simple, CS2MvDect, isSupported && isNewerKind);
     if (!HasProgramOf(CS2DispLogo, Adapter().Variant())) rows_.Support(CS2DispLogo, false);
-    rows_.SetAttribute(CSStrength, CSZoom, kStrengthAttribute, !hasOwnPrograms);
-    rows_.SetAttribute(CS2Simple, CS2Simple, kStrengthAttribute, hasOwnPrograms);
+    rows_.SetAttribute(CSStrength, CSZoom, kStrengthAttribute, !isNewerKind);
+    rows_.SetAttribute(CS2Simple, CS2Simple, kStrengthAttribute, isNewerKind);
 
     const bool isShakeKept = Adapter().GetSystemInfo().AllowsQualityOnBattery()
-                                 ? hasOwnPrograms
+                                 ? isNewerKind
                                  : (shake & ShakeModes::kOlder) != 0 && manager.IsStabilizationClass();
     rows_.Support(battery_.shake, isShakeKept);
-    rows_.Support(battery_.all, hasOwnPrograms);
+    rows_.Support(battery_.all, isNewerKind);
 }
 
 /// Marks the rows whose features can run at present.
@@ -205,9 +205,9 @@ Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
         bool isChecked = true;  ///< has to be supported as well, on newer GPUs
     };
     constexpr Bit kBits[] = {
-        {&Report::display, Report::kLcdOverdrive, VqFeature::LCDOverdrive, 1, false},
+        {&Report::display, Report::kLcdOverdrive, VqFeature::LCDOverdrive, 1, /*isChecked=*/false},
         {&Report::display, Report::kStaticGamma, VqFeature::StaticGamma},
-        {&Report::colors, Report::kColorVibrance, VqFeature::ColorVibrance, 1, false},
+        {&Report::colors, Report::kColorVibrance, VqFeature::ColorVibrance, 1, /*isChecked=*/false},
         {&Report::colors, Report::kFleshtone, VqFeature::FleshtoneEnhance},
         {&Report::colors, Report::kTrueWhite, VqFeature::TrueWhite},
         {&Report::colors, Report::kBlueStretch, VqFeature::BlueStretch},

@@ -16,7 +16,7 @@
 namespace mmd {
 namespace {
 
-/// Makes a message for the driver with a header and a list, whose length is in the header's field `count`.
+/// Makes a message about the panel's rows (switches and sliders): a list after a header with its `count`.
 template <typename Item>
 std::vector<std::byte> BlockOf(std::span<const Item> items, uint32_t VqListHeader::*count) {
     std::vector<std::byte> block(VqEscapes::kHeader + items.size_bytes());
@@ -168,7 +168,7 @@ Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
 Status ListedPanel::PublishFeatures(GpuDevice& device) {
     Status status = Status::Failed;
     // Locks the engine before `work_`, in the same order as when the engine calls `ReportCapabilities`.
-    adapter_->Quality().WithEngine([&](CapabilityEngine&) { status = Publish(device, false); });
+    adapter_->Quality().WithEngine([&](CapabilityEngine&) { status = Publish(device, /*isForced=*/false); });
     return status;
 }
 

@@ -19,7 +19,7 @@ bool HasShader(GpuVariant gpu, Shader shader) {
 
 }  // namespace
 
-/// Whether the GPU has the shader or kernel that the row's feature needs.
+/// Whether the GPU has the shader or kernel for the feature of this row, a switch or slider of the panel.
 bool HasProgramOf(VqRow row, GpuVariant gpu) {
     switch (row) {
         case VqRow::ChromaCorrector:

@@ -10,7 +10,7 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kChangeable = 3;  ///< attributes with which the panel lets the user change a row
-// Groups of rows.
+// Groups of rows (the panel's switches and sliders): for each range of hue, or for all hues together.
 constexpr uint32_t kStretchByColor = 9;
 constexpr uint32_t kStretchAll = 10;
 

@@ -11,7 +11,7 @@
 namespace mmd {
 namespace {
 
-/// A use case of a capability class.
+/// A use case of a capability class: certain streams, for which the model finds the features that can run.
 struct UseCaseRow {
     uint32_t type;         ///< its streams, as in `RecordKind`
     uint32_t special = 0;  ///< id of a feature that only runs in use cases of its own; 0: none of these
@@ -287,7 +287,7 @@ private:
             case kCmScaling:
                 return row_.type != RecordKind::Stereo;
             case kCmNoiseAndBlocks:
-                return !Has(kSmallClass, class_) || type_.pixels == kSdPixels;
+                return !Has(kSmallClass, class_) || type_.pixels == kSdPixels;  // small GPUs: only SD
             default:
                 return true;
         }

@@ -15,8 +15,8 @@ namespace {
 
 using Feature = FeaturePart;
 
-// Capability classes number groups of GPUs. The rules here are for classes of these families: 53 and 54 of
-// family 125, 56 and 59 of family 130, and 58 of family 135.
+// A capability class is a group of GPUs: 53 and 54 of family 125, 56 and 59 of family 130, 58 of family 135.
+// Each has use cases: the features that run for certain streams, with their clocks. These rules change them.
 
 // Device ids with rules of their own.
 constexpr uint32_t kSmallDevice = 39140, kWeakFloorDevice = 4874;
@@ -60,8 +60,7 @@ constexpr std::array<uint32_t FeaturePart::*, 23> kFeatureWords{
 /// Whether the GPU is one of the later revisions of class 58, which get fewer features.
 bool ClassRules::IsLateRevision() const { return gpu_.revision >= 97 && gpu_.revision <= 254; }
 
-/// Whether there are one or two displays of a certain size at most. A single one that doesn't scale the
-/// desktop may have about six times as many pixels.
+/// Whether there are one or two displays of limited size. A single unscaled one may be six times larger.
 bool ClassRules::DoesDesktopFit() const {
     const uint64_t maxDisplay = class_ == 58 ? 8294400 : 4147200;    // pixels: 3840x2160 and half of that
     const uint64_t maxDesktop = class_ == 58 ? 49766400 : 24576000;  // six of 3840x2160, and of 2560x1600
@@ -229,7 +228,7 @@ void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
     }
 }
 
-/// Whether the GPU has too little memory for features beside a large desktop on several displays.
+/// Whether memory is too short for features beside a large desktop on several displays; never on class 58.
 bool ClassRules::IsMemoryShort() const {
     if (settings_.IsOn(Setting::Cm_DisableMemorySizeLimitation) || class_ == 58) return false;
     uint64_t total = 0;
@@ -270,7 +269,7 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
     FeaturePart& features = record.features;
     const uint32_t kind = record.mode.recordKind;
     const bool isUhd = RecordKind::IsUhd(kind);
-    if (class_ == 56 && isUhd) {
+    if (class_ == 56 && isUhd) {  // UHD only runs the simplest denoising
         if (features.denoise & DenoiseModes::kAlongMotion) features.denoise = DenoiseModes::kPlain;
         features.holisticAdapt = 0;
     }
@@ -278,7 +277,7 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
     if (HasPowerFloor()) ApplyPowerFloor(record);
     ApplyCommonRules(record, pipeline);
     LimitFrameRate(record);
-    if (class_ == 56 && isUhd) {
+    if (class_ == 56 && isUhd) {  // a setting raises the clock, for the memory's latency
         const uint32_t percent = OverrideOf(settings_, Setting::Cm_MemoryLatencyCoefficientTW).value_or(600);
         record.mode.memoryClockMHz =
             static_cast<uint32_t>(uint64_t{record.mode.memoryClockMHz} * percent / 100);
@@ -286,6 +285,7 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
     if (class_ == 58) {
         if ((settings_.GetValue(Setting::CmCustomizedSetting) & 1) && !features.staticGamma)
             features.staticGamma = 1;
+        // A setting has the memory clock for streams that need much bandwidth.
         const bool isFast = kind == RecordKind::Hd && features.maxFps >= 30;
         if (kind == RecordKind::Stereo || isUhd || isFast || features.frameRateConv != 0)
             record.mode.memoryClockMHz = settings_.GetValue(Setting::Cm_ForceMclkForHighBWStreams);

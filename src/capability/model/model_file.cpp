@@ -62,6 +62,7 @@ bool ForEach(const XMLElement& parent, const char* name, Each each) {
     return true;
 }
 
+/// An attribute with a feature's modes (a bit mask) or a limit, and the field that gets it.
 struct FeatureAttribute {
     const char* name;
     uint32_t FeaturePart::*word;
@@ -172,8 +173,8 @@ std::optional<ModelPass> ReadPass(const XMLElement& shader, uint32_t capabilityC
     return pass;
 }
 
-/// Reads the data of a capability class. The file defines shaders and surfaces once, each with a number
-/// ("linkId") by which the features of the classes refer to them.
+/// Reads the data of a capability class (a group of GPUs): its use cases, each for certain streams, and their
+/// features. These refer to shaders and surfaces, which the file defines once, by a number ("linkId").
 class ModelReader {
 public:
     ModelReader(const XMLElement& root, uint32_t capabilityClass) : root_(root) {

@@ -14,7 +14,8 @@
 namespace mmd {
 namespace {
 
-/// Makes a use case with what every GPU can do, for desktops up to this size: decode, deinterlace, compose.
+/// Makes a use case (the features that run for certain streams, and their clocks) with what every GPU can do,
+/// for desktops up to this size: decode, deinterlace, compose.
 CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestMemoryClock) {
     CapabilityRecord record{.mode = {},
                             .features = {.decode = 0x4FFFFF,  // H.264, VC-1, MPEG-2 and MPEG-4
@@ -36,7 +37,7 @@ CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestM
     record.mode.maxWidth = width;
     record.mode.maxHeight = height;
     record.mode.powerState = kCapabilityAny;
-    record.mode.usable = 0;
+    record.mode.usable = 0;  // is chosen if no other fits
     record.mode.recordKind = RecordKind::Basic;
     return record;
 }
@@ -44,8 +45,8 @@ CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestM
 /// Makes the use case for computers on battery, if the user doesn't want features then.
 CapabilityRecord MakeDefaultRecord(double lowestMemoryClock) {
     CapabilityRecord record = MakeBasicRecord(1920, 1200, lowestMemoryClock);
-    record.mode.powerState = 0;
-    record.mode.usable = 2;
+    record.mode.powerState = 0;  // on battery
+    record.mode.usable = 2;      // never the only candidate
     record.mode.recordKind = RecordKind::OnBattery;
     return record;
 }
@@ -65,8 +66,8 @@ CapabilityRecord MakeShakeRecord(const CapabilityRecord& source) {
                                          .decodeType = all.decodeType,
                                          .demoMode = all.demoMode,
                                          .cameraShake = all.cameraShake}};
-    record.mode.powerState = 2;
-    record.mode.usable = 2;
+    record.mode.powerState = 2;  // on battery, with stabilisation only
+    record.mode.usable = 2;      // never the only candidate
     record.mode.recordKind = RecordKind::StabilizationOnBattery;
     return record;
 }
@@ -88,8 +89,8 @@ CapabilityRecord MakeGoldRecord(const Settings& settings, uint32_t kind) {
                                               valueOr(Setting::CmForceGoldFeatureMaxDeskHeight, 1200), 0);
     record.mode.engineClockMHz = valueOr(Setting::CmForceGoldFeatureMinSCLK, 514);
     record.mode.memoryClockMHz = valueOr(Setting::CmForceGoldFeatureMinMCLK, 800);
-    record.mode.powerState = 1;
-    record.mode.usable = 1;
+    record.mode.powerState = 1;  // on mains
+    record.mode.usable = 1;      // may be the only candidate
     record.mode.recordKind = kind;
     FeaturePart& features = record.features;
     features.deinterlace = 8;
@@ -168,8 +169,7 @@ uint32_t UseCaseModel::LevelFor(const GpuFacts& gpu, bool hasAllFeatures, const 
     return gpu.playbackLevel == 1 || gpu.playbackLevel == 2 ? 1 : kHighest;
 }
 
-/// Updates the supported modes: those of the class that some feature set within the GPU's highest level has,
-/// changed by the class's special rules.
+/// Updates the supported modes: the class's, as far as a feature set within the GPU's highest level has them.
 void UseCaseModel::NarrowSupported(const ClassRules& rules) {
     // The level of progressive SD videos is the highest. The first feature set is always allowed.
     constexpr uint32_t kAlwaysThere = 1;
@@ -201,7 +201,7 @@ void UseCaseModel::ListModes(const ClassRules& rules) {
     std::ranges::reverse(modes_);
 }
 
-/// Adds use cases that aren't calculated. Some are made from those in `useCases`.
+/// Adds use cases that aren't calculated. Some are made from `useCases` (`displayFlags` 8: for kernels).
 void UseCaseModel::AddOwnRecords(const ClassRules& rules, std::span<const CapabilityRecord> useCases) {
     const double lowestMemoryClock = hardware_->LowestMemoryClock();
     modes_.push_back(MakeBasicRecord(8192, 8192, lowestMemoryClock));

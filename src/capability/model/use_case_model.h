@@ -19,8 +19,7 @@ struct GpuFacts;
 /// estimates how long they take with the GPU's clocks, memory and displays.
 class UseCaseModel {
 public:
-    /// Loads the data for a capability class: the built-in one, or that of a file if the settings say so.
-    /// Empty if there is none for the class, or the file is damaged.
+    /// Loads the data for a class: built-in, or from a file if the settings say so. Empty if none is valid.
     static std::optional<UseCaseModel> Load(const Settings& settings, uint32_t capabilityClass);
 
     UseCaseModel(const Settings& settings, ModelTables data);

@@ -10,7 +10,7 @@
 namespace mmd {
 namespace {
 
-/// The streams that a type of use case stands for.
+/// A use case is a set of features that run for certain streams. These are the streams, by its type.
 struct UseCaseType {
     uint32_t rate;          ///< pictures per second; 0: 24 or 30, see `PictureTime`
     uint32_t decode;        ///< the classes of the first stream
@@ -81,8 +81,8 @@ double UseCasePlanner::PictureTime(const Conditions& conditions) const {
     return BudgetPart(conditions) / rate;
 }
 
-/// Chooses the features one by one. If the model has scenarios, the highest one of these that fits makes the
-/// use case instead; the first choice then only matters for `DropLesserFeatures`.
+/// Chooses the features one by one. If the model has scenarios (fixed sets of features), the highest that
+/// fits makes the use case instead; the first choice then only matters for `DropLesserFeatures`.
 bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, uint32_t level) {
     record_.reset();
     cost_ = {};

@@ -16,7 +16,7 @@ uint32_t MethodOf(uint32_t modes) {
     return 0;
 }
 
-/// A choice that is on if the feature has one of these modes.
+/// A choice of the user that counts as on if the feature has one of these modes, a bit mask.
 struct WhatIfSwitch {
     VqFeature feature;
     bool UserChoices::*choice;
