@@ -12,8 +12,7 @@
 namespace mmd {
 namespace {
 
-/// Makes the object for engine 10. Family 110 has one table of tile modes, the later families a second one
-/// for macro tiles. Null for other families, or without memory.
+/// Makes engine 10's object; families after 110 add a macro-tile table. Null for others or without memory.
 std::unique_ptr<SurfaceAddressingLib> NewEngine10(const SurfaceAddressingCreateInput& input) {
     switch (input.familyId) {
         case 110:
@@ -52,7 +51,6 @@ SurfaceAddressingLib::SurfaceAddressingLib(const SurfaceAddressingCreateInput& i
       minPitchAlign_(std::bit_ceil(std::clamp(input.minPitchAlignPixels, 1u, 1u << 16))),
       client_(input.client) {}
 
-/// Destroys the object and releases its memory through the client's callback.
 void SurfaceAddressingLib::operator delete(SurfaceAddressingLib* library, std::destroying_delete_t) {
     // The callbacks are still needed once the destructor has run.
     const SurfaceAddressingClient client = library->client_;
@@ -60,8 +58,7 @@ void SurfaceAddressingLib::operator delete(SurfaceAddressingLib* library, std::d
     client.release({.memory = library, .clientHandle = client.handle});
 }
 
-/// Makes the library object for the GPU that `input` describes. Only once the family's class is known can the
-/// object decode the registers.
+/// The object can decode the registers only once the family's class is known, so that is found first.
 AddressingStatus CreateSurfaceAddressing(const SurfaceAddressingCreateInput& input,
                                          SurfaceAddressingCreateOutput& output) {
     output.library = nullptr;

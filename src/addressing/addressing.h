@@ -7,10 +7,9 @@
 
 #include "addressing/bit_row.h"
 
-// The surface addressing library computes how a GPU lays surfaces out in memory: padded sizes, alignments,
-// tile parameters, and the address of each element. It calls nothing else of the system, keeps no global
-// state and takes memory only through its creator's callbacks. A library object doesn't change after
-// creation, so any number of threads may ask it at once.
+// This library computes how a GPU lays surfaces out in memory: padded sizes, alignments, tile parameters and
+// element addresses. It calls nothing else of the system, has no global state and takes memory only through
+// its creator's callbacks. Objects don't change after creation, so any number of threads may use one at once.
 //
 // Words of this folder:
 // - Element: what layouts count and address, a pixel or a compressed block of pixels.
@@ -82,9 +81,8 @@ struct SurfaceAddressingCreateInput {
     uint32_t minPitchAlignPixels = 0;  ///< for surfaces with `displayMinPitch`; rounded up to a power of two
 };
 
-/// How a tile or block scatters its bytes, in the form that callers read: bit i of a byte's offset is the XOR
-/// of the coordinate bits `addr[i]`, `xor1[i]` and `xor2[i]`. Each is made by MakeAddressTerm, or 0 if
-/// absent. Unlike elsewhere, x counts bytes.
+/// How a block scatters its bytes: bit i of a byte's offset is the XOR of the coordinate bits `addr[i]`,
+/// `xor1[i]` and `xor2[i]`, each from MakeAddressTerm, or 0 if absent. Unlike elsewhere, x counts bytes.
 struct AddressEquation {
     static constexpr uint32_t kMaxBits = 20;
 
@@ -103,8 +101,7 @@ constexpr uint8_t MakeAddressTerm(Axis axis, uint32_t bit) {
     return static_cast<uint8_t>(1 | static_cast<uint32_t>(axis) << 1 | bit << 3);
 }
 
-/// The rules by which one GPU generation lays surfaces out. Engines 6 to 10 derive from TileModeAddressing,
-/// engine 13 from SwizzledAddressing. CreateSurfaceAddressing makes the objects.
+/// Layout rules of a GPU generation: TileModeAddressing for engines 6 to 10, SwizzledAddressing for 13.
 class SurfaceAddressingLib {
 public:
     virtual ~SurfaceAddressingLib() = default;
@@ -155,7 +152,6 @@ private:
     uint32_t familyClass_ = kUnknownFamily;
 };
 
-/// The answer to CreateSurfaceAddressing.
 struct SurfaceAddressingCreateOutput {
     uint32_t size = sizeof(SurfaceAddressingCreateOutput);
     std::unique_ptr<SurfaceAddressingLib> library;  ///< null on failure

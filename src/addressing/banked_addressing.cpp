@@ -12,8 +12,7 @@
 namespace mmd {
 namespace {
 
-/// Turns a tile parameter into its register code. Registers know `count` values: `first`, twice that, and so
-/// on. Returns false and the code 0 for others.
+/// Gives `first`, its double and so on the register codes 0 to `count` - 1. False and code 0 for others.
 bool EncodeField(uint32_t value, uint32_t first, uint32_t count, uint32_t& code) {
     const bool valid = std::has_single_bit(value) && value >= first && value / first < 1u << count;
     code = valid ? Log2(value / first) : 0;
@@ -37,7 +36,6 @@ bool BankedAddressing::HasValidShape(const TileInfo& info) {
            info.tileSplitBytes >= 64;
 }
 
-/// Turns tile parameters into the codes that registers hold.
 AddressingStatus BankedAddressing::TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const {
     bool valid = EncodeField(info.banks, 2, 4, codes.banks);
     valid &= EncodeField(info.bankWidth, 1, 4, codes.bankWidth);
@@ -48,7 +46,6 @@ AddressingStatus BankedAddressing::TileInfoToRegisterFields(const TileInfo& info
     return valid ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
 }
 
-/// Turns the codes that registers hold into tile parameters.
 AddressingStatus BankedAddressing::RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const {
     bool valid = DecodeField(codes.banks, 2, 4, info.banks);
     valid &= DecodeField(codes.bankWidth, 1, 4, info.bankWidth);
@@ -59,8 +56,7 @@ AddressingStatus BankedAddressing::RegisterFieldsToTileInfo(const TileInfo& code
     return valid ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
 }
 
-/// Decodes pipe interleave, row size and number of banks. Returns false for codes without a meaning. Each
-/// rank of memory has all banks.
+/// Decodes pipe interleave, row size and banks (all of them in each rank). False for codes without a meaning.
 bool BankedAddressing::InitMemory(const SurfaceAddressingCreateInput& input) {
     const uint32_t interleaveCode = input.configWord >> 4 & 7;
     const uint32_t rowSizeCode = input.configWord >> 28 & 3;
@@ -71,8 +67,7 @@ bool BankedAddressing::InitMemory(const SurfaceAddressingCreateInput& input) {
     return true;
 }
 
-/// How many values are stored for each pixel. From later engine 8 on, these are its fragments, which can
-/// be fewer than its samples.
+/// Values stored for each pixel. From later engine 8 on: its fragments, which can be fewer than its samples.
 uint32_t BankedAddressing::GetStoredSamples(const LayoutRequest& request) const {
     return FamilyClass() >= kLateEngine8 && request.numFrags != 0 ? request.numFrags : request.numSamples;
 }
@@ -90,8 +85,7 @@ std::optional<TileModeAddressing::MacroAlignments> BankedAddressing::GetMacroAli
         .pitch = output.pitchAlign, .height = output.heightAlign, .base = output.baseAlign};
 }
 
-/// Rounds the output's tile parameters until they can be laid out, then fills in the alignments that follow
-/// from them. Returns false if it can't.
+/// Rounds the output's tile parameters until they work, then fills in the alignments. False if none work.
 bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                               SurfaceLayoutOutput& output) const {
     TileInfo& info = output.tileInfo;
@@ -265,8 +259,7 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
         thickness == 1 ? std::min<size_t>(tile.size(), 3 + Log2(info.tileSplitBytes)) : tile.size();
     const std::span<const uint64_t> splitBits = tileBits.subspan(splitAt);
 
-    // On one bank, micro tiles lie side by side, with those of other pipes between them, and below each
-    // other.
+    // On one bank, micro tiles lie side by side, those of other pipes between them, and below each other.
     const uint32_t tileX = 3 + Log2(pipes);
     block.row = BitRow(tileBits.first(splitAt));
     for (uint32_t i = 0; i < Log2(info.bankWidth); ++i) block.row.Append(CoordBit(Axis::X, tileX + i));

@@ -28,24 +28,20 @@ protected:
     /// Fills in the output's tile parameters, tile type and table indices for `mode`.
     virtual void ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                 SurfaceLayoutOutput& output) const = 0;
-    /// Whether the engine can use these parameters.
     virtual bool CheckTileInfo(const TileInfo&) const { return true; }
     /// Shrinks a macro tile if its part on one bank exceeds a row of that memory. Returns false if it can't.
     virtual bool FitRowSize(const LayoutRequest&, uint32_t /*samples*/, uint32_t /*tileBytes*/,
                             TileInfo&) const {
         return true;
     }
-    /// Changes the alignments that ComputeMacroAlignments has filled in.
     virtual void AdjustMacroAlignments(const LayoutRequest&, TileMode, uint32_t /*samples*/,
                                        SurfaceLayoutOutput&) const {}
-    /// Pads the pitch of a macro-tiled surface further.
     virtual void PadMacroPitch(const LayoutRequest&, TileMode, uint32_t /*samples*/, SurfaceLayoutOutput&,
                                Extent&) const {}
 
     /// Coordinate bits to XOR onto the lowest bit of a bank's number.
     virtual uint64_t GetBankParity(const TileInfo&) const { return 0; }
 
-    /// Decodes the memory registers that both engines have. Returns false for values without a meaning.
     bool InitMemory(const SurfaceAddressingCreateInput& input);
 
     std::optional<MacroAlignments> GetMacroAlignments(const LayoutRequest& request) const override;
@@ -53,8 +49,6 @@ protected:
                                         SurfaceLayoutOutput& output) const override;
     std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const override;
 
-    /// Rounds the output's tile parameters until they can be laid out, and fills in the alignments that
-    /// follow from them.
     bool ComputeMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                 SurfaceLayoutOutput& output) const;
 

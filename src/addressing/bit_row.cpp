@@ -5,8 +5,7 @@
 namespace mmd {
 namespace {
 
-/// Solves linear equations over XOR. Each equation has a pivot, an unknown bit that no other equation
-/// contains, so the solution can be read off at any time.
+/// Solves linear equations over XOR. Each has a pivot, a bit in no other equation, that gives the solution.
 class XorSystem {
 public:
     /// Adds the equation "the XOR of the bits in `unknowns` is `value`". False if it contradicts the others.
@@ -32,7 +31,6 @@ public:
         return true;
     }
 
-    /// The number of independent equations.
     uint32_t Rank() const { return static_cast<uint32_t>(count_); }
 
     /// The solution in which each bit that the equations leave open is 0.
@@ -57,21 +55,18 @@ bool Parity(uint64_t bits) { return std::popcount(bits) & 1; }
 
 }  // namespace
 
-/// Finds the address of the element at `coord`. Each address bit XORs the coordinate bits in its set.
 uint64_t EvaluateRow(std::span<const uint64_t> row, uint64_t coord) {
     uint64_t address = 0;
     for (size_t i = 0; i < row.size(); ++i) address |= uint64_t{Parity(row[i] & coord)} << i;
     return address;
 }
 
-/// Counts the independent address bits that the coordinate bits in `free` feed.
 uint32_t RowRank(std::span<const uint64_t> row, uint64_t free) {
     XorSystem system;
     for (const uint64_t set : row) system.Add(set & free, false);
     return system.Rank();
 }
 
-/// Finds the coordinate that leads to `address`, if its bits outside `free` are those of `known`.
 std::optional<uint64_t> SolveRow(std::span<const uint64_t> row, uint64_t address, uint64_t free,
                                  uint64_t known) {
     known &= ~free;
@@ -83,7 +78,6 @@ std::optional<uint64_t> SolveRow(std::span<const uint64_t> row, uint64_t address
     return system.Solution() | known;
 }
 
-/// Fills in what each value of one coordinate contributes to an address.
 void FillAxisTable(std::span<const uint64_t> row, Axis axis, std::span<uint32_t> table) {
     if (table.empty()) return;
     std::array<uint32_t, kBitsPerAxis> contribution{};

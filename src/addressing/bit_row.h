@@ -11,9 +11,8 @@
 
 // GPUs find an element's address by XORing bits of its coordinates. This file has the arithmetic for that.
 //
-// A set of coordinate bits is one 64-bit value with 16 bits for each axis: x lowest, then y, z and the
-// sample. The low 16 bits of an element's coordinates are packed in the same way (PackCoord), so an AND picks
-// a set's bits out of them.
+// A set of coordinate bits is a 64-bit value with 16 bits for each axis: x lowest, then y, z and the sample.
+// PackCoord packs an element's coordinates in the same way, so an AND picks a set's bits out of them.
 
 namespace mmd {
 
@@ -60,9 +59,8 @@ constexpr ElementCoord UnpackCoord(uint64_t packed) {
     return {.x = lane(0), .y = lane(16), .z = lane(32), .sample = lane(48)};
 }
 
-/// How a tile or block scatters its elements over memory: for each address bit, lowest first, the set of
-/// coordinate bits whose XOR gives it. The functions below take any sequence of such sets, so that a row of a
-/// constant table needs no copy.
+/// How a tile or block scatters its elements: for each address bit, lowest first, the set of coordinate bits
+/// whose XOR gives it. The functions below take any sequence of sets, so constant tables need no copy.
 class BitRow {
 public:
     static constexpr size_t kCapacity = 64;
@@ -102,14 +100,12 @@ uint64_t EvaluateRow(std::span<const uint64_t> row, uint64_t coord);
 /// only in those bits have different addresses exactly if this is the number of bits in `free`.
 uint32_t RowRank(std::span<const uint64_t> row, uint64_t free);
 
-/// Inverts EvaluateRow: finds the coordinate bits in `free` that lead to `address`, with all others as in
-/// `known`. Returns the whole packed coordinate, or nothing if no element has this address. Free bits that
-/// don't matter are 0.
+/// Inverts EvaluateRow: finds the coordinate bits in `free` that lead to `address`, the others as in `known`.
+/// Returns the packed coordinate, or nothing if no element has it. Free bits that don't matter are 0.
 std::optional<uint64_t> SolveRow(std::span<const uint64_t> row, uint64_t address, uint64_t free,
                                  uint64_t known = 0);
 
-/// Fills `table` with the address bits that each value of one coordinate contributes. XORing the entries of
-/// all axes gives what EvaluateRow returns, at the price of one load for each axis.
+/// Fills the table of one axis. An XOR of one entry for each axis replaces EvaluateRow, at one load each.
 void FillAxisTable(std::span<const uint64_t> row, Axis axis, std::span<uint32_t> table);
 
 }  // namespace mmd

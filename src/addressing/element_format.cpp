@@ -15,7 +15,6 @@ struct FormatRange {
 
 }  // namespace
 
-/// Finds the format with a code of the addressing library. Others have 0 bits.
 ElementFormat GetElementFormat(uint32_t code) {
     using enum ElementFormat::Packing;
     // First and last code; bits and packing (none: a pixel is an element); pixels across and down an element.

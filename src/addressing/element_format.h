@@ -19,7 +19,6 @@ struct ElementFormat {
     uint8_t expandX = 1;  ///< pixels across an element, or elements across a pixel (ThreeComponents)
     uint8_t expandY = 1;  ///< pixels down an element
 
-    /// Bits of one element.
     constexpr uint32_t ElementBits() const {
         if (packing == Packing::ThreeComponents) return bits / expandX;
         return packing == Packing::PixelBits ? bits * expandX : bits;
@@ -29,8 +28,7 @@ struct ElementFormat {
 /// The format with this code, which is the addressing library's own. Unknown codes have 0 bits.
 ElementFormat GetElementFormat(uint32_t code);
 
-/// Whether the format has compressed blocks of pixels. Their surfaces are padded to whole blocks of 4 x 4
-/// pixels before anything else.
+/// Whether pixels are in compressed blocks. Such surfaces are first padded to whole blocks of 4 x 4 pixels.
 constexpr bool IsBlockFormat(uint32_t code) {
     return (code >= 49 && code <= 55) || (code >= 64 && code <= 79);
 }

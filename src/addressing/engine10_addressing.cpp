@@ -144,8 +144,7 @@ BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
     return movesPipeBits_ ? BitRow{bits[1], bits[2], bits[3], bits[0]} : bits;
 }
 
-/// More coordinate bits for the lowest bit of the bank. The pipes of these two configurations don't depend on
-/// bit 4 of x, so the bank has to.
+/// Bits for the lowest bank bit. Pipes of these two configurations ignore bit 4 of x, so the bank takes it.
 uint64_t AddressingE10::GetBankParity(const TileInfo& info) const {
     const bool wideStep = info.pipeConfig == 8 || info.pipeConfig == 15;
     return wideStep && info.bankWidth == 1 ? X(4) ^ X(5) : 0;
@@ -225,8 +224,7 @@ void AddressingE10::PrepareTileMode(LayoutRequest& request) const {
     request.flags.prt = true;
 }
 
-/// Picks a tile mode by what the surface is for: thick tiles for volumes with enough slices, else thin ones.
-/// OptimizeTileMode may then find a better one.
+/// Picks a tile mode: thick for volumes with enough slices, else thin. OptimizeTileMode may improve on it.
 void AddressingE10::ChooseTileMode(LayoutRequest& request) const {
     SurfaceLayoutFlags& flags = request.flags;
     flags.texture = true;
@@ -257,8 +255,7 @@ void AddressingE10::ChoosePrtMode(LayoutRequest& request) const {
     request.flags.prt = true;
 }
 
-/// Replaces macro tiles by micro tiles if all slices and levels must be tiled alike. A single thin slice
-/// keeps macro tiles.
+/// Uses micro tiles if all slices and levels must be tiled alike. A single thin slice keeps macro tiles.
 void AddressingE10::OptimizeClassTileMode(LayoutRequest& request) const {
     if (!IsMacroTiled(request.tileMode) || !request.flags.arrayTiling || request.numSamples > 1) return;
     if (Thickness(request.tileMode) > 1) {
@@ -310,8 +307,7 @@ void AddressingE10::ChooseTileInfo(const LayoutRequest& request, TileMode mode, 
     output.tileType = tileModes_[*entry].type;
 }
 
-/// The row of the tile-mode table that serves a surface, or nothing. The kernel driver writes the table in a
-/// fixed order, which these numbers follow.
+/// The table row for a surface, or nothing. The kernel driver writes the table in this fixed order.
 std::optional<uint32_t> AddressingE10::ChooseTableEntry(const LayoutRequest& request, TileMode mode,
                                                         TileType type, uint32_t samples) const {
     const SurfaceLayoutFlags& flags = request.flags;

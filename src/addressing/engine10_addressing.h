@@ -28,8 +28,6 @@ public:
     AddressingStatus TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const override;
     AddressingStatus RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const override;
 
-    /// The first row of the tile-mode table with this mode and type, and with the parameters `info` if the
-    /// mode is macro-tiled. If row `current` fits as well, that one. kNoIndex if there is none.
     uint32_t FindTileIndex(TileMode mode, TileType type, const TileInfo& info,
                            uint32_t current = kNoIndex) const;
 
@@ -76,7 +74,6 @@ protected:
     /// Whether a macro-tiled row has tiles of this type and with these parameters.
     virtual bool HoldsTile(const TableEntry& entry, TileType type, const TileInfo& info) const;
 
-    /// Makes the address equations for all rows of the tile-mode table.
     void BuildEquations();
 
     std::array<TableEntry, kMaxTileModes> tileModes_{};

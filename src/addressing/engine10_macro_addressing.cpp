@@ -101,8 +101,7 @@ bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& i
                           .tileSplitBytes = 64,
                           .pipeConfig = entry.info.pipeConfig};
         } else {
-            // At how many bytes micro tiles are split. Other tiles than those of depth give it as a factor:
-            // see GetTileSplit.
+            // At how many bytes micro tiles are split; except for depth, as a factor: see GetTileSplit.
             entry.info.tileSplitBytes =
                 entry.type == TileType::Depth ? 64u << (word >> 11 & 7) : 1u << (word >> 25 & 3);
         }
@@ -136,8 +135,7 @@ uint64_t AddressingE10Macro::GetMaxBaseAlignment() const {
     return largest;
 }
 
-/// At how many bytes micro tiles of this row are split. Rows for other surfaces than depth only have a
-/// factor: so many samples stay together.
+/// Bytes at which this row splits micro tiles. Except for depth, rows say how many samples stay together.
 uint32_t AddressingE10Macro::GetTileSplit(const TableEntry& entry, uint32_t bits) const {
     const uint32_t split = entry.type == TileType::Depth
                                ? entry.info.tileSplitBytes
@@ -145,8 +143,7 @@ uint32_t AddressingE10Macro::GetTileSplit(const TableEntry& entry, uint32_t bits
     return std::min(split, rowSize_);
 }
 
-/// The tile parameters that a row of the tile-mode table gives a surface. The shape of the macro tile stands
-/// in the macro-mode table, whose row follows from the bytes of a micro tile.
+/// Tile parameters from a tile-mode row, and from the macro-mode row for micro tiles of so many bytes.
 AddressingE10::TableTile AddressingE10Macro::GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags,
                                                           uint32_t bits, uint32_t samples) const {
     const TableEntry& entry = tileModes_[index];
@@ -178,8 +175,7 @@ void AddressingE10Macro::PrepareTileMode(LayoutRequest& request) const {
     }
 }
 
-/// Picks a tile mode by what the surface is for: thick tiles for volumes with enough slices, else thin ones.
-/// OptimizeTileMode may then find a better one.
+/// Picks a tile mode: thick for volumes with enough slices, else thin. OptimizeTileMode may improve on it.
 void AddressingE10Macro::ChooseTileMode(LayoutRequest& request) const {
     SurfaceLayoutFlags& flags = request.flags;
     request.tileMode = TileMode::MacroThin;
@@ -237,8 +233,7 @@ void AddressingE10Macro::OptimizeClassTileMode(LayoutRequest& request) const {
     if (request.maxBaseAlign != 0) request.padForCompression = false;
 }
 
-/// Lays the surface out. If it is a depth surface whose stencil surface needs matching tiles, tries up to
-/// three layouts until there are some.
+/// Lays the surface out. Depth whose stencil surface needs matching tiles gets up to three attempts.
 AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& request,
                                                         SurfaceLayoutOutput& output) const {
     const SurfaceLayoutOutput blank = output;
@@ -298,8 +293,7 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
     return AddressingStatus::Success;
 }
 
-/// The row of the tile-mode table for the stencil surface that belongs to this depth surface, or kNoIndex.
-/// Its macro tiles have the same shape.
+/// The table row for this depth surface's stencil surface, with macro tiles of the same shape, or kNoIndex.
 uint32_t AddressingE10Macro::FindStencilEntry(const LayoutRequest& request,
                                               const SurfaceLayoutOutput& depth) const {
     if (depth.tileIndex == kMicroDepthEntry) return kMicroDepthEntry;
@@ -379,8 +373,7 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
     }
 }
 
-/// The row of the tile-mode table that serves a surface, or nothing. The kernel driver writes the table in a
-/// fixed order, which these numbers follow.
+/// The table row for a surface, or nothing. The kernel driver writes the table in this fixed order.
 std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& request, TileMode mode,
                                                         TileType type, uint32_t samples,
                                                         bool addressableKeys) const {
@@ -445,8 +438,7 @@ void AddressingE10Macro::AdjustMacroAlignments(const LayoutRequest& request, Til
     output.otherPipes = false;
 }
 
-/// Pads the pitch of a multisampled surface until the compression metadata of each split fills all pipes
-/// evenly. Micro tiles are split if their samples take too many bytes.
+/// Pads a multisampled surface's pitch until each split's compression metadata fills all pipes evenly.
 void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, uint32_t samples,
                                        SurfaceLayoutOutput& output, Extent& extent) const {
     if (FamilyClass() != kFamily130 || !request.flags.compressed || samples == 1 || request.mipLevel > 0)
@@ -489,8 +481,7 @@ AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMas
     return AddressingStatus::Success;
 }
 
-/// Finds the size of a surface's compression metadata: a byte for 256 bytes of the surface, padded to whole
-/// pipe interleaves.
+/// Finds the compression metadata's size: a byte for 256 bytes of surface, padded to whole pipe interleaves.
 AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSizeInput& input,
                                                             CompressionSize& size) const {
     if (FamilyClass() != kFamily130 || !IsMacroTiled(input.tileMode)) return AddressingStatus::NotSupported;
@@ -512,13 +503,11 @@ AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSiz
     return AddressingStatus::Success;
 }
 
-/// Finds the compression key, of 4 bits, for a byte of a colour surface.
 AddressingStatus AddressingE10Macro::ComputeColorKeyAddress(const CompressionKeyInput& input,
                                                             PixelAddress& key) const {
     return ComputeKeyAddress(input, 4, key);
 }
 
-/// Finds the compression key, of 32 bits, for a byte of a depth surface.
 AddressingStatus AddressingE10Macro::ComputeDepthKeyAddress(const CompressionKeyInput& input,
                                                             PixelAddress& key) const {
     return ComputeKeyAddress(input, 32, key);

@@ -29,7 +29,6 @@ struct CompressionSizeInput {
     TileInfo tileInfo{};
 };
 
-/// The size of a surface's compression metadata.
 struct CompressionSize {
     uint64_t bytes = 0;
     uint64_t clearBytes = 0;  ///< what a clear must write; 0 if that isn't whole pipe interleaves

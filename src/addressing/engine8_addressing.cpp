@@ -93,8 +93,7 @@ AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
     return StoreExtent(extent, request.bpp, 1, output);
 }
 
-/// Chooses tile type and parameters. Surfaces without macro tiles only need valid ones, so what the caller
-/// left open becomes the least.
+/// Chooses tile type and parameters. Without macro tiles, those left open by the caller get the least value.
 void AddressingE8::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                   SurfaceLayoutOutput& output) const {
     output.tileType = ChooseTileType(request, mode);
@@ -161,8 +160,7 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
     return info;
 }
 
-/// Chooses how many micro tiles a macro tile has on each bank: `info.bankWidth` and `bankHeight`, unless the
-/// caller gave both. They should take 256 bytes or more, and fit into a row of memory.
+/// Chooses `bankWidth` and `bankHeight` unless both are given: for 256 bytes or more, within a memory row.
 void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                   uint32_t tileBytes, TileInfo& info) const {
     constexpr uint32_t kLeastBytes = 256;  // of a macro tile on one bank
@@ -244,8 +242,7 @@ uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t 
 /// Rule 2 only says how to choose among eight pipes.
 bool AddressingE8::CheckTileInfo(const TileInfo&) const { return pipeRule_ == 1 || pipes_ == 8; }
 
-/// Shrinks what a macro tile has on each bank until it fits into a row of memory: first its width, then its
-/// height. Wide depth elements may exceed the row.
+/// Shrinks width, then height on a bank until it fits a memory row. Wide depth elements may exceed it.
 bool AddressingE8::FitRowSize(const LayoutRequest& request, uint32_t samples, uint32_t tileBytes,
                               TileInfo& info) const {
     const auto fits = [&] { return info.bankWidth * info.bankHeight * tileBytes <= rowSize_; };

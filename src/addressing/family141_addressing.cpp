@@ -4,10 +4,9 @@
 
 #include "addressing/element_format.h"
 
-// Families 141 and 142 have 32 swizzle modes, numbered as swizzled_mode.h tells. A mode cuts a surface into
-// blocks and scatters the elements in a block. Some bits of an element's offset choose the pipe and the bank,
-// parts of the GPU's memory that work in parallel. A pipe-bank XOR value, XORed onto these bits, lets a
-// surface begin on other pipes and banks than its neighbours.
+// Families 141 and 142 have 32 swizzle modes (swizzled_mode.h), which cut a surface into blocks and scatter
+// the elements in each. Some bits of an offset choose the pipe and the bank, parallel parts of the GPU's
+// memory. A pipe-bank XOR value on these bits lets a surface begin on others than its neighbours.
 
 namespace mmd {
 namespace {
@@ -47,8 +46,7 @@ uint64_t Family141Addressing::GetMaxBaseAlignment() const {
     return most;
 }
 
-/// The base alignment of surfaces with this mode: whole blocks on early revisions, on others only up to the
-/// address bits that choose the bank.
+/// Base alignment in bytes: the block on early revisions, else just up to the bits that choose the bank.
 uint32_t Family141Addressing::GetBlockAlignment(uint32_t swizzleMode) const {
     if (!Mode(swizzleMode).spread) return 256;
     const uint32_t blockLog2 = BlockLog2(swizzleMode);

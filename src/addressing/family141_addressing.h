@@ -65,15 +65,12 @@ private:
 
     /// Both are 0 for modes that aren't spread.
     XorBits GetXorBits(uint32_t swizzleMode) const;
-    /// Whether a display can read such a surface.
     bool CanDisplay(uint32_t swizzleMode, uint32_t bitsPerElement) const;
-    /// The base alignment of surfaces with this mode, in bytes.
     uint32_t GetBlockAlignment(uint32_t swizzleMode) const;
     static constexpr uint32_t kPartlyResidentAlignment = 65536;
 
-    /// Where the metadata for an element lies, counted in units of four bits. No coordinate feeds some
-    /// address bits, which hold the number of the metadata block: `gapBits` of them from `gapStart` on, below
-    /// those that choose the pipe, and all above the row.
+    /// Where an element's metadata lies, in units of four bits. The metadata block's number fills `gapBits`
+    /// address bits from `gapStart` on, below those that choose the pipe, and all bits above the row.
     struct MetaPattern {
         BitRow row;
         uint32_t gapStart = 0;
@@ -87,14 +84,11 @@ private:
     /// Finds how a metadata block scatters its entries. `selector` as in SwizzledMetaAddressRequest.
     MetaPattern BuildMetaPattern(MetadataKind kind, const SwizzledMetaSurface& surface,
                                  const SwizzledMetaLayout& layout, uint32_t selector) const;
-    /// For each bit of the number of a pipe, or a render back end, the coordinate bits whose XOR gives it.
     BitRow MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const;
     BitRow BackendEquations() const;
     /// Whether an entry describes several slices of a volume.
     bool HasThickMetadata(MetadataKind kind, const SwizzledMetaSurface& surface) const;
-    /// How many address bits choose the pipe of an entry. 0 if metadata ignores pipes.
     uint32_t MetaPipeBits(const SwizzledMetaSurface& surface) const;
-    /// Bytes of compression metadata in a block, for one fragment. `spans`: it reaches over several pipes.
     uint32_t CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick, bool spans) const;
 
     /// Block sizes and types of a swizzle mode that suit a surface.
@@ -103,8 +97,6 @@ private:
     AddressingStatus FindDisplayOptions(const SwizzleModeRequest& request, Options& options) const;
     uint32_t DropWastefulBlocks(const SwizzleModeRequest& request, uint32_t blocks) const;
 
-    /// Places the mip levels and grows the chain around them. Returns false if the mip tail, the block that
-    /// small levels share, lacks room.
     bool LayOutMipChain(const SwizzledSurface& surface, SwizzledLayout& layout) const;
 
     Revision revision_ = Revision::Other;

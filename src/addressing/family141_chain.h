@@ -2,8 +2,7 @@
 
 #include "addressing/bit_row.h"
 
-// On families 141 and 142, all mip levels of a surface lie side by side in one area of blocks, the mip chain.
-// Its metadata (with which the GPU compresses the surface) does the same.
+// Families 141 and 142 put a surface's mip levels, or its metadata's, in one area of blocks, the mip chain.
 
 namespace mmd {
 

@@ -6,10 +6,9 @@
 #include "addressing/family141_addressing.h"
 #include "services/bytes.h"
 
-// How families 141 and 142 choose a surface's swizzle mode. A mode has a size of blocks, to which surfaces
-// are padded, and a type, which is the order of elements in a block: Z for depth, S standard, D for displays,
-// R rotated. X modes and T modes also spread elements over pipes and banks, the parallel parts of the GPU's
-// memory; T modes do so within each block, as partially resident surfaces need it.
+// How families 141 and 142 choose a swizzle mode: the size of blocks, to which surfaces are padded, and their
+// order of elements (Z depth, S standard, D display, R rotated). X and T modes also spread elements over
+// pipes and banks, parallel parts of GPU memory; T modes within each block, for partially resident surfaces.
 //
 // Modes are numbers: 1 to 3 have blocks of 256 bytes, 4 to 7 of 4 KiB, 8 to 11 of 64 KiB, each in the order
 // Z, S, D, R. 16 to 19 are T modes of 64 KiB, 20 to 23 X modes of 4 KiB, 24 to 27 X modes of 64 KiB.

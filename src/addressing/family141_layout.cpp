@@ -15,8 +15,7 @@
 namespace mmd {
 namespace {
 
-/// Offsets of the levels in a mip tail, in units of 256 bytes, for a block of 1 MiB. Smaller blocks start
-/// further down the list.
+/// Offsets of a mip tail's levels, in 256 bytes, for blocks of 1 MiB. Smaller blocks start further down.
 constexpr uint32_t kTailOffsets[] = {2048, 1024, 512, 256, 128, 64, 32, 16, 8, 6, 5, 4, 3, 2, 1, 0};
 constexpr uint32_t kTailOffsetsLog2 = 20;  // the list is for 2^20 bytes
 
@@ -155,8 +154,7 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
     return true;
 }
 
-/// Adds what changes offsets inside a block: the level's place in the mip tail, and the pipe-bank XOR value,
-/// which must not have more bits than those that choose pipe and bank.
+/// Adds the level's place in the mip tail and the XOR value, which may only have the pipe's and bank's bits.
 AddressingStatus Family141Addressing::PlaceInBlock(const SwizzledSurface& surface,
                                                    const SwizzledMipLevel& level, uint32_t pipeBankXor,
                                                    SwizzledLevelMap& map) const {

@@ -4,11 +4,10 @@
 #include "addressing/family141_addressing.h"
 #include "addressing/pattern_rules.h"
 
-// Where families 141 and 142 put the metadata of an element, with which the GPU compresses it. Metadata has
-// the order of the elements themselves, except that it lies on the pipe (memory channel) of its data, and
-// belongs to the same render back end (a unit that writes pixels). So some address bits come from the
-// equations that choose these for the data: each is the XOR of some coordinate bits. A BitRow has such a set
-// of coordinate bits for each address bit.
+// Where families 141 and 142 put an element's metadata, with which the GPU compresses it. It has the order of
+// the elements themselves, but lies on the pipe (memory channel) and belongs to the render back end (a unit
+// that writes pixels) of its data. So some address bits come from the equations that choose these for the
+// data. For each address bit, a BitRow has the coordinate bits whose XOR gives it.
 
 namespace mmd {
 namespace {
@@ -63,8 +62,7 @@ uint64_t Family141Addressing::MetaPattern::BlockAt(uint64_t address) const {
     return inGap | address >> row.size() << gapBits;
 }
 
-/// For each bit of the pipe's number, the coordinate bits whose XOR gives it. They are found from the order
-/// of the data's address bits.
+/// The coordinate bits whose XOR gives each bit of the pipe's number, found from the data's address bits.
 BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const {
     const SwizzleMode mode = Mode(surface.swizzleMode);
     const bool thick = HasThickMetadata(kind, surface);
@@ -111,8 +109,7 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
     return equations;
 }
 
-/// For each bit of the render back end's number, the coordinate bits whose XOR gives it. These number blocks
-/// of 16 or 32 pixels.
+/// The coordinate bits whose XOR gives each back end bit. They number blocks of 16 or 32 pixels.
 BitRow Family141Addressing::BackendEquations() const {
     const uint32_t count = config_.engines + config_.backendsPerEngine;
     BitRow equations;
@@ -134,8 +131,7 @@ BitRow Family141Addressing::BackendEquations() const {
     return equations;
 }
 
-/// Finds how a metadata block scatters its entries: takes the plain order of coordinate bits, removes those
-/// that pipe and back end tell already, and inserts the address bits of these.
+/// Takes the plain order of coordinate bits, drops those that pipe and back end tell, and inserts these.
 Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataKind kind,
                                                                        const SwizzledMetaSurface& surface,
                                                                        const SwizzledMetaLayout& layout,
@@ -153,8 +149,7 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
     const uint64_t inBlock = layout.block.CoordBits() | kSampleLane;
     order = Without(order, ~inBlock | layout.compressed.CoordBits());
 
-    // Each equation for a pipe or back end makes one coordinate bit of the order superfluous. Equations that
-    // follow from others are dropped.
+    // Each pipe or back end equation makes a coordinate bit superfluous, unless it follows from the others.
     const BitRow pipes = MetaPipeEquations(kind, surface);
     BitRow openPipes = Without(pipes, ~inBlock);
     const BitRow backends = surface.backendAligned ? BackendEquations() : BitRow();

@@ -4,9 +4,8 @@
 #include "addressing/family141_chain.h"
 #include "services/bytes.h"
 
-// The sizes of metadata on families 141 and 142, with which the GPU compresses and clears surfaces. It comes
-// in blocks, each of which describes a part of the surface. The metadata of all mip levels lies side by side
-// like the levels themselves, and small levels share a block, the mip tail.
+// Sizes of the metadata with which families 141 and 142 compress and clear surfaces. Each block describes a
+// part of the surface. All mip levels lie side by side; small ones share a block, the mip tail.
 
 namespace mmd {
 namespace {
@@ -28,8 +27,7 @@ BlockBits CompressedBlock(SwizzleType type, uint32_t elementLog2, bool thick) {
     return type == SwizzleType::Standard ? kStandard[elementLog2] : ThickTile(elementLog2);
 }
 
-/// Doubles a block `doublings` times, always its shortest side. If width and height are equal, several mip
-/// levels need the height first.
+/// Doubles a block's shortest side `doublings` times; of equal ones, several mip levels need height first.
 BlockBits GrowBlock(BlockBits block, uint32_t doublings, bool thick, bool severalLevels) {
     for (; doublings > 0; --doublings) {
         uint32_t& side = block.x < block.y || (block.x == block.y && !severalLevels) ? block.x : block.y;
@@ -78,8 +76,7 @@ bool PlaceTailLevels(const SwizzledMetaSurface& surface, bool thick, uint32_t fi
     return true;
 }
 
-/// Places the mip levels. Returns how many metadata blocks they take in each direction, or nothing if there
-/// is no room for all of them.
+/// Places the mip levels. Returns the metadata blocks they take in each direction, or nothing without room.
 std::optional<ElementCoord> PlaceMipLevels(const SwizzledMetaSurface& surface, bool thick,
                                            SwizzledMetaLayout& layout) {
     const BlockBits& block = layout.block;
@@ -197,8 +194,7 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
     return AddressingStatus::Success;
 }
 
-/// Bytes of compression metadata in a block, for one fragment. `spans`: the block has to reach over all pipes
-/// and render back ends.
+/// Bytes of compression metadata in a block, for one fragment. `spans`: over all pipes and render back ends.
 uint32_t Family141Addressing::CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick,
                                                    bool spans) const {
     const uint32_t size = (thick ? 65536 : 4096) / surface.fragments;

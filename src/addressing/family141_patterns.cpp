@@ -6,11 +6,10 @@
 #include "addressing/pattern_rules.h"
 #include "addressing/swizzled_equation.h"
 
-// The swizzle patterns of families 141 and 142. A swizzle mode cuts a surface into blocks, and its pattern
-// says which coordinate bits are XORed to give each bit of an element's offset in a block. The bits are named
-// x0, y2 or z1, and stand in the order of the offset's bits, lowest first. Thin blocks hold one slice, thick
-// ones several slices of a volume. Spread modes XOR further bits onto those that choose the pipe and the
-// bank, parts of the GPU's memory that work in parallel.
+// Swizzle patterns of families 141 and 142: which coordinate bits are XORed for each bit of an element's
+// offset in a block. They are named x0, y2 or z1, lowest offset bit first. Thin blocks hold one slice, thick
+// ones several. Spread modes XOR further bits onto those that choose pipe and bank, the parallel parts of GPU
+// memory.
 
 namespace mmd {
 namespace {
@@ -60,7 +59,6 @@ const Tiles& TilesFor(SwizzleType type, bool thick) {
     }
 }
 
-/// The lowest `count` bits of the sample's number.
 BitRow SampleBits(uint32_t count) {
     BitRow row;
     for (uint32_t bit = 0; bit < count; ++bit) row.Append(CoordBit(Axis::Sample, bit));
@@ -84,8 +82,7 @@ Family141Addressing::XorBits Family141Addressing::GetXorBits(uint32_t swizzleMod
     return {.pipe = pipe, .bank = std::min(room - pipe, config_.banks)};
 }
 
-/// Builds a mode's pattern: finds the plain order of coordinate bits, adds those of the sample, then XORs
-/// higher ones onto the bits that choose pipe and bank.
+/// Takes the plain order of coordinate bits, adds the sample's, and XORs higher ones onto pipe and bank bits.
 Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind, uint32_t swizzleMode,
                                                                uint32_t elementLog2,
                                                                uint32_t fragmentsLog2) const {
@@ -153,8 +150,7 @@ BitRow Family141Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
         .row;
 }
 
-/// Turns a pattern into an equation for callers: the plain coordinate bit of each address bit, then up to two
-/// that are XORed onto it.
+/// Turns a pattern into an equation: each address bit's plain coordinate bit, then up to two XORed onto it.
 std::optional<AddressEquation> Family141Addressing::BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                                   uint32_t elementLog2) const {
     const bool depthOrder = Mode(swizzleMode).type == SwizzleType::Depth;

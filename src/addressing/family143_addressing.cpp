@@ -18,7 +18,6 @@ constexpr uint32_t kLineModes = 0x9000001;    // 0 (linear), kDepthMode and kRen
 constexpr uint32_t kPlaneModes = 0xF660667;   // these, and all S and D modes
 constexpr uint32_t kVolumeModes = 0xF220221;  // these, S modes from 4 KiB on, and of the D modes 26
 
-/// The set of modes that surfaces of this kind may have.
 uint32_t ModesFor(ResourceKind kind) {
     switch (kind) {
         case ResourceKind::Line:
@@ -38,8 +37,7 @@ Family143Addressing::Family143Addressing(const SurfaceAddressingCreateInput& inp
 
 uint32_t Family143Addressing::ClassifyFamily(uint32_t, uint32_t) { return kFamily143; }
 
-/// Decodes the configuration register and builds the equations. Returns false for pipe interleaves that the
-/// pattern tables lack.
+/// Decodes the configuration register, builds the equations. False for interleaves that the tables lack.
 bool Family143Addressing::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     const std::optional<SwizzleConfig> config = SwizzleConfig::Decode(input.configWord);
     if (!config || config->interleave >= kPatternInterleaveLog2 + kPatternInterleaves) return false;
@@ -135,8 +133,7 @@ std::optional<AddressEquation> Family143Addressing::BuildEquation(ResourceKind k
     return MakeEquation(row, elementLog2, BlockOf(kind, swizzleMode, elementLog2, 1));
 }
 
-/// Finds the value with which the n-th surface of a frame begins on its own pipe. Only modes that are spread
-/// beyond a block have one.
+/// The value that starts a frame's n-th surface on its own pipe. Only modes spread beyond a block have one.
 uint32_t Family143Addressing::ComputePipeBankXor(const PipeBankXorRequest& request) const {
     if (!Mode(request.swizzleMode).IsSpreadByPosition()) return 0;
     const uint32_t bits =
@@ -144,8 +141,7 @@ uint32_t Family143Addressing::ComputePipeBankXor(const PipeBankXorRequest& reque
     return request.surfaceIndex & ((1u << bits) - 1);
 }
 
-/// Finds the offset from which one slice of a mip level can be used as a surface of its own. For levels in
-/// the mip tail, this is where the tail begins.
+/// The offset from which a mip level's slice can be a surface of its own; for small ones, the mip tail's.
 uint64_t Family143Addressing::ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const {
     return request.slice.slice * request.sliceSize + request.blockOffset;
 }

@@ -41,10 +41,8 @@ protected:
                                        const SwizzledMetaLayout& layout) const override;
 
 private:
-    /// The size of a block of compression metadata, as 2^n bytes. It covers as many pipes as it has to.
     uint32_t CompressionBlockLog2(const SwizzledMetaSurface& surface) const;
 
-    /// The largest block size of the set `blocks` that doesn't waste too much on padding.
     uint32_t ChooseBlock(const SwizzleModeRequest& request, uint32_t blocks) const;
 };
 

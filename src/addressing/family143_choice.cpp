@@ -3,14 +3,12 @@
 #include "addressing/element_format.h"
 #include "addressing/family143_addressing.h"
 
-// How families 143 and 146 choose a surface's swizzle mode. A mode has a size of blocks, to which surfaces
-// are padded, and a type, which is the order of elements in a block: Z for depth, S standard, D for displays,
-// R for render targets. Some modes are also spread over pipes, the parallel channels of the GPU's memory, by
-// XORing further coordinate bits onto an element's offset.
+// How families 143 and 146 choose a swizzle mode: the size of blocks, to which surfaces are padded, and their
+// order of elements (Z depth, S standard, D display, R render target). Some modes are also spread over pipes,
+// the parallel channels of GPU memory, by XORing further coordinate bits onto an element's offset.
 //
-// Modes are numbers: 1 to 3 have blocks of 256 bytes, 4 to 7 of 4 KiB, 8 to 11 of 64 KiB, each in the order
-// Z, S, D, R. 16 to 19 are spread within blocks of 64 KiB, as partially resident surfaces need it, 20 to 23
-// are spread with 4 KiB, 24 to 27 with 64 KiB.
+// Modes 1 to 3 have blocks of 256 bytes, 4 to 7 of 4 KiB, 8 to 11 of 64 KiB, in the order Z, S, D, R. Spread
+// ones: 16 to 19 within 64 KiB, for partially resident surfaces, 20 to 23 with 4 KiB, 24 to 27 with 64 KiB.
 
 namespace mmd {
 namespace {
@@ -84,8 +82,7 @@ uint32_t ModeOf(uint32_t block, SwizzleType type, bool noXor, bool partiallyResi
 
 }  // namespace
 
-/// Picks one of the block sizes in the set `blocks`: the largest that doesn't pad the surface much more than
-/// the next smaller one.
+/// Picks a block size of the set `blocks`: the largest that doesn't pad much more than the next smaller one.
 uint32_t Family143Addressing::ChooseBlock(const SwizzleModeRequest& request, uint32_t blocks) const {
     if (std::has_single_bit(blocks)) return blocks;
     // How many halves of the smaller block's padded size a larger one may take. 2: the same size.

@@ -1,14 +1,12 @@
 #include "addressing/family143_addressing.h"
 #include "services/bytes.h"
 
-// Surface layouts of families 143 and 146. A surface is cut into swizzle blocks, to which each mip level is
-// padded. Small levels share one block, the mip tail.
+// Families 143 and 146 pad each mip level to whole swizzle blocks. Small levels share one, the mip tail.
 
 namespace mmd {
 namespace {
 
-/// The offset of a level inside the mip tail. `tailLevel` counts from the first level in the tail. Returns
-/// nothing if the tail has no room for so many levels.
+/// The offset of level `tailLevel` (0: the tail's first) in the mip tail, or nothing if the tail lacks room.
 std::optional<uint32_t> TailOffset(uint32_t blockLog2, bool thick, uint32_t tailLevel) {
     if (thick) blockLog2 -= (blockLog2 - 8) / 3;  // levels shrink faster, so fewer fill the block
     // The smallest seven levels begin 256 bytes apart, the others at powers of two from 2 KiB on.
@@ -18,8 +16,7 @@ std::optional<uint32_t> TailOffset(uint32_t blockLog2, bool thick, uint32_t tail
     return place > 6 ? 16u << place : place * 256;
 }
 
-/// The same offset as a position in elements. The tail's tiles of 256 bytes lie in Morton order: y takes the
-/// even bits of their number, x the odd ones.
+/// The offset in elements: tiles of 256 bytes in Morton order, y in their number's even bits, x in the odd.
 ElementCoord TailOrigin(uint32_t offset, BlockBits tile) {
     ElementCoord origin;
     for (uint32_t bit = 0; bit < 4; ++bit) {
@@ -112,8 +109,7 @@ AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, Swi
     return AddressingStatus::Success;
 }
 
-/// Adds what changes offsets inside a block: the level's position in the mip tail, and the pipe-bank XOR
-/// value, which changes the bits that choose the pipe.
+/// Adds the level's position in the mip tail, and the pipe-bank XOR value, which changes the pipe's bits.
 AddressingStatus Family143Addressing::PlaceInBlock(const SwizzledSurface& surface,
                                                    const SwizzledMipLevel& level, uint32_t pipeBankXor,
                                                    SwizzledLevelMap& map) const {

@@ -4,9 +4,8 @@
 #include "addressing/pattern_tables.h"
 #include "services/bytes.h"
 
-// Metadata on families 143 and 146, with which the GPU compresses and clears surfaces. It comes in blocks,
-// and can lie on the same pipes (channels of the GPU's memory) as the data that it describes. Tables say
-// which coordinate bits are XORed to give each bit of an entry's offset in a block.
+// Metadata with which families 143 and 146 compress and clear surfaces. It can lie on the pipes (memory
+// channels) of its data. Tables say which coordinate bits are XORed for each bit of an entry's offset.
 
 namespace mmd {
 /// The size of a block of compression metadata, as 2^n bytes. It has 4 KiB or more, unless the surface's own
@@ -88,8 +87,7 @@ AddressingStatus Family143Addressing::LayOutMetadata(MetadataKind kind, const Sw
     return AddressingStatus::Success;
 }
 
-/// Refuses metadata whose entries have no known addresses. Of compression metadata, only that of ordinary
-/// render targets has some.
+/// Refuses metadata without known entry addresses. For compression, only ordinary render targets have some.
 AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
                                                        uint32_t selector) const {
     switch (kind) {
@@ -109,8 +107,7 @@ AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const 
     return surface.linear ? AddressingStatus::InvalidParameter : AddressingStatus::Success;
 }
 
-/// Finds the entry for an element. A table has the pattern of its block, for this GPU's pipes and the
-/// surface's elements.
+/// Finds the entry for an element, by the table for this GPU's pipes and the surface's elements.
 SwizzledMetaAddress Family143Addressing::LocateMetadata(MetadataKind kind,
                                                         const SwizzledMetaAddressRequest& request,
                                                         const SwizzledMetaLayout& layout) const {

@@ -5,10 +5,9 @@
 #include "addressing/pattern_rules.h"
 #include "addressing/pattern_tables.h"
 
-// How the metadata of surfaces is scattered on GPU families 143 and 146. With metadata, the GPU compresses
-// and clears a surface. A row says which coordinate bits give each bit of an entry's offset in a metadata
-// block. It counts units of four bits, so the bits that choose the pipe (a channel of the GPU's memory) begin
-// one bit later than in bytes. Each of them XORs a bit of x, a bit of y and a third one (PipeEquations).
+// Where families 143 and 146 put metadata, with which they compress and clear surfaces. Rows say which
+// coordinate bits give each offset bit in a block, in units of four bits: bits that choose the pipe (memory
+// channel) begin one later than in bytes. Each XORs a bit of x, one of y and a third (PipeEquations).
 
 namespace mmd {
 namespace {
@@ -109,8 +108,7 @@ constexpr PipePatterns<17> CompressionPatterns() {
     return table;
 }
 
-/// The row for compression metadata that ignores pipes, in blocks of 4 KiB. Only with small elements, the
-/// lowest bits are still those that choose the pipe.
+/// Compression metadata that ignores pipes, in blocks of 4 KiB. Only small elements have pipe bits lowest.
 constexpr std::array<uint64_t, 17> UnalignedCompressionRow(uint32_t pipes, uint32_t element) {
     constexpr std::string_view kStarts[kPatternElementSizes] = {"x4 y4", "y3 x4 y4", "x3 y3 x4 y4",
                                                                 "y2 x3 y3 x4 y4", "x2 y2 x3 y3 x4 y4"};

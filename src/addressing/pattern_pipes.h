@@ -7,10 +7,9 @@
 #include "addressing/pattern_tables.h"
 
 // Patterns of swizzle modes that spread a surface over pipes, the channels of the GPU's memory. A pattern
-// says for each bit of an element's offset in a block which coordinate bits give it. In most address bits
-// this is a single, "plain" one. But those that choose the pipe have equations: each XORs a bit of x and one
-// of y, which are the same in all tables, and a third bit. They begin at the pipe interleave, after which
-// addresses move on to the next pipe.
+// says which coordinate bits give each bit of an element's offset in a block. For most, this is a single,
+// "plain" one. Those that choose the pipe have equations: each XORs a bit of x and one of y, the same in all
+// tables, and a third. They begin at the pipe interleave, after which addresses move on to the next pipe.
 
 namespace mmd {
 
@@ -33,8 +32,7 @@ constexpr BitRow PipeEquations(uint32_t pipesLog2, const BitRow& thirdBits) {
     return row;
 }
 
-/// A row with the equations `pipes` from address bit `start` on, and the plain bits in their order around
-/// them. Bits below `leading` and from `length` on are 0.
+/// A row with equations `pipes` from bit `start` on amid plain bits. 0 below `leading` and from `length` on.
 template <size_t kBits>
 constexpr std::array<uint64_t, kBits> PlacePipes(const BitRow& plain, const BitRow& pipes, size_t leading,
                                                  size_t start, size_t length = kBits) {

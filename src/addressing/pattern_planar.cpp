@@ -25,8 +25,7 @@ enum class Spread {
     WithinBlock,  ///< T: bits of the block alone
 };
 
-/// Makes a row from the plain sequence of coordinate bits. Each bit that chooses the pipe is XORed with its
-/// mirror image in the bits above them.
+/// Makes a row from the plain sequence, each pipe bit XORed with its mirror image in the bits above them.
 template <size_t kBits>
 constexpr std::array<uint64_t, kBits> PlanarRow(const BitRow& sequence, Spread spread, uint32_t interleave,
                                                 uint32_t pipes) {

@@ -6,9 +6,8 @@
 
 #include "addressing/bit_row.h"
 
-// Swizzle patterns scatter the elements of a surface over a block of memory: a pattern's row says for each
-// bit of an element's offset which coordinate bits are XORed to give it. These functions read rows from text
-// such as "x0 y0 x1". They also run at compile time; a misspelt bit then fails the build.
+// A swizzle pattern's row says which coordinate bits are XORed to give each bit of an element's offset in a
+// block. These read rows from text such as "x0 y0 x1". At compile time, a misspelt bit fails the build.
 
 namespace mmd {
 
@@ -22,8 +21,7 @@ constexpr uint64_t ParseCoordBit(std::string_view name) {
                                                               : CoordBit(static_cast<Axis>(axis), bit);
 }
 
-/// A row of single coordinate bits, lowest address bit first. The lowest `leading` address bits have none:
-/// they lie inside an element.
+/// A row of single coordinate bits, lowest first, above `leading` address bits that lie inside an element.
 constexpr BitRow ParseRow(std::string_view names, size_t leading = 0) {
     BitRow row;
     for (size_t i = 0; i < leading; ++i) row.Append(0);
@@ -35,8 +33,7 @@ constexpr BitRow ParseRow(std::string_view names, size_t leading = 0) {
     return row;
 }
 
-/// Lengthens a row to `size` bits. Adds the lowest bits that it doesn't have yet, of one axis after the other
-/// in the order of `cycle`, such as "yx".
+/// Lengthens a row to `size` bits by the lowest ones it lacks, one axis after the other as in `cycle` ("yx").
 constexpr void ExtendRow(BitRow& row, std::string_view cycle, size_t size) {
     uint32_t next[3] = {};
     for (const uint64_t set : row) {

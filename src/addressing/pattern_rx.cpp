@@ -4,10 +4,9 @@
 // Swizzle patterns of render targets on GPU families 143 and 146: blocks of 64 KiB, spread over pipes, the
 // channels of the GPU's memory. Each number of fragments, the values stored for a pixel, has a listing.
 //
-// A listing has a group of rows for each element size (1 to 16 bytes), with a row for each number of pipes (1
-// to 64). First come the coordinate bits that give the bits of an element's offset, lowest first (s: of the
-// fragment). The bits that choose the pipe are left out: each XORs a bit of x, a bit of y (PipePair) and a
-// third, and these third bits come second.
+// Listings have a group of rows for each element size (1 to 16 bytes), a row for each number of pipes (1 to
+// 64). First come the coordinate bits of an element's offset, lowest first (s: of the fragment), without
+// those that choose the pipe. These XOR a bit of x, a bit of y (PipePair) and a third, which comes second.
 
 namespace mmd {
 namespace {

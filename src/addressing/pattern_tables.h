@@ -4,11 +4,10 @@
 #include <cstddef>
 #include <cstdint>
 
-// The swizzle patterns of GPU families 143 and 146. A swizzle mode cuts a surface into blocks, and its
-// pattern says for each bit of an element's offset in a block which coordinate bits are XORed to give it.
-// Tables have a row for each element size and, for modes that are spread over pipes (channels of the GPU's
-// memory), for each configuration of these. A row has a set of coordinate bits (bit_row.h) for each address
-// bit, lowest first; x counts elements.
+// Swizzle patterns of families 143 and 146: which coordinate bits are XORed to give each bit of an element's
+// offset in a block. Tables have a row for each element size and, in modes spread over pipes (memory
+// channels), pipe configuration. Rows have a set of such bits (bit_row.h) for each address bit, lowest first;
+// x counts elements.
 
 namespace mmd {
 
@@ -26,14 +25,12 @@ using PlainPatterns = std::array<std::array<uint64_t, kBits>, kPatternElementSiz
 template <size_t kBits>
 using PipePatterns = std::array<std::array<uint64_t, kBits>, kPatternElementSizes * kPatternConfigs>;
 
-/// The index of a row in PipePatterns.
 constexpr size_t PipePatternRow(uint32_t interleaveLog2, uint32_t pipesLog2, uint32_t elementLog2) {
     const size_t config = kPatternPipeCounts * (interleaveLog2 - kPatternInterleaveLog2) + pipesLog2;
     return kPatternElementSizes * config + elementLog2;
 }
 
-// Planes. The name ends with the letters of the swizzle mode: S standard, D display, X spread over pipes, T
-// the same with bits of the block alone.
+// Planes. Names end with the mode: S standard, D display, X spread over pipes, T so within a block.
 extern const PlainPatterns<8> kPattern256bS, kPattern256bD;
 extern const PlainPatterns<12> kPattern4kS, kPattern4kD;
 extern const PlainPatterns<16> kPattern64kS, kPattern64kD;
@@ -49,15 +46,13 @@ extern const PlainPatterns<16> kPattern64kS3D;
 extern const PipePatterns<12> kPattern4kSX3D;
 extern const PipePatterns<16> kPattern64kSX3D, kPattern64kST3D, kPattern64kDX3D;
 
-// Metadata, with which the GPU compresses a surface. These rows count units of four bits, and are 0 from the
-// end of the metadata block on.
+// Metadata, with which the GPU compresses a surface. Rows count units of four bits, and are 0 past its block.
 constexpr uint32_t kMetaPatternSizes = 4;  ///< fragment-mask elements of 1 to 8 bytes, or 1 to 8 fragments
 
 /// Depth and mask metadata of mode 24: four rows for each pipe configuration.
 template <size_t kBits>
 using MetaPatterns = std::array<std::array<uint64_t, kBits>, kMetaPatternSizes * kPatternConfigs>;
 
-/// The index of a row in MetaPatterns.
 constexpr size_t MetaPatternRow(uint32_t interleaveLog2, uint32_t pipesLog2, uint32_t sizeLog2) {
     const size_t config = kPatternPipeCounts * (interleaveLog2 - kPatternInterleaveLog2) + pipesLog2;
     return kMetaPatternSizes * config + sizeLog2;

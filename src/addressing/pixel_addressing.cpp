@@ -6,10 +6,9 @@
 
 // Addresses of single elements on engines 6, 8 and 10, and swizzles that shift surfaces.
 //
-// These engines store elements in micro tiles of 8 x 8, which macro tiles spread over the pipes (channels) of
-// the GPU's memory and their banks. A bank swizzle and a pipe swizzle say on which bank and pipe a surface's
-// first tile lies. Joined in one number, they are a tile swizzle, which the GPU takes as part of the
-// surface's base address in units of 256 bytes.
+// Macro tiles spread micro tiles of 8 x 8 elements over the banks of each pipe (channel) of the GPU's memory.
+// A bank and a pipe swizzle say where a surface's first tile lies. Joined in one number, they are a tile
+// swizzle, which the GPU takes as part of the surface's base address in units of 256 bytes.
 
 namespace mmd {
 namespace {
@@ -85,7 +84,6 @@ std::optional<TiledBlock> TileModeAddressing::GetBlock(const PixelSurface& reque
     return block && block->IsSound() ? block : std::nullopt;
 }
 
-/// Prepares many address requests for one surface. Its pitch and height have to be whole tiles.
 std::optional<TiledSurface> TileModeAddressing::OpenTiledSurface(const PixelSurface& surface) const {
     const std::optional<TiledBlock> block = GetBlock(surface);
     const auto isWhole = [](uint32_t size, uint32_t log2) {
@@ -195,8 +193,7 @@ SliceShift TileModeAddressing::GetSliceShift(TileMode mode, const TileInfo& info
     return shift;
 }
 
-/// Splits a tile swizzle into bank and pipe. In an address, the pipe's bits follow the pipe interleave, and
-/// the bank's lie further up.
+/// Splits a tile swizzle. In an address, pipe bits follow the pipe interleave, and bank bits lie further up.
 BankSwizzle TileModeAddressing::SplitSwizzle(uint32_t tileSwizzle, const TileInfo& info) const {
     const uint32_t pipes = GetPipes(info);
     const uint32_t fields = tileSwizzle / (pipeInterleave_ / 256);
@@ -204,14 +201,12 @@ BankSwizzle TileModeAddressing::SplitSwizzle(uint32_t tileSwizzle, const TileInf
     return {.bank = fields / pipes / bankInterleave_ % banks, .pipe = fields % pipes};
 }
 
-/// Puts bank and pipe into a tile swizzle, which counts units of 256 bytes, and XORs it onto `baseAddress`.
 uint32_t TileModeAddressing::JoinSwizzle(const BankSwizzle& swizzle, const TileInfo& info,
                                          uint64_t baseAddress) const {
     const uint32_t fields = swizzle.bank * bankInterleave_ * GetPipes(info) + swizzle.pipe;
     return fields * (pipeInterleave_ / 256) ^ static_cast<uint32_t>(baseAddress / 256);
 }
 
-/// Finds the tile swizzle with which one slice can be a surface of its own. It is 0 without macro tiles.
 AddressingStatus TileModeAddressing::ComputeSliceSwizzle(TileMode mode, const TileInfo& info,
                                                          uint32_t baseSwizzle, uint32_t slice,
                                                          uint64_t baseAddress, uint32_t& tileSwizzle) const {
@@ -226,8 +221,6 @@ AddressingStatus TileModeAddressing::ComputeSliceSwizzle(TileMode mode, const Ti
     return AddressingStatus::Success;
 }
 
-/// Finds the tile swizzle with which the n-th of several surfaces begins on another bank than its neighbours:
-/// three banks on from the one before, or one with `everyBank`.
 uint32_t TileModeAddressing::ComputeSurfaceSwizzle(TileMode mode, const TileInfo& info, uint32_t surfaceIndex,
                                                    bool everyBank) const {
     if (GetBanks(info) == 0) return 0;
@@ -237,8 +230,7 @@ uint32_t TileModeAddressing::ComputeSurfaceSwizzle(TileMode mode, const TileInfo
     return JoinSwizzle(swizzle, info);
 }
 
-/// The right eye's picture of a stereo surface may start at multiples of the returned number of rows, so that
-/// one swizzle fits all of its tiles.
+/// At which multiples of rows a right eye's picture may start, so that one swizzle fits all its tiles.
 uint32_t TileModeAddressing::GetEyeAlignment(const SurfaceLayoutOutput& layout, TileMode mode, uint32_t bits,
                                              uint32_t samples) const {
     const std::optional<TiledBlock> block = GetBlock({.bpp = bits,
@@ -259,8 +251,7 @@ uint32_t TileModeAddressing::GetEyeAlignment(const SurfaceLayoutOutput& layout, 
     return std::bit_floor(rowBits);
 }
 
-/// Finds the tile swizzle with which the right eye's picture can be used as a surface of its own: bank and
-/// pipe of the first element below the left one.
+/// The bank and pipe of the first element below the left eye's picture.
 uint32_t TileModeAddressing::ComputeRightEyeSwizzle(const PixelSurface& surface) const {
     if (!IsMacroTiled(surface.tileMode)) return 0;
     const std::optional<TiledBlock> block = GetBlock(surface);

@@ -43,7 +43,6 @@ void SetBits(uint32_t& word, uint32_t first, uint32_t count, uint32_t value) {
 
 }  // namespace
 
-/// Lays out a surface, and translates its format and tile mode from the system's codes and back.
 bool SurfaceAddressingHolder::ComputeLayout(uint32_t width, uint32_t height, uint32_t systemFormat,
                                             uint32_t systemTileMode, bool display, bool displayMinPitch,
                                             SurfaceLayoutOutput& layout, uint32_t& descriptorWord,

@@ -5,9 +5,8 @@
 #include "addressing/addressing.h"
 #include "addressing/tile_mode.h"
 
-// A layout request for engines 6, 8 and 10, and its answer. These engines have tile modes (tile_mode.h):
-// micro tiles of 8 x 8 elements, which macro tiles spread over the pipes and banks of the GPU's memory.
-// Elements are pixels, or compressed blocks of pixels. Engine 13 has other requests (swizzled_surface.h).
+// Layout requests and answers of engines 6, 8 and 10 (13: swizzled_surface.h). Macro tiles spread micro tiles
+// of 8 x 8 elements (pixels or compressed blocks) over the memory's pipes and banks: see tile_mode.h.
 
 namespace mmd {
 
@@ -15,8 +14,7 @@ namespace mmd {
 constexpr uint32_t kNoIndex = 0xFFFFFFFF;
 /// The tile index of surfaces in TileMode::LinearGeneral, which have no row in the tile-mode table.
 constexpr uint32_t kLinearGeneralIndex = 0xFFFFFFFE;
-/// The macro-mode index of surfaces that need no macro tiles.
-constexpr uint32_t kNoMacroMode = 0xFFFFFFFD;
+constexpr uint32_t kNoMacroMode = 0xFFFFFFFD;  ///< The macro-mode index of surfaces that need no macro tiles.
 
 /// The shape of a macro tile, counted in micro tiles. All fields 0 stand for "none given".
 struct TileInfo {
@@ -131,8 +129,7 @@ struct SurfaceLayoutOutput {
     StereoInfo* stereoInfo = nullptr;  ///< filled in for stereo surfaces; null if the caller wants one eye
 };
 
-/// Lays out a surface. Returns NotSupported for engine 13, whose surfaces have swizzle modes
-/// (SwizzledAddressing).
+/// Lays out a surface. NotSupported for engine 13, which has swizzle modes instead (SwizzledAddressing).
 AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
                                       SurfaceLayoutOutput& output);
 

@@ -4,15 +4,12 @@
 
 #include "addressing/surface_layout.h"
 
-// Questions about surfaces that engines 6, 8 and 10 have laid out: where their elements lie, and how large
-// their metadata is. These engines store elements in micro tiles of 8 x 8, which macro tiles spread over the
-// pipes and banks of the GPU's memory (tile_mode.h). Metadata are small buffers with which the GPU compresses
-// or clears a surface.
+// Where elements lie in surfaces of engines 6, 8 and 10, and how large their metadata is (small buffers with
+// which the GPU compresses or clears a surface). tile_mode.h explains micro and macro tiles, pipes and banks.
 
 namespace mmd {
 
-/// A laid-out surface, as needed for the addresses of its elements. Most fields come from
-/// SurfaceLayoutOutput.
+/// A laid-out surface whose elements are addressed. Most fields come from SurfaceLayoutOutput.
 struct PixelSurface {
     uint32_t bpp = 0;     ///< bits per element
     uint32_t pitch = 0;   ///< padded, in elements
@@ -27,8 +24,7 @@ struct PixelSurface {
     uint32_t componentBits = 0;     ///< engine 6: bits of the component, if it is stored apart from others
     bool plainPipes = false;        ///< engine 8: choose pipes as its first chips do
     TileInfo tileInfo{};
-    /// Bank and pipe of the first tile. With SurfaceAddressingOptions::combinedSwizzle, the first holds both,
-    /// as TileModeAddressing::JoinSwizzle makes it.
+    /// Bank and pipe of the first tile. With the option `combinedSwizzle`, the first has both (JoinSwizzle).
     uint32_t bankSwizzle = 0;
     uint32_t pipeSwizzle = 0;
 };
@@ -66,8 +62,7 @@ struct MetadataLayout {
     uint64_t size = 0;
 };
 
-/// A multisampled colour surface whose fragment mask is asked for. It stores up to `numFrags` colours
-/// (fragments) for each pixel; the mask tells which of them each sample has.
+/// A multisampled surface. Its fragment mask tells which of a pixel's `numFrags` colours each sample has.
 struct FragmentMaskInput {
     TileMode tileMode = TileMode::MacroThin;
     uint32_t width = 0;

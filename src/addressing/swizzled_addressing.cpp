@@ -5,9 +5,8 @@
 
 #include "services/bytes.h"
 
-// What all GPU families with swizzle modes (engine 13) share. Such a mode cuts a surface into blocks, and
-// scatters the elements in a block: its pattern says which coordinate bits are XORed to give each bit of an
-// offset. Some of these bits choose the pipe and the bank, parts of the GPU's memory that work in parallel.
+// What all families with swizzle modes (engine 13) share. A pattern says which coordinate bits are XORed to
+// give each bit of an offset in a block. Some choose the pipe and the bank, parallel parts of GPU memory.
 
 namespace mmd {
 namespace {
@@ -22,8 +21,7 @@ SwizzledSurface Complete(SwizzledSurface surface) {
     return surface;
 }
 
-/// The size of a mip level with its padding: whole blocks, or only the level's own size in the mip tail, a
-/// block that the small levels share.
+/// A mip level's padded size: whole blocks, or its own size in the mip tail, a block that small levels share.
 ElementCoord AddressableSize(const SwizzledSurface& surface, const SwizzledLayout& layout,
                              uint32_t mipLevel) {
     const SwizzledMipLevel& level = layout.levels[mipLevel];
@@ -39,7 +37,6 @@ ElementCoord AddressableSize(const SwizzledSurface& surface, const SwizzledLayou
 
 }  // namespace
 
-/// Decodes the configuration register. Returns nothing if a field holds a value that no GPU has.
 std::optional<SwizzleConfig> SwizzleConfig::Decode(uint32_t configWord) {
     // A field of the register, by its first bit and length.
     const auto field = [configWord](uint32_t shift, uint32_t bits) {
@@ -110,7 +107,6 @@ void SwizzledAddressing::BuildEquationTables() {
     }
 }
 
-/// The index of the surface's address equation in the table of all equations, or kNoEquation.
 uint32_t SwizzledAddressing::GetEquationIndex(ResourceKind kind, uint32_t swizzleMode,
                                               uint32_t bitsPerElement) const {
     const uint32_t elementLog2 = ElementLog2(bitsPerElement);
@@ -120,8 +116,7 @@ uint32_t SwizzledAddressing::GetEquationIndex(ResourceKind kind, uint32_t swizzl
     return equationIndex_[static_cast<uint32_t>(kind) - 1][swizzleMode][elementLog2];
 }
 
-/// Finds the pipe-bank XOR value with which one slice can be used as a surface of its own: the whole
-/// surface's, with what the pattern XORs on for this slice.
+/// The XOR value of a slice as its own surface: the whole surface's, XORed with the pattern's for this slice.
 uint32_t SwizzledAddressing::ComputeSlicePipeBankXor(const SlicePipeBankXorRequest& request) const {
     const BitRow row = FindPatternRow(ResourceKind::Plane, request.swizzleMode,
                                       ElementLog2(request.bitsPerElement), std::max(request.fragments, 1u));
@@ -129,7 +124,6 @@ uint32_t SwizzledAddressing::ComputeSlicePipeBankXor(const SlicePipeBankXorReque
     return request.basePipeBankXor ^ static_cast<uint32_t>(offset >> config_.interleave);
 }
 
-/// Whether the surface can have its swizzle mode. Checks what all families share, then asks the family.
 AddressingStatus SwizzledAddressing::ValidateSurfaceParams(const SwizzledSurface& described) const {
     const SwizzledSurface surface = Complete(described);
     const SwizzledSurfaceFlags& flags = surface.flags;
@@ -159,7 +153,6 @@ AddressingStatus SwizzledAddressing::ValidateSurfaceParams(const SwizzledSurface
     return valid && AcceptsSurface(surface) ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
 }
 
-/// Lays out a surface. The family places the mip levels.
 AddressingStatus SwizzledAddressing::ComputeSurfaceInfo(const SwizzledSurface& surface,
                                                         SwizzledLayout& layout) const {
     layout = {};
@@ -193,8 +186,7 @@ void SwizzledAddressing::LayOutFlat(const SwizzledSurface& surface, uint32_t pit
     layout.surfaceSize = surface.slices * layout.sliceSize;
 }
 
-/// Rounds the height of the left eye's picture up such that one pipe-bank XOR value fits all of the right
-/// eye's, which follows below.
+/// Rounds the height such that one XOR value fits all of the right eye's picture, which follows below.
 uint32_t SwizzledAddressing::AlignStereoHeight(const SwizzledSurface& surface, uint32_t height,
                                                SwizzledLayout& layout) const {
     // The highest y bit that helps to choose pipe and bank must not change within the picture of one eye.
@@ -219,7 +211,6 @@ uint32_t SwizzledAddressing::AlignStereoHeight(const SwizzledSurface& surface, u
     return height;
 }
 
-/// Finds what the addresses of a mip level's elements share: pattern, offset, and distances of blocks.
 AddressingStatus SwizzledAddressing::MapMipLevel(const SwizzledSurface& described, uint32_t mipLevel,
                                                  uint32_t pipeBankXor, SwizzledLevelMap& map) const {
     SwizzledLayout layout;
@@ -246,7 +237,6 @@ AddressingStatus SwizzledAddressing::MapMipLevel(const SwizzledSurface& describe
     return PlaceInBlock(surface, level, pipeBankXor, map);
 }
 
-/// Finds the offset of an element from the surface's first byte. Refuses elements outside the surface.
 AddressingStatus SwizzledAddressing::ComputeSurfaceAddress(const SwizzledAddressRequest& request,
                                                            uint64_t& offset) const {
     SwizzledLevelMap map;

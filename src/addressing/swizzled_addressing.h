@@ -15,8 +15,7 @@
 
 namespace mmd {
 
-/// What a GPU's configuration register tells about its memory and its render back ends, the units that write
-/// pixels. All are base-2 logarithms.
+/// Base-2 logarithms from the configuration register: memory, and render back ends, which write pixels.
 struct SwizzleConfig {
     uint32_t pipes = 0;
     uint32_t interleave = 0;              ///< bytes before addresses move on to the next pipe
@@ -35,8 +34,7 @@ struct SwizzleConfig {
 /// pipe-bank XOR value changes on which of them a surface begins. The GPU families differ in their modes,
 /// patterns, mip levels and metadata: see Family141Addressing and Family143Addressing.
 ///
-/// A surface gets a mode by ChooseSwizzleMode, its sizes by ComputeSurfaceInfo, and its addresses by
-/// ComputeSurfaceAddress, or faster by MapMipLevel.
+/// Call ChooseSwizzleMode, ComputeSurfaceInfo, then ComputeSurfaceAddress or, for many, MapMipLevel.
 class SwizzledAddressing : public SurfaceAddressingLib {
 public:
     std::span<const AddressEquation> GetEquationTable() const override {
@@ -53,8 +51,7 @@ public:
     virtual BitRow FindPatternRow(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                                   uint32_t fragments) const = 0;
 
-    /// The pipe-bank XOR value of a surface, of a slice when it is used as a surface of its own, and the
-    /// offset from which such a slice begins.
+    /// Pipe-bank XOR value of a surface, or of a slice used as its own surface, and such a slice's offset.
     virtual uint32_t ComputePipeBankXor(const PipeBankXorRequest& request) const = 0;
     uint32_t ComputeSlicePipeBankXor(const SlicePipeBankXorRequest& request) const;
     virtual uint64_t ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const = 0;
@@ -66,7 +63,7 @@ public:
     AddressingStatus ValidateSurfaceParams(const SwizzledSurface& surface) const;
     /// Lays out a surface with all of its mip levels.
     AddressingStatus ComputeSurfaceInfo(const SwizzledSurface& surface, SwizzledLayout& layout) const;
-    /// The offset of an element from the surface's first byte.
+    /// The offset of an element from the surface's first byte. Refuses elements outside the surface.
     AddressingStatus ComputeSurfaceAddress(const SwizzledAddressRequest& request, uint64_t& offset) const;
 
     /// Does the part of ComputeSurfaceAddress that is the same for all elements of a mip level.
@@ -85,16 +82,12 @@ protected:
     /// `modes`: a bit for each swizzle mode that the family has.
     SwizzledAddressing(const SurfaceAddressingCreateInput& input, uint32_t modes);
 
-    /// What a mode is made of. Its block is `None` if the family doesn't have it.
     SwizzleMode Mode(uint32_t swizzleMode) const;
-    /// The size of a mode's blocks, as 2^n bytes.
     uint32_t BlockLog2(uint32_t swizzleMode) const;
-    /// The size of a mode's blocks in elements of 2^elementLog2 bytes.
     BlockBits BlockOf(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                       uint32_t fragments) const;
 
-    /// Makes the address equations of all modes and element sizes, each by BuildEquation. That returns
-    /// nothing if there can't be one.
+    /// BuildEquation makes one for each mode and element size, or returns nothing if there can't be one.
     void BuildEquationTables();
     virtual std::optional<AddressEquation> BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                          uint32_t elementLog2) const = 0;
@@ -103,8 +96,6 @@ protected:
     virtual AddressingStatus PickSwizzleMode(const SwizzleModeRequest& request,
                                              SwizzleModeChoice& choice) const = 0;
 
-    /// How many elements a surface takes, padded to whole blocks of `swizzleMode`. They are at least
-    /// `minBlockWidth` wide.
     uint64_t PaddedElements(const SwizzleModeRequest& request, uint32_t swizzleMode,
                             uint32_t minBlockWidth = 1) const;
 
@@ -121,12 +112,8 @@ protected:
     virtual AddressingStatus PlaceInBlock(const SwizzledSurface& surface, const SwizzledMipLevel& level,
                                           uint32_t pipeBankXor, SwizzledLevelMap& map) const = 0;
 
-    /// Lays out surfaces that are linear or have blocks of 256 bytes. All levels have one pitch, and none is
-    /// in a mip tail.
     static void LayOutFlat(const SwizzledSurface& surface, uint32_t pitch, SwizzledLayout& layout);
 
-    /// Rounds the height up such that the right eye's picture, which follows below, has one pipe-bank XOR
-    /// value throughout. Stores how that differs from the left eye's.
     uint32_t AlignStereoHeight(const SwizzledSurface& surface, uint32_t height, SwizzledLayout& layout) const;
 
     /// The family's part of ComputeMetaInfo.

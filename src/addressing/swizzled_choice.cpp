@@ -7,8 +7,7 @@
 #include "addressing/swizzled_addressing.h"
 #include "services/bytes.h"
 
-// The part of choosing a swizzle mode that all GPU families of engine 13 share. A mode cuts a surface into
-// blocks of some size, to which the surface is padded.
+// How all families of engine 13 choose a swizzle mode, whose size of blocks the surface is padded to.
 
 namespace mmd {
 namespace {
@@ -43,7 +42,6 @@ SwizzleModeRequest Complete(SwizzleModeRequest request) {
 
 }  // namespace
 
-/// Picks the mode that suits a surface, and checks that the surface can have it.
 AddressingStatus SwizzledAddressing::ChooseSwizzleMode(const SwizzleModeRequest& described,
                                                        SwizzleModeChoice& choice) const {
     const SwizzleModeRequest request = Complete(described);
@@ -68,7 +66,7 @@ AddressingStatus SwizzledAddressing::ChooseSwizzleMode(const SwizzleModeRequest&
     return valid ? AddressingStatus::Success : AddressingStatus::NotSupported;
 }
 
-/// How many elements the surface takes if it is padded to whole blocks of this mode.
+/// Elements that the surface takes in whole blocks of this mode, which are at least `minBlockWidth` wide.
 uint64_t SwizzledAddressing::PaddedElements(const SwizzleModeRequest& request, uint32_t swizzleMode,
                                             uint32_t minBlockWidth) const {
     const BlockBits block =

@@ -5,9 +5,8 @@
 #include "addressing/swizzled_mode.h"
 #include "addressing/swizzled_surface.h"
 
-// A request for a swizzle mode, and its answer. Engine 13 lays surfaces out by these modes: each has a size
-// of blocks, a type (the order of elements in a block) and may spread the elements over pipes and banks, the
-// parallel parts of the GPU's memory, by XORing further coordinate bits onto their offset.
+// A request for a swizzle mode and its answer. A mode has a size of blocks, a type (their order of elements),
+// and may spread these over pipes and banks, parallel parts of GPU memory, by XORing more bits onto offsets.
 
 namespace mmd {
 

@@ -15,14 +15,12 @@ uint64_t LowestBit(uint64_t bits) { return bits & -bits; }
 
 }  // namespace
 
-/// An equation of `numBits` address bits, of which only those inside an element are filled in.
 AddressEquation StartEquation(size_t numBits, uint32_t elementLog2) {
     AddressEquation equation{.numBits = static_cast<uint32_t>(numBits)};
     for (uint32_t bit = 0; bit < elementLog2; ++bit) equation.addr[bit] = MakeAddressTerm(Axis::X, bit);
     return equation;
 }
 
-/// The term for a coordinate bit. 0, for no bit, gives no term. Equations count x in bytes, not in elements.
 uint8_t EquationTerm(uint64_t coordBit, uint32_t elementLog2) {
     if (coordBit == 0) return 0;
     const uint32_t position = std::countr_zero(coordBit);
@@ -30,8 +28,7 @@ uint8_t EquationTerm(uint64_t coordBit, uint32_t elementLog2) {
     return MakeAddressTerm(axis, position % kBitsPerAxis + (axis == Axis::X ? elementLog2 : 0));
 }
 
-/// Turns a pattern into an equation. First finds the address bits whose own coordinate bit is plain to see,
-/// then the others by elimination.
+/// First finds the address bits whose own coordinate bit is plain to see, then the others by elimination.
 AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2, BlockBits block) {
     AddressEquation equation = StartEquation(row.size(), elementLog2);
     // Adds each bit of `coordBits` as a further term.
@@ -78,8 +75,7 @@ AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2
     return equation;
 }
 
-/// Finds the offset of a byte inside its block. Each term has its axis in bits 1 and 2, and the number of the
-/// coordinate bit above them (MakeAddressTerm).
+/// Each term has its axis in bits 1 and 2, and the coordinate bit's number above them (MakeAddressTerm).
 uint32_t EvaluateEquation(const AddressEquation& equation, uint32_t xBytes, uint32_t y, uint32_t z) {
     const uint32_t coords[] = {xBytes, y, z};
     const auto value = [&coords](uint8_t term) {

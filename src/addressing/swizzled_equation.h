@@ -7,16 +7,15 @@
 #include "addressing/bit_row.h"
 #include "addressing/swizzled_mode.h"
 
-// Address equations of engine 13, the form in which callers read swizzle patterns. A pattern says for each
-// bit of an element's offset inside a swizzle block which coordinate bits are XORed to give it. In equations,
-// x counts bytes, so its lowest bits are those of the byte inside an element of 2^elementLog2 bytes.
+// Callers read engine 13's swizzle patterns as equations: which coordinate bits are XORed to give each offset
+// bit in a block. There, x counts bytes, so its lowest bits lie inside an element of 2^elementLog2 bytes.
 
 namespace mmd {
 
 /// An equation of `numBits` address bits, of which only those inside an element are filled in.
 AddressEquation StartEquation(size_t numBits, uint32_t elementLog2);
 
-/// The term for a coordinate bit. 0 stands for no bit, and gives no term.
+/// The term for a coordinate bit; 0 gives none. Equations count x in bytes, not in elements.
 uint8_t EquationTerm(uint64_t coordBit, uint32_t elementLog2);
 
 /// Turns a pattern into an equation. The first term of each address bit is the coordinate bit of the block

@@ -4,7 +4,6 @@
 
 namespace mmd {
 
-/// Makes the object that lays out surfaces for this GPU family. Null for others, or without memory.
 std::unique_ptr<SurfaceAddressingLib> NewSwizzledAddressing(const SurfaceAddressingCreateInput& input) {
     switch (input.familyId) {
         case 141:

@@ -5,12 +5,10 @@
 
 #include "addressing/swizzled_addressing.h"
 
-// Metadata are small buffers beside a surface, with which the GPU compresses and clears it. These are the
-// checks that all families of engine 13 share; the families lay metadata out themselves.
+// Checks for metadata, with which the GPU compresses surfaces. Families of engine 13 lay it out themselves.
 
 namespace mmd {
 
-/// Replaces counts that were left 0 by 1, and by the number of samples for fragments.
 SwizzledMetaSurface Complete(SwizzledMetaSurface surface) {
     for (uint32_t* const count :
          {&surface.width, &surface.height, &surface.slices, &surface.mipLevels, &surface.samples}) {
@@ -20,7 +18,6 @@ SwizzledMetaSurface Complete(SwizzledMetaSurface surface) {
     return surface;
 }
 
-/// Finds the size of a surface's metadata, or refuses impossible surfaces.
 AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const SwizzledMetaSurface& described,
                                                      SwizzledMetaLayout& layout) const {
     layout = {};

@@ -6,10 +6,9 @@
 #include "addressing/bit_row.h"
 #include "addressing/swizzled_mode.h"
 
-// The metadata of engine 13: small buffers beside a surface, with which the GPU compresses and clears it.
-// Depth metadata has four bytes and mask metadata four bits for each 8 x 8 pixels; compression metadata has a
-// byte for each 256 bytes of the surface. Metadata comes in blocks, like the surface itself. It can lie on
-// the same pipes (memory channels) as the data that it describes.
+// Metadata of engine 13, with which the GPU compresses and clears surfaces: four bytes (depth) or four bits
+// (mask) for each 8 x 8 pixels, or a byte for each 256 bytes of the surface (compression). It comes in
+// blocks, like the surface itself, and can lie on the same pipes (memory channels) as its data.
 
 namespace mmd {
 
@@ -33,7 +32,7 @@ struct SwizzledMetaSurface {
     uint64_t dataSize = 0;   ///< bytes of the surface, if it or its metadata is linear; families 141 and 142
 };
 
-/// The surface with 1, or its real value, for each count that was left 0.
+/// The surface with 1 for each count that was left 0, and the number of samples for fragments.
 SwizzledMetaSurface Complete(SwizzledMetaSurface surface);
 
 /// The metadata of one mip level. Small levels share a block, the mip tail.
@@ -59,7 +58,6 @@ struct SwizzledMetaLayout {
     std::array<SwizzledMetaMipLevel, 32> levels{};
 };
 
-/// An element whose metadata is looked for.
 struct SwizzledMetaAddressRequest {
     SwizzledMetaSurface surface{};
     ElementCoord element{};    ///< only compression metadata of families 141 and 142 needs the sample
@@ -67,7 +65,6 @@ struct SwizzledMetaAddressRequest {
     uint32_t selector = 0;     ///< 1: the order of compression metadata begins with y; families 141 and 142
 };
 
-/// Where the metadata of an element lies.
 struct SwizzledMetaAddress {
     uint64_t offset = 0;
     uint32_t bit = 0;  ///< 0 or 4: mask metadata has two entries in a byte

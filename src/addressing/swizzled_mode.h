@@ -6,9 +6,8 @@
 
 #include "addressing/bit_row.h"
 
-// Engine 13 lays surfaces out by swizzle modes. A mode cuts a surface into blocks, and scatters the elements
-// in a block (pixels, or compressed blocks of pixels): each bit of their offset is the XOR of some bits of
-// their coordinates. Thin blocks hold one slice, thick ones several slices of a volume.
+// Engine 13's swizzle modes cut a surface into blocks, and scatter the elements in each (pixels or compressed
+// blocks): an offset's bits are XORs of coordinate bits. Thin blocks hold one slice, thick ones several.
 //
 // Multisampled surfaces store fewer values (fragments) for a pixel than it has samples, or as many.
 
@@ -25,11 +24,10 @@ enum class SwizzleType : uint8_t {
     Render,    ///< R: rotated on families 141 and 142, for render targets on 143 and 146
 };
 
-/// What a swizzle mode is made of. There are 32 modes, numbered as the hardware numbers them. 0 is linear.
-/// The others come in fours, with the types Z, S, D and R: 1 to 3 have blocks of 256 bytes, 4 to 7 of 4 KiB,
-/// 8 to 11 of 64 KiB, 12 to 15 of a variable size. From 16 on, blocks are spread over pipes and banks, the
-/// GPU's parallel parts of memory: 16 to 19 (T) have 64 KiB, 20 to 23 (X) 4 KiB, 24 to 27 (X) 64 KiB, 28 to
-/// 31 (X) the variable size.
+/// What a swizzle mode is made of. The 32 modes have the hardware's numbers. 0 is linear. The others come in
+/// fours, with the types Z, S, D and R: 1 to 3 have blocks of 256 bytes, 4 to 7 of 4 KiB, 8 to 11 of 64 KiB,
+/// 12 to 15 of a variable size. From 16 on, blocks are spread over pipes and banks, parallel parts of memory:
+/// 16 to 19 (T) have 64 KiB, 20 to 23 (X) 4 KiB, 24 to 27 (X) 64 KiB, 28 to 31 (X) the variable size.
 struct SwizzleMode {
     enum class Block : uint8_t { None, Linear, Bytes256, Bytes4k, Bytes64k, Variable };
 
@@ -92,8 +90,7 @@ constexpr BlockBits ThinBlock(uint32_t blockLog2, uint32_t elementLog2, uint32_t
             .y = tile.y + grown - grown / 2 - fromHeight};
 }
 
-/// The size of a thick block of 2^blockLog2 bytes, at least 1 KiB. Each doubling of the bytes doubles one
-/// side: depth, height, width, and so on.
+/// A thick block of 2^blockLog2 bytes, from 1 KiB. Doubling it doubles depth, height, width and so on.
 constexpr BlockBits ThickBlock(uint32_t blockLog2, uint32_t elementLog2) {
     constexpr BlockBits kBlocks1k[] = {{4, 3, 3}, {3, 3, 3}, {3, 3, 2}, {3, 2, 2}, {2, 2, 2}};
     const BlockBits block = kBlocks1k[elementLog2];

@@ -5,7 +5,6 @@
 
 namespace mmd {
 
-/// Whether GPU memory can hold the surface, and halving gives it so many mip levels.
 bool HasPossibleSize(const SwizzledSurface& surface) {
     constexpr uint32_t kMaxSize = 1u << 31;
     constexpr int kAddressBits = 48;
@@ -21,8 +20,7 @@ bool HasPossibleSize(const SwizzledSurface& surface) {
            surface.mipLevels <= levels;
 }
 
-/// Finds what all elements of a row have in common. Coordinates inside a block go through the pattern, the
-/// others choose the block.
+/// What a row's elements share: coordinates inside a block go through the pattern, others choose the block.
 SwizzledLevelMap::Row SwizzledLevelMap::RowAt(uint32_t y, uint32_t z, uint32_t sample) const {
     return {.offset = offset + (y >> block.y) * rowStride + (z >> block.z) * sliceStride,
             .pattern = patternXor ^ EvaluateRow(pattern, PackCoord({.y = y, .z = z, .sample = sample}))};
@@ -32,7 +30,6 @@ uint64_t SwizzledLevelMap::Column(uint32_t x) const {
     return (x >> block.x) * columnStride + EvaluateRow(pattern, PackCoord({.x = x}));
 }
 
-/// Fills in Column(x) for each x.
 void SwizzledLevelMap::FillColumns(std::span<uint64_t> columns) const {
     // From a column to the next, one bit turns to 1 and all bits below it to 0.
     std::array<uint64_t, kBitsPerAxis> change{};

@@ -7,11 +7,9 @@
 #include "addressing/bit_row.h"
 #include "addressing/swizzled_mode.h"
 
-// The surfaces of graphics engine 13 as callers describe them, and their layouts. The engine cuts surfaces
-// into swizzle blocks of 256 bytes to 1 MiB, and a pattern scatters the elements in a block (pixels, or
-// compressed blocks of pixels). Some address bits choose the pipe and the bank, parts of the GPU's memory
-// that work in parallel. A pipe-bank XOR value is XORed onto these bits of all addresses, so that a surface
-// begins on another pipe or bank than its neighbours.
+// Surfaces of engine 13, and their layouts. Patterns scatter the elements (pixels or compressed blocks) of
+// each swizzle block of 256 bytes to 1 MiB. Some address bits choose the pipe and the bank, parallel parts of
+// GPU memory. A pipe-bank XOR value on these lets a surface begin on others than its neighbours.
 
 namespace mmd {
 
@@ -47,8 +45,7 @@ struct SwizzledSurface {
 /// halving gives. All later calculations then stay within their types.
 bool HasPossibleSize(const SwizzledSurface& surface);
 
-/// Instead of an index into the table of address equations.
-constexpr uint32_t kNoEquation = 0xFFFFFFFF;
+constexpr uint32_t kNoEquation = 0xFFFFFFFF;  ///< Instead of an index into the table of address equations.
 
 /// One mip level of a surface. The small levels share a block, the mip tail.
 struct SwizzledMipLevel {
@@ -56,8 +53,7 @@ struct SwizzledMipLevel {
     uint32_t pitch = 0;
     uint32_t height = 0;
     uint32_t depth = 0;
-    /// Offset of the level if each level had all of its slices together.
-    uint64_t levelOffset = 0;
+    uint64_t levelOffset = 0;  ///< Offset of the level if each level had all of its slices together.
     /// Offset of the level within a slice that has all levels. Levels in the mip tail have the tail's offset.
     uint64_t offset = 0;
     uint32_t tailOffset = 0;    ///< of the level within the mip tail, in bytes
@@ -123,7 +119,6 @@ struct SwizzledLevelMap {
     void FillColumns(std::span<uint64_t> columns) const;
 };
 
-/// An element whose address is looked for.
 struct SwizzledAddressRequest {
     SwizzledSurface surface{};
     ElementCoord element{};

@@ -3,10 +3,9 @@
 #include "addressing/tile_mode_addressing.h"
 #include "services/bytes.h"
 
-// Metadata of depth and colour surfaces on engines 6, 8 and 10, with which the GPU compresses and clears
-// them. It has an entry for each tile of 8 x 8 pixels, which lies on the same pipe (memory channel) as the
-// tile. Addresses move on to the next pipe after each pipe interleave. An offset "on a pipe" leaves out the
-// other pipes' interleaves.
+// Metadata of surfaces on engines 6, 8 and 10, with which the GPU compresses and clears them. Each tile of 8
+// x 8 pixels has an entry, on the same pipe (memory channel) as the tile. Addresses move on to the next pipe
+// after each pipe interleave. An offset "on a pipe" leaves out the other pipes' interleaves.
 
 namespace mmd {
 namespace {
@@ -20,8 +19,7 @@ constexpr uint64_t kTileY1 = CoordBit(Axis::Y, 4);
 /// In which order engine 10 stores the entries of 4 x 4 tiles, as far as they lie on the same pipe.
 struct TileOrder {
     uint32_t groupShift = 0;  ///< 2^n of the 16 tiles lie on one pipe
-    /// The coordinate bits that number a tile's entry. If they are more than groupShift, neighbouring groups
-    /// mix their entries.
+    /// Coordinate bits that number a tile's entry. Above groupShift bits, neighbouring groups mix entries.
     BitRow tile{};
 };
 
@@ -68,7 +66,6 @@ bool HasLargeEngineBlock(uint32_t pipeConfig) {
 
 }  // namespace
 
-/// Finds the size of a surface's metadata: first that of a block, then of all blocks.
 AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest& request,
                                                            MetadataLayout& layout) const {
     const uint32_t pipes = GetPipes(request.tileInfo);
@@ -145,14 +142,12 @@ uint64_t TileModeAddressing::GetMetadataOffset(const MetadataRequest& request, c
         const uint32_t row = innerY / 8 / pipes;
         const uint64_t offset = block * blockBits + uint64_t{row} * (layout.blockWidth / 8) * bits;
         if (!request.color) return offset + innerX / 8 * bits;
-        // Entries of colour have 4 bits: a byte has one of a tile in the left half of the block and, above
-        // it, one in the right half.
+        // Colour entries take 4 bits: a byte's low half is for the block's left half, the high for the right.
         const uint32_t half = layout.blockWidth / 2;
         return offset + innerX % half / 8 * 8 + innerX / half * 4;
     }
 
-    // Engine 10: groups of 4 x 4 tiles follow each other, in each block or, with the engine's small blocks,
-    // all along the row.
+    // Engine 10: groups of 4 x 4 tiles follow each other in a block or, with small blocks, all along the row.
     const TileOrder order = GetTileOrder(request.tileInfo.pipeConfig);
     uint64_t group = uint64_t{innerY / 32} * (layout.blockWidth / 32) + innerX / 32;
     if (request.engineBlock) group = uint64_t{y / 32} * (layout.pitch / 32) + x / 32;
@@ -194,8 +189,7 @@ PixelAddress TileModeAddressing::GetMetadataAddress(const MetadataRequest& reque
     return {.byte = bits / 8, .bit = static_cast<uint32_t>(bits % 8)};
 }
 
-/// Finds the tile whose entry lies at `address`. The address leaves open which of a few tiles on different
-/// pipes it is, so this tries them.
+/// Finds the tile for the entry at `address`: tries the few on different pipes that the address leaves open.
 AddressingStatus TileModeAddressing::CoordFromMetadataAddress(const MetadataRequest& request,
                                                               const PixelAddress& address,
                                                               ElementCoord& coord) const {

@@ -47,7 +47,6 @@ TileModeTraits GetTileModeTraits(TileMode mode) {
     return index < std::size(kTraits) ? kTraits[index] : TileModeTraits{};
 }
 
-/// The same mode with one slice in a tile.
 TileMode ThinMode(TileMode mode) {
     switch (mode) {
         case TileMode::MicroThick:
@@ -73,7 +72,6 @@ TileMode ThinMode(TileMode mode) {
     }
 }
 
-/// The same mode with half as many slices in a tile: 4 instead of 8, or 1 instead of 4.
 TileMode HalfThickMode(TileMode mode) {
     if (mode == TileMode::MacroExtraThick) return TileMode::MacroThick;
     if (mode == TileMode::Macro3dExtraThick) return TileMode::Macro3dThick;

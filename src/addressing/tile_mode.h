@@ -2,17 +2,15 @@
 
 #include <cstdint>
 
-// Tile modes are the memory layouts of graphics engines 6, 8 and 10. Linear surfaces are stored row by row.
-// Micro-tiled ones are a sequence of micro tiles, which hold 8 x 8 elements (pixels, or compressed blocks of
-// pixels). Macro-tiled ones spread their micro tiles over all pipes and banks, the parts of GPU memory that
-// work in parallel; a macro tile has some on each of them.
+// Tile modes are the memory layouts of engines 6, 8 and 10. Linear surfaces are stored row by row,
+// micro-tiled ones in micro tiles of 8 x 8 elements (pixels, or compressed blocks). Macro-tiled ones spread
+// these over all pipes and banks, the parallel parts of GPU memory; a macro tile has some on each of them.
 
 namespace mmd {
 
-/// A memory layout. Thin tiles hold one slice, thick ones 4 and extra thick ones 8. Slices of macro-tiled
-/// surfaces begin on different banks, in 3d modes on different pipes. In Prt (partially resident) modes, only
-/// some of a surface's tiles of 64 KiB need memory. Engine 6 alone has Aspect modes, with narrower and higher
-/// macro tiles, and Swap modes, which exchange banks every so many columns.
+/// Thin tiles hold one slice, thick 4, extra thick 8. Slices of macro tiles begin on different banks, in 3d
+/// modes on other pipes. In Prt (partially resident) modes, only some tiles of 64 KiB need memory. Engine 6
+/// has Aspect modes (narrower, higher macro tiles) and Swap modes (banks swap every so many columns).
 enum class TileMode : uint32_t {
     LinearGeneral = 0,
     LinearAligned = 1,

@@ -22,7 +22,6 @@ uint64_t PadToPow2(uint64_t value) { return std::min(std::bit_ceil(value), kMaxD
 
 }  // namespace
 
-/// Lays out a surface, if the engine has tile modes.
 AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const SurfaceLayoutInput& input,
                                       SurfaceLayoutOutput& output) {
     const auto* engine = dynamic_cast<const TileModeAddressing*>(&library);
@@ -31,8 +30,7 @@ AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const
     return engine->ComputeLayout(input, output);
 }
 
-/// Turns pixels into elements, settles the tile mode, lets the engine lay the surface out, then turns its
-/// sizes into those that callers and registers want.
+/// Turns pixels into elements, settles the mode, has the engine lay out, and adapts sizes for callers.
 AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& input,
                                                    SurfaceLayoutOutput& output) const {
     if (Thickness(input.tileMode) > 1 && input.numSamples > 1) return AddressingStatus::InvalidParameter;
@@ -325,8 +323,7 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     return StoreExtent(extent, request.bpp, samples, output);
 }
 
-/// Lays out a surface of micro tiles that follow each other. Each row of tiles fills whole pipe interleaves,
-/// or each slice on engine 10.
+/// Lays out successive micro tiles. Each row of them, or slice on engine 10, fills whole pipe interleaves.
 AddressingStatus TileModeAddressing::LayOutMicro(const LayoutRequest& request, TileMode mode,
                                                  uint32_t samples, SurfaceLayoutOutput& output) const {
     const SurfaceLayoutFlags& flags = request.flags;

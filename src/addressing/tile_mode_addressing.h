@@ -14,9 +14,8 @@ namespace mmd {
 /// compressed blocks of pixels), which macro tiles spread over the pipes (channels) of the GPU's memory and
 /// their banks. Swizzles shift surfaces against each other, so that they begin on other pipes and banks.
 ///
-/// ComputeLayout turns pixels into elements, settles the tile mode, and leaves sizes and alignments to the
-/// engine's ComputeClassLayout. AddressingE6 derives from this class, and so does BankedAddressing for
-/// engines 8 and 10.
+/// ComputeLayout turns pixels into elements, settles the tile mode, and leaves sizes to the engine's
+/// ComputeClassLayout. AddressingE6 and, for engines 8 and 10, BankedAddressing derive from this class.
 class TileModeAddressing : public SurfaceAddressingLib {
 public:
     /// As the function ComputeSurfaceLayout.
@@ -35,7 +34,7 @@ public:
     AddressingStatus CoordFromAddress(const PixelSurface& surface, const PixelAddress& address,
                                       ElementCoord& coord) const;
 
-    /// For many addresses of one surface. Returns nothing for linear surfaces, or if parameters clash.
+    /// For many addresses of one surface. Nothing for linear surfaces, incomplete tiles or bad parameters.
     std::optional<TiledSurface> OpenTiledSurface(const PixelSurface& surface) const;
 
     /// A tile swizzle holds a bank and a pipe swizzle in one number, in units of 256 bytes, to be XORed onto
@@ -43,17 +42,15 @@ public:
     BankSwizzle SplitSwizzle(uint32_t tileSwizzle, const TileInfo& info) const;
     uint32_t JoinSwizzle(const BankSwizzle& swizzle, const TileInfo& info, uint64_t baseAddress = 0) const;
 
-    /// The tile swizzle with which slice `slice` can be used as a surface of its own, at `baseAddress`.
+    /// The tile swizzle that makes a slice its own surface at `baseAddress`. 0 without macro tiles.
     AddressingStatus ComputeSliceSwizzle(TileMode mode, const TileInfo& info, uint32_t baseSwizzle,
                                          uint32_t slice, uint64_t baseAddress, uint32_t& tileSwizzle) const;
 
-    /// The tile swizzle for the n-th of several surfaces, so that they begin on different banks: on each
-    /// third one, or with `everyBank` on the next.
+    /// The tile swizzle that starts the n-th surface three banks after the last, or one with `everyBank`.
     uint32_t ComputeSurfaceSwizzle(TileMode mode, const TileInfo& info, uint32_t surfaceIndex,
                                    bool everyBank) const;
 
-    /// The tile swizzle with which the right eye's picture can be used as a surface of its own. It begins at
-    /// row `surface.height`.
+    /// The swizzle that makes the right eye's picture, from row `surface.height` on, a surface of its own.
     uint32_t ComputeRightEyeSwizzle(const PixelSurface& surface) const;
 
     /// The size of a depth or colour surface's metadata, which has an entry for each 8 x 8 pixels.
@@ -123,23 +120,17 @@ protected:
     /// The macro tile of a surface. Its bits per element and samples are powers of two.
     virtual std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const = 0;
 
-    /// The tile that the surface consists of. Returns nothing if two of its elements would share an address.
     std::optional<TiledBlock> GetBlock(const PixelSurface& surface) const;
 
-    /// At which multiples of rows a right eye's picture may start, so that one swizzle fits all its tiles.
     uint32_t GetEyeAlignment(const SurfaceLayoutOutput& layout, TileMode mode, uint32_t bits,
                              uint32_t samples) const;
 
     /// Replaces macro-tiled modes that waste space, then lets the engine change the mode.
     void OptimizeTileMode(LayoutRequest& request) const;
-    /// The mode with fewer slices in a tile, if tiles of `mode` exceed a row of memory.
     TileMode DegradeThickMode(TileMode mode, uint32_t bits) const;
-    /// Rounds a pitch alignment up for surfaces that are shown by displays.
     uint32_t AlignForDisplay(const SurfaceLayoutFlags& flags, uint32_t pitchAlign) const;
-    /// Rounds the request's size up to the alignments and to whole tiles.
     Extent PadDimensions(const LayoutRequest& request, TileMode mode, uint32_t pitchAlign,
                          uint32_t heightAlign) const;
-    /// How far the slices of a macro-tiled surface begin on other pipes and banks.
     SliceShift GetSliceShift(TileMode mode, const TileInfo& info) const;
 
     AddressingStatus LayOutLinear(const LayoutRequest& request, TileMode mode, uint32_t samples,
@@ -147,13 +138,10 @@ protected:
     AddressingStatus LayOutMicro(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                  SurfaceLayoutOutput& output) const;
 
-    /// The next multiple of `alignment` from `length` on that, times `factor`, is a multiple of `modulus`.
     static uint64_t GrowSide(uint64_t length, uint64_t alignment, uint64_t factor, uint64_t modulus);
 
-    /// The size of a surface, or nothing if no memory is that large. `bits`: of an element's samples.
     static std::optional<uint64_t> GetSurfaceBytes(const Extent& extent, uint64_t bits);
 
-    /// Stores the padded size and the bytes that follow from it.
     static AddressingStatus StoreExtent(const Extent& extent, uint32_t bits, uint32_t samples,
                                         SurfaceLayoutOutput& output);
 

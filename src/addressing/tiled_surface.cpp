@@ -4,9 +4,8 @@
 #include <array>
 #include <bit>
 
-// How engines 6, 8 and 10 scatter the elements of a surface. Micro tiles hold 8 x 8 elements; macro tiles
-// spread these over the GPU's memory, with its pipes (channels) and their banks. An address is made of the
-// block's number and, below it, of XORs of coordinate bits (BitRow). Addresses count bits.
+// Micro tiles have 8 x 8 elements; macro tiles spread them over memory's pipes (channels) and banks. An
+// address has the block's number and, below it, XORs of coordinate bits (BitRow). Addresses count bits.
 
 namespace mmd {
 namespace {
@@ -42,8 +41,7 @@ constexpr std::array<uint64_t, 8> kThickOrder[] = {
     {X(0), Y(0), Z(0), X(1), Y(1), Z(1), X(2), Y(2)},  // 64 and 128 bits
 };
 
-/// The order of the elements in a micro tile: for each address bit, the coordinate bit that feeds it. Empty
-/// if the tile type has no such elements.
+/// The coordinate bit for each address bit in a micro tile. Empty if the tile type has no such elements.
 BitRow ElementOrder(uint32_t bits, TileType type, uint32_t thickness) {
     const uint32_t index = std::countr_zero(std::max(bits / 8, 1u));  // 0 to 4 for 8 to 128 bits
     BitRow order;
@@ -90,8 +88,6 @@ bool TiledBlock::IsSound() const {
     return RowRank(row, inner) == static_cast<uint32_t>(std::popcount(inner));
 }
 
-/// The address bits inside a micro tile, lowest first: those within an element, then those that its
-/// coordinates and sample feed.
 BitRow BuildMicroRow(uint32_t bits, TileType type, uint32_t thickness, uint32_t samplesLog2,
                      bool samplesInnermost) {
     const BitRow order = ElementOrder(bits, type, thickness);
@@ -108,7 +104,6 @@ BitRow BuildMicroRow(uint32_t bits, TileType type, uint32_t thickness, uint32_t 
     return row;
 }
 
-/// The block of a micro-tiled surface, which is one micro tile with the address bits `row`.
 TiledBlock BuildMicroBlock(const BitRow& row, uint32_t thickness, uint32_t samplesLog2) {
     return {.row = row,
             .sizeLog2 = static_cast<uint32_t>(row.size()),
@@ -118,8 +113,6 @@ TiledBlock BuildMicroBlock(const BitRow& row, uint32_t thickness, uint32_t sampl
             .samplesLog2 = samplesLog2};
 }
 
-/// Completes a macro tile, whose `row` is still an offset on one bank of one pipe: inserts the bits of pipe
-/// and bank, which moves its higher bits up, and appends those that number a micro tile's splits.
 bool PlaceFields(TiledBlock& block, const BitRow& pipeBits, const BitRow& bankBits,
                  std::span<const uint64_t> splitBits) {
     if (block.row.size() < block.pipe.shift || block.row.size() + block.pipe.log2 < block.bank.shift)
@@ -131,14 +124,12 @@ bool PlaceFields(TiledBlock& block, const BitRow& pipeBits, const BitRow& bankBi
     return true;
 }
 
-/// Moves each split of a micro tile to another bank: XORs split x (banks / 2 + 1) onto the bank's number.
 void ShiftBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits) {
     if (splitBits.empty()) return;
     for (size_t i = 0; i < std::min(bankBits.size(), splitBits.size()); ++i) bankBits[i] ^= splitBits[i];
     bankBits[bankBits.size() - 1] ^= splitBits[0];
 }
 
-/// Finds the bank and pipe of a slice's first tile from those of the surface's.
 BankSwizzle SliceShift::Apply(const BankSwizzle& first, uint32_t sliceGroup, uint32_t pipesLog2) const {
     // Pipes that the slices before this one have moved on by.
     const uint64_t steps = uint64_t{sliceGroup} * step;
@@ -162,8 +153,7 @@ uint64_t TiledSurface::SwizzleBits(uint32_t slice) const {
     return block_.pipe.Place(shifted.pipe) | block_.bank.Place(shifted.bank);
 }
 
-/// The address of the block with this element. Blocks follow each other in rows, and each split of a slice is
-/// stored like a slice of its own.
+/// The address of this element's block. Blocks lie in rows; each split of a slice is stored like a slice.
 uint64_t TiledSurface::BlockAddress(const ElementCoord& coord, uint64_t split) const {
     const uint64_t splits = uint64_t{1} << (block_.row.size() - block_.sizeLog2);
     const uint64_t plane = (coord.z >> block_.slicesLog2) * splits + split;
@@ -171,15 +161,13 @@ uint64_t TiledSurface::BlockAddress(const ElementCoord& coord, uint64_t split) c
     return (plane * blocksPerSlice_ + row * blocksPerRow_ + (coord.x >> block_.widthLog2)) << block_.sizeLog2;
 }
 
-/// Finds the address of an element. The row's bits from sizeLog2 on number the split, those below are the
-/// place in the block.
+/// The row's bits from sizeLog2 on number the split, those below are the place in the block.
 uint64_t TiledSurface::AddressOf(const ElementCoord& coord) const {
     const uint64_t bits = EvaluateRow(block_.row, PackCoord(coord));
     const uint64_t split = bits >> block_.sizeLog2;
     return BlockAddress(coord, split) + ((bits ^ split << block_.sizeLog2) ^ SwizzleBits(coord.z));
 }
 
-/// Finds the element at an address, or nothing.
 std::optional<ElementCoord> TiledSurface::ElementAt(uint64_t address) const {
     if (blocksPerSlice_ == 0) return std::nullopt;
     const uint32_t splitsLog2 = static_cast<uint32_t>(block_.row.size()) - block_.sizeLog2;
@@ -215,7 +203,6 @@ bool TiledSurface::FillColumns(std::span<uint32_t> columns) const {
     return true;
 }
 
-/// Finds what all elements of a row have in common.
 TiledSurface::Row TiledSurface::GetRow(uint32_t y, uint32_t slice, uint32_t sample) const {
     const ElementCoord first{.y = y, .z = slice, .sample = sample};
     const uint64_t bits = EvaluateRow(block_.row, PackCoord(first));

@@ -7,14 +7,12 @@
 #include "addressing/bit_row.h"
 #include "addressing/tile_mode.h"
 
-// Addresses in surfaces of engines 6, 8 and 10. These store elements (pixels, or compressed blocks of pixels)
-// in micro tiles of 8 x 8. Macro tiles spread the micro tiles over the GPU's memory, which has several pipes
-// (channels) with several banks each; some bits of an address choose the pipe, others the bank.
+// Addresses on engines 6, 8 and 10. Macro tiles spread micro tiles (8 x 8 pixels or compressed blocks) over
+// the pipes (channels) and banks of GPU memory; some bits of an address choose the pipe, others the bank.
 
 namespace mmd {
 
-/// A tile, of which a surface has many: a micro tile, or a macro tile that is spread over pipes and banks.
-/// Knows how its elements are scattered. Widths and heights are powers of two, in elements.
+/// A micro tile, or a macro tile spread over pipes and banks. Sides are powers of two, counted in elements.
 struct TiledBlock {
     /// The bits of an address that choose the pipe or the bank.
     struct Field {
@@ -45,26 +43,23 @@ struct TiledBlock {
     bool IsSound() const;
 };
 
-/// The address bits inside a micro tile, lowest first: those within an element, then those that its
-/// coordinates and sample feed. `bits` per element are a power of two. Empty if the tile type has no order
-/// for such elements.
+/// The address bits inside a micro tile, lowest first: those within an element, then those of its coordinates
+/// and sample. `bits` per element are a power of two. Empty if the tile type has no such elements.
 BitRow BuildMicroRow(uint32_t bits, TileType type, uint32_t thickness, uint32_t samplesLog2,
                      bool samplesInnermost);
 
 /// The block of a micro-tiled surface, which is one micro tile with the address bits `row`.
 TiledBlock BuildMicroBlock(const BitRow& row, uint32_t thickness, uint32_t samplesLog2);
 
-/// Completes a macro tile whose `row` is still an offset on one bank of one pipe: inserts the bits that
-/// choose pipe and bank, and appends those that number the splits of a micro tile. Returns false if the
-/// offset is too short for the places of these fields.
+/// Completes a macro tile whose `row` is an offset on one bank of one pipe: inserts the bits that choose pipe
+/// and bank, and appends those that number a micro tile's splits. False if the offset is too short.
 bool PlaceFields(TiledBlock& block, const BitRow& pipeBits, const BitRow& bankBits,
                  std::span<const uint64_t> splitBits);
 
 /// Moves each split of a micro tile banks / 2 + 1 banks on from the one before.
 void ShiftBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits);
 
-/// The bank and pipe of a surface's first tile. Surfaces and slices get different ones, so that the same
-/// place in neighbouring ones doesn't wait for the same memory.
+/// Bank and pipe of the first tile. They differ for neighbours, so that these don't wait for the same memory.
 struct BankSwizzle {
     uint32_t bank = 0;
     uint32_t pipe = 0;

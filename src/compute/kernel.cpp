@@ -58,8 +58,7 @@ bool IsBuffer(const KernelArgInfo& argument) {
            (argument.isPointer || argument.type == ArgType::Image1dBuffer);
 }
 
-/// The slot of the constants with the arguments of a dispatch.
-constexpr uint32_t kArgumentBlock = 1;
+constexpr uint32_t kArgumentBlock = 1;  ///< The slot of the constants with the arguments of a dispatch.
 
 /// What the argument block tells a kernel about an image.
 struct ImageArgument {

@@ -56,8 +56,7 @@ private:
 /// comes, a deferred one at the next flush.
 class CommandQueue : public Object {
 public:
-    /// The property of immediate queues.
-    static constexpr uint64_t kImmediate = 0x10000;
+    static constexpr uint64_t kImmediate = 0x10000;  ///< The property of immediate queues.
 
     static Result<CommandQueue> Create(Context& context, uint64_t properties);
 

@@ -11,8 +11,7 @@
 
 namespace mmd {
 
-/// Bitstream buffers in four sizes. There is only one of the largest size, but most pictures are small, and
-/// needn't wait until the engine is done with that one.
+/// Bitstream buffers in four sizes. Most pictures are small, and needn't wait for the one largest buffer.
 class BitstreamPool {
 public:
     /// The sizes in bytes: `base` plus one, two and three times `step`, and `maximum`.

@@ -52,11 +52,9 @@ public:
     void Release();
     bool IsReady() const { return !buffers_.empty(); }
 
-    /// Makes the next buffer the present one and locks it, which may wait for the engine. If the present one
-    /// is still open, empties that instead.
+    /// Locks the next buffer as the present one, which may wait for the engine, or empties a still open one.
     Status Open();
-    // These write to the present buffer, and lock it first if it isn't open. If the data don't fit, they fail
-    // and change nothing.
+    // These write to the present buffer, and open it if needed. Without space they fail and change nothing.
     /// Replaces the contents.
     Status Write(std::span<const std::byte> data);
     Status Append(std::span<const std::byte> data);

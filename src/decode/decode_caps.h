@@ -140,8 +140,7 @@ private:
     size_t count_ = 0;
 };
 
-/// What an adapter can decode, and how its decode engines have to be driven. Only the level of the firmware's
-/// log ever changes. Any thread may ask.
+/// What an adapter decodes, and how it is driven. Any thread may ask. Only the firmware's log level changes.
 class DecodeCaps {
 public:
     /// The values behind the functions below, which explain those without a comment.
@@ -201,14 +200,12 @@ public:
     bool GetForceMpeg2SdOnly() const { return traits_.limitsMpeg2ToSd; }
     /// The size of the buffer for a picture's bitstream, in bytes. H.264 and HEVC have others.
     uint32_t GetBitstreamSize() const { return traits_.bitstreamSize; }
-    /// 0: H.264 goes up to level 4.1. 1: up to 5.1, if the application names the level. 2: up to 5.1, which
-    /// large pictures are assumed to have.
+    /// 0: H.264 up to level 4.1. 1: 5.1 if the application names it. 2: 5.1, assumed for large pictures.
     uint32_t GetH264Level51Mode() const { return traits_.h264Level51Mode; }
     /// The formats that decode targets can have, the preferred one first.
     std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;
     bool IsTargetFormat(CodecFlag codec, SurfaceFormat format) const;
-    /// Returns the buffers in which applications send pictures of this size. Returns none if `codec` isn't a
-    /// codec, or if they would be too large.
+    /// The buffers for pictures of this size. None if `codec` isn't a codec, or if they would be too large.
     DecodeBufferRequirements GetBufferRequirements(CodecFlag codec, uint32_t width, uint32_t height) const;
     /// The number of these buffers, which doesn't depend on the pictures.
     size_t GetBufferTypeCount(CodecFlag codec) const {

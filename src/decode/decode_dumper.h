@@ -12,10 +12,9 @@ namespace mmd {
 
 class VideoSurface;
 
-/// Writes the input and the output of the decode engine to files in the log folder, for debugging. The debug
-/// levels of decoding (`IsWimLogLevelEnabled`) have a switch for each kind of file. Files that can't be
-/// written are left out, and decoding goes on. `picture` is the session's picture number, which is part of
-/// the name; streams with the same number overwrite each other's files.
+/// Writes the engine's input and output to files in the log folder, for debugging, each kind with a switch in
+/// the debug levels of decoding (`IsWimLogLevelEnabled`). Files that can't be written are left out. Names
+/// have the session's picture number, `picture`: streams with the same number overwrite each other's files.
 class DecodeDumper {
 public:
     explicit DecodeDumper(const DecodeEnvironment& environment) : environment_(environment) {}

@@ -6,8 +6,7 @@
 namespace mmd {
 namespace {
 
-// A message of items begins with a header, and a directory with an entry for each item (its type, offset and
-// size, and 0). The items follow after a gap.
+// A message of items has a header, a directory (type, offset, size and 0 of each item), a gap, and the items.
 constexpr uint32_t kBlockBytes = 3556;
 constexpr uint32_t kMotionJpegBytes = 164;
 constexpr uint32_t kItemHeaderBytes = 24;

@@ -24,8 +24,7 @@ enum class EngineCodec : uint32_t {
     Av1 = 19,
 };
 
-/// The messages that tell the decode engine what to do: one opens a stream, one belongs to each picture, and
-/// one closes the stream. GPUs expect them in one of two forms:
+/// Messages for the engine: one opens a stream, one is for each picture, one closes it. They have two forms:
 ///
 /// - a block of fixed size, where each field has its offset,
 /// - a list of items, each with a type and a record. Only Motion JPEG then has a short block, too.
@@ -33,8 +32,7 @@ enum class EngineCodec : uint32_t {
 /// Callers set fields and records, whatever the form. What the form has no place for is ignored.
 class DecodeMessage {
 public:
-    /// The records of a picture's message. The values are the engine's item types, except that
-    /// `ReferenceLayout` has the type of `References`.
+    /// Records of a picture's message: engine item types, but `ReferenceLayout` has that of `References`.
     enum class Record : uint8_t {
         None = 0,     ///< an empty item
         Picture = 2,  ///< fields that all codecs have

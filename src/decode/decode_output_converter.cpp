@@ -41,8 +41,7 @@ Status Copy(HwSurface& destination, HwSurface& source) {
     return ScalePlane(destination, source, WholeRect(destination), WholeRect(source));
 }
 
-/// Whether passes can write these lines of the target. They can't write `NV12Tiled`, nor a single field whose
-/// lines lie between those of the other one in tiled memory.
+/// Whether passes can write these lines: not `NV12Tiled`, nor one of two interleaved fields in tiled memory.
 bool IsWritable(VideoSurface& target, PlaneRole lines) {
     const HwSurface* const plane = PlaneOf(target, lines, 0);
     if (!plane || target.GetFormat() == SurfaceFormat::NV12Tiled) return false;
@@ -53,8 +52,7 @@ bool IsWritable(VideoSurface& target, PlaneRole lines) {
 
 const OutputPasses kOutputPasses{.pack = Pack, .unpack = Unpack, .copy = Copy};
 
-/// Returns the next surface of a ring. Makes one if it is missing or doesn't have the target's size and
-/// protection. `flags` are further `SurfaceRequest::Flags`.
+/// The ring's next surface, made anew for another size or protection. `flags`: more `SurfaceRequest::Flags`.
 VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target, SurfaceFormat format,
                                           uint32_t flags) {
     constexpr uint32_t kLinear = 1;  // the layout that `kSwizzle` asks for
@@ -124,8 +122,7 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
     return Status::Ok;
 }
 
-/// Has `write` write the lines of an NV12 target. If passes can't write these, it writes to a linear copy,
-/// which then is copied to the target as a whole.
+/// Has `write` write an NV12 target's lines, by a linear copy of the whole if passes can't write these.
 template <typename Write>
 Status DecodeOutputConverter::Fill(VideoSurface& target, PlaneRole lines, Write write) {
     if (IsWritable(target, lines)) return write(target);

@@ -27,8 +27,7 @@ struct OutputPasses {
     Status (*copy)(HwSurface& destination, HwSurface& source) = nullptr;
 };
 
-/// The real ones. Tests have others.
-extern const OutputPasses kOutputPasses;
+extern const OutputPasses kOutputPasses;  ///< The real ones. Tests have others.
 
 /// Converts decoded pictures for targets that the engine can't write. That is so with Motion JPEG only: its
 /// engine writes YUY2 or NV12 as the image has it, and fields only into linear memory. The engine decodes
@@ -39,8 +38,7 @@ public:
     explicit DecodeOutputConverter(const DecodeEnvironment& environment, const OutputPasses& passes = {})
         : environment_(environment), passes_(passes) {}
 
-    /// Returns a surface for the next picture, as large as the target, or null if there is no memory for one.
-    /// The second field of a frame gets the same surface as the first.
+    /// A surface of the target's size for the next picture, or null without memory. Both fields share one.
     VideoSurface* TakeSurface(const VideoSurface& target, SurfaceFormat format,
                               PlaneRole lines = PlaneRole::Frame);
     /// Draws a picture into the target's `lines`.

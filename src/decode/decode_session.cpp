@@ -23,8 +23,7 @@
 namespace mmd {
 namespace {
 
-/// Marks a target as decoded in its record about the present picture, if the submitter has made one. Clears
-/// what video processors noted there about the last picture.
+/// Marks a target's record, if any, as decoded; clears what video processors noted about the last picture.
 void MarkDecoded(VideoSurface& target) {
     constexpr size_t kFlags = 2;  // bytes of the decoder; the others belong to video processors
     const std::span<std::byte> marks = target.Blobs().Blob(kPictureBlob);
@@ -278,8 +277,7 @@ Status DecodeSession::FinishPicture() {
     return decoder_->EndPicture(*output);
 }
 
-/// Closes the engine's stream, and opens it again with memory for pictures as they are now. If the host
-/// refuses a message or the memory, the next picture tries again.
+/// Reopens the engine's stream with memory for present pictures. After a failure, the next picture retries.
 Status DecodeSession::ResetStream() {
     const uint32_t width = decoder_->GetWidth(), height = decoder_->GetHeight();
     if (const Status status = SendDestroyMessage(); status != Status::Ok) return status;

@@ -25,10 +25,9 @@ class FrameRateTracker;
 class VideoSurface;
 struct PictureDescription;
 
-/// Decodes one stream with the GPU's decode engine. The session owns the codec's decoder, which makes
-/// messages for the engine from the application's buffers, and the submitter, which sends them. It opens and
-/// closes the engine's stream, resets it when a picture needs that, and converts pictures that the engine
-/// can't write into their targets. One thread at a time uses it.
+/// Decodes one stream with the GPU's engine. Owns the codec's decoder, which turns the application's buffers
+/// into messages, and the submitter, which sends these. Opens, closes and resets the engine's stream, and
+/// converts pictures that the engine can't write into their targets. One thread at a time uses it.
 class DecodeSession {
 public:
     using FindDecoder = DecoderCreator (*)(CodecFlag codec);
@@ -69,8 +68,7 @@ public:
     /// How the last picture ended: `Ok` if it was submitted, `kNothingSubmitted`, or an error.
     Status GetLastResult() const { return lastResult_; }
     static constexpr Status kNothingSubmitted{2};
-    /// Whether the engine writes the picture into another surface than the target, so that `ConvertOutput`
-    /// must be called once it was submitted.
+    /// Whether the engine writes another surface than the target: then call `ConvertOutput` after submission.
     bool NeedsOutputConversion() const { return outputSurface_ != renderTarget_; }
     Status ConvertOutput();
 

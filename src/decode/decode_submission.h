@@ -8,8 +8,7 @@ namespace mmd {
 
 class VideoSurface;
 
-/// The buffers that the engine needs with a message, as indices of `DecodeSubmission::buffers`. The engine
-/// has other numbers for them (`programs::decode_buffers::Use`).
+/// Indices of `DecodeSubmission::buffers`. The engine has other numbers (`programs::decode_buffers::Use`).
 enum class DecodeBuffer : uint8_t {
     Message = 0,
     Bitstream = 1,
@@ -32,8 +31,7 @@ enum class DecodeBuffer : uint8_t {
 };
 inline constexpr size_t kDecodeBufferCount = 17;
 
-/// A message for the engine with all buffers that belong to it, which a decoder gives the submitter. It owns
-/// none of them, and the submitter keeps none.
+/// A message and its buffers, from decoder to submitter. Owns none of them, and the submitter keeps none.
 struct DecodeSubmission {
     VideoSurface*& operator[](DecodeBuffer buffer) { return buffers[static_cast<size_t>(buffer)]; }
     VideoSurface* operator[](DecodeBuffer buffer) const { return buffers[static_cast<size_t>(buffer)]; }
@@ -44,8 +42,7 @@ struct DecodeSubmission {
     uint32_t bitstreamBytes = 0;   ///< for statistics: the engine reads the size in the message
     uint32_t bitstreamOffset = 0;  ///< where the bitstream begins in its buffer
     uint32_t externalOffset = 0;   ///< where the engine may use the external buffer
-    /// The surfaces of `InternalTargets`, if the decoder uses these: that of the present picture, then those
-    /// of its references. The first null ends the list.
+    /// Surfaces of `InternalTargets`, if used: for the picture, then its references. Null ends the list.
     std::array<VideoSurface*, 17> internalTargets{};
     bool engineOption = false;  ///< `CodedPicture::engineOption`, for which no submitter has a use
     bool hasFields = false;     ///< a field, or a frame that may be interlaced: fields have their own chroma

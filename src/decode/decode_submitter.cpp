@@ -112,16 +112,14 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
         if (status != Status::Ok) return status;
     }
     for (VideoSurface* target : targets.All()) {
-        // Ignore a copy that fails: the CPU's first lock tries again. An error would make the application
-        // send the picture once more, though the engine has it.
+        // Ignore failures: the CPU's lock retries. An error would make the application resend the picture.
         if (copies_.IsActive() && environment_.config.copiesAtOnce) copies_.Copy(*target);
         MarkTarget(*target);
     }
     return Status::Ok;
 }
 
-/// Writes the commands for a message, but doesn't submit them. Returns false if a buffer has no memory, or if
-/// there is no space for all commands.
+/// Writes the engine's commands without submitting them. False if a buffer has no memory, or space runs out.
 bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPicture) const {
     constexpr uint32_t kBudget = 256;  // dwords; enough for a submission with every buffer
     const DecodeCaps& caps = environment_.caps;
@@ -163,8 +161,7 @@ bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) co
 
 /// Writes a packet with the addresses of all buffers. Returns false if one has no memory.
 bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const {
-    // The packet has its size in bytes, its type, a bit for each buffer that is present, and two words for
-    // the address of each buffer that there may be.
+    // The packet: its bytes, type, a bit for each present buffer, two words for each possible address.
     constexpr uint32_t kTablePlaces = std::size(engine::kTable),
                        kTablePacket = 4 * (2 + 1 + 2 * kTablePlaces);
     std::array<uint32_t, 2 + 1 + 2 * kTablePlaces> packet{kTablePacket, 1};
@@ -197,8 +194,7 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
     return true;
 }
 
-/// Tells the host that the engine will use the surfaces of the references. No command has their addresses:
-/// the engine reads them in the message.
+/// Tells the host that the engine uses the references, whose addresses are in the message, not in commands.
 void DecodeSubmitter::ReferenceInternalTargets(const DecodeSubmission& submission) const {
     if (!environment_.caps.Has(DecodeFeature::ArrayOfTextures)) return;
     for (VideoSurface* surface : submission.internalTargets) {

@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-/// Submits messages to the video decode engine: writes commands that tell it where the message and its
-/// buffers are. On request, makes CPU-readable copies of the decoded pictures.
+/// Submits messages and their buffers to the decode engine. Makes CPU-readable copies of pictures on request.
 class DecodeSubmitter final : public EngineSubmitter {
 public:
     explicit DecodeSubmitter(const DecodeEnvironment& environment);

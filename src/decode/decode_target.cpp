@@ -13,8 +13,7 @@ using Field = DecodeMessage::Field;
 
 const Settings& SettingsOf(const DecodeEnvironment& environment) { return SettingsOf(environment.device); }
 
-/// Changes the layout of an NV12 target to the one that a setting chooses, if the host has provided memory
-/// for any layout and the CPU isn't using it.
+/// Gives an NV12 target the layout of a setting, if its memory fits any layout and the CPU isn't using it.
 void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& target, bool isScaled) {
     constexpr SurfaceFormat kLayouts[] = {SurfaceFormat::NV12, SurfaceFormat::NV12Tiled,
                                           SurfaceFormat::NV12Stacked};
@@ -33,8 +32,7 @@ void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& tar
     if (layOut(kLayouts[choice]) != Status::Ok) layOut(before);
 }
 
-/// How the planes of a target lie in its memory, in the engine's terms. A stacked target has the lines of the
-/// top field first, and all of the bottom field after them.
+/// How a target's planes lie in memory, in the engine's terms. Stacked: the top field, then the bottom field.
 struct TargetDescription {
     // In elements of the plane, or in dwords for the engine's own tiling.
     uint32_t lumaPitch = 0;

@@ -349,8 +349,7 @@ DecodeCaps::Traits DecodeCaps::ReadTraits(GpuVariant variant, const Settings& se
     ApplyAdapter(traits, variant, info);
     ApplyCodecSettings(traits, settings);
     ApplyMemory(traits, settings, info.Hardware().memorySize);
-    // With family 135, Direct3D 9 hosts let the library choose the layout of targets, which then are tiled;
-    // those of Direct3D 11 have a layout of their own.
+    // Family 135: Direct3D 9 hosts leave the targets' layout to the library (tiled); Direct3D 11 hosts don't.
     const bool dependsOnHost = info.GetFamilyId() == 135, isDx11 = info.GetFrontEnd() == FrontEnd::Direct3d11;
     if (dependsOnHost && isDx11)
         traits.tiling = {kEngineTiling.luma, kEngineTiling.chroma, kSharedTiling.mode};

@@ -174,9 +174,8 @@ Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureRep
     return Status::Ok;
 }
 
-/// Counts a wrong report, and fails from the fourth in a row on. Requests a reset of the stream if the codec
-/// wants that after errors, or if the engine doesn't seem to know the stream: the host may have dropped the
-/// message that opened it, or may have reset the GPU.
+/// Counts a wrong report, and fails from the fourth in a row on. Requests a reset if the codec wants that, or
+/// if the engine seems not to know the stream: the host may have dropped its first message or reset the GPU.
 Status DecoderBase::RecordError() {
     constexpr uint32_t kMostErrors = 3;
     if (resetsAfterErrors_ || !hasReports_) resetRequested_ = true;

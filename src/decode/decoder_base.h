@@ -39,8 +39,7 @@ public:
     uint32_t GetWidth() const { return Stream().width; }
     uint32_t GetHeight() const { return Stream().height; }
 
-    /// The number by which the engine knows the stream, in all messages. The decoder chooses one itself; if
-    /// the engine's host has another one, the session sets that.
+    /// The engine's number for the stream. The decoder chooses one, unless the session sets the host's.
     void SetStreamHandle(uint32_t handle) { message_->SetStreamHandle(handle); }
     uint32_t StreamHandle() const { return message_->StreamHandle(); }
     // Fill `submission` with the message that opens the engine's stream, or closes it.
@@ -53,8 +52,7 @@ public:
     bool NeedsReset() const {
         return resetRequested_ || picture_.stream != confirmed_.stream || NeedsOtherMemory();
     }
-    /// Whether it has to be reset even if a setting forbids that for other reasons: the engine must not keep
-    /// protected pictures in unprotected memory.
+    /// Whether to reset even against settings: protected pictures must not lie in unprotected memory.
     bool NeedsOtherMemory() const { return WritesProtected() != isProtected_; }
     /// Whether the engine can write pictures in this format.
     virtual bool Writes(SurfaceFormat format) const { return IsTwoPlane420(format); }
@@ -89,8 +87,7 @@ public:
     /// Writes the status of the last pictures into `out`. Fails for codecs that have none.
     Status ReadStatus(std::span<std::byte> out);
 
-    /// Sets the surface that the engine writes: the application's target, or one of the session's if the
-    /// picture has to be converted. May be null between pictures.
+    /// The surface that the engine writes: the target, or one to convert from. May be null between pictures.
     void SetOutputSurface(VideoSurface* surface) { outputSurface_ = surface; }
     /// Has the engine scale pictures to this size, rounded down to even numbers; 0 x 0 ends that.
     void SetScaledOutput(uint32_t width, uint32_t height);
@@ -108,8 +105,7 @@ public:
     virtual SurfaceFormat GetOutputFormat() const;
     /// The lines that the picture fills: those of the frame, or of one field.
     virtual PlaneRole GetOutputLines() const { return PlaneRole::Frame; }
-    /// Crops the other surface to the picture if the conversion would else filter in samples from outside of
-    /// it, which the engine hasn't written.
+    /// Crops the other surface to the picture, so that the conversion filters in no unwritten samples.
     virtual void FitOutput(VideoSurface& /*surface*/) const {}
 
 protected:
@@ -148,8 +144,7 @@ protected:
     /// Notes that the engine's stream is as the present picture has it. Call it when a picture has ended; the
     /// changes of one that fails are undone when the next one begins.
     void ConfirmStream();
-    /// Collects the engine's reports, and opens the buffers for the next picture's message and report. Waits
-    /// for the engine if `queueLength_` pictures are being decoded.
+    /// Collects reports, opens the next picture's buffers. Waits while `queueLength_` pictures are decoded.
     Status OpenPictureBuffers();
 
     const DecodeEnvironment environment_;

@@ -92,8 +92,7 @@ Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurf
     return SendCommands(targets, own);
 }
 
-/// Commits the writer's sequence, and has the host run it between the work of other engines on the targets.
-/// Fails if the host has lost or deferred it.
+/// Has the host run the commands between other engines' work on the targets. Fails if lost or deferred.
 Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, VideoSurface* own) {
     const auto writer = Writer();
     GpuJobContext& graphics = environment_.device.MainWriter()->Context();
@@ -106,8 +105,7 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, Vid
     {
         const SurfaceAccess access(writer->Context(), SyncSide::VideoEngines, targets);
         writer->SubmitAndTime();
-        // Direct3D 9 hosts can defer a job silently until the next picture's. Then its buffer isn't in use,
-        // and submitting again makes the host run it.
+        // Direct3D 9 hosts can silently defer a job; its buffer is unused then, and submitting again runs it.
         const bool reportsDeferred = InfoOf(environment_.device).GetFrontEnd() == FrontEnd::Direct3d11;
         if (isCommitted && !reportsDeferred && own && !IsInUse(*own)) writer->SubmitAndTime();
     }

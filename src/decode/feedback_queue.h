@@ -16,9 +16,8 @@ namespace mmd {
 
 class DecodeStatsWriter;
 
-/// The layout of the feedback buffer, in which the engine reports on a picture. The library writes its
-/// beginning, and what the engine should report. Depending on the GPU, it is a block of 2 KiB, a block of 128
-/// KiB, or a list of items like that of a decode message.
+/// The feedback buffer, in which the engine reports on a picture. The library writes its beginning, and what
+/// to report. Depending on the GPU, it is a block of 2 or 128 KiB, or a list of items as in decode messages.
 class FeedbackLayout {
 public:
     explicit FeedbackLayout(const DecodeCaps& caps);

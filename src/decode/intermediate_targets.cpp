@@ -124,8 +124,7 @@ public:
     void Renew(const Request& request, const std::shared_ptr<Pool>& pool, bool hasFields);
     /// Has the GPU copy the target's picture, after the engine has written it.
     Status Copy();
-    /// Frees the slot for another picture. Saves the copy to ordinary memory; if the CPU has locked the
-    /// slot's surface, takes that along instead.
+    /// Frees the slot: saves the copy to ordinary memory or, if the CPU locked it, takes the surface along.
     Status GiveUpSlot(Pool::Slot& slot);
 
     /// Gives the CPU the copy, and makes it first if necessary.
@@ -256,8 +255,7 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     const bool packsFields = hasFields_ && surface.GetFormat() == SurfaceFormat::YUY2 &&
                              target_.GetPlane(PlaneRole::TopField) && width == surface.GetWidth() &&
                              height == surface.GetHeight();
-    // Assume that chroma is sited at the left, as in most videos and in YUY2, whatever the player has set for
-    // showing this one: then the copy needn't resample it.
+    // Assume left chroma siting, as in most videos and YUY2, whatever the player set: this saves resampling.
     const ChromaSiting siting = target_.GetChromaSiting();
     for (VideoSurface* const picture : {&target_, &surface}) picture->SetChromaSiting(ChromaSiting::Left);
     const Status status =
@@ -290,8 +288,7 @@ Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint
     if (!isCopied_) WaitUntilIdle(target_);  // the engine may still write the picture
     constexpr platform::ms kLongestWait{2000};
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    // Copies the picture unless that is done, and tries to lock the copy, with `how` as further flags.
-    // Returns false if the GPU is still copying.
+    // Copies the picture if needed, and tries to lock the copy, with `how` too. False while the GPU copies.
     Status status = Status::Busy;
     const auto tryLock = [&](uint32_t how) {
         const PoolLock lock(pool_.lock());

@@ -12,11 +12,10 @@ namespace mmd {
 class PacketWriter;
 class VideoSurface;
 
-/// CPU-readable copies of decode targets, for applications that read the pictures themselves: the CPU reads
-/// GPU memory slowly, and wants another format or size. When the application locks a target, it gets the copy
-/// (`CpuPicture`). A graphics pass makes it right after the picture is submitted or at the lock, and it is
-/// dropped when the application unlocks it. Where copies lie depends on `DecodeConfig::IntermediateMode`: in
-/// a pool that all targets share, or in a surface for each target.
+/// CPU-readable copies of decode targets, for applications that read pictures themselves: the CPU reads GPU
+/// memory slowly, and wants another format or size. Locking a target gives the copy (`CpuPicture`), which a
+/// graphics pass makes after the picture's submission or at the lock; unlocking drops it. By
+/// `DecodeConfig::IntermediateMode`, copies lie in a pool that all targets share, or in a surface for each.
 class IntermediateTargets {
 public:
     using Request = Submitter::IntermediateRequest;

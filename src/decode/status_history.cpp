@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// Writes the engine's report into the last four bytes of the entry, which mean the same for all codecs:
-/// status, a reserved byte, and the count of blocks with errors.
+/// Writes the report into the entry's last four bytes: status, a reserved byte, and the count of bad blocks.
 void PictureStatus::Add(const PictureReport& report) {
     const auto blocks = static_cast<uint16_t>(report.affectedBlocks);
     std::byte* const end = entry.data() + bytes;

@@ -28,8 +28,7 @@ std::unique_ptr<DecodeMessage> Av1Decoder::CreateMessage() const {
                : MakeMessage(codec_, {Picture, Av1, Stream, Output});
 }
 
-/// Returns the bytes for the eight references that a stream keeps, and for the present picture: 3/2 of a
-/// pixel in 4:2:0, and half as much again since samples may have ten bits.
+/// Bytes for eight references and the present picture: 3/2 of a pixel in 4:2:0, 3/2 of that for ten bits.
 uint64_t Av1Decoder::GetReferenceMemorySize() const {
     constexpr uint64_t kPictures = 9;
     const uint64_t pixels =

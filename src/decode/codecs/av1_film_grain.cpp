@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <span>
 
-// The first part of the standard's film grain synthesis, for 4:2:0: random noise for a template of each
-// plane, which an auto-regressive filter makes as coarse as that of the original film. The engine does the
-// second part: it adds blocks of the templates to the picture.
+// The first part of the standard's film grain synthesis, for 4:2:0: random noise in a template of each plane,
+// made as coarse as the film's by an auto-regressive filter. The engine adds blocks of the templates.
 
 namespace mmd {
 namespace {
@@ -126,8 +125,7 @@ void Pack(const Samples<rows, columns>& samples, size_t first, Template& destina
     }
 }
 
-/// Fills a table with how strong the grain is for each value of a sample: linear between the points, and
-/// constant before the first and after the last. Without points there is none.
+/// Fills in the grain's strength for each sample value: linear between points, constant outside; 0 without.
 void FillScaling(std::span<const Point> points, Av1GrainTables::Scaling& scaling) {
     scaling.fill(0);
     if (points.empty()) return;

@@ -47,8 +47,7 @@ struct Av1GrainRecord {
 static_assert(sizeof(Av1GrainRecord) == 168 && offsetof(Av1GrainRecord, scalingShift) == 72 &&
               offsetof(Av1GrainRecord, cbOffset) == 152 && offsetof(Av1GrainRecord, seed) == 164);
 
-/// What the engine needs to add grain to a picture: for each plane a template, of which it takes blocks, and
-/// for each value of a sample how much of the grain is added.
+/// For each plane, a template of grain, from which the engine takes blocks, and its strength by sample value.
 struct Av1GrainTables {
     /// Some rows of a template, and unused space after them.
     template <size_t rows, size_t columns>

@@ -1145,8 +1145,7 @@ private:
     std::span<std::byte> record_;
 };
 
-/// Writes the tables of motion vectors, then the same ones for the vectors of intra block copies. Each kind
-/// has tables for the rows and for the columns of vectors.
+/// Writes the tables of motion vectors, then of intra block copies: each has some for rows and for columns.
 void WriteVectors(RecordWriter& writer) {
     for (uint32_t kind = 0; kind < 2; ++kind) {
         // The joints lie right before the fractions of both components.

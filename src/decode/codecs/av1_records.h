@@ -149,8 +149,7 @@ struct Av1PictureBuffer {
 };
 static_assert(sizeof(Av1PictureBuffer) == 20'736);
 
-/// Fills the record from the application's parameters. Leaves `tiles` and `output` as they are, and all of
-/// `grain` but `apply` if the picture has no film grain.
+/// Fills the record but `tiles`, `output` and, without film grain, all of `grain` except for `apply`.
 void FillPictureRecord(const HostAv1Parameters& host, Av1PictureRecord& record);
 
 }  // namespace mmd

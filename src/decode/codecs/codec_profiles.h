@@ -10,8 +10,7 @@ namespace mmd {
 
 class Settings;
 
-/// A GUID by which applications ask for a decoder, or for something else that they reach like one, such as
-/// encoders. Some codecs have several.
+/// A GUID by which applications ask for a decoder or the like, such as an encoder. Some codecs have several.
 struct CodecProfile {
     /// When the profile is offered to applications. But for `Direct3d11`, the GPU must have the codec.
     enum class Offer : uint8_t {

@@ -10,8 +10,7 @@ class DecoderBase;
 struct DecodeEnvironment;
 struct DecodeStreamInfo;
 
-/// Makes the decoder for a stream, or returns null if the codec doesn't take pictures of that size. The
-/// decoder has no buffers yet: `DecoderBase::Init` makes them.
+/// Makes a decoder, still without buffers (`DecoderBase::Init`). Null if the codec doesn't take that size.
 using DecoderCreator = std::unique_ptr<DecoderBase> (*)(const DecodeEnvironment& environment,
                                                         const DecodeStreamInfo& info);
 

@@ -129,8 +129,7 @@ Status H264Decoder::AllocateCodecBuffers() {
     return VldDecoderBase::AllocateCodecBuffers();
 }
 
-/// Sets the level for which memory is made, and with it the number of references that a stream may have. Only
-/// the first picture tells how many it really has.
+/// Sets the level, and with it the most references to make memory for; only the first picture tells how many.
 void H264Decoder::SetLevel(uint32_t level) {
     level_ = level;
     const uint64_t frameBytes = std::max<uint64_t>(CountMacroblocks(), 1) * kSamplesOfMacroblock;
@@ -173,14 +172,12 @@ uint64_t H264Decoder::GetWorkBufferSize() const {
     return hasOne ? GetWorkBytes() : 0;
 }
 
-/// Returns false for applications that name the profile, also on GPUs that otherwise use internal targets:
-/// their references lie in the engine's own memory.
+/// False for applications that name the profile: their references always lie in the engine's own memory.
 bool H264Decoder::UsesInternalTargets() const {
     return message_->Has(DecodeMessage::Record::References) && !Stream().hasProfile;
 }
 
-/// Takes scaling lists and, with `Views::Private`, the record about views, which comes as macroblock data
-/// since there is no kind of buffer for it.
+/// Takes scaling lists and, with `Views::Private`, views. These lack a buffer kind: they are macroblock data.
 Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     switch (buffer.kind) {
         case SurfaceFormat::InverseQuantizationData:
@@ -255,8 +252,7 @@ H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const 
     return size;
 }
 
-/// Returns the level that the engine should assume: the one that the application names, or else one by the
-/// size of the frame. Logs a named level that the standard doesn't have.
+/// The level that the application names, or else one by the frame's size. Logs those the standard lacks.
 uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) {
     if (parameters.options.hasProfile) {
         level_ = parameters.profile.level;

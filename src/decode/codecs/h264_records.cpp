@@ -114,8 +114,7 @@ std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host) {
 H264FrameSize GetFrameSize(const HostH264Parameters& host, const H264FrameSize& current, uint64_t mostRows) {
     H264FrameSize size{(host.widthInMbsMinus1 + 1U) * 16, (host.heightInMbsMinus1 + 1U) * 16};
     if (host.flags.frameMbsOnly) return size;
-    // Half the height of the stream's frames is that of their fields, unless the target is too small for
-    // these frames: then a stream of smaller ones begins.
+    // Half the frame height means a field, unless the target can't hold such frames: smaller ones begin then.
     const bool isOfField = size.height == current.height / 2 && current.height <= mostRows;
     if (size.width == current.width && (size.height == current.height || isOfField)) return current;
     // Of a new stream, take a size that is at least twice as wide as high for that of a field. A wide frame

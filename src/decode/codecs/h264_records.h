@@ -10,8 +10,7 @@
 
 namespace mmd {
 
-/// What the engine reads about a picture's view, in streams with several (MVC): which of the other views it
-/// may refer to. Zeros in other streams.
+/// Which other views a picture's view may refer to, in streams with several (MVC). Zeros in other streams.
 struct H264ViewRecord {
     static constexpr size_t kMostReferences = 15;
 
@@ -117,9 +116,8 @@ struct H264FrameSize {
 
     bool operator==(const H264FrameSize&) const = default;
 };
-/// Returns the size of the frame that a picture belongs to. Some applications give the height of a field, so
-/// in streams that may have fields it is guessed which one is meant: `current` is the size of the stream so
-/// far, and `mostRows` what the target can hold.
+/// The size of a picture's frame. Some applications give a field's height, so in streams that may have fields
+/// it is guessed which is meant: `current` is the stream's size so far, `mostRows` what the target holds.
 H264FrameSize GetFrameSize(const HostH264Parameters& host, const H264FrameSize& current, uint64_t mostRows);
 
 }  // namespace mmd

@@ -56,8 +56,7 @@ uint32_t HevcDecoder::CountReferencePictures() const {
     return std::max(*Stream().references, 2u);
 }
 
-/// Returns the bytes of all pictures in 4:2:0: 6/4 of a pixel, or 9/4 with ten bits, which the engine packs
-/// into half as much again.
+/// Bytes of all pictures in 4:2:0: 6/4 of a pixel, or half as much again with ten bits (packed): 9/4.
 uint64_t HevcDecoder::GetReferenceMemorySize() const {
     constexpr uint64_t kStep = 256;
     const uint64_t pictures = CountReferencePictures();
@@ -80,8 +79,7 @@ uint64_t HevcDecoder::GetWorkBufferSize() const {
     return AlignUp(bytes, 256) + CountMacroblockRows(GetHeight()) * kScalerRowBytes;
 }
 
-/// Returns the work memory of a decoder for the Main profile: for each picture, 16 bytes per macroblock, with
-/// 15 more columns and 15 more rows of macroblocks than the picture has.
+/// Main profile work memory: 16 bytes per macroblock of each picture, with 15 more columns and rows of them.
 uint64_t HevcDecoder::GetWorkBytes() const {
     constexpr uint64_t kFixedBytes = 53'248;
     const std::optional<uint32_t> references = Stream().references;

@@ -11,8 +11,7 @@
 
 namespace mmd {
 
-/// Decodes HEVC. A decoder for the Main 10 profile takes eight-bit streams, too. It gives the engine more
-/// memory, and can have it convert ten-bit pictures to eight bits.
+/// Decodes HEVC. Main 10 takes eight-bit streams, too, needs more memory, and can convert ten bits to eight.
 class HevcDecoder final : public VldDecoderBase {
 public:
     HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, uint32_t width, uint32_t height);

@@ -14,8 +14,7 @@ namespace {
 
 constexpr uint32_t kParameterBytes = 44;  // of `HostMpeg2Parameters`, and of `HostVc1Parameters`
 
-// The most that an application sends for a macroblock: its record, six blocks of 64 coefficients with four
-// bytes each, and data for deblocking (VC-1).
+// The most for a macroblock: its record, six blocks of 64 coefficients of four bytes, VC-1's deblocking data.
 constexpr uint32_t kMacroblockBytes = 32, kCoefficientBytes = 1536, kDeblockingBytes = 6;
 
 uint32_t GetLumaBytes(VideoSurface& surface) { return surface.MainPlane()->GetSizeBytes(); }
@@ -79,8 +78,7 @@ Status IdctDecoder::AllocateCodecBuffers() {
     return status == Status::Ok ? AllocateReferences() : status;
 }
 
-/// Makes the NV12 surface in which the engine keeps its reference pictures. It has 4.5 times the height of a
-/// picture. The engine wants other alignments for MPEG-2 than for VC-1.
+/// Makes the NV12 surface for references, 4.5 pictures high. Alignments differ between MPEG-2 and VC-1.
 Status IdctDecoder::AllocateReferences() {
     const DecodeCaps& caps = environment_.caps;
     uint64_t width = AlignUp(GetWidth(), 16), height = AlignUp(GetHeight(), 16) * 9 / 2;

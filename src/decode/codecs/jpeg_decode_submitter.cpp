@@ -47,8 +47,7 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     return status;
 }
 
-/// Writes the commands that program the engine, but doesn't submit them. Returns false if a buffer has no
-/// memory, or if there is no space for all commands.
+/// Writes the engine's commands without submitting them. False if a buffer has no memory, or space runs out.
 bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const JpegPicture& picture) const {
     constexpr uint32_t kBudget = 200;  // dwords that the commands may take
     const auto writer = Writer();

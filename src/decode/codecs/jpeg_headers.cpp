@@ -26,8 +26,7 @@ bool IsFrame(uint8_t marker) {
            marker != kArithmeticCoding;
 }
 
-/// Whether a segment with a length follows. Markers of restarts, start and end stand alone, and values below
-/// `kFirstFrame` aren't markers of tables or headers.
+/// Whether a length follows: not for restarts, start and end, nor for values below `kFirstFrame`.
 bool HasLength(uint8_t marker) {
     return marker >= kFirstFrame && marker != kMarker && (marker < kFirstRestart || marker > kEnd);
 }

@@ -57,8 +57,7 @@ struct JpegFrame {
     uint32_t height = 0;
     std::array<Sampling, 3> sampling{};  ///< of Y, Cb and Cr
 
-    /// Returns nothing unless the image has three components of eight bits, coded sequentially with Huffman
-    /// tables: the engine decodes no others.
+    /// Nothing unless the engine can decode it: three components of eight bits, sequential, Huffman tables.
     static std::optional<JpegFrame> Read(JpegSegment header);
 };
 

@@ -123,8 +123,7 @@ std::optional<CodedPicture> MjpegDecoder::ReadParameters(std::span<const std::by
                         .engineOption = lines_ != PlaneRole::Frame};
 }
 
-/// Appends an image with all tables that it needs. A buffer without a scan brings only tables for later
-/// images, and one with a frame header sets the output format.
+/// Appends an image with its tables; without a scan, these are for later ones. Frame headers set the format.
 Status MjpegDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                       std::span<const std::byte> /*sliceControl*/) {
     const std::optional<JpegHeaders> headers = JpegHeaders::Read(bitstream);
@@ -177,8 +176,7 @@ Status MjpegDecoder::TakeTables(const JpegHeaders& headers) {
     return Status::Ok;
 }
 
-/// Tells the engine where to write. Whole NV12 pictures are described as for every codec; YUY2 and single
-/// fields have pitches and offsets only, as their memory is linear.
+/// Tells the engine where to write. YUY2 and single fields have only pitches and offsets, as they are linear.
 void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
     using Field = DecodeMessage::Field;
     if (lines_ == PlaneRole::Frame && outputFormat_ != SurfaceFormat::YUY2) {
@@ -202,8 +200,7 @@ void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
     }
     // YUY2 has two bytes per pixel, and the engine counts its pitch in pixels.
     const uint32_t pitch = plane ? plane->GetPitchInFormat(HwFormat::R8G8) : 0;
-    // A field's pitch spans two lines of the frame, so its count of pixels is also the count of bytes in one
-    // line. The bottom field begins after that line.
+    // A field's pitch spans two lines: its pixels are one line's bytes, after which the bottom field begins.
     const uint32_t start = lines_ == PlaneRole::BottomField ? pitch : 0;
     message_->Set(Field::LumaPitch, pitch);
     message_->Set(Field::LumaOffset, start);

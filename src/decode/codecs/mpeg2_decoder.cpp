@@ -111,8 +111,7 @@ Status Mpeg2Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
 }
 
 Status Mpeg2Decoder::FinalizeMessage() {
-    // A field has only half of the target's rows. Check that here, as the application may have changed the
-    // target after it sent the parameters.
+    // A field has half of the rows. Checked here, as the target may have changed after the parameters.
     const bool isField = record_.structure != HostMpeg2Parameters::kFrame;
     const uint64_t rows = AlignUp(outputSurface_->GetHeight(), kTargetStep);
     if (isField && Picture().height > rows / 2) return Status::Failed;

@@ -131,8 +131,7 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters&
     return picture;
 }
 
-/// Describes a picture for the base class. Returns nothing if the engine's memory can't hold two pictures of
-/// this size, as a B picture needs both of its references.
+/// Describes a picture, or nothing if memory can't hold two of this size: a B picture needs both references.
 std::optional<CodedPicture> Mpeg4Decoder::Describe(uint32_t width, uint32_t height,
                                                    const PictureStatus& status) const {
     constexpr uint64_t kReferences = 2;

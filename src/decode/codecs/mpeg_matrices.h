@@ -15,8 +15,7 @@ namespace mmd {
 /// A quantiser matrix of MPEG-2 or MPEG-4, in zig-zag order.
 using MpegMatrix = std::array<uint8_t, 64>;
 
-/// The intra and the non-intra matrix; nothing for one that the application doesn't mark as new. Engines take
-/// no others: in 4:2:0 streams, chroma has none of its own.
+/// Intra and non-intra matrix; nothing for one not marked as new. In 4:2:0, chroma has none of its own.
 using MpegMatrices = std::array<std::optional<MpegMatrix>, 2>;
 
 /// Reads a `HostMpegMatrices`, which may end after the matrices for luma. Returns nothing if it is shorter.

@@ -11,8 +11,7 @@ namespace {
 /// The columns of `kCutoffs`: gains of a filter in dB, at the highest frequency of the smaller picture.
 constexpr std::array<float, 11> kGains{6.021F, 4.0F,    2.0F,  0.0F,   -1.0F,   -2.0F,
                                        -4.0F,  -6.021F, -8.0F, -10.0F, -12.041F};
-/// Cut-off frequencies of the filters that have these gains, relative to the highest frequency of the larger
-/// picture. A row for each ratio of the sizes, from 1/8 to 8/8.
+/// Their cut-off frequencies, relative to the larger picture's highest. Rows: ratios of sizes, 1/8 to 8/8.
 constexpr std::array<std::array<float, kGains.size()>, 8> kCutoffs{{
     {1.127709F, 1.127709F, 1.127709F, 1, 0.294906F, 0.01F, 0.01F, 0.01F, 0.01F, 0.01F, 0.01F},
     {1.119604F, 1.119604F, 1.119604F, 1, 0.462754F, 0.401887F, 0.301877F, 0.2F, 0.025077F, 0.01F, 0.01F},
@@ -30,8 +29,7 @@ constexpr std::array<std::array<float, kGains.size()>, 8> kCutoffs{{
      0.81475F},
 }};
 
-/// Returns the gain that a filter should have for a ratio of sizes: half the amplitude, or more and more of
-/// it from a ratio of 0.8 on, so that pictures that shrink little stay sharp.
+/// A filter's gain for a ratio of sizes: half the amplitude, more from 0.8 on, to keep slight shrinks sharp.
 float GainFor(float ratio) {
     constexpr float kHalf = -6.0206F, kLittle = 0.8F, kSlope = 30.103F;
     if (ratio < kLittle) return kHalf;
@@ -87,8 +85,7 @@ Status ScalerCoefficients::Build(Size from, Size to) {
     return Status::Ok;
 }
 
-/// Computes the filters of one direction for a ratio of sizes: a sinc with that ratio's cut-off frequency,
-/// within a Lanczos window as long as the eight taps.
+/// Computes one direction's filters: a sinc with the ratio's cut-off, in a Lanczos window of eight taps.
 void ScalerCoefficients::BuildFilters(float ratio, std::array<uint16_t, kTaps> Row::*direction) {
     constexpr size_t kSteps = 16;  // phases between two samples, of which `kPhases` are needed
     constexpr size_t kSamples = kSteps * kTaps;

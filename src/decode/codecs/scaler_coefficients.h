@@ -9,9 +9,8 @@
 
 namespace mmd {
 
-/// The filters with which newer engines downscale pictures while they write them. They are polyphase filters
-/// with eight taps: for output samples between two input samples there are nine phases, from the first sample
-/// to halfway; the engine mirrors them for the other half.
+/// Polyphase filters with eight taps, with which newer engines downscale pictures while they write them. Nine
+/// phases lead from an input sample halfway to the next; the engine mirrors them for the other half.
 class ScalerCoefficients {
 public:
     /// In pixels.
@@ -22,8 +21,7 @@ public:
         bool operator==(const Size&) const = default;
     };
 
-    /// Makes the filters for scaling from one size to another. Returns `NotSupported` if a side would grow,
-    /// and then keeps the filters that it has.
+    /// Makes the filters. Returns `NotSupported` if a side would grow, and then keeps those that it has.
     Status Build(Size from, Size to);
 
     /// Returns the filters as the engine reads them. Their address never changes.

@@ -98,8 +98,7 @@ std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte
         .status = PictureStatus::Of(status.feedbackNumber, status)};
 }
 
-/// Appends the slices that `sliceControl` lists. In the advanced profile the engine needs start codes, so a
-/// slice that the application sends without one gets that of a frame.
+/// Appends the listed slices. The advanced profile needs start codes: slices without one get a frame's.
 Status Vc1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl) {
     static constexpr std::array kFrameCode{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0x0D}};

@@ -11,8 +11,7 @@
 
 namespace mmd {
 
-/// What the engine reads about a VC-1 picture. `display` and `tools` have syntax elements of the sequence and
-/// the entry point; comments give these their standard's names, from bit 0 on.
+/// What the engine reads about a VC-1 picture. `display` and `tools` have syntax elements, from bit 0 on.
 struct Vc1PictureRecord {
     enum Profile : uint32_t { kSimple = 0, kMain = 1, kAdvanced = 2 };
 

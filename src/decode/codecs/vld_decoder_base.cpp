@@ -203,8 +203,7 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
         if (isOwn && buffer.data.data() && ProcessCodecBuffer(buffer) != Status::Ok) return Refuse();
     }
 
-    // Each bitstream goes with the slice control that is listed next to it, before or after. One that gets
-    // none until the next bitstream or the end of the list is processed without.
+    // A bitstream goes with the slice control next to it, before or after, or else with none.
     std::span<const std::byte> bitstream, sliceControl;
     for (const HostBuffer& buffer : buffers) {
         if (!buffer.data.data()) continue;
@@ -266,8 +265,7 @@ Status VldDecoderBase::CopyChunks() {
     return Status::Ok;
 }
 
-/// Appends a chunk to the bitstream. If a setting wants it, reverses the bytes of each 32-bit word on the
-/// way; up to three bytes at the chunk's end stay as they are.
+/// Appends a chunk. A setting reverses the bytes of each 32-bit word, except for up to three at the end.
 Status VldDecoderBase::CopyChunk(std::span<const std::byte> chunk) {
     if (!environment_.caps.SwapsBitstreamBytes()) return Store(chunk);
     std::array<std::byte, 4096> swapped;
@@ -437,8 +435,7 @@ void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
     message_->Set(Field::ScalerRatios, ratios);
 }
 
-/// Writes the remaining buffers of the picture, closes all of them, so that the engine can have them, and
-/// queues the picture for the engine's report.
+/// Writes the remaining buffers, closes all for the engine, and queues the picture for the engine's report.
 Status VldDecoderBase::HandOver(const VideoSurface& output) {
     Status status = messageRing_.Write(message_->Bytes());
     if (status == Status::Ok) status = messageRing_.Close();

@@ -13,8 +13,7 @@
 
 namespace mmd {
 
-/// The base of all decoders that give the engine a compressed bitstream, for variable-length decoding (VLD).
-/// For each picture it
+/// Base of decoders that give the engine a bitstream for variable-length decoding (VLD). For each picture it
 ///
 /// 1. has the codec read the picture parameters and matrices that the application sends (`ExecuteBuffers`),
 /// 2. copies the codec's slices into a GPU buffer,
@@ -38,8 +37,7 @@ public:
 protected:
     // What a codec provides.
 
-    /// Reads picture parameters, and fills the codec's own record from them. If they are invalid, changes
-    /// nothing and returns nothing, which fails the application's call.
+    /// Reads parameters into the codec's record. If invalid, changes and returns nothing: the call fails.
     virtual std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) = 0;
     /// Takes matrices and other buffers that only some codecs have. A failure fails the application's call.
     virtual Status ProcessCodecBuffer(const HostBuffer& /*buffer*/) { return Status::Failed; }
@@ -79,8 +77,7 @@ protected:
     void AppendBitstream(std::span<const std::byte> data) { chunks_.push_back(data); }
 
     const EngineCodec codec_;
-    /// Bytes of the buffers for bitstreams: the largest of a picture, and the smaller ones of a pool. A codec
-    /// may change them until `AllocateCodecBuffers`.
+    /// Bytes of bitstream buffers: largest, and a pool's. Codecs may set them until `AllocateCodecBuffers`.
     BitstreamPool::Sizes bitstreamSizes_{.maximum = 1'843'200, .base = 512'000, .step = 51'200};
     uint32_t referenceFlags_ = 0;    ///< further `SurfaceRequest::Flags` of the memory for references
     bool padBitstream_ = true;       ///< fill the bitstream up to a multiple of 128 bytes, with zeros

@@ -14,8 +14,7 @@ namespace {
 constexpr uint32_t kReferences = 9;                // the eight that a stream keeps, and the present picture
 constexpr uint64_t kLargestPicture = 8192 * 4320;  // in pixels, without aligned rows
 
-/// Returns the bytes of all references, in 4:2:0 with `pixels` each: 6/4 of a pixel, or 9/4 with ten bits,
-/// which the engine packs into half as much again.
+/// Bytes of all references of `pixels` in 4:2:0: 6/4 of a pixel, or half as much again with ten bits: 9/4.
 constexpr uint64_t CountReferenceBytes(uint64_t pixels, bool hasTenBits) {
     return pixels * (hasTenBits ? 9 : 6) / 4 * kReferences;
 }
@@ -139,8 +138,7 @@ Status Vp9Decoder::FinalizeMessage() {
     return Status::Ok;
 }
 
-/// Tells the engine how the references lie in their memory, one after the other: the size of their planes
-/// follows that of the present picture.
+/// Tells the engine how references lie in memory: successively, with planes sized by the present picture.
 void Vp9Decoder::WriteReferenceLayout() {
     struct Layout {
         uint32_t reserved0 = 0;

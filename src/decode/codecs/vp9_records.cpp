@@ -22,8 +22,7 @@ int GetFilterLevel(const HostVp9Parameters& host, size_t segment) {
 /// Computes the loop filter's levels in a segment for each reference and mode.
 void FillFilterLevels(const HostVp9Parameters& host, size_t segment, Vp9PictureRecord::FilterLevels& levels) {
     const int level = GetFilterLevel(host, segment);
-    // Deltas count twice from level 32 on. Here the picture's level decides that for all of its segments,
-    // though the standard goes by the level of each.
+    // Deltas count twice if the picture's level is 32 or more, though the standard goes by each segment's.
     const int step = 1 << (static_cast<uint8_t>(host.filterLevel) >> 5);
     const auto add = [&](int delta) {
         return ClampFilterLevel(host.control.deltasEnabled ? level + delta * step : level);

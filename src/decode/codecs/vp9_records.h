@@ -135,8 +135,7 @@ struct Vp9PictureBuffer {
 };
 static_assert(sizeof(Vp9PictureBuffer) == 2560 && offsetof(Vp9PictureBuffer, segments) == 2304);
 
-/// Fills the record from the application's parameters. Leaves `output` and `bitstreamBytes` as they are, and
-/// `filterLevels` if the loop filter is off.
+/// Fills the record but `output`, `bitstreamBytes` and, if the loop filter is off, `filterLevels`.
 void FillPictureRecord(const HostVp9Parameters& host, Vp9PictureRecord& record);
 /// Returns the picture's segmentation; all zeros if it is disabled.
 Vp9PictureBuffer::Segments DescribeSegments(const HostVp9Parameters& host);
