@@ -64,7 +64,7 @@ std::optional<AddressEquation> ToEquation(const TiledBlock& block, uint32_t bits
 
 }  // namespace
 
-/// Makes each table row's and element size's equation, except for linear modes and tiles that vary by slice.
+/// Makes an equation for each row and element size, except for linear modes and tiles that vary by slice.
 void AddressingE10::BuildEquations() {
     for (uint32_t size = 0; size < kElementSizes; ++size) {
         const uint32_t bits = 8u << size;

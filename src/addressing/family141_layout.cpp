@@ -15,7 +15,7 @@
 namespace mmd {
 namespace {
 
-/// Offsets of a mip tail's levels, in 256 bytes, for blocks of 1 MiB. Smaller blocks start further down.
+/// Offsets of a mip tail's levels in units of 256 bytes, for blocks of 1 MiB. Smaller blocks start later.
 constexpr uint32_t kTailOffsets[] = {2048, 1024, 512, 256, 128, 64, 32, 16, 8, 6, 5, 4, 3, 2, 1, 0};
 constexpr uint32_t kTailOffsetsLog2 = 20;  // the list is for 2^20 bytes
 

@@ -8,8 +8,7 @@
 
 // Swizzle patterns of families 141 and 142: which coordinate bits are XORed for each bit of an element's
 // offset in a block. They are named x0, y2 or z1, lowest offset bit first. Thin blocks hold one slice, thick
-// ones several. Spread modes XOR further bits onto those that choose pipe and bank, the parallel parts of GPU
-// memory.
+// ones several. Spread modes XOR further bits onto those that choose pipe and bank, parallel parts of memory.
 
 namespace mmd {
 namespace {

@@ -4,10 +4,9 @@
 #include <cstddef>
 #include <cstdint>
 
-// Swizzle patterns of families 143 and 146: which coordinate bits are XORed to give each bit of an element's
-// offset in a block. Tables have a row for each element size and, in modes spread over pipes (memory
-// channels), pipe configuration. Rows have a set of such bits (bit_row.h) for each address bit, lowest first;
-// x counts elements.
+// Patterns of families 143 and 146: which coordinate bits are XORed for each bit of an element's offset in a
+// block. Tables have a row for each element size and, if spread over pipes (memory channels), pipe
+// configuration. Rows have a set of bits (bit_row.h) for each address bit, lowest first; x counts elements.
 
 namespace mmd {
 

@@ -87,7 +87,7 @@ protected:
     BlockBits BlockOf(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                       uint32_t fragments) const;
 
-    /// BuildEquation makes one for each mode and element size, or returns nothing if there can't be one.
+    /// Makes all address equations by BuildEquation, which returns nothing where there can't be one.
     void BuildEquationTables();
     virtual std::optional<AddressEquation> BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                          uint32_t elementLog2) const = 0;

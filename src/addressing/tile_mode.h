@@ -10,7 +10,7 @@ namespace mmd {
 
 /// Thin tiles hold one slice, thick 4, extra thick 8. Slices of macro tiles begin on different banks, in 3d
 /// modes on other pipes. In Prt (partially resident) modes, only some tiles of 64 KiB need memory. Engine 6
-/// has Aspect modes (narrower, higher macro tiles) and Swap modes (banks swap every so many columns).
+/// alone has Aspect modes (narrower, higher macro tiles) and Swap modes (banks swap every so many columns).
 enum class TileMode : uint32_t {
     LinearGeneral = 0,
     LinearAligned = 1,

@@ -42,7 +42,7 @@ public:
 
     explicit InternalTargets(const DecodeEnvironment& environment) : environment_(environment) {}
 
-    /// Finds the picture's surface, releases those it doesn't refer to. Its size is aligned for the engine.
+    /// Finds the picture's surface, releases those it doesn't refer to. The size is aligned for the engine.
     Status Prepare(const Picture& picture, uint32_t width, uint32_t height, bool isProtected);
     /// Describes the surfaces of the picture that was prepared last.
     Record Describe() const;

@@ -177,7 +177,7 @@ bool H264Decoder::UsesInternalTargets() const {
     return message_->Has(DecodeMessage::Record::References) && !Stream().hasProfile;
 }
 
-/// Takes scaling lists and, with `Views::Private`, views. These lack a buffer kind: they are macroblock data.
+/// Takes scaling lists and the record of `Views::Private`, sent as macroblock data for lack of a buffer kind.
 Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     switch (buffer.kind) {
         case SurfaceFormat::InverseQuantizationData:

@@ -200,7 +200,8 @@ void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
     }
     // YUY2 has two bytes per pixel, and the engine counts its pitch in pixels.
     const uint32_t pitch = plane ? plane->GetPitchInFormat(HwFormat::R8G8) : 0;
-    // A field's pitch spans two lines: its pixels are one line's bytes, after which the bottom field begins.
+    // A field's pitch spans two lines of the frame, so its count of pixels is also the count of bytes in one
+    // line. The bottom field begins after that line.
     const uint32_t start = lines_ == PlaneRole::BottomField ? pitch : 0;
     message_->Set(Field::LumaPitch, pitch);
     message_->Set(Field::LumaOffset, start);
