@@ -120,7 +120,7 @@ Status ExternalEncodeSession::Init(const Request& request) {
 
     stream_.emplace(device_, engine);
     if (const Status status = stream_->Open(); status != Status::Ok) return status;
-    submitter_.emplace(device_, engine, field::kEncodeEngine, true);
+    submitter_.emplace(device_, engine, field::kEncodeEngine, /*lowFirst=*/true);
     worker_.emplace([this](uint64_t number) { return WaitForJob(number); },
                     [this](uint64_t number) { Notify(number); });
     return worker_->Start() ? Status::Ok : Status::Failed;

@@ -48,7 +48,7 @@ bool ExternalHandler::Execute(ClientRecord command, std::span<VideoSurface* cons
 }
 
 ExternalStatus ExternalHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
-    constexpr uint32_t kVersion = 7;
+    constexpr uint32_t kVersion = 7;  // of these commands
     const auto number = command.Get<ExternalCommand>(0);
     const ClientRecord first = command.Follow(kFirstArgument);
     switch (number) {

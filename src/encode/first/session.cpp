@@ -88,7 +88,7 @@ Session::~Session() {
 Status Session::Init() {
     if (!Validate()) return Status::Failed;
     if (const Status status = Open(ChooseEngine()); status != Status::Ok) return status;
-    return Build(0);
+    return Build(/*firstIdrId=*/0);
 }
 
 EngineKind Session::ChooseEngine() const {
@@ -562,7 +562,7 @@ Status Session::PrepareReferences(const Picture& picture, PictureRequest& reques
     const bool isProtected = picture.input->IsProtected() || protectsPictures_;
     // Queued pictures refer to the old references, so they are encoded before these go.
     const bool changes = isProtected != engine_->HasProtectedReferences();
-    if (changes && gop_->CanFlush() && !gop_->Flush(false, false)) return Status::Failed;
+    if (changes && gop_->CanFlush() && !gop_->Flush(/*ends=*/false, /*endsToo=*/false)) return Status::Failed;
     bool isNew = false;
     if (const Status status = engine_->ProtectReferences(isProtected, isNew); status != Status::Ok)
         return status;

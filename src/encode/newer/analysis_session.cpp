@@ -130,6 +130,7 @@ Status AnalysisSession::Run() {
     return undo.Judge(Send(std::span(used).first(output ? 3 : 2)));
 }
 
+/// Begins the packets of a task. Unlike submissions of encoders, these don't begin with their total length.
 void AnalysisSession::BeginTask() {
     packets_.Begin({.sessionBuffer = sessionBuffer_->MainPlane(), .task = 1, .isSubmission = false});
     packets_.Write(Packet::OutputRing, packet::OutputRing{.bytes = outputBytes_},
@@ -165,7 +166,7 @@ void AnalysisSession::WriteConfiguration() {
 void AnalysisSession::WriteStream(const PropertyReader& read) {
     using enum AnalysisProperty::Id;
     const FrameSize size = SizeOfPictures();
-    for (const uint8_t id : {kWidth, kHeight, kStandard}) read(id);
+    for (const uint8_t id : {kWidth, kHeight, kStandard}) read(id);  // so that changes count
     const uint32_t level = read(kSessionLevel), pixels = size.width * size.height;
     const uint32_t levelA = level >= 1, levelB = level == 2;  // flags of the engine's own
     WriteFrameSize(packets_, size);

@@ -17,7 +17,7 @@ constexpr uint32_t kLastInstance = 2;
 /// log2_max_pic_order_cnt_lsb_minus4, by the number of B pictures in a row: more reordering, larger POCs.
 uint32_t OrderRangeFor(uint32_t reordered) {
     constexpr uint32_t kLeastBits = 4, kMostBits = 16;
-    if (reordered == 0) return 1;
+    if (reordered == 0) return 1;  // more than with a few; why isn't known
     if (reordered <= 4) return 0;
     const auto bits = static_cast<uint32_t>(std::bit_width(uint64_t{reordered} * 4 + 7));
     return std::clamp(bits, kLeastBits, kMostBits) - kLeastBits;
@@ -282,7 +282,7 @@ bool H264Session::RenewSequenceSet() {
     return true;
 }
 
-/// Writes the access unit delimiter and, if `repeatsSets`, SPS and PPS.
+/// Writes the access unit delimiter and, with `repeatHeaders`, SPS and PPS.
 void H264Session::WriteUnits(EncodeTask& task, bool repeatHeaders) {
     // The engine only puts units in front of frames. Those of fields go in front of its output.
     const auto write = [&](HeaderUnit kind, const NalUnit& unit) {

@@ -20,6 +20,7 @@ NalUnit WriteSet(HeaderUnit kind, const HevcParameterSets& sets) {
 
 }  // namespace
 
+/// Writes these parts of the configuration if the engine lacks them. `ids_` has the interface's numbers.
 void HevcSession::WriteLayersAndSlices(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::Layers, [&](const PropertyReader& read) {
         packets.Write(Packet::Layers,

@@ -50,7 +50,7 @@ SimpleEncoder::SimpleEncoder(GpuDevice& device)
 SimpleEncoder::~SimpleEncoder() {
     if (!status_) return;
     Begin();
-    Submit(kClose, nullptr);
+    Submit(kClose, /*input=*/nullptr);
 }
 
 Status SimpleEncoder::Open() {
@@ -79,7 +79,7 @@ void SimpleEncoder::AppendFrame() {
 /// Ends the task with the command `work`, which `Init` has appended already, and submits it.
 Status SimpleEncoder::Submit(PacketType work, VideoSurface* input) {
     if (work != kInitialize) Append(work);
-    constexpr size_t kFrameLength = 2;  // word of the packet, behind its size and type
+    constexpr size_t kFrameLength = 2;  // word of `kFrame` after size and type; closing has no such packet
     if (work != kClose) packets_.Words()[frame_ + kFrameLength] = packets_.BytesFrom(frame_);
     return submitter_.Send(packets_.Words(), packets_.Addresses(), std::span(&input, input ? 1 : 0));
 }
@@ -116,7 +116,7 @@ Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
     std::ranges::copy(std::array<uint32_t, 13>{fullWidth, fullHeight, fullWidth - width, fullHeight - height,
                                                0, pitch, pitch, 64, 0, 64, 0, 3, 0},
                       size.begin());
-    result = Submit(kInitialize, nullptr);
+    result = Submit(kInitialize, /*input=*/nullptr);
     if (result == Status::Ok) status_ = std::move(status);
     return result;
 }

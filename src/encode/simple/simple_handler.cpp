@@ -21,7 +21,7 @@ JobStatus SimpleHandler::Run(JobCommand number, SimpleEncoder& encoder, ClientRe
             return JobStatusOf(encoder.Init(command.Get(&SimpleEncoderCommand::width),
                                             command.Get(&SimpleEncoderCommand::height)));
         case JobCommand::EncodePicture: {
-            constexpr size_t kPictures = 3;
+            constexpr size_t kPictures = 3;  // to encode, to write, and to compare with
             const ClientRecord out = command.Follow(&SimpleEncoderCommand::picture);
             if (!out || surfaces.size() < kPictures ||
                 std::ranges::find(surfaces, nullptr) != surfaces.end()) {
@@ -32,8 +32,7 @@ JobStatus SimpleHandler::Run(JobCommand number, SimpleEncoder& encoder, ClientRe
             if (status == Status::Ok) out.Put(0, frame);
             return JobStatusOf(status);
         }
-        default:
-            // `QueryPicture`
+        default:  // `QueryPicture`
             return JobStatusOf(encoder.Query(command.Get<uint64_t>(kData)));
     }
 }

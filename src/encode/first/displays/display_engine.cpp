@@ -321,8 +321,7 @@ void DisplayEngine::Fill(Output& output, uint32_t size) {
     output.data = filled->packets;
 }
 
-/// Adds a report with an output of one byte, as if the engine had written it. With `Config::kTossOutputs`,
-/// tests measure the library's own time so.
+/// Adds a report with one byte of output, as tests measure the library's own time with `kTossOutputs`.
 void DisplayEngine::PretendOutput() {
     platform::Sleep(platform::ms(1));
     const uint32_t written = WrittenIndex(), next = (written + 1) % reportCount_;

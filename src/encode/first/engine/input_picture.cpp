@@ -175,7 +175,7 @@ InputPicture::Layout InputPicture::GetLayout() const {
     layout.chromaRow = StoredRows(surface);
     if (surface.GetFormat() == SurfaceFormat::NV12Tiled ||
         surface.GetFormat() == SurfaceFormat::NV12Stacked) {
-        layout.layoutClass = 2;
+        layout.layoutClass = 2;  // the engine's codes for tiled NV12, with the next
         layout.tiling = 4;
         layout.packed = MoveBits(word, 4, 2, 0) | MoveBits(word, 7, 2, 2) | MoveBits(word, 10, 2, 4) |
                         MoveBits(word, 2, 1, 6) | PackCommonBits(word);

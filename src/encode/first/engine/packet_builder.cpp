@@ -43,7 +43,7 @@ bool ReachesEngine(const Config& config, TaskKind kind) {
 void PacketBuilder::Begin(uint32_t streamId) {
     count_ = 0;
     addresses_.clear();
-    AddPacket(engine::kStream, 4)[0] = streamId;
+    AddPacket(engine::kStream, /*payloadBytes=*/4)[0] = streamId;
 }
 
 /// Adds a packet: its size in bytes, its type and the payload, which is returned. The payload is all 0, and

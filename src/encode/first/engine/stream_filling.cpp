@@ -21,7 +21,7 @@ public:
         // Continue the counter of the last packet, as receivers take a gap for a loss.
         for (size_t at = packets.size(); at >= kPacketBytes; at -= kPacketBytes) {
             const auto packet = packets.subspan(at - kPacketBytes);
-            if (!IsOwn(packet, false) && !IsOwn(packet, true)) continue;
+            if (!IsOwn(packet, /*isFirst=*/false) && !IsOwn(packet, /*isFirst=*/true)) continue;
             counter_ = static_cast<uint32_t>(packet[3]) & 15;
             break;
         }
@@ -41,7 +41,7 @@ public:
     std::vector<std::byte> Take() { return std::move(packets_); }
 
 private:
-    /// Whether a packet has this stream's PID. `isFirst`: a PES packet begins in it.
+    /// Whether a packet has this stream's PID, 0x10 and the low byte. `isFirst`: a PES packet begins in it.
     bool IsOwn(std::span<const std::byte> packet, bool isFirst) const {
         return packet[1] == std::byte{isFirst ? uint8_t{0x50} : uint8_t{0x10}} &&
                packet[2] == static_cast<std::byte>(pid_);

@@ -129,7 +129,7 @@ bool GopManager::CanGiveUpField() const {
 
 /// Counts the missing field as if it had been coded.
 void GopManager::GiveUpField() {
-    uint32_t& remaining = state_.remaining[RemainingIndexOf(PictureType::Disposable, false)];
+    uint32_t& remaining = state_.remaining[RemainingIndexOf(PictureType::Disposable, /*refreshes=*/false)];
     if (remaining != 0) --remaining;
     state_.expectsBottom = !state_.expectsBottom;
     state_.parity ^= 1;

@@ -193,7 +193,7 @@ bool LayeredGopManager::Take(PictureRequest request, const Snapshot& before) {
     if (type == PictureType::Idr) record.idrId = dpb_.nextIdrId++;
     if (!Process(record)) return false;
 
-    uint32_t& remaining = state_.remaining[layer][RemainingIndexOf(type, false)];
+    uint32_t& remaining = state_.remaining[layer][RemainingIndexOf(type, /*refreshes=*/false)];
     if (remaining != 0) --remaining;
     ++state_.pictures;
     ++state_.orderCount;

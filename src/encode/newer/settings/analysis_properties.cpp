@@ -5,8 +5,8 @@
 namespace mmd {
 namespace {
 
-/// Number, when it can be set, initial value, and the choices, or minimum and maximum. Those that have only a
-/// number here are tuning values whose meaning only the engine knows.
+/// Number, when it can be set, initial value, and the choices (in the order for applications) or minimum and
+/// maximum. Those with only a number here are tuning values whose meaning only the engine knows.
 constexpr auto kAnalysisProperties = [] {
     using enum AnalysisProperty::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;

@@ -22,7 +22,7 @@ constexpr auto kH264Properties = [] {
         Choice(kFieldCoding, kIdle, 0, {0, 1}),
         Range(kWidth, kIdle, 1920, 112, 4096),
         Range(kHeight, kIdle, 1088, 16, 4096),
-        Choice(kProfile, kIdle, 77, {66, 77, 100}),
+        Choice(kProfile, kIdle, 77, {66, 77, 100}),  // Baseline, Main, High
         Choice(kLevel, kIdle, 41, {10, 11, 12, 13, 20, 21, 22, 30, 31, 32, 40, 41, 42, 50, 51, 52}),
         Range(kConstraintFlags, kIdle, 4, 4, 255),
         Range(kNumRefFrames, kIdle, 1, 1, 16),

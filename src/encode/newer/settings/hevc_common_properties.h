@@ -25,8 +25,8 @@ struct HevcPropertyIds {
     uint8_t marksLongTerm, longTermIndex, longTermMask, usesLongTerm;
     std::optional<uint8_t> saoDisabled{};
 
-    template <class P>
     /// From `P`, the list of an interface's property numbers.
+    template <class P>
     static constexpr HevcPropertyIds Of() {
         HevcPropertyIds ids{.width = P::kWidth,
                             .height = P::kHeight,
@@ -71,9 +71,8 @@ struct HevcPropertyIds {
     }
 };
 
-// Both HEVC interfaces have these properties, with different numbers: `P` is an interface's list of them.
-
-/// The properties that both have: number, when it can be set, initial value, and choices or bounds.
+/// The properties that both HEVC interfaces have: number (from `P`, the interface's list), when it can be
+/// set, initial value, and choices or bounds. `kLevel` is general_level_idc, 30 times the level.
 template <class P>
 constexpr auto HevcCommonProperties() {
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;

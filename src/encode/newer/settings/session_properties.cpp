@@ -65,7 +65,7 @@ const PropertyRule* SessionProperties::RuleOf(uint32_t id) const {
     return rule == description_.rules.end() ? nullptr : &*rule;
 }
 
-/// Gets the bounds of a property. False if the other properties allow no value.
+/// Gets a property's bounds: its own if `fixed`, else as the others narrow them. False if no value is left.
 bool SessionProperties::BoundsOf(const Property& property, bool fixed, int64_t& minimum,
                                  int64_t& maximum) const {
     minimum = property.minimum;
@@ -74,6 +74,7 @@ bool SessionProperties::BoundsOf(const Property& property, bool fixed, int64_t& 
     return !rule || rule->bounds(*this, minimum, maximum);
 }
 
+/// Whether the property can have the value: by its own limits and, unless `fixed`, by the other properties.
 bool SessionProperties::Fits(const Property& property, uint64_t value, bool fixed) const {
     if (property.type == PropertyType::Handle) return true;
     const int64_t number = AsNumber(property.type, value);
@@ -116,11 +117,11 @@ ClientStatus SessionProperties::Set(uint32_t id, const PropertyValue& value) {
         return ClientStatus::Ok;
     }
     // Check the value alone first. Then set it and check all rules, as it may also forbid what others hold.
-    if (!Fits(property, number, true)) return ClientStatus::InvalidArgument;
+    if (!Fits(property, number, /*fixed=*/true)) return ClientStatus::InvalidArgument;
     const Slot old = slot;
     slot = {.value = number, .extra = value.extra, .readers = old.readers, .isChosen = true};
     const bool allFit = std::ranges::all_of(description_.rules, [&](const PropertyRule& rule) {
-        return Fits(At(rule.id).property, Value64(rule.id), false);
+        return Fits(At(rule.id).property, Value64(rule.id), /*fixed=*/false);
     });
     if (!allFit) {
         slot = old;
@@ -169,6 +170,7 @@ bool SessionProperties::IsChosen(uint8_t id, uint32_t layer) const {
     return entries_[indices_[id] - 1u].slots[layer].isChosen;
 }
 
+/// Reads a property, and records that this part of the configuration depends on it.
 uint32_t PropertyReader::operator()(uint8_t id, uint32_t layer) const {
     session_.At(id).slots[layer].readers |= part_;
     return session_.Value(id, layer);
