@@ -394,9 +394,8 @@ Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const Target
             if (made.surface != layer.surface) ReadFromCopy(layer, made.surface, made.wholeSource);
         }
         const SurfaceFormat format = layer.surface ? layer.surface->GetFormat() : SurfaceFormat::Invalid;
-        // Kernels would take the chroma of packed video for sited in the middle, so for 4:2:0 targets with
-        // another siting it becomes NV12, whose chroma can be moved. Not at twice the width or more: there it
-        // hardly shows, and packed video has chroma in each line.
+        // Kernels take packed video's chroma for sited in the middle, so for 4:2:0 targets with another
+        // siting it becomes NV12, whose chroma can move. Not at twice the width, where it hardly shows.
         const bool isUnpacked = format == SurfaceFormat::YUY2 && usesKernels_ && layer.Scale()[0] > 0.5f &&
                                 HasPlanes(*layer.surface) && IsTwoPlane420(target.GetFormat()) &&
                                 target.GetChromaSiting() != ChromaSiting::Middle;
@@ -468,8 +467,7 @@ Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetCol
         }
         const auto& [shadow, additive] = graphics_.LayersOf(next++);
         // The shadow darkens what lies below, and the other layer adds the colours. Put the shadow below
-        // earlier colours that it doesn't touch, so that one step can draw several shadows, and another all
-        // colours.
+        // earlier colours that it doesn't touch, so that one step draws several shadows, and another colours.
         auto position = originals_.end();
         while (position[-1].isAdditive && Intersect(position[-1].destination, shadow.destination).IsEmpty())
             --position;

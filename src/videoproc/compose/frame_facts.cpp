@@ -34,9 +34,8 @@ bool DrawsVideosFirst(const ComposedFrame& frame, const GpuDevice& device) {
     });
 }
 
-/// Returns the colours of a frame whose application doesn't tell any. RGB is SDR, or linear in half floats.
-/// YUV has the colours of the lowest video, which then needn't be converted, unless that is HDR or lies on an
-/// opaque picture, such as a desktop.
+/// Returns the colours of a frame whose application tells none. RGB is SDR, or linear in half floats. YUV has
+/// those of the lowest video, which then needn't be converted, unless it is HDR or on an opaque picture.
 PictureColors DefaultColors(const ComposedFrame& frame, HdrSupport hdrSupport) {
     const VideoSurface* const output = frame.outputs[0];
     if (!output || !IsYuv(output->GetFormat())) {

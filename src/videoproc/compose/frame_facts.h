@@ -7,9 +7,8 @@
 
 namespace mmd {
 
-/// Collects what `PlanStream` has to know of a frame: the GPU's abilities, the user's settings, and defaults
-/// for what the application left open. The settings depend on the main stream, so announce that to the
-/// capability engine first.
+/// Collects what `PlanStream` has to know of a frame: GPU, settings, and defaults for what the application
+/// left open. Settings depend on the main stream: announce that to the capability engine first.
 FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device);
 
 /// Whether `part` isn't empty, and lies inside the picture.

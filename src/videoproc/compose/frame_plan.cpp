@@ -16,14 +16,12 @@ bool IsRgbFrame(const FrameFacts& frame) {
 }
 bool IsHdr(const FrameFacts& frame) { return frame.colors.curve != TransferFunction::Sdr; }
 
-/// Returns the only RGB format that programs can write for an HDR frame: half floats for linear light, ten
-/// bits for PQ. They write HLG as YUV only.
+/// Returns the only RGB format that programs can write for HDR frames: half floats if linear, else ten bits.
 SurfaceFormat HdrRgbFormat(const FrameFacts& frame) {
     return frame.colors.curve == TransferFunction::Linear ? R16G16B16A16F : RGB2101010;
 }
 
-/// Returns the format of video that a pass before the compositor has tone-mapped. It is RGB where the frame
-/// can keep more of it than YUV, which has no room for colours brighter than white.
+/// Returns tone-mapped video's format: RGB if the frame can show colours above white, which YUV can't hold.
 SurfaceFormat ToneMappedFormat(const StreamFacts& stream, const FrameFacts& frame) {
     const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F;
     if (IsHdr(frame))
@@ -69,8 +67,8 @@ SurfaceFormat ProcessedFormat(const StreamFacts& stream, const FrameFacts& frame
     return staysDeep || staysPacked ? stream.format : NV12;
 }
 
-/// Whether the planned picture can be drawn straight onto the frame: nothing lies in the way, and it comes in
-/// the frame's format and colours, with nothing left for the compositor to do.
+/// Whether the planned picture can be drawn onto the frame: in its format and colours, with nothing in the
+/// way.
 bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::HdrState;
     if (!frame.drawsVideosFirst || !stream.canBeDrawnDirectly || plan.range == StreamPlan::Range::ByGreyLayer)
@@ -110,9 +108,8 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
     return IsBt2020(stream.colors) || stream.needsHdrConversion || frame.gamma != 1 ? ByGreyLayer : ByMatrix;
 }
 
-/// Decides how a stream is prepared. There are three ways: a pass for HDR conversion, which also scales; a
-/// blit that scales, processes or moves chroma; or none, so that the compositor reads the application's
-/// picture. Each may end on the frame itself.
+/// Decides how a stream is prepared: by a pass for HDR conversion, which also scales; by a blit that scales,
+/// processes or moves chroma; or not, so the compositor reads its picture. Each may end on the frame itself.
 StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::HdrState;
     StreamPlan plan{.range = PlanRange(stream, frame), .format = stream.format};

@@ -53,9 +53,8 @@ private:
 
 /// Scales the graphics layers of a frame. Filters would mix the colours of transparent pixels into visible
 /// ones, so colours are multiplied by alpha first. Programs can't blend such pictures, so a graphics layer
-/// becomes two layers: a black one with its alpha, which darkens what lies below, and the premultiplied
-/// colours, which are added. As programs can't add either, these are nearly transparent, and as much brighter
-/// (`FrameLayer::kAdditiveGain`).
+/// becomes two: a black one with its alpha, which darkens what lies below, and the premultiplied colours,
+/// which are added. As programs can't add, these are nearly transparent and as much brighter.
 class PremultipliedGraphics {
 public:
     explicit PremultipliedGraphics(GpuDevice& device) : device_(device) {}

@@ -21,8 +21,7 @@ bool IsGraphics(const FrameLayer& layer) {
     return layer.kind == FrameLayer::Kind::Graphics && !layer.hasTargetSiting;
 }
 
-/// Whether the layer's picture can be converted to the target's YUV without drawing it on a canvas first. Not
-/// if it is downscaled: chroma, which is half as large again, would skip pixels.
+/// Whether RGB can be read without a canvas. Not if downscaled: chroma, half as large, would skip pixels.
 bool CanReadDirectly(const FrameLayer& layer, const ComposeOutput& output) {
     const auto [across, down] = layer.Scale();
     return IsWindowRgb(layer.surface->GetFormat()) && layer.colorimetry == output.colors.colorimetry &&
@@ -119,8 +118,7 @@ Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const Compo
     if (status != Status::Ok || chromaShift_ == Offset{}) return status;
     chromaStep_.inputs = {DescribeTarget(output), writeStep_.inputs[0]};
     chromaStep_.inputs[1].alpha = 0.5f;  // the mean of both
-    // Graphics layers that begin with the frame have no pixels before their first chroma sample, so that one
-    // keeps the value of the first draw.
+    // Graphics at the frame's start have nothing before their first chroma sample: keep the first draw's.
     PixelRect mixed = WholeOf(output.target);
     for (const FrameLayer& layer : layers) {
         if (!IsGraphics(layer)) continue;

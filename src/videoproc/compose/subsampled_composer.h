@@ -13,9 +13,8 @@
 
 namespace mmd {
 
-/// Draws layers on 4:2:0 targets, where no program can blend. Layers that are translucent, or end within the
-/// 2x2 pixels of a chroma sample, are blended on a canvas, an RGB surface, with what the target holds there,
-/// and the result is written back. All others are drawn directly.
+/// Draws layers on 4:2:0 targets, where no program can blend. Layers that are translucent, or end within a
+/// chroma sample, are blended with the target's picture on an RGB canvas, which is written back.
 class SubsampledComposer {
 public:
     SubsampledComposer(GpuDevice& device, bool usesKernels, Compositor& compositor)

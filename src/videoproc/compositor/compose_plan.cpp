@@ -16,9 +16,8 @@ bool Intersects(const PixelRect& first, const PixelRect& second) {
     return !Intersect(first, second).IsEmpty();
 }
 
-/// Finds the parts of a layer that no opaque layer above hides. Small hidden parts count as visible: drawing
-/// them costs less than dividing the area. But if the layer above is what the target holds already, it must
-/// not be drawn over.
+/// Finds the parts of a layer that no opaque layer above hides. Small hidden parts count as visible, as
+/// drawing them costs less than dividing the area, but never below what the target already holds.
 void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> layers, size_t index,
                  const StepMaker& maker) {
     parts.assign(1, layers[index].destination);
@@ -31,8 +30,7 @@ void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> laye
 
 }  // namespace
 
-/// Plans the steps: few that draw several layers each or, for rotated layers and by a developer's setting,
-/// one for each layer.
+/// Plans few steps of several layers each or, for rotated layers and by a developer's setting, one for each.
 std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layers,
                                                const ComposeOutput& output, const Compositor& compositor) {
     const bool isAnyRotated =
@@ -81,8 +79,7 @@ bool ComposePlan::PlanTogether(std::span<const FrameLayer> layers, StepMaker& ma
     return true;
 }
 
-/// Adds a step that draws the stack in these areas, and flags earlier areas that it covers (`isCovered`).
-/// Returns false if no program can draw it.
+/// Adds a step that draws the stack, and flags earlier areas that it covers. Fails if no program can draw it.
 bool ComposePlan::Add(const Stack& stack, const Parts& areas, StepMaker& maker) {
     PixelRect around = areas[0];
     for (const PixelRect& area : areas) around = mmd::Join(around, area);
@@ -103,8 +100,7 @@ bool ComposePlan::Add(const Stack& stack, const Parts& areas, StepMaker& maker) 
     return true;
 }
 
-/// Draws the visible parts of a translucent layer: where other layers lie below, in their steps or in one
-/// that blends it with the target, and elsewhere in a step of its own.
+/// Draws a translucent layer's visible parts: over others by their steps or another, elsewhere by its own.
 bool ComposePlan::AddTranslucent(const FrameLayer& layer, StepMaker& maker) {
     uncovered_ = parts_;
     for (const PixelRect& area : filled_) SubtractRect(uncovered_, area);
@@ -155,9 +151,8 @@ bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
     return true;
 }
 
-/// Fills what lies between layers with black: in each band of lines with the same layers, from the leftmost
-/// to the rightmost one. Nothing is filled if one layer contains all others, or if the frame shows what the
-/// target held.
+/// Fills the space between layers with black: in each band of lines with the same layers, from the leftmost
+/// to the rightmost. Not if one layer contains all others, or if the frame shows what the target held.
 bool ComposePlan::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker) {
     const auto holdsAll = [&](const FrameLayer& layer) {
         return layer.isFromTarget || std::ranges::all_of(layers, [&](const FrameLayer& other) {

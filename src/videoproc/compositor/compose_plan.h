@@ -10,10 +10,9 @@
 
 namespace mmd {
 
-/// Plans the steps that draw the layers of a frame, from the lowest layer up. A step reads several pictures,
-/// blends them, and writes the target once, so the fewer steps, the better: translucent layers are drawn in
-/// the same step as those below, if a program can, and parts that opaque layers hide are left out. The object
-/// keeps its memory for the next frame.
+/// Plans the steps that draw a frame's layers, the lowest first. A step blends several pictures and writes
+/// the target once, so few are best: translucent layers join the step of those below, if a program can, and
+/// parts that opaque layers hide are left out. Keeps its memory for the next frame.
 class ComposePlan {
 public:
     /// Returns the steps, valid until the next call. Empty if no program can draw one of the layers.

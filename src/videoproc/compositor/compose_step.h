@@ -35,8 +35,7 @@ struct ComposeInput {
     std::array<float, 2> KeyLimits() const;
     /// Returns `readSize` in elements of a plane.
     TextureSize ReadSizeOf(const HwSurface& plane) const;
-    /// Returns how many pixels texture coordinates from 0 to 1 span in a plane. For chroma of odd sizes, that
-    /// is a pixel more than the picture has.
+    /// Returns how many pixels texture coordinates from 0 to 1 span: with chroma of odd sizes, one more.
     std::array<float, 2> ExtentOf(const HwSurface& plane) const;
     bool operator==(const ComposeInput&) const = default;
 };

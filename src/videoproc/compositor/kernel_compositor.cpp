@@ -24,8 +24,7 @@ namespace {
 using programs::ComposedLayers;
 using programs::ComposedTarget;
 
-/// How a kernel finds the source pixel for a pixel of an area, in texture coordinates: it rotates the pixel's
-/// position in the area, multiplies it by `step`, and adds `start`.
+/// How a kernel finds texture coordinates: rotates a pixel's position, multiplies it by `step`, adds `start`.
 struct Placement {
     int32_t sine = 0;  ///< of the rotation
     int32_t cosine = 1;
@@ -87,9 +86,8 @@ float ToUnit(uint8_t value) { return static_cast<float>(value) / 255; }
 
 using Rows = std::array<CscMatrix::Row, 3>;
 
-/// Returns the matrix as kernels take it. `hasOffsetsInKernel`: the kernel itself subtracts or adds the
-/// offsets of black and grey, which are then taken out of the matrix. What remains are brightness and the
-/// offsets of other ranges.
+/// Returns the matrix as kernels take it. `hasOffsetsInKernel`: the kernel handles the offsets of black and
+/// grey, which are taken out of the matrix. Brightness and the offsets of other ranges remain.
 Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool hasOffsetsInKernel) {
     Rows rows = matrix.For(planes).Rows();
     if (!hasOffsetsInKernel) return rows;
@@ -104,8 +102,7 @@ Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool hasOffset
     return rows;
 }
 
-/// In which order a kernel takes the rows of a matrix. HDR kernels for RGB targets want blue first, unless
-/// the target is bound the other way round.
+/// The order of a matrix' rows: HDR kernels for RGB want blue first, unless the target is bound in reverse.
 enum class RowOrder : bool { RedFirst, BlueFirst };
 RowOrder HdrRowOrder(const ComposeStep& step) {
     return OrderOf(step, *step.target, true) == compute::ChannelOrder::RGBA ? RowOrder::BlueFirst
@@ -115,8 +112,7 @@ void AddRows(KernelLaunch& launch, const Rows& rows, RowOrder order = RowOrder::
     for (size_t i = 0; i < 3; ++i) launch.Set(rows[order == RowOrder::BlueFirst ? 2 - i : i]);
 }
 
-/// Passes the target's matrix to a kernel that copies a video without changing its colours. It expects the
-/// rows that lead to YUV as columns, and blue first.
+/// Passes the target's matrix to a kernel that copies video colours. It expects columns for rows, blue first.
 void AddTransposedToYuv(KernelLaunch& launch, ColorConversion toYuv) {
     const CscMatrix matrix(toYuv);
     const auto& [y, u, v] = matrix.Rows();
@@ -176,9 +172,8 @@ bool NeedsHdrConversion(const ComposeStep& step) {
     });
 }
 
-/// Returns the luminance of a value of 1 in the input, divided by that in the target. SDR white stays white,
-/// also in half floats. On SDR targets, HDR isn't tone-mapped: reference white becomes white, highlights
-/// clip.
+/// Returns the luminance of a value of 1 in the input by that in the target. SDR white stays white, also in
+/// half floats. On SDR targets, HDR isn't tone-mapped: reference white becomes white, highlights clip.
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     using enum programs::TransferFunction;
     constexpr float kReferenceWhite = 203;
@@ -240,8 +235,7 @@ void AddSingleHdrArguments(KernelLaunch& launch, const ComposeStep& step) {
     if (!input.isVideo) launch.Set(1 / factor);
 }
 
-/// Passes the position of a video to kernels that draw it to NV12 or P010. The arguments are those from
-/// "dstwidth" to "y_ratio" in programs/kernels/nv12_compositions.h.
+/// Passes a video's position: "dstwidth" to "y_ratio" in programs/kernels/nv12_compositions.h.
 void AddVideoPosition(KernelLaunch& launch, const ComposeInput& input, const ComposeRegion& region) {
     const Placement placement(input, region.sources[0], region.area);
     const SurfaceRect& source = region.sources[0];
@@ -294,8 +288,7 @@ bool KernelCompositor::Supports(const ComposeStep& step) const {
                (!convertsHdr || device_.Get<KernelLibrary>()->Has(KernelsToNv12(step.inputs[0]).withLight));
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
     if (target != ComposedTarget::Rgb || !kernel) return false;
-    // Some GPUs have HDR kernels only for few pictures. A single one, also over the target, is drawn even
-    // without: nothing else could do it, and `ConvertHdrFirst` helps.
+    // Some GPUs lack HDR kernels for several pictures. One, also over the target, goes by `ConvertHdrFirst`.
     const bool isRequired = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
     return isRequired || !convertsHdr || device_.Get<KernelLibrary>()->Has(kernel->withLight);
 }
@@ -313,8 +306,7 @@ Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
     return result;
 }
 
-/// Draws a region with the kernel for the target's format. Kernels rotate all inputs alike, so a rotated
-/// picture over others takes several.
+/// Draws a region. Kernels rotate all inputs alike, so a rotated picture over others takes several.
 Status KernelCompositor::DrawRegion(const ComposeStep& step, const ComposeRegion& region) {
     if (step.isChroma) return BlendChroma(step, region);
     if (ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12) return DrawToNv12(step, region);
@@ -370,8 +362,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
                       static_cast<uint64_t>(region.area.bottom - region.area.top));
 }
 
-/// Converts a video to the target's colours first, and then blends it, for GPUs whose only HDR kernel takes a
-/// single NV12 or P010 video. Packed video becomes NV12 before.
+/// Converts a video first, then blends it, for GPUs whose only HDR kernel takes one NV12 or P010 video.
 Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposeRegion& region) {
     const ComposeInput& video = step.inputs.back();
     const bool isPacked = video.surface->GetFormat() == SurfaceFormat::YUY2;
@@ -404,8 +395,7 @@ Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposeR
     return DrawToRgb(changedStep_, {region.area, {region.sources[0], ToSurfaceRect(all)}});
 }
 
-/// Draws a picture to NV12 or P010. The arguments are in the order of `AddPlane` and `AddVideo` in
-/// programs/kernels/nv12_compositions.h.
+/// Draws to NV12 or P010. Arguments: see `AddPlane` and `AddVideo`, programs/kernels/nv12_compositions.h.
 Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion& region) {
     if (step.inputs.empty()) return FillNv12(step, region);
     const ComposeInput& input = step.inputs[0];

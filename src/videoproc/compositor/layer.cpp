@@ -170,9 +170,8 @@ FrameLayer FrameLayer::LimitRange() {
                      .alpha = static_cast<uint8_t>(std::lround(greyAlpha * kWhole)),
                      .color = isOpaque ? kOpaque | kGrey : kGrey};
     if (!key) return below;
-    // With a luma key, the grey has to be transparent in the same pixels. So it is the video itself, with a
-    // matrix that makes all colours grey. As videos get the display's gamma, the grey is chosen such that it
-    // is right afterwards.
+    // With a luma key, the grey has to be transparent in the same pixels: it is the video, with a matrix that
+    // makes all grey. As videos get the display's gamma, the grey is chosen such that it is right afterwards.
     FrameLayer greyVideo = *this;
     greyVideo.alpha = below.alpha;
     greyVideo.colorimetry = {};

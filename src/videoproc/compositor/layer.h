@@ -89,11 +89,9 @@ struct FrameLayer {
     std::array<float, 2> Scale() const;
     /// Clips the layer to the area. Returns false if nothing is left.
     bool ClipTo(const PixelRect& area);
-    /// Moves each edge that lies on an edge of `from` to that of `to`. So layers at the border of a frame
-    /// with odd edges can be extended to whole chroma samples with it.
+    /// Moves edges that lie on those of `from` to `to`, to extend layers at odd borders to whole chroma.
     void MoveEdges(const PixelRect& from, const PixelRect& to);
-    /// Gives a video studio range RGB by blending: makes it a little transparent, and returns a grey layer
-    /// that has to lie below.
+    /// Gives a video studio range RGB: makes it a little transparent, and returns a grey layer to lie below.
     FrameLayer LimitRange();
     /// Returns a grey layer that does the same from above an opaque video.
     FrameLayer LimitRangeFromAbove() const;

@@ -97,9 +97,8 @@ std::array<float, 2> FirstChroma(const ComposeInput& input, const VideoSurface& 
 /// Masks of the components to write, four bits for each target: all, or the third target's, which is chroma.
 constexpr uint32_t kWholeElements = 0xFFFFFFFF, kChromaElements = 0xF00;
 
-/// Returns the mask for NV12 targets if a region covers only some pixels of each 2x2 block. Targets are the
-/// upper two pixels, the lower two, and their chroma. Chroma is written by the region that has the block's
-/// last pixel, so that of adjacent regions exactly one writes it.
+/// Returns the mask for NV12 targets if a region covers only some pixels of a 2x2 block. Targets: the upper
+/// two pixels, the lower two, their chroma. Only the region with the block's last pixel writes chroma.
 uint32_t MaskOf(const VideoSurface& target, const Stretch& columns, const Stretch& lines) {
     constexpr uint32_t kFirst = 1, kSecond = 2, kBoth = kFirst | kSecond;  // of two columns or lines
     if (columns.pixels == kBoth && lines.pixels == kBoth) return kWholeElements;
@@ -175,8 +174,7 @@ void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& text
     add(chroma, {.selects = redThenBlue, .format = isPacked ? HwFormat::R8G8B8A8 : chroma.format});
 }
 
-/// Returns how far an input's texture coordinates {u, v} move from one pixel of the target to the next: u to
-/// the right, v downwards, v to the right, u downwards.
+/// Returns how texture coordinates change between pixels: u to the right, v down, v to the right, u down.
 std::array<float, 4> StepOf(const ComposeInput& input) {
     const auto [width, height] = input.ExtentOf(*input.surface->GetPlane(input.view)->GetPlaneResource(0));
     const float x = input.scale[0] / width, y = input.scale[1] / height;
@@ -248,8 +246,7 @@ struct TargetPlane {
 };
 using TargetPlanes = FixedList<TargetPlane, 3>;
 
-/// Returns the planes to draw to. NV12 is drawn in blocks of 2x2 pixels, as three targets: the even lines of
-/// luma in pairs of pixels, the odd lines, and chroma.
+/// Returns the planes to draw to. NV12 has three, for 2x2 pixels: even lines, odd lines, and chroma.
 TargetPlanes TargetPlanesOf(const ComposeStep& step) {
     VideoSurface& target = *step.target;
     if (ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12)

@@ -10,8 +10,7 @@ namespace mmd {
 
 class LinearPlanes;
 
-/// Composes with pixel shaders, which take rectangles with texture coordinates for each picture. A single
-/// draw call covers all regions of a step that write the same colour components.
+/// Composes with pixel shaders. One draw call covers all regions of a step that write the same components.
 class ShaderCompositor final : public Compositor {
 public:
     explicit ShaderCompositor(GpuDevice& device);

@@ -138,8 +138,7 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
             step.inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget(output_));
     }
     if (compositor_.Supports(step)) return step;
-    // Kernels can blend more graphics with a video than with other graphics. So if the RGB target itself is
-    // the lowest picture, let them read it as a video.
+    // Kernels blend more graphics with a video than with others: let them read an RGB target below as video.
     const bool isOverRgbTarget = counts->graphicsBelow != 0 && !layers[0] && counts->videos == 0;
     if (!isOverRgbTarget) return {};
     step.layers = {.videos = 1, .graphicsAbove = counts->graphicsAbove};

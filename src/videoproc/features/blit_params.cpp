@@ -69,8 +69,7 @@ bool IsContinuous(const BlitParams& params) {
            !IsConstricted(params, middle) && !IsConstricted(params, first);
 }
 
-/// How much too early a picture may be shown, as displays' clocks aren't exact: a twentieth of its duration.
-/// The limit of 4 ms is for slides, which last for long.
+/// How much too early a picture may be shown, as displays' clocks vary: 1/20 of its time; for slides, 4 ms.
 int64_t ToleranceOf(const BlitSample& sample) {
     constexpr int64_t kMost = platform::kTicksPerSecond / 250;
     return std::min((sample.end - sample.start) / 2 / 10, kMost);

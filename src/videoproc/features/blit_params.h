@@ -86,18 +86,15 @@ struct BlitParams {
     // In relation to the last blit.
 
     PlaybackStep playback{};
-    /// When the application delivered its last new picture, in ticks; empty if the caller doesn't know.
-    /// Delayed output still changes for a while after that, though playback is paused.
+    /// When the last new picture came, in ticks, if known. Delayed output still changes for a while after it.
     std::optional<int64_t> lastNewPictureTime{};
     bool isAhead = false;  ///< the picture isn't due yet, and the caller has set `playback` itself
 
     const BlitSample& Current() const { return pictures[current]; }
-    /// The range of the shown picture's YUV.
     RgbRange CurrentRange() const {
         if (!hdr.source) return Current().format.range;
         return hdr.source->HasFullYuv() ? RgbRange::Full : RgbRange::Studio;
     }
-    /// The matrix of the shown picture's YUV, if it is known.
     TransferMatrix CurrentMatrix() const {
         const TransferMatrix own = pictures.empty() ? TransferMatrix{} : Current().format.matrix;
         return own != TransferMatrix::Unspecified ? own : format.matrix;
@@ -108,15 +105,13 @@ struct BlitParams {
     bool ShowsField() const { return deinterlacer != DeintMode::None; }
 };
 
-/// Corrects the field when the output of an interlaced video begins to be delayed. Deinterlacers use the next
-/// picture, so once there is one, the picture before it is shown. At that moment the same picture is due a
-/// second time, and must not go back to its first field.
+/// Corrects the field when the output of interlaced video begins to be delayed: once there is a next picture,
+/// deinterlacers show the one before it. That is due a second time, and mustn't go back to its first field.
 class DelayWatch {
 public:
     /// Takes the due picture, and returns whether its last field stays. `isDelayed`: a later one has come.
     bool StaysOnLastField(Ticket picture, int64_t start, bool isDelayed);
-    /// Corrects `params.showsOddField`.
-    void ChooseField(BlitParams& params);
+    void ChooseField(BlitParams& params);  ///< corrects `params.showsOddField`
     bool IsLate() const { return wasLate_; }
 
 private:
@@ -127,13 +122,11 @@ private:
     bool staysOnLastField_ = false;
 };
 
-/// Lets each picture of continuous playback begin with its first field, even if the player shows it so late
-/// that the second one is due. Otherwise video of 29.97 pictures a second would lose half of its fields again
-/// and again at 60 Hz.
+/// Lets each picture of continuous playback begin with its first field, even if it is shown so late that the
+/// second is due. Otherwise video of 29.97 pictures a second would lose half of its fields at 60 Hz.
 class FieldWatch {
 public:
-    /// Corrects `params.showsOddField`.
-    void ChooseField(BlitParams& params);
+    void ChooseField(BlitParams& params);  ///< corrects `params.showsOddField`
 
 private:
     int64_t start_ = 0;       ///< start of the last picture

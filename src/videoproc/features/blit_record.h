@@ -21,8 +21,7 @@ static_assert(sizeof(BlitRecord) == 24);
 BlitRecord ReadBlitRecord(VideoSurface& surface);
 /// Whether a video processor has written the picture. Then its features have run, and mustn't run again.
 inline bool ComesFromBlit(VideoSurface& surface) { return ReadBlitRecord(surface).blits != 0; }
-/// Whether only the decoder has written the picture. Decoders flag each new picture, while cameras and
-/// drawing applications write the same surface again and again without a sign.
+/// Whether only the decoder has written the picture: decoders flag new ones, cameras and applications don't.
 bool IsOfDecoder(VideoSurface& picture);
 /// Gives a copy of the picture the same record.
 void CopyBlitRecord(VideoSurface& target, VideoSurface& source);

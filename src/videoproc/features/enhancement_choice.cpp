@@ -13,8 +13,7 @@ bool IsChromaWorthIt(const VideoSurface& picture) {
     return pixels <= kSmall || pixels > kLarge;
 }
 
-/// Whether the picture gets the display's gamma here. RGB gets it with its conversion, composed frames get it
-/// later, and hosts that attach a record to the target apply it themselves.
+/// Whether the picture gets the display's gamma here, not with RGB conversion, composition, or by the host.
 bool TakesGamma(VideoSurface& target) {
     constexpr size_t kHostRecord = 7;  // of the surface's private data
     return !IsRgb(target.GetFormat()) && !IsComposed(target) && target.Blobs().Blob(kHostRecord).empty();

@@ -13,8 +13,7 @@
 namespace mmd {
 namespace {
 
-/// The area to work on: the part of the picture that is shown, and the pixels around it that scaling filters
-/// read. Its corners are multiples of four pixels, which kernels take at once.
+/// The shown part, with pixels around it that scaling filters read, in multiples of 4, as kernels take them.
 SurfaceRect FindArea(const SurfaceRect& source, const VideoSurface& picture) {
     constexpr float kUnit = 4, kMargin = 4;
     const auto first = [](float edge) {

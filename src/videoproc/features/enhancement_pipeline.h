@@ -14,9 +14,8 @@
 
 namespace mmd {
 
-// The features that improve pictures are stages of a pipeline. For each picture, all stages read their
-// settings (`Prepare`), then those with something to do may measure the original picture (`Analyze`), and
-// then run one after the other (`Run`), each on the result of the one before.
+// Features that improve pictures are stages of a pipeline. For each picture, all read their settings
+// (`Prepare`), those with something to do may measure the original (`Analyze`), and run in turn (`Run`).
 
 /// What a stage is told before it works on a picture.
 struct EnhancementRequest {
@@ -40,7 +39,6 @@ struct EnhancementStep {
 /// The planes that a stage writes. `None`: it leaves the picture as it is.
 enum class EnhancedPlanes : uint8_t { All, Luma, Chroma, None };
 
-/// A feature that improves pictures.
 class EnhancementStage {
 public:
     EnhancementStage() = default;
@@ -76,8 +74,7 @@ public:
     EnhancementPipeline(GpuDevice& device, EnhancementStages stages)
         : device_(device), stages_(std::move(stages)) {}
 
-    /// Replaces the picture by the improved one, which stays until the next call; leaves it if no stage has
-    /// anything to do. `source` is the part that is shown on `target`.
+    /// Replaces the picture by an improved one, if any, until the next call. `source`: what `target` shows.
     Status Run(VideoSurface*& picture, const SurfaceRect& source, const BlitParams& blit,
                VideoSurface& target);
 

@@ -31,7 +31,6 @@ public:
 
     /// The feature's modes that run now; 0 while it is off.
     uint32_t Modes(VqFeature feature) const;
-    /// Whether one of these modes runs.
     bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (Modes(feature) & modes) != 0; }
     /// The modes of sharpening that run now. `DetailModes::kAfterScaling` is `SuperResolution`.
     uint32_t DetailModes() const;
@@ -43,14 +42,10 @@ public:
 
     /// Whether any mode of these features runs.
     bool HasAnyOf(std::initializer_list<VqFeature> features) const;
-    /// Whether the GPU has the newer programs of features that exist in two forms.
-    bool HasNewPrograms() const;
-    /// Whether `CombinedEnhancer` runs, whose program denoises, sharpens and adjusts the contrast at once.
-    bool UsesLargePrograms() const;
-    /// Whether videos are only stabilised once they shake, which has to be watched for.
-    bool WatchesForShake() const;
-    /// Whether kernels are preferred where a feature could also draw.
-    bool UsesComputeShaders() const;
+    bool HasNewPrograms() const;      ///< whether the GPU has the newer programs of features with two forms
+    bool UsesLargePrograms() const;   ///< whether `CombinedEnhancer` runs, which does several things at once
+    bool WatchesForShake() const;     ///< whether videos are only stabilised once they shake
+    bool UsesComputeShaders() const;  ///< whether kernels are preferred where a feature could draw
 
     // Return the value that a developer's tool has set for a name, or else `fallback`.
     bool Tuned(std::string_view name, bool fallback) const { return tweaks_.GetBool(name, fallback); }

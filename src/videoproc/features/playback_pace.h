@@ -18,11 +18,9 @@ public:
     }
     /// When the last new picture came.
     int64_t LastNewPictureTime() const { return lastNewPictureTime_; }
-    /// Ticks between the last two pictures.
-    int64_t Interval() const { return interval_; }
-    /// Whether the next picture should come soon: the last one came less than `longestStay` ago, and less
-    /// than `longestInterval` after the one before. That isn't so in menus, which stay after their last
-    /// picture, nor while the user steps from picture to picture.
+    int64_t Interval() const { return interval_; }  ///< ticks between the last two
+    /// Whether the next picture should come soon: the last came less than `longestStay` ago, and less than
+    /// `longestInterval` after the one before. Not so in menus, which stay, nor while the user steps.
     bool ComesSoon(int64_t longestInterval, int64_t longestStay) const {
         return interval_ < longestInterval && platform::Ticks() - lastNewPictureTime_ < longestStay;
     }

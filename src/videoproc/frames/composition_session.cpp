@@ -108,8 +108,7 @@ PixelRect WithChromaMargin(const PixelRect& frame, const VideoSurface& target) {
                      WholeOf(target));
 }
 
-/// Returns the format in which a frame for this output is composed: the output's own if programs can write
-/// it. `Invalid`: there is none.
+/// Returns the format to compose for this output: its own if programs can write it. `Invalid`: there is none.
 SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
     using enum SurfaceFormat;
     const SurfaceFormat output = target.GetFormat();
@@ -148,8 +147,7 @@ CompositionSession::~CompositionSession() {
     adapter.Quality().ReleaseHoldReference();
 }
 
-/// Checks what the application asks for. Overlays work if the caller has opened one: it then asks for host
-/// surfaces instead, and passes the overlay's as outputs.
+/// Checks the request. Callers with an open overlay ask for host surfaces, and pass the overlay's as outputs.
 CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened, bool hasPairs) {
     if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Result::Invalid;
     const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;

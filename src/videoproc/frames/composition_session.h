@@ -26,9 +26,8 @@ struct CompositionDisplay {
     bool isDeep = false;             ///< AYUV outputs have ten bits for each component
 };
 
-/// A session of an application that has frames composed (`composition_records.h`): it opens the session, and
-/// then for each frame sets the output, hands over the streams, and has the frame composed. Videos go through
-/// the features (`VideoFrames`) before `FrameComposer` draws all layers.
+/// A session of an application that has frames composed (`composition_records.h`): once opened, it gets each
+/// frame's output and streams, and composes them. Videos go through the features (`VideoFrames`) first.
 class CompositionSession {
 public:
     /// Until the session ends, the capability engine sets the GPU's clocks for compositing.

@@ -14,15 +14,12 @@ namespace mmd {
 /// their format, if the unfinished frame would be visible there, or if it is composed in another size.
 class InterimFrame {
 public:
-    /// One for each eye.
-    using Outputs = std::array<VideoSurface*, 2>;
-    /// Width and height.
-    using Size = std::array<uint32_t, 2>;
+    using Outputs = std::array<VideoSurface*, 2>;  ///< one for each eye
+    using Size = std::array<uint32_t, 2>;          ///< width and height
 
     explicit InterimFrame(GpuDevice& device) : device_(device) {}
 
-    /// Makes the surfaces. `size`: empty for that of the outputs. `keepsPixels`: not all of the frame will be
-    /// drawn, so they begin with what the outputs show.
+    /// Makes surfaces, by default in the outputs' size. `keepsPixels`: copies these, as not all is drawn.
     Status Begin(const Outputs& outputs, const std::optional<Size>& size, bool keepsPixels);
 
     // The surfaces to draw on, the part of them that a whole frame fills, and its size by that of an output.
@@ -30,11 +27,9 @@ public:
     const SurfaceRect& All() const { return all_; }
     const std::array<float, 2>& Scale() const { return scale_; }
 
-    /// Copies the changed part to the outputs. If it has a video with bars around it, `video` is copied for
-    /// itself, so that chroma isn't mixed over its edges.
+    /// Copies the changed part to the outputs, a `video` with bars by itself, so that no chroma is mixed.
     Status Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& video);
-    /// Frees the surfaces.
-    void Drop() { surfaces_ = {}; }
+    void Drop() { surfaces_ = {}; }  ///< frees the surfaces
 
 private:
     GpuDevice& device_;

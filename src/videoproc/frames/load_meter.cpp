@@ -4,8 +4,7 @@
 
 namespace mmd {
 
-/// Counts pixels that are read and shown. The layers' edges divide the frame into cells that show the same
-/// layers everywhere; in each, this goes through the layers from the highest down.
+/// Divides the frame at the layers' edges into cells of the same layers, and goes down through these in each.
 ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
     // In `open_`: whether the cell still counts for a group, and whether layers below are visible there.
     constexpr uint8_t kMain = 1, kOther = 2, kVisible = 4;

@@ -8,8 +8,7 @@
 
 namespace mmd {
 
-/// Counts the pixels that are read for a frame and those that they cover on it, for the main video and for
-/// all other layers. The capability engine estimates the GPU's load by that.
+/// Counts pixels read for a frame and covered on it, by the main video and all others, to tell GPU load.
 class LoadMeter {
 public:
     ComposingReport Measure(const ViewLayers& layers);

@@ -40,8 +40,7 @@ CompositionRect ToRecord(const SurfaceRect& rect) {
 }
 
 /// Fills in a video's matrix and range (1: studio, 0: full) if the application doesn't give them. The matrix
-/// follows from the size of the whole picture, so that zooming into it doesn't change colours. For RGB
-/// frames, the user may have chosen the range.
+/// follows from the whole picture's size, so that zooming keeps colours. Users may choose the range for RGB.
 void SettleColors(Stream& stream, const VideoSurface& picture, bool becomesRgb) {
     if ((stream.flags & Stream::kHasColors) == 0) {
         const bool isHigh = PictureColors::UsualFor(picture).matrix == PictureColors::Matrix::Bt709;
@@ -54,8 +53,7 @@ void SettleColors(Stream& stream, const VideoSurface& picture, bool becomesRgb) 
         RangeFor(picture.Device(), stream.range == 1 ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
 }
 
-/// Returns which interpolated frame is due, by `CompositionStream::ratePhase`: 1 to 5 if five frames show two
-/// pictures, 17 and 18 if two frames show one.
+/// Returns the due interpolated frame, by `ratePhase`: 1 to 5 for two pictures, 17 and 18 for a single one.
 RateConversion RatesOf(uint32_t phase) {
     constexpr uint32_t kFive = 5, kBeforeDoubling = 16, kTwo = 2;
     if (phase >= 1 && phase <= kFive) return {.ratio = RateRatio::FiveForTwo, .phase = phase};
@@ -86,8 +84,7 @@ VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
 
 constexpr uint32_t kPixelsInMemory = Fourcc("ARGB");
 
-/// Returns where `part` of the whole picture is in the reduced one, without edge pixels that show more than
-/// it.
+/// Returns where `part` of the picture is in the reduced one, without edge pixels that show more than it.
 SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, const VideoSurface& reduced) {
     const float across = static_cast<float>(reduced.GetWidth()) / static_cast<float>(whole.GetWidth()),
                 down = static_cast<float>(reduced.GetHeight()) / static_cast<float>(whole.GetHeight());
@@ -363,8 +360,7 @@ bool StreamIntake::HasBeenAbove(const VideoSurface& plane) const {
 
 /// Adds a colour below the lowest layer if that doesn't cover the whole target.
 void StreamIntake::AddBackground(const Stream& stream, const FrameLayer& lowest, ViewLayers& layers) const {
-    // The pixels of graphics have alpha, but applications may leave it unset in surfaces that always are the
-    // lowest layer. So only those that have been above others may be transparent.
+    // Applications may leave alpha unset in surfaces that always lie lowest. Others may be transparent.
     const bool isOpaque = lowest.kind == FrameLayer::Kind::Graphics
                               ? lowest.alpha == 255 && !HasBeenAbove(*lowest.surface)
                               : lowest.IsOpaque();

@@ -65,8 +65,7 @@ public:
     /// the rectangles and colours that are used, and to `surfaces` the copies of pictures in memory.
     CompositionResult Take(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces,
                            ViewLayers& layers);
-    /// Frees all surfaces.
-    void Release();
+    void Release();  ///< frees all surfaces
 
 private:
     /// The copy of a picture in the application's memory.

@@ -32,8 +32,7 @@ using programs::TransferFunction;
 
 constexpr PictureColors kPqYuv{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq},
     kHlgYuv{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
-/// Programs for HDR know HLG as YUV only. RGB in HLG is converted to YUV, or back, as if both were SDR: then
-/// the transfer function stays as it is.
+/// HDR programs only know HLG as YUV. RGB in HLG is converted to YUV or back as SDR, which keeps the curve.
 constexpr PictureColors kAsSdr{PictureColors::Matrix::Bt2020, true};
 
 /// Returns the matrix from ten-bit RGB with XR bias, whose black is 384 and whose white is 894, to usual RGB.
@@ -69,8 +68,7 @@ bool StreamProcess::WorksOnProtected(const VideoSurface& picture, const Composed
     return picture.IsProtected() || (!isVideo && frame.IsProtected());
 }
 
-/// Prepares a picture as `PlanStream` says: converts graphics by `ConvertRgb` and `Recode`, and draws videos
-/// by a blit that does all at once.
+/// Prepares a picture as `PlanStream` says: graphics by `ConvertRgb` and `Recode`, videos by a single blit.
 Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame,
                               const FrameFacts& facts) {
     using enum StreamPlan::HdrState;
@@ -136,7 +134,6 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     return status;
 }
 
-/// Whether features work on the video.
 bool StreamProcess::WantsFeatures(const FrameStream& stream, const VideoSurface& picture,
                                   const FrameFacts& facts) const {
     // Features need NV12. For RGB frames, packed video only becomes that if the capability engine says so.
@@ -220,8 +217,7 @@ void StreamProcess::DropHdrBlit() {
     hdrBlit_.reset();
 }
 
-/// Converts an RGB picture by a matrix, whose rows are for red, green and blue from 0 to 1. The original
-/// stays as the matte if it has alpha.
+/// Converts RGB by a matrix with rows for red, green and blue (0 to 1). Pictures with alpha stay as mattes.
 Status StreamProcess::ConvertRgb(FrameStream& stream, size_t view, OwnedSurface& kept, SurfaceFormat format,
                                  std::array<CscMatrix::Row, 3> rows, const ComposedFrame& frame) {
     FrameStream::View& shown = stream.views[view];
@@ -266,8 +262,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     const ChromaSiting wanted = hasPlanes && facts.siting && !hasAlpha && !shown.matte
                                     ? facts.siting->TurnedBack(stream.rotation)
                                     : ChromaSiting::Middle;
-    // HDR conversion puts chroma between two columns or on the first one. If the picture is rotated by 180
-    // degrees, it has to be on the second one, and is moved there afterwards.
+    // HDR conversion can't put chroma on the second column, as rotation by 180 degrees needs: it moves later.
     const ChromaSiting siting = wanted.right > 0 ? ChromaSiting::Middle : wanted;
     picture_->SetChromaSiting(siting);
     if (!hdrBlit_) hdrBlit_.emplace(device_);
@@ -296,8 +291,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     return Status::Ok;
 }
 
-/// Converts RGB to YUV in `planes_`, `scale` times as large, for `Recode`. Changes `colors` to those with
-/// which it has to be read there. `toHlg`: the frame is RGB in HLG.
+/// Converts RGB to YUV in `planes_`, `scale` times as large, and adapts `colors`. `toHlg`: the frame has HLG.
 Status StreamProcess::ConvertToP010(VideoSurface& picture, PictureColors& colors, bool toHlg,
                                     uint32_t scale) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
@@ -338,8 +332,7 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
-    // If the application wants another frame rate, find out which of its frames is due, and how playback came
-    // there.
+    // If the application wants another frame rate, find which frame is due, and how playback came there.
     auto step = PhaseWatch::Step::Jumps;
     const bool mayConvert =
         stream.rates.IsWanted() && FrameRateConverter::MayConvert(device_, *shown.surface);
@@ -369,12 +362,10 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
 }
 
 /// Passes frames to the frame rate converter before they are due, as its output is late. The application says
-/// which one is due now; this finds the one that is due when the converter's output appears, and passes on
-/// all frames up to it that the converter hasn't had.
+/// which is due now; this finds the one due when the output appears, and passes on all up to it that are new.
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params,
                                bool stays) {
-    // The numbers depend on the converter: the phases of the ratio, by how many frames its output is late,
-    // and how many it needs after a jump before it knows what moves.
+    // Phases of the ratio, frames by which the converter is late, and how many it needs after a jump.
     const RateRatio ratio = params.rates.ratio;
     const int now = static_cast<int>(params.rates.phase), present = static_cast<int>(params.current);
     const bool isFiveForTwo = ratio == RateRatio::FiveForTwo;

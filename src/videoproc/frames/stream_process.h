@@ -27,8 +27,7 @@ public:
         process_.DropHistory();
         lastAhead_ = {};
     }
-    /// Replaces the picture in the stream's view by one that only has to be composed, or draws it straight
-    /// onto the frame. The new picture is valid until the next call.
+    /// Replaces the view's picture by one to compose as it is, until the next call, or draws it on the frame.
     Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);
 
 private:
@@ -57,8 +56,7 @@ private:
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
     /// The same for frame rate conversion, whose output is some frames late. If the application also passes
-    /// the next pictures, the converter gets frames ahead of time, so that the output is in time. `stays`:
-    /// playback is paused.
+    /// the next pictures, the converter gets them ahead, so its output is in time. `stays`: it's paused.
     Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params, bool stays);
 
     GpuDevice& device_;

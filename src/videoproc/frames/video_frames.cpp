@@ -28,8 +28,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     VideoSurface* const picture = video.surface;
     // Delayed pictures would be shown with the new one's colours, so drop the history if colours change.
     if (std::exchange(colors_, shown.colors) != shown.colors) DropHistory();
-    // Pictures are kept for deinterlacing: while there are fields, or frames that are late because they
-    // follow fields. But without times, it isn't certain which pictures follow each other.
+    // Keep pictures to deinterlace fields, and frames that are late after them, if times tell their order.
     const bool hasFields = shown.part != Part::Frame || std::ranges::any_of(kept_, &Kept::HasFields);
     const bool isKept = (hasFields || delay_.IsLate()) && shown.end > shown.start;
     if (isKept) {
@@ -92,16 +91,14 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     return status;
 }
 
-/// Copies a new picture, which the application may overwrite soon, to the front of `kept_`. The second field
-/// of the last picture is no new one.
+/// Copies a new picture, which may soon be overwritten, to the front of `kept_`. Second fields aren't new.
 Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     const Part last = std::exchange(last_, shown.part);
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
     if (isSecondField) return Status::Ok;
     std::ranges::rotate(kept_, kept_.end() - 1);
     pace_.NoteNewPicture();
-    // Packed pictures become NV12 later, field by field. Others do so now, except for progressive 10-bit
-    // ones.
+    // Packed pictures become NV12 later, field by field. Others do now, except for progressive 10-bit ones.
     const bool keepsFormat = picture.GetFormat() == SurfaceFormat::YUY2 ||
                              (shown.part == Part::Frame && picture.GetFormat() == SurfaceFormat::P010);
     const SurfaceFormat format = keepsFormat ? picture.GetFormat() : SurfaceFormat::NV12;
@@ -114,16 +111,14 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     kept_[0].start = shown.start;
     kept_[0].end = shown.end;
     kept_[0].part = shown.part;
-    // The field that comes first with a new picture is only certain while the video plays with both fields.
-    // Players that step back, or leave fields out, may begin with the second one.
+    // Which field is first is only sure while both play: players that step or drop fields may differ.
     const bool hadBoth = shown.part != Part::Frame && last == SecondFieldOf(shown.part) &&
                          pace_.Interval() < 2 * (shown.end - shown.start);
     if (hadBoth && kept_[1].part == shown.part && FollowsPrevious(0)) first_ = shown.part;
     return status;
 }
 
-/// Whether a video with frame rate conversion plays normally. Converted frames come late, so if the user
-/// pauses, seeks or steps from picture to picture, these are shown without conversion.
+/// Whether playback is normal. After pauses, seeks and steps, pictures are shown unconverted, without delay.
 bool VideoFrames::PlaysNormally(const VideoTime& shown) {
     const auto [ratio, phase] = std::pair(shown.rates.ratio, shown.rates.phase);
     const int64_t duration = shown.end - shown.start, now = platform::Ticks(), longest = 4 * duration;
@@ -153,8 +148,7 @@ bool VideoFrames::FollowsPrevious(size_t index) const {
            previous.surface->GetHeight() == picture.surface->GetHeight();
 }
 
-/// Whether to show the picture before the latest one, so that its next one is known: if the deinterlacer
-/// needs that, and a further picture should come soon.
+/// Whether to show the picture before the latest, as the deinterlacer needs the next one, and it comes soon.
 bool VideoFrames::WaitsForNext() const {
     const bool looksAtNext =
         delay_.IsLate() ||

@@ -21,10 +21,9 @@ struct VideoTime {
     PictureColors colors{};
 };
 
-/// Runs the features on a video whose pictures an application hands over one by one, without neighbours.
-/// While the video is interlaced, this keeps copies of the last pictures for the deinterlacer. Better
-/// deinterlacers also need the next picture, so the video is shown one picture late then, and stays so if
-/// progressive pictures follow.
+/// Runs the features on a video whose pictures an application hands over one by one. While it is interlaced,
+/// this keeps copies of the last pictures for the deinterlacer. Better deinterlacers also need the next
+/// picture, so the video is shown one picture late then, and stays so if progressive pictures follow.
 class VideoFrames {
 public:
     explicit VideoFrames(GpuDevice& device) : device_(device), process_(device) {}

@@ -10,14 +10,12 @@
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_part.h"
 
-// Jobs that run the passes against compression artefacts (`adaptation_passes.h`): banding, blocking and
-// mosquito noise. Maps have a value for each pixel or block.
+// Jobs for `adaptation_passes.h`: banding, blocking, mosquito noise. Maps have a value per pixel or block.
 
 namespace mmd {
 namespace {
 
-/// Returns the size of the maps for mosquito noise. In jobs, those with a byte for each 2x2 pixels have the
-/// same pitch as those with a byte for each pixel.
+/// Returns the size of mosquito noise maps. In jobs, those of 2x2 pixels and of each pixel share a pitch.
 EdgeMapSize MapsOf(uint32_t width, uint32_t height) {
     EdgeMapSize size = EdgeMapsFor(width, height);
     size.halfPitch = size.pitch;

@@ -21,8 +21,7 @@
 #include "videoproc/scaling/stereo_output.h"
 #include "videoproc/scaling/substream_blend.h"
 
-// Jobs that copy, convert, scale and compose pictures. `job[0]` is the target, unless a comment says
-// otherwise, and the other surfaces are read.
+// Jobs that copy, convert, scale and compose pictures. By default, `job[0]` is the target, others are read.
 
 namespace mmd {
 namespace {
@@ -97,8 +96,7 @@ Status BlendDrawn(const Job& job) {
     return DrawSubstream(job[0], job.Plane(1), all, all, Shader::OverlayOnPlaneOld);
 }
 
-/// The words of conversions to RGB after both rectangles: rotation, the application's colour controls, gamma,
-/// the number of a `ColorConversion`, and the filter.
+/// Words for RGB after both rectangles: rotation, colour controls, gamma, `ColorConversion`, and filter.
 struct RgbWords {
     enum : size_t { kRotation = 10, kColors = 12, kGamma = 16, kConversion = 17, kFilter = 19 };
 
@@ -297,8 +295,7 @@ StereoPicture ViewsOf(const Job& job, size_t left, size_t right) {
     return {job[0], job[left], job[right], WholeRect(job.Plane(0))};
 }
 
-/// Interleaves two views. The shader takes the right view first, and the kernel the left one; tools give the
-/// surfaces in the order of the program.
+/// Interleaves two views. Tools give the surfaces in the program's order: shaders take the right view first.
 Status Interleave(const Job& job) {
     if (job.words[0] > 2) return Status::Failed;
     return InterleaveViews(UsesKernels(job.device) ? ViewsOf(job, 1, 2) : ViewsOf(job, 2, 1),
@@ -340,8 +337,7 @@ Status DoubleColumnsOf(const Job& job) {
                          {StandardMatrix(job), 1, kJobEdges});
 }
 
-/// Answers which shaders and kernels the GPU has, with a `JobProgram` of three words for each shader. Up to
-/// family 125, all shaders are reported as ones that draw.
+/// Answers which programs the GPU has: a `JobProgram` for each shader, which all draw up to family 125.
 Status ReportPrograms(const Job& job) {
     const auto& shaders = job.device.Get<ShaderLibrary>();
     const KernelSet& kernels = KernelsOf(job.device);

@@ -11,14 +11,12 @@
 
 namespace mmd {
 
-/// Runs single steps for applications that stabilise videos themselves: scaling, motion search and frame rate
-/// conversion. `mmd/steadying_records.h` declares the steps and their records.
+/// Runs single steps (`mmd/steadying_records.h`) for applications that stabilise videos themselves.
 class CommandOpRunner {
 public:
     explicit CommandOpRunner(GpuDevice& device) : device_(device), converter_(device) {}
 
-    /// Runs a step and submits its commands. `data` is the step's record. Fails if that is null, or the
-    /// number of surfaces isn't that of the step.
+    /// Runs a step with its record, `data`. Fails if that is null, or the number of surfaces is another.
     Status Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data);
 
 private:

@@ -6,9 +6,8 @@
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Jobs that deinterlace one field. The surfaces are the target frame, then the frames that have the previous,
-// the present and the next field, then a map of motion and, for kernels, the new map. Simpler programs have
-// fewer surfaces.
+// Jobs that deinterlace one field. Surfaces: the target frame, the frames with the previous, the present and
+// the next field, a map of motion and, for kernels, the new map. Simpler programs have fewer surfaces.
 
 namespace mmd {
 namespace {
@@ -26,10 +25,9 @@ struct FieldSwitches {
     bool intoFrame;  ///< the shader writes whole frames instead of two fields
 };
 
-/// Fills in the neighbouring fields and the maps of motion, as the program expects them. Kernels write a new
-/// map, which is `job[5]`. Shaders change `job[4]` in place: some have a map for the whole picture, and
-/// others one in each of its fields. Tools give most shaders with maps neighbours that lie on the same lines
-/// as the present field.
+/// Fills in neighbouring fields and maps of motion, as the program expects them. Kernels write a new map,
+/// `job[5]`. Shaders change `job[4]` in place: some have a map for the whole picture, others one in each
+/// field. Tools give most shaders with maps neighbours that lie on the same lines as the present field.
 void FindNeighbours(const Job& job, DeintProgram program, size_t plane, const FieldSwitches& switches,
                     bool draws, DeintPlanes& planes) {
     const auto& [isOdd, intoFrame] = switches;
@@ -76,8 +74,7 @@ Status RunPlane(const Job& job, DeintProgram program, bool isKernelJob, size_t p
     return (draws ? DrawDeintProgram : RunDeintKernel)(job.device, program, planes, area, isOdd);
 }
 
-/// Answers in the third byte of the word whether the device uses kernels, as these take other maps. It says
-/// so even if a shader has written a whole frame.
+/// Answers in the word's third byte whether the device uses kernels, whose maps differ, even if a shader ran.
 void AnswerByKernels(const Job& job) {
     constexpr uint32_t kByte = 0xFF0000, kByKernels = 0x10000;
     if (UsesKernels(job.device)) job.words[0] = (job.words[0] & ~kByte) | kByKernels;

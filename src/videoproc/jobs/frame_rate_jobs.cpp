@@ -9,8 +9,7 @@
 #include "videoproc/jobs/job_lists.h"
 
 // Jobs that run the kernels of frame rate conversion: motion search, scene changes, and interpolated frames.
-// A motion field is two surfaces: a vector for each block, and how much the block differs from where its
-// vector leads.
+// A motion field is two surfaces: a vector for each block, and how much it differs from where that leads.
 
 namespace mmd {
 namespace {

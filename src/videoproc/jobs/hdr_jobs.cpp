@@ -22,8 +22,7 @@ HdrMetadata MetadataOf(const JobLight& light) {
     return {{place(0), place(1), place(2), place(3)}, {light.least, light.most}};
 }
 
-/// Reads the colours that a tool describes in its own memory. Returns nothing if `words` is null, or names an
-/// unknown matrix or transfer function.
+/// Reads the colours that a tool describes in its memory. Empty if `words` is null, or has an unknown number.
 std::optional<PictureColors> ReadColors(const JobColors* words) {
     if (!words) return {};
     JobColors copy;

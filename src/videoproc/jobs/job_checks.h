@@ -5,8 +5,7 @@
 #include "gpu/hw_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
-// Whether surfaces are as large as a job's program expects. Tools can give a job surfaces of any size, and
-// programs would access memory past the end of smaller ones.
+// Whether surfaces are as large as programs expect. Tools may give any size, and programs would overrun them.
 
 namespace mmd {
 

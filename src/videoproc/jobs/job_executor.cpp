@@ -58,8 +58,7 @@ bool HaveMemory(const JobRow& row, const Job& job) {
     });
 }
 
-/// Whether the rectangles in the words can be used. The tool may give any numbers: huge edges would overflow
-/// integers, and a target smaller than a pixel would lead to a huge scaling ratio.
+/// Whether rectangles can be used. Tools may give any: huge edges would overflow, tiny targets scale hugely.
 bool AreRectsValid(const JobRow& row, const Job& job) {
     if (row.needs.rects == JobRects::None) return true;
     const bool areWhole = row.needs.rects == JobRects::WholeNumbers;

@@ -13,13 +13,11 @@
 
 namespace mmd {
 
-// Jobs: single steps of video processing that tools for developers run by number, to see what a GPU program
-// does. `mmd/video_jobs.h` tells tools which surfaces and words each job takes. As these come from outside,
-// each job checks them before its program could access memory past their end.
+// Jobs: single steps of video processing that developers' tools run by number, to see what a GPU program
+// does. `mmd/video_jobs.h` lists surfaces and words. Jobs check these, or programs could overrun memory.
 
-/// Whether a job can work on the surface. It can't if there is no frame (decode targets whose fields are
-/// stored one after the other), no chroma sample (pictures of one pixel), or no element (formats that only
-/// the host knows).
+/// Whether a job can work on the surface. Not without a frame (decode targets whose fields are stored one
+/// after the other), a chroma sample (pictures of one pixel), or an element (formats that only hosts know).
 bool IsUsable(VideoSurface* surface);
 
 /// A call of a job by a tool. What surfaces and words mean depends on the job; it writes to some of them.
@@ -81,8 +79,7 @@ struct JobRow {
 size_t CountJobWords(JobId id, size_t surfaces, const void* words);
 /// Returns `JobNeeds::wordBytes`: the tool's memory may end after these bytes.
 size_t ShortBlockBytes(JobId id);
-/// Runs a job, and submits its commands. Fails if there is no such job, if the GPU lacks its program, or if
-/// surfaces or words are missing, too small or invalid.
+/// Runs and submits a job. Fails if job, program, surfaces or words are missing, too small or invalid.
 Status ExecuteJob(const Job& job);
 
 }  // namespace mmd

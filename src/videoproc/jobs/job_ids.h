@@ -8,8 +8,7 @@ namespace mmd {
 
 using programs::Shader;
 
-/// Jobs that aren't done by a single shader but by kernels, several shaders or the CPU, with the numbers that
-/// tools know. `Older` and `Newer` are the two frame rate converters.
+/// Jobs by kernels, several shaders or the CPU, as tools number them. `Older`, `Newer`: rate converters.
 enum class KernelJob : uint16_t {
     HalveVideo = 152,
     SearchVideo = 153,

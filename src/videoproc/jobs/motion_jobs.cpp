@@ -77,8 +77,7 @@ Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLe
 
 // Search the blocks of a picture in the one before.
 
-/// Surfaces: vectors, last picture, picture. The words are how often the pictures are downscaled 2:1 before
-/// the search, and whether blocks begin inside the picture's edges.
+/// Surfaces: vectors, last picture, picture. Words: how often to halve these, and if blocks begin inside.
 Status FindBlocks(const Job& job) {
     return ComparePictures(job.device, {.vectors = job[0],
                                         .now = job[2],

@@ -14,8 +14,7 @@
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Jobs that run the passes of features against noise and compression artefacts, of the sharpeners, and of
-// deinterlacing with five fields.
+// Jobs for noise, compression artefacts, sharpening, and deinterlacing with five fields.
 
 namespace mmd {
 namespace {
@@ -31,8 +30,7 @@ Status ReadNumbers(VideoSurface& surface, std::span<float> numbers) {
     return ReadBytes(surface, std::as_writable_bytes(numbers));
 }
 
-/// Surfaces: target, picture, last result. `DenoiseWithHistory` also replaces the last result by the new one.
-/// A target without chroma is filled with luma only.
+/// Surfaces: target, picture, last result, which `DenoiseWithHistory` replaces. Without chroma: only luma.
 Status DenoisePicture(const Job& job) {
     Status status = Status::Ok;
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i) {
@@ -80,8 +78,7 @@ Status LimitSteps(const Job& job) { return LimitBlockSteps(job.device, job.Plane
 
 bool IsOdd(const Job& job) { return (job.words[0] & 0xFF) != 0; }
 
-/// Whether memory that belongs to a frame has space for the lines of this many fields. The shaders take the
-/// frame's pitch for all such memory.
+/// Whether a frame's memory has space for the lines of `fields` fields. Shaders take the frame's pitch.
 bool HoldsFrame(const HwSurface& memory, const HwSurface& frame, const HwSurface& field, uint32_t fields) {
     return HoldsBytes(memory, frame.pitch * frame.bytesPerElement, field.width * field.bytesPerElement,
                       fields * field.height);
@@ -94,8 +91,7 @@ Status Spread(const Job& job) {
     return SpreadField(job.device, job.Plane(2), job.Plane(0), job.Plane(1), IsOdd(job),
                        job.id == Shader::SpreadLargeField);
 }
-/// Surfaces: five fields, copy of the frame, motion, frame, last history, history, counts. The word is a
-/// mode.
+/// Surfaces: five fields, copy of the frame, motion, frame, last history, history, counts. The word: a mode.
 Status JoinFiveFields(const Job& job) {
     std::array<const HwSurface*, 5> fields;
     for (size_t i = 0; i < fields.size(); ++i) fields[i] = &job.Plane(i);

@@ -51,8 +51,7 @@ public:
     ComputePass& Constants(const ConstantList& registers);
     /// Adds a plane that the shader samples. With a `size`, the shader takes the plane to end there.
     ComputePass& Image(const HwSurface& plane, const PassImage& image = kWords, const TextureSize& size = {});
-    /// `Reads` and `Writes` add a plane that the shader accesses as a buffer, in elements of `elementBytes`.
-    /// `elements`: how many of them it may read; 0: the whole plane.
+    /// `Reads` and `Writes` add a buffer of elements of `elementBytes`. `elements`: how many to read; 0: all.
     ComputePass& Reads(const HwSurface& plane, uint32_t elementBytes = 4, uint32_t elements = 0);
     ComputePass& Writes(const HwSurface& plane, uint32_t elementBytes = 4);
     /// Adds a plane that the shader writes as an image, in elements of `format`. `None` stands for the

@@ -329,9 +329,8 @@ inline constexpr ShaderPass kBlockRanges{
     Shader::FindBlockRanges, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
 inline constexpr ShaderPass kBlockSteps{
     Shader::FindBlockSteps, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
-// Measure a whole picture in several passes: the first one takes blocks of luma, and each `Next` one blocks
-// of the last results, until few numbers are left. Results are the darkest and the brightest luma; the sum of
-// lumas and that of their squares; and a histogram.
+// Measure a picture in several passes: the first takes blocks of luma, each `Next` blocks of the last
+// results, until few numbers are left: the darkest and brightest luma, sums of lumas and squares, or counts.
 inline constexpr ShaderPass kBlockLimits{
     Shader::FindBlockLimits, pass_tag::kDrawnContrast, Corner, {kWord}, {kByteOut, kByteOut}};
 inline constexpr ShaderPass kBlockLimitsNext{

@@ -67,9 +67,8 @@ struct ShaderPass {
     PassList<PassImage> images{};    ///< if the work has more, the last entry holds for them, too
     PassList<PassTarget> targets{};  ///< the same
     uint32_t sourceImage = 0;        ///< number of the image to which `PassWork::from` refers
-    /// For targets whose elements hold several pixels, or if only some components are drawn: a mask of the
-    /// components of each pixel, 0 after the last one. With it, the pass can begin and end at any pixel, and
-    /// without it, only at whole elements.
+    /// For targets whose elements hold several pixels, or to draw some components: a mask of each pixel's
+    /// components, 0 after the last. With it, passes can begin and end at any pixel, else at whole elements.
     std::array<uint8_t, 4> pixels{};
 };
 

@@ -36,8 +36,7 @@ struct PictureBetween {
     bool hasHistory, usesStill, drawsMarks;
 };
 
-/// Sets the first arguments of both kernels that interpolate: the planes of the pictures, four vector fields
-/// and the mask. The kernels read vectors in different formats.
+/// Sets the first arguments of both interpolating kernels: picture planes, four vector fields, and the mask.
 void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::ChannelOrder vectorOrder,
                  compute::ChannelType vectorType);
 

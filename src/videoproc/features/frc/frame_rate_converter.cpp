@@ -7,8 +7,7 @@
 #include "videoproc/features/frc/older_rate_converter.h"
 #include "videoproc/scaling/surface_blit.h"
 
-// `FrameHistory` keeps the last pictures, and one of two converters interpolates between them. Both need
-// later pictures, too, so output is delayed by some frames.
+// One of two converters interpolates `FrameHistory`'s pictures, with a delay, as that takes later ones, too.
 
 namespace mmd {
 
@@ -86,8 +85,7 @@ void FrameRateConverter::Restart() {
     converter_->Reset();
 }
 
-/// Adds an output frame to the history, and replaces `picture` by what is shown for it: an interpolated
-/// frame, or the delayed picture if `conversion` asks for none.
+/// Adds an output frame, and replaces `picture` by what is shown: an interpolated frame or delayed picture.
 Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
                                      const RateConversion& conversion) {
     Status status =

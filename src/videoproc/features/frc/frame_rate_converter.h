@@ -18,8 +18,7 @@ public:
     Status Convert(VideoSurface*& picture, const BlitParams& params, RateConversion conversion);
 
 private:
-    /// Which `RateConverter` interpolates.
-    enum class Method : uint8_t { None, Older, Newer };
+    enum class Method : uint8_t { None, Older, Newer };  ///< which `RateConverter` interpolates
 
     static Method ChooseMethod(const FeatureSettings& settings);
     Status ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,

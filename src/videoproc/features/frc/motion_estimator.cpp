@@ -12,8 +12,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Each level searches blocks of 16 pixels from where the smaller level has found them. The vectors are
-// filtered, and refined for blocks of half the size, which are those of the next level.
+// Levels search blocks of 16 pixels from the smaller level's vectors, and refine theirs for the next level.
 
 namespace mmd {
 namespace {
@@ -205,7 +204,6 @@ constinit const MotionEstimator::Kernels MotionEstimator::kPlain{KernelName::Old
                                                                  KernelName::OlderRefineVectors, false},
     MotionEstimator::kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors, true};
 
-/// Makes the vector fields of all levels.
 Status MotionEstimator::MakeFields(Fields& fields) {
     const auto blocks = [](uint32_t pixels) { return ((pixels + 7) / 8 + 1) & ~1u; };
     uint32_t width = blocks(width_), height = blocks(height_);

@@ -38,7 +38,6 @@ struct VectorRefinement {
     const SurfaceRect* area = nullptr;  ///< limits the work to a part of the picture; null for all of it
 };
 
-/// Downscales a picture 2:1.
 Status HalvePicture(GpuDevice& device, const HwSurface& target, const HwSurface& source);
 /// Searches the blocks of `first` in `second`, without any prediction.
 Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& second,
@@ -78,7 +77,6 @@ struct VectorCounts {
     uint32_t pitch;                             ///< counts in a row of the histogram
     uint32_t histogramStart = 0, sumStart = 0;  ///< where both begin in their memory, in bytes
 };
-/// Fills memory with zeros.
 Status ClearCounts(GpuDevice& device, const HwSurface& counts);
 /// Adds to what the histogram and its sum hold.
 Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCounts& counts);
@@ -89,14 +87,12 @@ Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCo
 Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurface& sceneChange,
                         uint32_t levels);
 
-/// Finds how the blocks of a video's last two pictures move. It searches a pyramid of the picture in several
-/// sizes (levels), from the smallest to the full size. The vectors stay in GPU memory.
+/// Finds on the GPU how the blocks of a video's last two pictures move, by levels up to the full size.
 class MotionEstimator {
 public:
     /// `kBack`: from the newest picture to the one before, which kernels call forward. `kAhead`: the reverse.
     enum Direction : uint8_t { kBack = 0, kAhead = 1 };
 
-    /// The kernels that an estimator uses.
     struct Kernels {
         KernelName median, refine;  ///< for `FilterVectors` and `RefineVectors`
         bool hasModel;              ///< searches by `SearchWithModel`, else by `SearchWithHistory`
@@ -139,8 +135,7 @@ private:
 
         VideoSurface* At(size_t level) const { return level == 0 ? picture.Get() : smaller[level].get(); }
     };
-    /// Which part of a level's work to do: the search, or the filter and refinement after it.
-    enum class Part : uint8_t { All, Search, Rest };
+    enum class Part : uint8_t { All, Search, Rest };  ///< of a level's work: the search, or what follows it
 
     Status Prepare(const VideoSurface& picture);
     Status MakeFields(Fields& fields);

@@ -37,8 +37,7 @@ uint32_t NewerRateConverter::GetHistoryDepth(RateRatio ratio) const {
     return 5;
 }
 
-/// Reads the options for the next frame. Developers choose a quality by one of three settings, and it stays
-/// when they reset that; the other options follow the settings at once.
+/// Reads the next frame's options. Developers' choice of quality stays when reset; others follow at once.
 void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
     Options options{.quality = options_.quality};
     if (settings.Tuned("FrcFast", false))
@@ -88,8 +87,7 @@ void NewerRateConverter::RestartVectorHistory() {
     isPending_ = false;
 }
 
-/// Does this frame's share of the work: finishes the motion search of the last new picture, interpolates the
-/// frame that is due, and begins the search of a new picture.
+/// Finishes the motion search of the last new picture, interpolates the due frame, and begins another search.
 Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& shown) {
     const PerfScope section(device_, perf_section::kFrameRate);
     UpdateSettings(request.settings);
@@ -106,8 +104,7 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
 
     const bool bringsPicture = IsNewInputPhase(request.rates.ratio, phase);
     const float share = ShareOf(request.rates.ratio, phase, options_.isEvenlySpaced);
-    // Evenly spaced frames also lie between pictures when a new one comes, whose motion isn't known yet. From
-    // then on, each frame shows what was due at the one before.
+    // Even frames need the motion of new pictures before it is known. From then on, they are one frame late.
     isDelayed_ = isDelayed_ || (bringsPicture && share != 0);
     const size_t delay = isDelayed_ && bringsPicture ? 1 : 0;
     const float shownShare = isDelayed_ ? lastShare_.value_or(0) : share;

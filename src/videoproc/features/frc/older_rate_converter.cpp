@@ -49,8 +49,7 @@ void OlderRateConverter::RestartVectorHistory() {
     expectedPhase_ = 1;
 }
 
-/// Makes the surfaces, and begins another video if the size has changed. Masks have half the size of
-/// pictures; surfaces of 64 to 1024 bytes hold the numbers that kernels exchange.
+/// Makes the surfaces; a new size begins another video. Small ones hold the numbers that kernels exchange.
 Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight();
     if (size_ != std::array{width, height}) Reset();

@@ -25,8 +25,7 @@ private:
         float atStep1 = 0.6667f;
         float atStep3 = 0.5f;
     };
-    /// For how many more frames developers are shown that the application passed an unexpected phase. `easy`:
-    /// the vectors could still be used; `hard`: they had to begin anew.
+    /// For how many frames developers see that a phase was wrong. `easy`: vectors stayed; `hard`: began anew.
     struct WrongPhase {
         uint32_t easy = 0;
         uint32_t hard = 0;

@@ -35,10 +35,8 @@ public:
 
     /// Takes the next output frame, and sets what is shown for it: an interpolated frame or a picture.
     virtual Status Filter(const FilterRequest& request, VideoSurface*& shown) = 0;
-    /// Begins another video.
-    virtual void Reset() = 0;
-    /// The delay of the output, in frames.
-    virtual uint32_t GetHistoryDepth(RateRatio ratio) const = 0;
+    virtual void Reset() = 0;                                     ///< begins another video
+    virtual uint32_t GetHistoryDepth(RateRatio ratio) const = 0;  ///< the delay of the output, in frames
 
 protected:
     RateConverter(GpuDevice& device, const MotionEstimator::Kernels& kernels, bool comparesByKernels)

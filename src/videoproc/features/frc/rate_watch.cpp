@@ -9,8 +9,7 @@
 #include "platform/clock.h"
 #include "videoproc/features/frc/rate_converter.h"
 
-// Phases count the output frames of a cadence. With five frames for two pictures, the first and the fourth
-// bring a new picture; with two frames for each, the first does.
+// Phases count a cadence's output frames. Of five for two pictures, 1 and 4 bring a new one; of two, 1 does.
 
 namespace mmd {
 namespace {
@@ -31,8 +30,7 @@ uint32_t NextPhase(RateRatio ratio, uint32_t phase, int64_t frames, int64_t pict
 
 }  // namespace
 
-/// Finds out by how many pictures playback has advanced, by looking for the last list in the new one, and
-/// continues the phase if that fits the frames that have passed.
+/// Finds how many pictures playback has advanced, by the last list, and continues the phase if frames agree.
 PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
                                     ptrdiff_t present, bool isKnown) {
     const int64_t frames = rates.ratio == RateRatio::FiveForTwo ? 5 : 2, step = number - number_,
@@ -45,8 +43,7 @@ PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::
                                    pictures.begin() + std::max<ptrdiff_t>(-at, 0)))
         ++at;
     const int64_t movedPictures = at < end ? at - first : 1;
-    // The frames since the last call, as players may miss some. Those that begin each picture with phase 1
-    // seem to have missed several, though it is only the next frame.
+    // Frames since the last call, as players may miss some. Phase 1 at each picture only looks like that.
     const bool isBegun = movedPictures == 1 && rates.phase == 1 && toldFrames > 2;
     const int64_t passed = step < 0 ? step : std::max<int64_t>(step, isBegun ? 1 : toldFrames);
     // Surfaces are reused in turn, so after a seek a picture may look like the next one: its neighbours have

@@ -34,8 +34,7 @@ private:
     uint32_t phase_ = 0;   ///< the corrected phase
 };
 
-/// Finds the ratio and the phase for applications that don't tell them, by the times of pictures and output
-/// frames: many show each picture for several frames.
+/// Finds the ratio and phase by times, for applications that don't tell them and may repeat each picture.
 class RateWatch {
 public:
     /// `time` is that of the output frame, `start` and `end` are those of its picture.

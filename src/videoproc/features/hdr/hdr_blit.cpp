@@ -51,7 +51,6 @@ SurfaceRect ToWholePixels(const SurfaceRect& part) {
             std::max(std::round(part.bottom), top + 1)};
 }
 
-/// Whether the gamut is that of BT.2020.
 bool IsBt2020(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
 
 /// Writes into the picture how it was converted, for developers. `isMappedLast`: by a second step.

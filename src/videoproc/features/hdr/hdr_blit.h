@@ -23,9 +23,8 @@ public:
     /// Scales and converts the part `from` of `source` into the part `to` of `target`.
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from,
                const HdrDescriptions& descriptions, const ColorControls& controls = {});
-    /// Converts graphics from the transfer function and gamut of the source to those of the target, without
-    /// tone mapping: luminance and colours stay, as far as the target has values for them. `scale`: pixels of
-    /// the source for one of the target in each direction, 0.5, 1 or 2.
+    /// Converts graphics to the target's transfer function and gamut, without tone mapping: luminance and
+    /// colours stay as far as possible. `scale`: source pixels for one of the target each way, 0.5, 1 or 2.
     Status Recode(VideoSurface& target, VideoSurface& source, const PictureColors& sourceColors,
                   const PictureColors& targetColors, float scale);
 

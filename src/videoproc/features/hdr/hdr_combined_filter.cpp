@@ -79,8 +79,7 @@ Status WriteCurve(GpuDevice& device, OwnedSurface& surface, const CurveTable& cu
 
 }  // namespace
 
-/// One run of one of the six kernels. They take many arguments in different orders, but an argument's name
-/// means the same in all of them, so `kArguments` tells by name how each is set.
+/// One run of one of the six kernels, whose orders of arguments differ: `kArguments` sets each by its name.
 struct HdrCombinedFilter::Launch {
     const HdrCombinedFilter& filter;
     const HdrConversion& conversion;
@@ -370,8 +369,7 @@ Status HdrCombinedFilter::UpdateTones(const LuminanceRange& source, const Lumina
     return status;
 }
 
-/// Makes the weights of the scaling filter, four for each phase, for `ratio` source pixels to one of the
-/// target. 0: the nearest pixel is taken, as for graphics.
+/// Makes the scaling filter's weights, four a phase, for `ratio` source pixels to one. 0: the nearest pixel.
 void HdrCombinedFilter::UpdateWeights(float ratio) {
     constexpr uint32_t kTaps = 4, kPhases = 128;
     if (ratio == ratio_ && !weights_.empty()) return;

@@ -15,11 +15,9 @@ using MatrixRows = std::array<std::array<float, 4>, 3>;
 
 inline std::span<const float> FlatRows(const MatrixRows& rows) { return {rows[0].data(), 12}; }
 
-/// Whether YUV with these colours has full range.
 bool IsFullRange(const PictureColors& yuv);
 
-/// Returns the matrix from the YUV of a surface to RGB from 0 to 1, for kernels that read 16-bit samples, in
-/// whose upper bits the eight or ten of the surface lie.
+/// Returns the matrix from YUV to RGB (0 to 1), for kernels that read 8 or 10 bits as the upper ones of 16.
 MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
                             const ColorControls& controls);
 
@@ -32,8 +30,7 @@ MatrixRows MakeFullEncodingRows(const VideoSurface& target, const PictureColors&
 /// Returns the matrix from linear BT.709 to linear BT.2020, transposed, as its kernel takes columns.
 MatrixRows Bt709ToBt2020Columns();
 
-/// Map the gamut in two steps: from CIE XYZ to linear RGB of the display, where colours are clipped to what
-/// it can show, and from there to the gamut of the target.
+/// Map the gamut in two steps: from CIE XYZ to the display's linear RGB, which clips, then to the target's.
 struct DisplayMatrices {
     /// Kernels convert to XYZ as if from the gamut `expected`. For another `source`, `fromXyz` corrects that.
     DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display, Gamut target,

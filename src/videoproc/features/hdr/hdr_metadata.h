@@ -24,8 +24,7 @@ struct HdrDescriptions {
     std::optional<HdrMetadata> stream{};   ///< what the video was mastered for
     std::optional<HdrMetadata> display{};  ///< what the display can show
 
-    /// Whether the video has to be converted to look right: if the target has another transfer function or
-    /// gamut, or the display is darker or has fewer colours than the video was mastered for.
+    /// Whether the transfer function or gamut differs, or the display has less range than the mastering one.
     bool NeedsHdrConversion() const;
 };
 

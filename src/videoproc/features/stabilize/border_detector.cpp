@@ -188,8 +188,7 @@ Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& set
     return status == Status::Ok ? MarkLines(device_, *columnMarks, columns, width, limits) : status;
 }
 
-/// Whether the bars of opposite sides are nearly equal. Others are dark parts of the picture, as are up to
-/// two columns at its right edge alone.
+/// Whether opposite bars are nearly equal. Others are dark parts, as are up to two columns only at the right.
 bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
     const float percent = settings.Tuned("BarEvenness", 6.0f);
     const auto isEven = [&](int32_t first, int32_t last, int32_t size) {

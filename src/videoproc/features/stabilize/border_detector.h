@@ -32,8 +32,7 @@ struct BarEdges {
 /// Finds the edges by what `MarkLines` writes, a byte for each line.
 BarEdges FindBarEdges(std::span<const uint8_t> marks);
 
-// The passes that measure lines. Shaders take 8 rows, 16 columns or 16 marks together. What is left of a size
-// after that isn't measured, as further threads would write into the next list.
+// These measure 8 rows, 16 columns or 16 marks at once. A rest would write into the next list, so it is left.
 
 /// Measures the luma of each row, into four lists: means, variances, sums of squares and sums.
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma);
@@ -69,8 +68,7 @@ private:
 /// aspect ratio between them. Dark scenes look like bars, but don't last.
 class BarKeeper {
 public:
-    /// Takes the area that was found in the next picture, and replaces it and `hasBars` by what holds for the
-    /// video. `brightness` is the picture's mean luma, `size` its width and height.
+    /// Replaces the area found in the next picture, and `hasBars`, by what holds. `brightness` is mean luma.
     void Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
              const FeatureSettings& settings);
     void Restart() { *this = {}; }
@@ -107,12 +105,9 @@ public:
     /// Measures this picture, and judges by the last one. `keepsBars`: only bars count that stay.
     Status Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars);
 
-    /// Whether there are bars on both sides.
-    bool HasBars() const { return hasBars_; }
-    /// Whether there is a bar on any side.
-    bool HasAnyBar() const { return hasAnyBar_; }
+    bool HasBars() const { return hasBars_; }      ///< on both sides
+    bool HasAnyBar() const { return hasAnyBar_; }  ///< on any side
     const ActiveArea& GetActiveArea() const { return active_; }
-    /// As `ChangeMeter::Level` returns it.
     uint32_t Change() const { return change_.Level(); }
 
 private:

@@ -36,9 +36,8 @@ public:
     }
     double Weight() const { return times_[0]; }
 
-    /// Returns the fit, mixed of the mean, a line and a parabola. A line follows a camera that pans, a
-    /// parabola one that changes its speed. Fitted to a swaying hand, both would swing farther than the hand,
-    /// so they only count as far as they fit well.
+    /// Returns a mix of the mean, a line for cameras that pan, and a parabola for those that change speed.
+    /// Fitted to a swaying hand, both would swing farther than it, so they only count if they fit well.
     Factors Solve(uint32_t degree) const {
         const auto& [s0, s1, s2, s3, s4] = times_;
         const auto& [v0, v1, v2] = values_;
@@ -56,7 +55,6 @@ public:
     }
 
 private:
-    /// Mixes two fits.
     static Factors Mix(const Factors& simple, const Factors& finer, double share) {
         Factors mixed;
         for (size_t i = 0; i < mixed.size(); ++i) mixed[i] = std::lerp(simple[i], finer[i], share);
@@ -199,8 +197,7 @@ void CameraPathEstimator::Merge(MotionModels& models) const {
 
 // For `Kind::SeparateParts`.
 
-/// Adds the mean motion of all models to the only path, and counts the strong models. Exactly one means that
-/// the whole picture moves together, so that it can be stabilised.
+/// Adds the models' mean motion to the only path. With exactly one strong model, the whole picture moves.
 void CameraPathEstimator::AddSinglePath(const MotionModels& models,
                                         const std::array<bool, kMostModels>& isValid) {
     PathFrame& newest = paths_[0].front();
@@ -311,8 +308,7 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
     return result;
 }
 
-/// Limits how far a frame is moved from its real position, `raw`: to where the camera was in the frames
-/// around it, whose pixels can fill the gap, plus what the zoom hides.
+/// Limits how far a frame moves from `raw`: to where near frames were, which can fill the gap, plus the zoom.
 float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size_t channel,
                                  const Window& window, size_t output) const {
     if (!settings_.limitsCorrection) return wanted;

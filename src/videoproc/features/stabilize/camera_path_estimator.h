@@ -24,8 +24,7 @@ struct SearchedFrame {
     uint32_t change = 0;                 ///< as `ChangeMeter::Level` returns it
 };
 
-/// Finds the path of a video's camera from the motion of its blocks, smooths it, and computes how each frame
-/// has to be moved to follow the smooth path. Works on the CPU alone.
+/// Finds a camera's path from its video's blocks, smooths it, and computes on the CPU how to move each frame.
 class CameraPathEstimator {
 public:
     /// Takes the next frame, and writes the corrections into `record`, whose borders the caller has set.

@@ -37,8 +37,7 @@ std::vector<std::byte> ReadLogoFile(const AdapterCore& adapter) {
     return bytes;
 }
 
-/// Blends the logo over an NV12 picture. The shader writes the even rows, the odd rows and chroma at once: an
-/// element of each target has two pixels of a row, or their chroma.
+/// Blends the logo over NV12. The shader writes even rows, odd rows and chroma at once, for two pixels each.
 Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRect& place, float alpha) {
     const auto plane = [&](PlaneRole role, size_t index) {
         SurfaceView* const view = target.GetPlane(role);

@@ -15,16 +15,14 @@ class Settings;
 SurfaceRect PlaceLogo(const Settings& settings, const std::array<uint32_t, 2>& picture,
                       const std::array<uint32_t, 2>& logo);
 
-/// Decides when the logo shows: for some seconds once the video begins to shake, and then not before it has
-/// been stable for a while. The settings have the times.
+/// Decides when the logo shows: for seconds once a video shakes, again only after it was stable for a while.
 class LogoClock {
 public:
     /// Returns the logo's alpha, 0 to 1. `now` counts milliseconds.
     float Show(const Settings& settings, bool isShaking, uint64_t now);
 
 private:
-    /// `Resting`: the logo was shown, and waits until the video has stopped shaking.
-    enum class State : uint8_t { Idle, Resting, Showing };
+    enum class State : uint8_t { Idle, Resting, Showing };  ///< `Resting`: shown before, until shaking ends
 
     State state_{};
     uint64_t start_ = 0;  ///< of the state

@@ -39,9 +39,8 @@ private:
     std::vector<Bar> bars_;
 };
 
-/// For separate parts. `code` has 4 bits each for strength and fading of the stabilisation, from the lowest
-/// on, then 3 for the share of blocks and 1 for a mark: of the first model, of the second, and of all others.
-/// `flags`: 1: the path has a gap, 2: the camera stands still.
+/// For separate parts. `code`: strength and fading (4 bits each, from the lowest on), then 3 for the share of
+/// blocks and 1 for a mark: of the first model, the second, all others. `flags`: 1: a gap, 2: a still camera.
 Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     Bars bars;
     bars.AddPanel(kBarDistance * models + 24);
@@ -59,8 +58,7 @@ Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     return bars;
 }
 
-/// For a shared motion: the strength of each channel, 4 bits in `code`, and the flags that
-/// `CameraPathEstimator::PackFlags` packs: five states, then a bit for each strong model.
+/// For a shared motion: `code` has 4 bits for each channel's strength; `flags` is from `PackFlags`.
 Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
     constexpr uint32_t kFlagPositions[] = {28, 23, 18, 13, 33};
     Bars bars;

@@ -5,8 +5,7 @@
 
 #include "services/bytes.h"
 
-// The levels are the sizes of one picture in which blocks are searched. For each block of a level, a
-// predictor tells where in the last picture the search begins.
+// Levels are the sizes in which blocks are searched. Predictors tell where each block's search begins.
 
 namespace mmd {
 namespace {

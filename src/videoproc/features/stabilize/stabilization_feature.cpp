@@ -22,7 +22,6 @@ namespace {
 using Method = StabilizerSettings::Method;
 using programs::SearchLevel;
 
-/// Scales a whole plane to another.
 Status ScaleWholePlane(const HwSurface& to, const HwSurface& from) {
     return ScalePlane(to, from, WholeRect(to), WholeRect(from));
 }

@@ -46,7 +46,6 @@ struct StabilizerSettings {
 };
 /// Reads how videos are stabilised now. `Method::None`: not at all.
 StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features);
-/// Reads how a motion field is searched.
 StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features);
 
 /// Searches the motion of a video's blocks, and finds the path of the camera from it.
@@ -55,12 +54,10 @@ public:
     explicit StabilizationFeature(GpuDevice& device)
         : device_(device), borders_(device), refinement_(device), view_(device) {}
 
-    /// Takes the next picture, and writes into `record` how to stabilise the video; that isn't valid if
-    /// nothing was found. `restarts`: the picture begins another video.
+    /// Writes to `record` how to stabilise the next picture, valid if found. `restarts`: it begins a video.
     Status Process(VideoSurface& picture, const FeatureSettings& features, const StabilizerSettings& settings,
                    StabilizationFrameRecord& record, bool restarts);
-    /// Returns the motion of the last picture's blocks; empty if it wasn't searched.
-    std::optional<BlockMotion> Motion() const;
+    std::optional<BlockMotion> Motion() const;  ///< of the last picture's blocks; empty if it wasn't searched
 
 private:
     using Method = StabilizerSettings::Method;

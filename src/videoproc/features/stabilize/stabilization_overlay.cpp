@@ -98,7 +98,6 @@ std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t sho
     return order;
 }
 
-/// Adds a frame to the ring.
 Status StabilizationOverlay::Keep(VideoSurface& source) {
     const Status status = ring_.Add(source, source.GetFormat());
     if (status != Status::Ok) return status;
@@ -118,8 +117,7 @@ StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const Stabilizat
         if (age + 1 < kKept && isUsable_[age + 1]) ++age;
     };
     for (size_t i = 0; i < lag; ++i) goBack();
-    // At the beginning of a video, its first frame replaces the missing ones. That has its original contrast,
-    // which is adjusted from the second picture on.
+    // At first, the first frame replaces missing ones. Contrast is adjusted from the second picture on.
     Frames frames;
     for (VideoSurface*& frame : frames) {
         frame = ring_.At(age);
@@ -171,7 +169,6 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
                                   : FusePlanes(device_, fusion, settings.byKernel);
 }
 
-/// Draws luma and chroma.
 Status StabilizationOverlay::DrawFrames(VideoSurface& target, const Frames& frames,
                                         const StabilizationFrameRecord& record,
                                         const SteadySettings& settings) {
@@ -181,8 +178,7 @@ Status StabilizationOverlay::DrawFrames(VideoSurface& target, const Frames& fram
     return status;
 }
 
-/// Draws a part of the picture as if it were a whole one: it is turned and scaled around its own centre, and
-/// nothing from outside, such as the view of the other eye, moves into it.
+/// Draws a part like a whole picture, around its own centre, and without what is outside, as for another eye.
 Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& part, Frames frames,
                                       StabilizationFrameRecord record, const SteadySettings& settings) {
     const SurfaceRect whole = WholeRect(target);

@@ -53,8 +53,7 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
         ++timesTaken_;
     };
     // Output is delayed. A picture that has to show at once is taken again until it comes out, as if the
-    // camera stood still. `CombinedEnhancer` delays pictures, too: a repeated one may be new here, as the
-    // picture before was shown in its place.
+    // camera stood still. `CombinedEnhancer` delays, too: a repeated picture may be new here.
     if (!isRepeated_) isDelayedBefore_ = !isImmediate_ && features_->UsesLargePrograms();
     if (!isRepeated_ || (isImmediate_ && isDelayedBefore_)) take();
     if (isImmediate_ && record_.isValid)

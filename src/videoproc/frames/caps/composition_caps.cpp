@@ -27,8 +27,7 @@ Caps::Numbers ListOf(std::initializer_list<uint32_t> numbers) {
     return list;
 }
 
-/// Whether features would improve a typical video, 1080 interlaced lines: by any of `kImprovements`, or by
-/// better deinterlacing than interpolating single fields (bob).
+/// Whether features would improve 1080 interlaced lines: `kImprovements`, or deinterlacing better than bob.
 bool ImprovesVideos(GpuDevice& device) {
     using enum VqFeature;
     constexpr uint32_t kBob = 1;  // the deinterlacing mode that does that

@@ -20,8 +20,7 @@ struct Processor {
 };
 // Direct3D 9's bits for stretching a field vertically and for adaptive methods.
 constexpr uint32_t kStretch = 2, kAdaptive = 0x40;
-/// The processor for each `DeintMode`: its GUID, how many {past, future} pictures it reads, and its method.
-/// The first two are always there.
+/// For each `DeintMode`: GUID, number of {past, future} pictures, and method. The first two always exist.
 constexpr Processor kProcessors[] = {
     {processor::kProgressive, {}, 0},
     {processor::kBob, {}, kStretch},

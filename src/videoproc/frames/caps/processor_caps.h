@@ -12,8 +12,7 @@ namespace mmd {
 
 class AdapterCore;
 
-// What Direct3D 9 applications learn about video processors before they create one. There is a kind of
-// processor for each deinterlacer, known by a GUID.
+// What Direct3D 9 applications learn of video processors before use: a kind, with a GUID, per deinterlacer.
 
 /// Whether processors take videos of this format.
 bool TakesVideo(const AdapterCore& adapter, SurfaceFormat format);
