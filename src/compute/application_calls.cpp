@@ -36,7 +36,6 @@ ApplicationCalls::~ApplicationCalls() {
     while (openCalls_ != 0) platform::Sleep(platform::ms(1));
 }
 
-/// Leaves a callback for the end of the call that this thread is in, if the event is one of its device.
 bool ApplicationCalls::Postpone(Event& event, Execution execution) {
     Call* const call = innermost;
     if (!call || !call->calls_ || &call->calls_->device_ != &event.GetContext().HostDevice()) return false;
@@ -51,7 +50,6 @@ bool ApplicationCalls::IsCancelled() {
     return innermost && innermost->calls_ && innermost->calls_->isEnding_;
 }
 
-/// Finds the handle, and keeps it from ending.
 ApplicationCalls::Call::Call(Ticket handle) : outer_(innermost) {
     const std::scoped_lock lock(entrance);
     calls_ = newest;

@@ -23,8 +23,7 @@ public:
     /// Cancels calls that wait for the application. Returns once no other thread is in a call.
     ~ApplicationCalls();
 
-    /// Lives while the host's entry passes a call on, and keeps the handle from ending. So the entry makes it
-    /// before it looks for the handle.
+    /// Keeps the handle from ending during a host's entry, which makes it before it looks for the handle.
     class Call {
     public:
         explicit Call(Ticket handle);

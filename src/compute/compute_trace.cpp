@@ -80,8 +80,7 @@ Result<TraceObject> TraceObject::Create(Device* device) {
 
 CallStatus TraceObject::SetParameter(uint32_t parameter, uint32_t value) {
     using Parameters = ThreadTraceParameters;
-    // Which word of the trace's parameters an application's parameter sets. Those without a name go to the
-    // GPU as they are.
+    // The word of the trace's parameters that an application's sets. Unnamed ones go to the GPU as they are.
     struct Row {
         uint32_t parameter;
         size_t word;
@@ -106,7 +105,6 @@ CallStatus TraceObject::SetParameter(uint32_t parameter, uint32_t value) {
     return CallStatus::Success;
 }
 
-/// Sets the buffers for the next trace: one for each engine of the GPU, with `bytes` bytes.
 CallStatus TraceObject::SetBuffers(uint32_t count, MemObject* const* buffers, uint32_t bytes) {
     if (count != buffers_.size()) return CallStatus::InvalidOperation;
     if (!buffers || !std::all_of(buffers, buffers + count, Resolve<MemObject>))
@@ -150,7 +148,6 @@ bool TraceObject::IsPossible(Action action) const {
     return false;
 }
 
-/// Checks the action, adds its command to the queue, and notes the state that follows.
 CallStatus TraceObject::Enqueue(CommandQueue* queue, uint32_t number, const WaitList& wait) {
     constexpr uint32_t kCommandType = 0x4501;
     if (!queue) return CallStatus::InvalidCommandQueue;

@@ -35,7 +35,6 @@ private:
     ~TraceObject() override;
 
     bool IsOfDevice(const Context& context) const { return &context.HostDevice() == &device_.HostDevice(); }
-    /// Whether the action is possible after those that were enqueued before.
     bool IsPossible(Action action) const;
 
     Device& device_;

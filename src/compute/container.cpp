@@ -5,9 +5,8 @@
 #include "compute/program.h"
 #include "gpu/surface_format.h"
 
-// Reads containers of compute programs, which come from applications. A container consists of chunks, each
-// with a four-character tag, a size and contents, which can be chunks again. Unknown tags are skipped.
-// Reading fails if anything is cut off, out of range or too much.
+// Reads applications' containers of compute programs: chunks with a four-character tag, a size and contents,
+// which can be chunks again. Skips unknown tags. Fails if anything is cut off, out of range or too much.
 
 namespace mmd::compute {
 namespace {
@@ -127,8 +126,7 @@ bool ReadSampler(Bytes chunk, KernelInfo& kernel) {
     return true;
 }
 
-/// Reads what the program finds in its user-data registers. Returns false for records of another size than
-/// the GPU's stages know.
+/// Reads what a program finds in its user-data registers. False for records of a size unknown to GPU stages.
 bool ReadUserData(Bytes chunk, uint32_t count, std::vector<UserDataEntry>& entries) {
     entries.clear();
     if (chunk.size() / 4 / count * 4 != sizeof(UserDataEntry)) return false;
@@ -260,7 +258,6 @@ bool ReadDataSegment(Bytes chunk, DataSegment& data) {
 
 }  // namespace
 
-/// Reads the container's head, then its programs: their kernels and data.
 CallStatus ReadContainer(std::span<const std::byte> container, ProgramBinary& binary) {
     std::array<uint32_t, 2> head{};
     if (container.size() >= sizeof(uint32_t)) std::memcpy(head.data(), container.data(), sizeof(uint32_t));

@@ -37,7 +37,6 @@ bool Context::AddBlock() {
     return true;
 }
 
-/// Makes room for the constants of a dispatch, in the present block or another.
 bool Context::ReserveConstants(uint32_t bytes) {
     const uint32_t slots = bytes / kConstantAlignment;
     if (slots > kSlots) return false;
@@ -64,7 +63,6 @@ bool Context::TakeBlock() {
     return true;
 }
 
-/// Copies constants into the reserved room of the present block, and returns their offset there.
 uint32_t Context::StoreConstants(std::span<const std::byte> data) {
     const uint32_t offset = nextSlot_ * kConstantAlignment;
     std::memcpy(ConstantPlane().cpuAddress + offset, data.data(), data.size());
@@ -72,8 +70,7 @@ uint32_t Context::StoreConstants(std::span<const std::byte> data) {
     return offset;
 }
 
-/// Finds one of the runtime's own kernels, and makes it on first use. The kernel library has all of them
-/// already, so its own context takes them from there.
+/// Makes the kernel on first use. The kernel library has all already, so its own context takes them there.
 Ref<Kernel> Context::GetBuiltInKernel(KernelName kernel) {
     static_assert(std::size(programs::kBuiltInKernels) == kBuiltInKernels);
     if (owner_ == Owner::KernelLibrary)

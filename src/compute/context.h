@@ -18,9 +18,8 @@ class Kernel;
 class MemObject;
 class Program;
 
-/// The objects of an application that work together on one GPU. The context also keeps the constants that
-/// kernels read: blocks of GPU memory, of which each dispatch (run of a kernel) takes a part. One thread at a
-/// time records dispatches.
+/// The objects of an application that work together on one GPU, and blocks of GPU memory for constants, of
+/// which each dispatch (run of a kernel) takes a part. One thread at a time records dispatches.
 class Context final : public Object {
 public:
     /// An application, or the device's own kernel library. The latter has the built-in kernels already.
@@ -29,9 +28,8 @@ public:
 
     GpuDevice& HostDevice() const { return device_.HostDevice(); }
 
-    /// Objects that work on a copy of a surface, which kernels can't use as it is. An application that shares
-    /// such a surface again finds its object here, so that there is only one copy. Only under the device's
-    /// graphics lock.
+    /// Objects that work on a copy of a surface, as kernels can't use that itself. An application that shares
+    /// the surface again finds its object here: there is only one copy. Only under the graphics lock.
     std::vector<MemObject*>& Copies() { return copies_; }
 
     /// One of the kernels with which the runtime itself copies and fills. Null on GPUs that lack it. The
@@ -39,8 +37,7 @@ public:
     Ref<Kernel> GetBuiltInKernel(KernelName kernel);
     platform::Mutex& BuiltInLock() { return builtInLock_; }
 
-    // Constants of dispatches. All that a dispatch needs is reserved before its commands begin, since this
-    // may submit earlier commands.
+    // Constants of dispatches, reserved before a dispatch's commands begin, as this may submit earlier ones.
 
     static constexpr uint32_t kConstantAlignment = 256;
 
@@ -58,7 +55,6 @@ private:
     static constexpr size_t kBuiltInKernels = 10;
 
     bool AddBlock();
-    /// Continues in the oldest block or, while the GPU still reads that, in a new one.
     bool TakeBlock();
 
     Device& device_;

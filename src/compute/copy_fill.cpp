@@ -21,8 +21,7 @@ using Pair = std::array<uint32_t, 2>;
 
 Pair MakePair(uint64_t x, uint64_t y) { return {static_cast<uint32_t>(x), static_cast<uint32_t>(y)}; }
 
-/// Runs one of the runtime's own kernels. All of an application's threads share the kernel, so others wait
-/// from its construction until the command has a copy of the arguments.
+/// Runs a built-in kernel. Threads share it, so others wait from construction until its arguments are copied.
 class Launch {
 public:
     Launch(CommandQueue& queue, KernelName kernel)
@@ -217,7 +216,6 @@ CallStatus CopyRows(CommandQueue* queue, bool toBuffer, MemObject* image, MemObj
 
 }  // namespace
 
-/// Whether the region is a part of one slice inside the image.
 bool IsInside(const MemObject& image, const uint64_t* origin, const uint64_t* region) {
     if (!origin || !region || region[2] != 1) return false;
     const std::array<uint64_t, 3> size{image.desc.width, image.desc.height, image.desc.depth};

@@ -14,8 +14,7 @@ namespace {
 
 using Order = ChannelOrder;
 
-/// The kind of memory that the object's surface needs. Nothing for flags that contradict each other, or that
-/// ask for memory of the host (`kOwnMemory`).
+/// The object's kind of memory. Nothing for contradicting flags, or for memory of the host (`kOwnMemory`).
 std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     constexpr uint64_t kAccess = MemObject::kReadWrite | MemObject::kWriteOnly | MemObject::kReadOnly;
     constexpr uint64_t kHostAccess =
@@ -44,8 +43,7 @@ MemRequest CompleteFlags(MemRequest request) {
     return request;
 }
 
-/// Describes the planes of a new image. Those of video surfaces have formats of their own, and chroma half
-/// the size of luma.
+/// Describes a new image's planes. Those of video surfaces have own formats, and chroma half of luma's size.
 void DescribePlanes(MemObject& image, const ImageFormat& format, uint64_t width, uint64_t height) {
     const bool hasChroma = format.order == Order::Nv12 || format.order == Order::P010;
     if (format.order == Order::Yuy2) width /= 2;  // an element holds two pixels

@@ -142,7 +142,6 @@ CallStatus GetPlatformInfo(uint64_t platform, const InfoQuery& query) {
     return text == std::end(kPlatformTexts) ? CallStatus::InvalidValue : AnswerText(query, text->text);
 }
 
-/// Lists the only platform. The application may want the list, the number of platforms, or both.
 CallStatus GetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count) {
     const bool wantsNothing = !platforms && !count;
     if (wantsNothing || (entries == 0 && platforms)) return CallStatus::InvalidValue;

@@ -34,7 +34,6 @@ public:
     explicit HostGpu(GpuDevice& device);
     HostGpu(const HostGpu&) = delete;
     HostGpu& operator=(const HostGpu&) = delete;
-    /// Releases all objects that applications still have.
     ~HostGpu();
 
     Device& Gpu() const { return *gpu_.Get(); }

@@ -29,7 +29,6 @@ Event::Event(Context& context) : Object(&context), context_(context) {}
 
 Event::~Event() = default;
 
-/// Notes how far the command is, calls the application back, and resumes the queues that waited for this.
 void Event::SetStatus(Execution execution) {
     const auto self = Ref<Event>::Share(this);  // a callback may release the last other use
     NoteStatus(execution);
@@ -57,7 +56,6 @@ void Event::NoteStatus(Execution execution) {
     WakeWatch();
 }
 
-/// Notes that the command will never run, and has the watch look at the event.
 void Event::Abandon() {
     isAbandoned_ = true;
     WakeWatch();
@@ -73,7 +71,6 @@ bool Event::IsQueued() const {
     return status_ == Execution::Queued && !isAbandoned_;
 }
 
-/// Has `queue` submit what it can once the event is signalled.
 bool Event::Wake(QueueEntry& queue) {
     std::scoped_lock lock(mutex_);
     if (status_ == Execution::Complete) return false;
@@ -124,7 +121,6 @@ Execution Event::RefreshStatus() {
     return status;
 }
 
-/// Submits the command if it still waits in its queue, then waits until it is complete.
 bool Event::Wait(Ref<Event>* missing) {
     constexpr platform::ms kPoll{1}, kHungGpu{10000};
     const auto self = Ref<Event>::Share(this);  // a callback may release the last other use
@@ -177,7 +173,6 @@ Event::Times Event::GetTimes() {
     return times_;
 }
 
-/// Sets the callback, and has the watch follow the event.
 void Event::SetCallback(Execution execution, Callback callback, void* userData, void* object) {
     EventWatch* const watch = callback ? &context_.HostDevice().Get<EventWatch>() : nullptr;
     // The watch comes first: other threads run a callback as soon as it is set, and at once without a watch.
@@ -189,8 +184,7 @@ void Event::SetCallback(Execution execution, Callback callback, void* userData, 
     if (watch && !watch->Add(*this)) watch_ = nullptr;
 }
 
-/// Submits a command that still waits in its queue, then finds the first callback that is due, in the order
-/// of a command's progress.
+/// Finds the first callback that is due, in the order of a command's progress.
 Event::Progress Event::CheckProgress(Notice& due) {
     Execution status = RefreshStatus();
     if (status == Execution::Queued && !isAbandoned_ && !std::exchange(wasSent_, true)) {

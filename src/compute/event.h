@@ -49,9 +49,8 @@ public:
     bool IsQueued() const;
     /// Asks the GPU whether it is done, and returns how far the command is.
     Execution RefreshStatus();
-    /// Returns once the command is complete, which is submitted if it still waits in its queue. Returns false
-    /// if that fails or the GPU hangs. With `missing`, doesn't wait for the application: stores the user
-    /// event that it has yet to signal there, and returns false.
+    /// Submits the command if it is still queued, and returns once it is complete. False if that fails or the
+    /// GPU hangs; with `missing`, also if the application has yet to signal a user event, stored there.
     bool Wait(Ref<Event>* missing = nullptr);
     /// Has `queue` submit what it can once the application signals this event. False if it has already.
     bool Wake(QueueEntry& queue);
@@ -80,8 +79,7 @@ public:
             if (callback) callback(object, execution, userData);
         }
     };
-    /// What EventWatch learns about an event: something but the GPU is needed, the GPU is at work on it, or
-    /// there is nothing more to tell.
+    /// What EventWatch learns: the event needs more than the GPU, the GPU is at work, or all has been told.
     enum class Progress : uint8_t { Waits, AtGpu, Told };
     /// For EventWatch: submits the command if it still waits in its queue, and returns how far it is. If
     /// `due` gets a callback, that has to run before anything else.

@@ -18,7 +18,6 @@ void EventWatch::End() {
     events_->Clear();
 }
 
-/// Follows an event, and starts the thread for the first one. Returns false if there is no thread.
 bool EventWatch::Add(Event& event) {
     std::list<Ref<Event>> followed{Ref<Event>::Share(&event)};
     if (!thread_.Start([events = events_](ThreadControl& control) { events->Run(control); })) return false;

@@ -90,8 +90,7 @@ CallStatus CheckMap(const MemObject& object, uint64_t flags) {
     return isRefused ? CallStatus::InvalidOperation : CallStatus::Success;
 }
 
-/// Maps a part of an object. If the command has to wait, its address is known now, and the contents arrive
-/// later. Returns null if that fails, with the reason in `status`.
+/// Maps a part of an object. The contents arrive later if the command waits. Null, with `status`, on failure.
 std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const ObjectPart& part, uint64_t flags,
                              bool blocking, const WaitList& wait, uint32_t commandType, CallStatus& status) {
     QueueEntry self{Ref<CommandQueue>::Share(&queue)};

@@ -8,8 +8,7 @@
 
 namespace mmd::compute {
 
-// How applications read and write memory objects with the CPU: by copies in the order of a queue, or by maps,
-// which give the CPU an address for a while.
+// The CPU's access to memory objects: copies in a queue's order, or maps, which give an address for a while.
 
 /// Memory of the application. A read has a destination, a write a source; the other one is null.
 struct HostMemory {

@@ -4,7 +4,6 @@
 
 namespace mmd::compute {
 
-/// Opens the object for the CPU, and finds the part's address. With `isLater`, Fetch brings the contents.
 bool HostMap::Begin(bool isLater) {
     const std::scoped_lock lock(lock_);
     if (!(isLater ? window_.OpenEmpty() : window_.Open())) return false;
@@ -22,13 +21,11 @@ bool HostMap::Begin(bool isLater) {
     return true;
 }
 
-/// Brings the contents to the address that Begin has found, unless the map has ended before.
 bool HostMap::Fetch() {
     const std::scoped_lock lock(lock_);
     return !isMapped_ || window_.Fetch();
 }
 
-/// Ends the map, and writes back what the application may have written.
 bool HostMap::End() {
     const std::scoped_lock lock(lock_);
     return !std::exchange(isMapped_, false) || window_.Close(writes_ ? &part_ : nullptr);

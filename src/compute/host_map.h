@@ -7,9 +7,8 @@
 
 namespace mmd::compute {
 
-/// A part of a memory object that an application has mapped: its CPU reads or writes it at an address until
-/// it unmaps it. The contents arrive when the command's turn in its queue comes, on the thread that sends the
-/// queue's commands, and go back likewise.
+/// A part of a memory object that an application has mapped, to read or write at an address until it unmaps
+/// it. Contents arrive and go back at the commands' turn in their queue, on the thread that sends these.
 class HostMap {
 public:
     HostMap(MemObject& object, const ObjectPart& part, bool writes)

@@ -33,8 +33,7 @@ bool HostWindow::OpenEmpty() {
     return isDirect_ || (Take(copy_) && copy_.surface->Lock(0) == Status::Ok);
 }
 
-/// Brings the contents into a window that was opened empty. The application has its address already, so they
-/// are copied there from another copy.
+/// Fills a window that was opened empty. The application has its address, so another copy is copied there.
 bool HostWindow::Fetch() {
     if (!object_.IsUsable()) return false;
     if (isDirect_) {
@@ -57,7 +56,6 @@ bool HostWindow::Fetch() {
     return true;
 }
 
-/// Writes back what was written, and unlocks the surface or pools its copy.
 bool HostWindow::Close(const ObjectPart* written) {
     const bool wasDirect = std::exchange(isDirect_, false),
                isWritten = std::exchange(isFetched_, false) && written;
@@ -80,7 +78,6 @@ HostWindow::Plane HostWindow::PlaneOf(const ImagePlane& plane) const {
     return {plane.plane->cpuAddress, plane.plane->GetPitchInFormat(HwFormat::R8)};
 }
 
-/// Bytes of a buffer, as far as the surface or its copy has them.
 std::span<std::byte> HostWindow::Bytes(uint64_t offset, uint64_t size) const {
     const ImagePlane& first = object_.Planes().front();
     const uint64_t end =
@@ -103,9 +100,8 @@ bool HostWindow::TakeFilled(Copy& copy) const {
     return isFilled;
 }
 
-/// Writes a part of the copy back. What others have written elsewhere since the copy was made must stay: then
-/// takes a newer copy, and adds the part to that. After some attempts, holds the graphics lock, so that
-/// nothing else can write.
+/// Writes a part of the copy back. What others have written since must stay: then takes a newer copy, and
+/// adds the part to that. After some attempts, holds the graphics lock, so that nothing else can write.
 bool HostWindow::WriteBack(const ObjectPart& part) {
     constexpr int kPatience = 8;  // attempts
     VideoSurface& surface = object_.Surface();

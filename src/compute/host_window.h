@@ -45,8 +45,7 @@ public:
     // While the window is open.
 
     Plane PlaneOf(const ImagePlane& plane) const;
-    /// Bytes of a buffer. May be fewer than `size`: the linear copy of a tiled surface can be shorter than
-    /// its tiles together.
+    /// Bytes of a buffer, maybe under `size`: a tiled surface's linear copy can be shorter than its tiles.
     std::span<std::byte> Bytes(uint64_t offset, uint64_t size) const;
 
 private:
@@ -57,7 +56,6 @@ private:
     };
 
     bool Take(Copy& copy) const;
-    /// Takes a copy with the object's contents.
     bool TakeFilled(Copy& copy) const;
     bool WriteBack(const ObjectPart& part);
     bool CopyPart(VideoSurface& to, VideoSurface& from, const ObjectPart& part) const;

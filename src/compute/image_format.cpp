@@ -243,7 +243,6 @@ bool IsOrderOf(HwFormat format, ChannelOrder order) {
     return row != std::end(kElements) && std::ranges::find(row->orders, order) != row->orders.end();
 }
 
-/// The order that the channels of a plane in this format usually have.
 std::optional<ChannelOrder> FindUsualOrder(HwFormat format) {
     const auto row = std::ranges::find(kElements, format, &ElementRow::format);
     if (row == std::end(kElements)) return {};

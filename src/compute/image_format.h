@@ -14,8 +14,7 @@ using ChannelOrder = ComputeChannelOrder;
 using ChannelType = ComputeChannelType;
 using ImageFormat = ComputeImageFormat;
 
-/// Bytes of a channel, and of an element. 0 for unknown types. For formats of video surfaces, an element is
-/// one of luma, or of packed pixels.
+/// Bytes of a channel, and of an element: in video formats one of luma or packed pixels. 0 for unknown types.
 uint32_t ChannelTypeSize(ChannelType type);
 uint32_t ImageElementSize(const ImageFormat& format);
 

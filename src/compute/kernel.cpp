@@ -97,7 +97,6 @@ Kernel::Kernel(Program& program, std::shared_ptr<const ProgramBinary> binary, co
     bindings_.localBytes = info.localBytes;
 }
 
-/// Keeps the object of an argument, as applications may release it before they run the kernel.
 void Kernel::KeepObject(uint32_t index) {
     if (index >= slots_.size() || !slots_[index].isSet) return;
     const KernelArgInfo& argument = info_.arguments[index];
@@ -153,7 +152,6 @@ CallStatus Kernel::SetArg(uint32_t index, uint64_t size, const void* value) {
     return SetValue(index, size, value);
 }
 
-/// Binds a plane as an image, and tells the kernel its size and format.
 CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const ImagePlane& plane) {
     constexpr uint32_t kReads = 2, kWrites = 3;  // KernelArgInfo::access
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
@@ -195,7 +193,6 @@ CallStatus Kernel::SetMemObject(uint32_t index, const void* value) {
     return SetBuffer(index, object, plane, object->GetSize());
 }
 
-/// Binds a plane of the library itself as the memory to which a pointer points, from byte `start` on.
 CallStatus Kernel::SetArgPlaneBuffer(uint32_t index, const HwSurface& plane, uint32_t start) {
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
@@ -209,8 +206,7 @@ CallStatus Kernel::SetArgPlaneBuffer(uint32_t index, const HwSurface& plane, uin
 CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes,
                              uint32_t start) {
     const KernelArgInfo& argument = info_.arguments[index];
-    // A slot that several arguments share covers all memory, so the kernel gets an address. Else it gets the
-    // offset in the slot, which is 0.
+    // A slot that several arguments share covers all memory: the kernel gets an address, else the offset 0.
     const uint64_t address = info_.sharesBuffer && plane ? plane->GetGpuAddress() + start : 0;
     if (!WriteValue(argument.offset, BytesOf(address))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);

@@ -23,8 +23,7 @@ struct Bindings {
         uint32_t slot = 0;
         ImageBinding binding{};
     };
-    /// Memory that a pointer points to: an object, a plane of the library itself (no object), or data that
-    /// the kernel keeps (neither).
+    /// A pointer's memory: an object, a plane of the library (no object), or data the kernel keeps (neither).
     struct Buffer {
         MemObject* object = nullptr;
         const HwSurface* plane = nullptr;
@@ -66,8 +65,7 @@ public:
     const KernelInfo& Info() const { return info_; }
     const DataSegment& Data() const { return binary_->data; }
 
-    /// Sets an argument. `value` points to the value or, for an object, to its address. For local memory,
-    /// only the size counts.
+    /// `value` points to the value or, for an object, to its address. For local memory, only the size counts.
     CallStatus SetArg(uint32_t index, uint64_t size, const void* value);
     template <typename T>
     CallStatus SetArg(uint32_t index, const T& value) {
@@ -88,8 +86,7 @@ public:
     bool AreArgsSet() const;
     const Bindings& GetBindings() const { return bindings_; }
 
-    /// The kernel's number in the device's kernel library, by which tools know it. Kernels of applications
-    /// get it by their name, or 0.
+    /// The kernel's number in the kernel library, by which tools know it; applications' get it by name, or 0.
     uint32_t libraryId = 0;
     // The kernel's code and its program's data in GPU memory, since the first dispatch.
     OwnedSurface code;
@@ -107,7 +104,6 @@ private:
 
     ~Kernel() override = default;
 
-    /// Writes a value to the argument block. Returns false if it would reach past its end.
     bool WriteValue(uint32_t offset, std::span<const std::byte> value);
     CallStatus SetMemObject(uint32_t index, const void* value);
     CallStatus SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes,
@@ -115,7 +111,6 @@ private:
     CallStatus SetSampler(uint32_t index, const void* value);
     CallStatus SetLocalMemory(uint32_t index);
     CallStatus SetValue(uint32_t index, uint64_t size, const void* value);
-    /// The binding of an argument. It gets one when it is first set, and keeps that.
     template <typename T>
     T& TakeBinding(uint32_t index, std::vector<T>& bindings);
 

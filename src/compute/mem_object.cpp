@@ -39,7 +39,6 @@ uint64_t CountPlaneBytes(const HwSurface& plane) {
     return std::min<uint64_t>(plane.GetAllocSizeBytes(), CountBytesFrom(plane));
 }
 
-/// Describes an image of this size that begins with the plane's first element.
 ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height) {
     return {.width = width,
             .height = height,
@@ -87,7 +86,6 @@ MemObject::~MemObject() {
     std::erase(context_.Copies(), this);
 }
 
-/// A shared surface may have ended, or the host may have given it other planes.
 bool MemObject::IsUsable() const {
     if (!IsShared()) return true;
     if (!root_.foreign_) return false;
@@ -139,7 +137,6 @@ bool MemObject::HoldForHost() {
     return !root.isHidden_;
 }
 
-/// Takes the pooled surface for copies, or makes one with all of the object's planes.
 OwnedSurface MemObject::TakeHostCopy() {
     OwnedSurface copy;
     {
@@ -191,7 +188,6 @@ Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     return watch.Judge(status);
 }
 
-/// Whether the object works on a copy of `surface` that still has its size.
 bool MemObject::IsCopyOf(const VideoSurface& surface) const {
     return foreign_.Get() == &surface && shared_ && surface_->GetWidth() == surface.GetWidth() &&
            surface_->GetHeight() == surface.GetHeight();
@@ -203,7 +199,6 @@ Status MemObject::CopyFromSharedSurface() const {
     return root.shared_ && !root.isCopyAhead_ ? CopySurface(*surface_, *root.shared_) : Status::Ok;
 }
 
-/// Marks the contents as new, and the copy as newer than the shared surface.
 void MemObject::NoteWritten() const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
     surface_->MarkWritten();
@@ -212,7 +207,6 @@ void MemObject::NoteWritten() const {
     if (IsShared()) PictureRecordOf(SharedSurface())[kBypassedByte] = std::byte{1};
 }
 
-/// Writes the copy back to the shared surface, if the copy has been written.
 Status MemObject::CopyToSharedSurface() const {
     MemObject& root = root_;
     if (!std::exchange(root.isCopyAhead_, false)) return Status::Ok;
@@ -224,7 +218,6 @@ void MemObject::AddMap(std::shared_ptr<HostMap> map) {
     maps_.push_back(std::move(map));
 }
 
-/// Takes out the map with this address, or the newest one for null.
 std::shared_ptr<HostMap> MemObject::TakeMap(const void* address) {
     const std::scoped_lock lock(hostLock_);
     if (maps_.empty()) return {};
@@ -242,7 +235,6 @@ uint32_t MemObject::CountMaps() const {
     return static_cast<uint32_t>(maps_.size());
 }
 
-/// Whether the object can be seen in another format. In a tiled plane, elements must keep their size.
 bool MemObject::CanReinterpretFormat(const ImageFormat& newFormat) const {
     if (planeCount_ == 0) return false;
     if (planes_[0].plane->IsLinear()) return true;
@@ -250,14 +242,12 @@ bool MemObject::CanReinterpretFormat(const ImageFormat& newFormat) const {
            ImageElementSize(newFormat) == ImageElementSize(format);
 }
 
-/// Shows the plane in another format. Its bytes stay, so its width in elements changes.
 void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format) {
     const uint32_t oldSize = ImageElementSize(plane.format), newSize = ImageElementSize(format);
     if (newSize != 0) plane.desc.width = plane.desc.width * oldSize / newSize;
     plane.format = format;
 }
 
-/// Makes the object a buffer of all bytes in its planes, as far as the surface has memory for them.
 void MemObject::BecomeBuffer() {
     isBuffer = true;
     byteSize = 0;

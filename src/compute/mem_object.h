@@ -55,8 +55,7 @@ ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height)
 /// Views show the planes of another object, or one of them in another format. The object that a chain of
 /// views begins with is their root; it has the surfaces and the locks.
 ///
-/// Kernels can't use every shared surface as it lies in memory. Then the root works on a copy, which is
-/// updated before each use and written back after it.
+/// The root works on a copy of shared surfaces that kernels can't use, updated before and written back after.
 class MemObject : public Object, public PooledMemory {
 public:
     using enum ComputeMemory::Flag;
@@ -95,7 +94,7 @@ public:
 
     /// Bytes of a buffer, or of one slice of an image.
     uint64_t GetSize() const { return isBuffer ? byteSize : desc.slicePitch; }
-    /// Makes the object a buffer of all bytes in its planes.
+    /// Makes the object a buffer of all bytes in its planes, as far as its surface has memory for them.
     void BecomeBuffer();
 
     // How the CPU gets at the contents, for `HostWindow`. Any thread may call these.
@@ -110,8 +109,7 @@ public:
 
     /// Maps of the object that haven't ended.
     void AddMap(std::shared_ptr<HostMap> map);
-    /// Takes out the map with this address, or the newest one for null, as not all applications tell the
-    /// address. Null if there is none.
+    /// Takes out the map at this address, or for null the newest: not all applications tell it. Null if none.
     std::shared_ptr<HostMap> TakeMap(const void* address);
     uint32_t CountMaps() const;
 
@@ -162,8 +160,7 @@ private:
     std::vector<std::shared_ptr<HostMap>> maps_;
 };
 
-/// Whether `size` bytes or elements from `offset` on end before `end`. Safe for any values that an
-/// application gives.
+/// Whether `size` bytes or elements from `offset` on end before `end`. Safe for any values of applications.
 constexpr bool Fits(uint64_t offset, uint64_t size, uint64_t end) {
     return offset <= end && size <= end - offset;
 }
@@ -171,8 +168,7 @@ constexpr bool Fits(uint64_t offset, uint64_t size, uint64_t end) {
 /// Shows the plane in another format. Its bytes stay, so its width in elements changes.
 void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format);
 
-/// Makes an object that shows one plane of a surface, which stays the caller's: as a buffer, or as an image
-/// in this format. Null if the surface has no such plane.
+/// Shows a plane of the caller's surface: as a buffer, or an image in this format. Null without such a plane.
 Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surface, uint32_t index);
 Ref<MemObject> CreateImageFromSurfacePlaneAs(Context& context, VideoSurface& surface, uint32_t index,
                                              const ImageFormat& format);

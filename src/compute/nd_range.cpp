@@ -57,8 +57,7 @@ uint32_t RoundUp(size_t bytes) { return static_cast<uint32_t>(AlignUp(bytes, Con
 
 /// Divides the work items into groups, of up to 256 threads if the caller doesn't say how.
 CallStatus DivideIntoGroups(const NDRange& range, Groups& groups) {
-    // Groups that are chosen here have at most 256 threads, up to 64 in a dimension. Callers may ask for
-    // more, up to 0xFFFF in a dimension.
+    // Groups chosen here have up to 256 threads, 64 in a dimension. Callers may ask for 0xFFFF in each.
     constexpr uint32_t kThreads = 256, kMostAcross = 64, kMostThreads = 0xFFFF;
     uint32_t left = kThreads;
     groups.dimensions = range.dimensions;
@@ -93,8 +92,7 @@ SamplerBinding DescribeSampler(const SamplerInfo& sampler, const Bindings& bindi
         return bound == bindings.samplers.end() ? describe(GpuSampler::kClampToEdge, 0)
                                                 : describe(bound->addressMode, bound->filter);
     }
-    // A constant sampler has its addressing in bits 1 to 3 of its value, and its filter in bits 4 and 5 (2:
-    // linear).
+    // A constant sampler has its addressing in bits 1 to 3, and its filter in bits 4 and 5 (2: linear).
     const uint32_t addressing = sampler.value & 0xE;
     uint32_t mode = GpuSampler::kClampToEdge;
     if (addressing == 2) mode = GpuSampler::kRepeat;
@@ -269,8 +267,7 @@ void Dispatch::SyncWritten(PacketWriter& writer) const {
     }
 }
 
-/// One run of a kernel, as a queue's command. If the queue defers, it has a copy of the arguments, as the
-/// caller may change these before it runs.
+/// A run of a kernel, as a command. If its queue defers, it copies the arguments, as callers may change them.
 class NDRangeCommand final : public Command, public PooledMemory {
 public:
     explicit NDRangeCommand(Kernel& kernel) : Command(kernel), kernel_(kernel) {}
@@ -283,8 +280,7 @@ public:
     }
 
     bool Execute() override;
-    /// Gives surfaces back that the host's applications see, too: writes the copies back that kernels use
-    /// instead of some of them.
+    /// Gives shared surfaces back: writes back the copies that kernels use instead of some of them.
     bool ReturnSurfaces() override {
         const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
         bool isBack = true;
@@ -309,8 +305,7 @@ public:
 private:
     const Bindings& GetBindings() const { return kept_ ? *kept_ : kernel_.GetBindings(); }
 
-    /// Calls `visit(object, uses)` for all objects that are shared with the host's applications and still
-    /// exist. `uses` as in VideoSurface::AnnounceUse.
+    /// Calls `visit(object, uses)` for all shared objects that still exist, `uses` as in AnnounceUse.
     template <typename Visit>
     void ForEachShared(Visit visit) const {
         for (const Bindings::Image& image : GetBindings().images) {
@@ -417,7 +412,6 @@ CallStatus RunAtOnce(Kernel& kernel, const NDRange& range) try {
     return CallStatus::OutOfHostMemory;
 }
 
-/// Runs a kernel in the order of a queue. A queue that defers gets a copy of the arguments.
 CallStatus EnqueueNDRangeKernel(Kernel& kernel, CommandQueue* queue, const NDRange& range,
                                 const WaitList& wait) {
     if (!queue) return CallStatus::InvalidCommandQueue;
@@ -427,7 +421,6 @@ CallStatus EnqueueNDRangeKernel(Kernel& kernel, CommandQueue* queue, const NDRan
     return Submit(*queue, *command.object, wait);
 }
 
-/// Makes the command that runs the kernel, with a copy of its arguments.
 Result<Command> PrepareNDRange(Kernel& kernel, CommandQueue& queue, const NDRange& range,
                                const WaitList& wait) {
     Result<NDRangeCommand> command = MakeCommand(kernel, queue, range, wait);

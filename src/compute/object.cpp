@@ -86,7 +86,6 @@ void Object::Retain() {
     for (Object* object = this; object; object = object->parent_) ++object->refCount_;
 }
 
-/// Adds a use, unless there is none left and the object is about to be deleted.
 bool Object::RetainIfUsed() {
     uint32_t uses = refCount_;
     while (uses != 0 && !refCount_.compare_exchange_weak(uses, uses + 1)) {
@@ -95,7 +94,6 @@ bool Object::RetainIfUsed() {
     return uses != 0;
 }
 
-/// Ends a use of the object and of each of its parents, and deletes those without other uses.
 void Object::Release() {
     for (Object* object = this; object;) {
         Object* const parent = object->parent_;

@@ -42,8 +42,7 @@ public:
 
     /// The object at an address that an application gave. Null if there is none, or it has ended.
     static Object* Find(const void* address);
-    /// Visits the device and all objects that were made from it. Returns the one after `last`, the first one
-    /// for null, and null after the last.
+    /// Visits the device and all objects made from it: the one after `last` (null: the first), or null.
     static Ref<Object> NextOf(const Object& device, const Object* last);
 
 protected:

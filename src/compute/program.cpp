@@ -52,8 +52,7 @@ std::string JoinNames(std::span<const KernelInfo> kernels) {
 
 }  // namespace
 
-/// The name of an argument's type, such as "float4*". The length of a vector follows the name. For a pointer
-/// to vectors, it comes from the alignment.
+/// The length of a vector follows the name. For a pointer to vectors, it comes from the alignment.
 std::string GetKernelArgTypeName(const KernelArgInfo& argument) {
     const auto code = static_cast<size_t>(argument.type);
     const TypeName type = code < kTypes.size() ? kTypes[code] : TypeName{};
@@ -88,7 +87,6 @@ std::span<const KernelInfo> Program::Kernels() const {
     return binary_->kernels;
 }
 
-/// Makes the kernel with this name.
 Result<Kernel> Program::CreateKernel(std::string_view name) {
     const auto kernels = Kernels();
     const auto info = std::ranges::find(kernels, name, &KernelInfo::name);

@@ -14,10 +14,9 @@
 #include "module/device_services.h"
 #include "services/settings.h"
 
-// The queues in which applications' commands run. A command first waits for events: of other commands, which
-// may be in other queues, or of the application. Then its GPU work is recorded, and submitted to the GPU
-// together with that of others. A command can be lost, if what it works on has ended; then those that wait
-// for it are lost, too.
+// Queues of applications' commands. A command first waits for events: of other commands, maybe in other
+// queues, or of the application. Then its GPU work is recorded, and submitted together with that of others. A
+// command is lost if what it works on has ended; then those that wait for it are lost, too.
 
 namespace mmd::compute {
 namespace {
@@ -154,8 +153,7 @@ CallStatus DeferredQueue::Submit(Command& command, bool blocking) {
     return blocking || isImmediate ? Finish(&command) : CallStatus::Success;
 }
 
-/// Flushes the queue and waits for the GPU. If that fails, removes the command `newest`: its caller may then
-/// free the memory that it uses.
+/// Flushes the queue and waits for the GPU. On failure removes `newest`: its caller may then free its memory.
 CallStatus DeferredQueue::Finish(const Command* newest) {
     const auto self = Ref<CommandQueue>::Share(this);
     const CallStatus status = Flush();
@@ -219,8 +217,7 @@ void DeferredQueue::SubmitRecorded() {
     }
 }
 
-/// Submits what needn't wait for the application, and has the first event that this has yet to signal wake
-/// the queue for the rest.
+/// Submits what needn't wait for the application. The first event that it has yet to signal wakes the queue.
 CallStatus DeferredQueue::SendReady(QueueEntry& self) {
     for (;;) {
         Ref<Event> missing;
@@ -287,7 +284,6 @@ CallStatus SendReady(CommandQueue& queue) {
     return queue.SendReady(self);
 }
 
-/// Submits the command, and gives the application its event if it wants that.
 CallStatus Submit(CommandQueue& queue, Command& command, const WaitList& wait, bool blocking) {
     const CallStatus status = queue.Submit(command, blocking);
     if (status == CallStatus::Success && wait.eventOut && command.GetEvent())

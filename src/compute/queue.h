@@ -52,8 +52,7 @@ private:
     Ref<Event> event_;
 };
 
-/// Runs the commands of an application in order. An immediate queue records each command's GPU work when it
-/// comes, a deferred one at the next flush.
+/// Runs commands in order. An immediate queue records their GPU work as they come, a deferred one at a flush.
 class CommandQueue : public Object {
 public:
     static constexpr uint64_t kImmediate = 0x10000;  ///< The property of immediate queues.

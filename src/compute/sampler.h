@@ -6,8 +6,7 @@
 
 namespace mmd::compute {
 
-/// How a kernel reads an image: what it gets between and outside the pixels. The modes have the numbers that
-/// applications use.
+/// How a kernel reads an image between and outside its pixels. Modes have the numbers that applications use.
 class Sampler final : public Object {
 public:
     struct Modes {
@@ -26,8 +25,7 @@ public:
 
     Context& GetContext() const { return context_; }
     const Modes& GetModes() const { return modes_; }
-    /// What the kernel finds in its argument block: 4 (clamps to the edge), with 0x10 for the nearest pixel
-    /// or 0x20 for linear filtering.
+    /// The argument's value: 4 (clamp to edge), with 0x10 for the nearest pixel or 0x20 for linear filtering.
     uint32_t GetWord() const { return modes_.filter == kLinear ? 0x24 : 0x14; }
 
 private:

@@ -37,8 +37,7 @@ constexpr SurfaceRow kSurfaces[] = {
     {SurfaceFormat::X8, {ChannelOrder::R, ChannelType::UnormInt8}},
 };
 
-/// Whether kernels need a copy of the surface. Applications that provide capabilities bring kernels of their
-/// own, which don't know the decoder's tiles.
+/// Whether kernels need a copy. Those of applications that provide capabilities don't know decoders' tiles.
 bool NeedsCopy(const VideoSurface& surface) {
     return surface.GetFormat() == SurfaceFormat::NV12Tiled &&
            ProcessState::Get()->capabilityProvider.IsActive();

@@ -9,9 +9,8 @@
 
 #include "compute/object.h"
 
-// Applications send commands to the compute runtime as a number and a block of memory. A block begins with
-// room for the answer. The parameters of the OpenCL call follow, laid out as a C++ compiler does it in a
-// record. So the type of the function that does the command says where they lie.
+// Applications send a command as a number and a block of memory: room for the answer, then the OpenCL call's
+// parameters as a C++ compiler lays them out in a record. So the function's type says where they lie.
 
 namespace mmd::compute {
 
@@ -86,7 +85,6 @@ bool AreOfOneContext(const Values&... values) {
 template <auto kFunction>
 struct Call {
     static void Run(void* block) { Run(block, kFunction); }
-    /// The size of the block.
     static constexpr size_t Bytes() { return Bytes(kFunction); }
 
 private:
@@ -123,8 +121,7 @@ private:
         }
     }
 
-    // For functions that make an object, which takes the first eight bytes. The last parameter points to
-    // where the status goes.
+    // For functions that make an object, in the first eight bytes. The last parameter points to the status.
     template <typename T, typename... Parameters>
     static void Run(void* memory, Result<T> (*function)(Parameters...)) {
         DispatchBlock block(memory, sizeof(T*));
@@ -141,8 +138,7 @@ private:
     }
 };
 
-/// A command that applications may send, and what runs it. The upper half of `code` is a group of OpenCL's
-/// calls, the lower half the call's place in that group.
+/// A command and what runs it. `code`: a group of OpenCL's calls in its upper half, the call in the lower.
 struct CommandRow {
     uint32_t code = 0;
     void (*run)(void* block) = nullptr;

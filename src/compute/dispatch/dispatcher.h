@@ -11,8 +11,7 @@ namespace mmd::compute {
 
 struct CommandRow;
 
-/// The one entry of the compute runtime for applications: runs `command` with the parameters in `block`,
-/// which gets the answer. Returns false if there is no such command.
+/// Applications' entry: runs `command` on `block`, which also gets the answer. False for unknown commands.
 bool Dispatch(const GpuDevice* device, uint32_t command, void* block);
 
 // The commands, by what they are about.

@@ -202,8 +202,7 @@ void MapObject(void* memory) {
     block.Answer(mapped.address);
 }
 
-// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error. `MakeNothing` returns null for an
-// object.
+// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error, `MakeNothing` null for an object.
 constexpr CommandRow kMemoryCommands[] = {
     RowOf<ComputeCreateBuffer, &CreateBuffer>(),
     {0x60001, MakeNothing},  // clCreateSubBuffer

@@ -105,8 +105,7 @@ CallStatus EnqueueTraceCommand(CommandQueue* queue, TraceObject* trace, uint32_t
     return trace ? trace->Enqueue(queue, command, {waitCount, events, eventOut}) : InvalidValue;
 }
 
-// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error. `MakeNothing` returns null for an
-// object.
+// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error, `MakeNothing` null for an object.
 constexpr CommandRow kObjectCommands[] = {
     {0x0, TellVersion},
     {0x1, Accept},

@@ -82,8 +82,7 @@ CallStatus GetKernelInfo(const Kernel* kernel, const InfoQuery& query) {
     return query.Answer(static_cast<uint32_t>(kernel->Info().arguments.size()));
 }
 
-/// OpenCL's number for the kind of memory that a pointer points to. Containers have more kinds than
-/// MemoryKind has names for.
+/// OpenCL's number for a pointer's kind of memory. Containers have more kinds than MemoryKind has names for.
 uint32_t AddressQualifierOf(MemoryKind kind) {
     enum : uint32_t { kGlobal = 0x119B, kLocal, kConstant, kPrivate };
     switch (static_cast<uint32_t>(kind)) {
@@ -130,8 +129,7 @@ CallStatus EnqueueKernel(CommandQueue* queue, Kernel* kernel, const NDRange& ran
     return kernel ? EnqueueNDRangeKernel(*kernel, queue, range, wait) : InvalidKernel;
 }
 
-// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error. `MakeNothing` returns null for an
-// object.
+// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error, `MakeNothing` null for an object.
 constexpr CommandRow kProgramCommands[] = {
     {0x80000, Call<&CreateWithSource>::Run},  // clCreateProgramWithSource
     RowOf<ComputeCreateProgram, &CreateWithBinary>(),

@@ -105,7 +105,6 @@ bool KernelLibrary::Has(KernelName name) {
     return ReadContainer(container, binary) == compute::CallStatus::Success && isThere(binary.kernels);
 }
 
-/// Finds the work items (threads) that cover a range of pixels, in whole groups of `localSize`.
 ItemRange AlignNDRangeToLocalSize(const ItemRange& pixels, const std::array<uint64_t, 3>& localSize,
                                   const std::array<uint64_t, 3>& pixelsPerItem) {
     ItemRange items;

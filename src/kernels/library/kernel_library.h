@@ -61,8 +61,7 @@ struct ItemRange {
     std::array<uint64_t, 3> size{1, 1, 1};
     std::array<uint64_t, 3> offset{};
 };
-/// The work items that cover the given pixels. Each item computes `pixelsPerItem`. Rounds up to whole groups
-/// of `localSize` items.
+/// The work items for these pixels, `pixelsPerItem` each, rounded up to whole groups of `localSize` items.
 ItemRange AlignNDRangeToLocalSize(const ItemRange& pixels, const std::array<uint64_t, 3>& localSize,
                                   const std::array<uint64_t, 3>& pixelsPerItem);
 

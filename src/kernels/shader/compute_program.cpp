@@ -43,8 +43,7 @@ Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& 
 
 uint32_t MostLocalBytes(const GpuDevice& device) { return kLocalMask * LocalUnit(device); }
 
-/// Writes the commands for address, memory, registers and user data of the program. Fails without room for
-/// them, or if something that should be bound was refused.
+/// Fails without room for the commands, or if something that should be bound was refused.
 Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
     constexpr uint32_t kPacketHead = 2;
     GpuDevice& device = writer.Device();
@@ -83,7 +82,6 @@ Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
     return Status::Ok;
 }
 
-/// Uploads the code on the first run, then writes the program's state and the dispatch.
 Status RunComputeProgram(PacketWriter& writer, const ComputeProgramCode& program, OwnedSurface& uploaded,
                          const DispatchSize& size) {
     if (!uploaded) {

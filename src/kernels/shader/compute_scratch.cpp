@@ -10,8 +10,7 @@
 
 namespace mmd {
 
-/// Gives each thread of the next dispatch `dwords` of scratch memory. The GPU runs threads in waves of 64,
-/// each with its share of the buffer.
+/// The GPU runs threads in waves of 64, each with its share of the buffer.
 Status ComputeScratch::Bind(uint32_t dwords) {
     // Memory for each of the GPU's compute units, and the waves that one can run.
     constexpr uint32_t kDword = sizeof(uint32_t), kUnitBytes = 0xFF000, kWavesOfUnit = 16;

@@ -8,9 +8,8 @@
 
 namespace mmd {
 
-/// Scratch memory: what threads of compute programs have for themselves, beside their registers. A device has
-/// one buffer for all programs, and a protected one for those that work on protected pictures. They are made
-/// when a program runs, as only then it is known which one it needs.
+/// Scratch memory of compute programs' threads, beside their registers. A device has one buffer for all, and
+/// a protected one for protected pictures, made when a program runs: only then it is known which it needs.
 class ComputeScratch {
 public:
     explicit ComputeScratch(GpuDevice& device) : device_(device) {}

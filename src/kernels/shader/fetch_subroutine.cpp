@@ -7,9 +7,8 @@
 
 #include "services/trace.h"
 
-// Generates the machine code that loads a vertex program's inputs. The GPU has scalar registers, which all
-// threads of a wave share, and vector registers with a value for each thread. A load instruction takes a
-// buffer's descriptor from four scalar registers.
+// Machine code that loads a vertex program's inputs. Scalar registers are shared by a wave's threads, vector
+// registers have a value for each thread. Loads take a buffer's descriptor from four scalar ones.
 
 namespace mmd {
 namespace {
@@ -99,8 +98,7 @@ public:
         fetch_.lastVector = nextVector_ - 1;
     }
 
-    /// Loads an input from the place that `element` names. `table`: scalar register with the address of the
-    /// table of buffer descriptors.
+    /// Loads an input. `table`: the scalar register with the address of the table of buffer descriptors.
     void LoadInput(const FetchTarget& input, const VertexElement& element, uint32_t table);
     /// Sets the components from `first` on, which no buffer provides, to 0, and the fourth to 1.
     void SetConstants(const FetchTarget& input, uint32_t first);
@@ -124,11 +122,9 @@ private:
         if (end >= MostScalarRegisters()) TracePoint(TraceCategory::Bindings);
         fetch_.lastScalar = std::max(fetch_.lastScalar, end);
     }
-    /// Loads the descriptor of a buffer, unless the registers hold it already.
     void LoadDescriptor(uint32_t table, uint32_t buffer);
     /// Loads the offset of an element into a register. Instructions only take small ones themselves.
     void LoadOffset(uint32_t offset);
-    /// Loads `loaded` components of the element at `offset` into vector registers from `destination` on.
     void LoadElement(const VertexFormat& format, uint32_t loaded, uint32_t offset, uint32_t destination);
     /// A vector instruction with one source: `kMove`, or one that converts.
     void Move(uint32_t opcode, uint32_t destination, uint32_t source) {
@@ -264,11 +260,9 @@ FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgr
     return generator.Take();
 }
 
-/// Raises the register counts in a resource register to what program and subroutine need together.
 uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch) {
     if (fetch.code.empty()) return resources;
-    // The register counts vectors in steps of 4 and scalars in steps of 8, each less 1. Two scalars more than
-    // the code names are asked for.
+    // Counts vectors by 4 and scalars by 8, each less 1. Two scalars more than the code names are asked for.
     constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15, kReserved = 3 << 24;
     if (resources & kReserved) TracePoint(TraceCategory::Bindings);
     const uint32_t vectors = (fetch.lastVector + 4) / 4 - 1;

@@ -17,8 +17,7 @@ struct QuadPlace {
     uint32_t rotation = 0;  ///< clockwise: 0, 90, 180 or 270 degrees; others draw the first texel only
 };
 
-/// The vertex constants from `firstVertex` on that draw the rectangle: a corner each, {x, y, u, v}, clockwise
-/// from the top left one.
+/// The vertex constants from `firstVertex` on: a corner each, {x, y, u, v}, clockwise from the top left one.
 std::array<ConstantRegister, 4> QuadVertices(const QuadPlace& place, uint32_t firstVertex = 0);
 
 }  // namespace mmd

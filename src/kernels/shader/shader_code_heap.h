@@ -55,8 +55,7 @@ private:
     };
 
     Status AddBlock();
-    /// The surface that the CPU writes. It stays locked: new code goes where the GPU reads nothing yet, so no
-    /// thread has to wait for it.
+    /// The surface that the CPU writes. It stays locked, as new code goes where the GPU reads nothing yet.
     VideoSurface& WrittenOf(const Block& block) const { return gpuCopies_ ? *block.source : *block.code; }
     Status Copy(Block& block);
 

@@ -29,8 +29,7 @@ constexpr VertexElement kVertexNumber{.type = VertexType::Float2};
 constexpr uint32_t kRectangles = 17;  // primitive type: rectangles, by three corners
 constexpr size_t kDrawDwords = 16;    // of a draw without its indices
 
-/// Notes in the tag of the next submission that it runs this program. Tools read it. There is a bit for each
-/// of the first 256 programs.
+/// Notes the program in the next submission's tag, for tools. Each of the first 256 programs has a bit.
 void MarkUsed(const GpuDevice& device, SubmissionTag& tag, Shader shader) {
     const uint32_t index = NumberOf(shader);
     constexpr uint32_t kWords = 8, kBits = 32;
@@ -76,8 +75,7 @@ uint32_t ShaderLibrary::GetBindingSlot(Shader shader, size_t position) const {
     return program && position < program->bindingSlots.size() ? program->bindingSlots[position] : kNone;
 }
 
-/// Makes this the program of the next draws or dispatches. Copies its code to GPU memory on first use, and
-/// clears what was bound for the last program.
+/// Copies the code to GPU memory on first use, and clears what was bound for the last program.
 Status ShaderLibrary::BindShader(PacketWriter& writer, Shader shader, std::span<const VertexElement> layout) {
     if (const Status status = writer.ReserveConstants(); status != Status::Ok) return status;
     const ShaderProgram* const program = Find(shader);
@@ -135,8 +133,7 @@ Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const Verte
     return Status::Ok;
 }
 
-/// Makes the buffer with the numbers of a quad's corners. Waits for the first program that draws, as the
-/// newest GPUs only compute.
+/// Makes the buffer of quads' corner numbers, not before a program draws, as the newest GPUs only compute.
 Status ShaderLibrary::CreateVertexNumbers() {
     if (vertexNumbers_) return Status::Ok;
     constexpr std::array<float, 2 * kCorners> kNumbers{0, 0, 1, 1, 2, 2, 3, 3};
@@ -152,7 +149,6 @@ Status ShaderLibrary::CreateVertexNumbers() {
     return status;
 }
 
-/// Binds the vertices and writes the state of the current program. The draw itself follows.
 Status ShaderLibrary::BeginDraw(PacketWriter& writer, const VertexSource& vertices, size_t drawDwords) {
     if (!IsReady(false)) return Status::Failed;
     vertices.buffer.BindVertices(writer.Bindings(), vertices.count, vertices.dwordsPerVertex);

@@ -33,8 +33,7 @@ struct VertexSource {
 
 /// The GPU programs of a device that draw and compute pictures. Not every GPU has every program.
 ///
-/// A pass works inside one `CommandScope`: it binds its program, then what the program reads and writes, then
-/// its constants; then it draws or dispatches.
+/// In one `CommandScope`, a pass binds its program, its resources and constants, then draws or dispatches.
 class ShaderLibrary final : public ForAnyThread {
 public:
     explicit ShaderLibrary(GpuDevice& device);
@@ -48,9 +47,8 @@ public:
     /// The slot in which a compute program expects the resource that its pass binds as number `position`.
     uint32_t GetBindingSlot(Shader shader, size_t position) const;
 
-    /// Makes this the program of the next draws or dispatches. If it fails, the program can't run, and
-    /// nothing may be drawn. The first use copies the code to GPU memory. `layout` is for programs that read
-    /// vertices from a buffer of the caller's.
+    /// Makes this the program of the next draws or dispatches. If it fails, nothing may be drawn. The first
+    /// use copies the code to GPU memory. `layout` is for programs that read the caller's vertex buffer.
     Status BindShader(PacketWriter& writer, Shader shader, std::span<const VertexElement> layout = {});
     // These draw or compute nothing if they don't return `Ok`.
 

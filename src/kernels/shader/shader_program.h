@@ -26,10 +26,9 @@ struct FetchTarget {
     uint32_t components = 0;
 };
 
-/// How a pixel program exports its colours. Each target's format needs other export instructions. The code
-/// carries those for all formats after its end, and the GPU copies the right ones to their places before it
-/// draws. After them come a dword with the formats that are in place, and a flag for the GPU's own use.
-/// Offsets count dwords from the start of the code.
+/// How a pixel program exports its colours. Each target format needs other instructions: the code has all
+/// after its end, and the GPU copies the right ones into place before it draws. Then come a dword with the
+/// formats in place, and a flag for the GPU's own use. Offsets count dwords from the start of the code.
 struct ColorExports {
     static constexpr uint32_t kForms = 10;
 

@@ -7,8 +7,7 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 
-// Writes the GPU's registers for a program that draws. Each address in them is also named to the host as a
-// relocation, since the host may move the memory.
+// Writes a drawing program's registers. The host gets their addresses as relocations, as it may move memory.
 //
 // Each format of a target needs other export instructions in the pixel program. The GPU itself copies them
 // into the code between its draws, if the formats have changed.
@@ -131,9 +130,8 @@ private:
         return forms;
     }
 
-    /// Has the GPU copy the export instructions for the formats `forms` into the pixel program. The code has
-    /// a dword with the formats that are in place. If it differs, the GPU sets a flag, and only runs the
-    /// copies if the flag is set.
+    /// Has the GPU copy the export instructions for the formats `forms` into the pixel program. If the code's
+    /// dword with the formats in place differs, the GPU sets a flag, which makes it run the copies.
     void PatchExports(uint32_t forms) {
         const HostHandle allocation = state_.pixel.allocation;
         const uint64_t formWord = CodeAddress(state_.program.exports.formWord), flag = formWord + kDword;

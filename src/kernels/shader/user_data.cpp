@@ -23,8 +23,7 @@ uint32_t FirstUserRegister(ProgramStage stage) {
 
 }  // namespace
 
-/// Writes what `entry` asks for into the stage's registers. Kinds that the stage doesn't have leave the
-/// switch, are traced and left out.
+/// Kinds that the stage doesn't have leave the switch, are traced and left out.
 void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry& entry) {
     const BindingTable& table = writer.Bindings();
     const uint32_t first = FirstUserRegister(stage) + entry.firstRegister;

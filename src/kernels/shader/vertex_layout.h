@@ -4,8 +4,7 @@
 
 namespace mmd {
 
-/// Formats of a vertex element, with the numbers of Direct3D 9 vertex declarations. N stands for normalized:
-/// integers as fractions of their largest value.
+/// Vertex element formats, with Direct3D 9's numbers. N (normalized): integers as fractions of the largest.
 enum class VertexType : uint32_t {
     Float1 = 0,
     Float2 = 1,
