@@ -126,7 +126,6 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
     const auto forced = OverrideOf(SettingsOf(device), Setting::UseBT601CSC);
     if (forced && isSmall && (matrix == TransferMatrix::Unspecified || matrix == TransferMatrix::Bt601))
         return forced == 1 ? Bt601ToRgb : Bt601ToStudioRgb;
-
     const bool isStudio = RangeFor(device, range) == RgbRange::Studio;
     // The conversion for full-range YUV doesn't change the range, so studio YUV becomes studio RGB.
     if (matrix == TransferMatrix::Bt2020) return isStudio ? FullBt2020ToRgb : Bt2020ToRgb;

@@ -199,7 +199,6 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
     constexpr float kMostWithoutWindow = 0.85f;  // above, videos got dots and rings
     const bool needsNoWindow =
         shape.window == FilterWindow::ResponseIfNeeded && shape.cutoff < kMostWithoutWindow;
-
     std::vector<float> weights;
     weights.reserve(size_t{shape.taps} * shape.phases);
     const float shift = 2 * shape.shift * static_cast<float>(shape.phases);

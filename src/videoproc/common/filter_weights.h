@@ -55,8 +55,7 @@ struct FilterShape {
 
     bool operator==(const FilterShape&) const = default;
 };
-/// Returns the weights of all taps for each phase in turn.
-std::vector<float> ScalerTaps(const FilterShape& shape);
+std::vector<float> ScalerTaps(const FilterShape& shape);  ///< the weights of all taps for each phase in turn
 
 /// Keeps the weights of the last shape, as most pictures have the ratio of the one before.
 class LastTaps {

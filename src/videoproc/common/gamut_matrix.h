@@ -12,8 +12,7 @@ using Matrix3 = std::array<std::array<float, 3>, 3>;
 
 inline constexpr Matrix3 kIdentity3{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
 
-/// Returns nothing if the matrix has no inverse.
-std::optional<Matrix3> InverseOf(const Matrix3& matrix);
+std::optional<Matrix3> InverseOf(const Matrix3& matrix);  ///< nothing if the matrix has no inverse
 Matrix3 operator*(const Matrix3& left, const Matrix3& right);
 
 /// The primaries and the white point of RGB, as CIE 1931 x and y.

@@ -66,7 +66,6 @@ struct FrameStream {
 
 /// A frame that an application wants to have composed of streams.
 struct ComposedFrame {
-    /// The colour below all streams.
     struct Background {
         std::array<float, 3> color{};  ///< red, green, blue or Y, Cb, Cr, from 0 to 1
         float alpha = 1;

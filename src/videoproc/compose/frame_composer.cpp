@@ -43,7 +43,6 @@ bool EndsWithIdlePass(const AdapterCore& adapter) {
                                [id](const auto& range) { return id >= range[0] && id <= range[1]; });
 }
 
-/// Converts a component from 0 to 1 to eight bits, rounded down.
 uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255); }
 
 /// Returns a layer that fills `area` with the background's colour, as RGB.
@@ -66,7 +65,6 @@ constexpr uint32_t kBlack = 0xFF000000;
 constexpr uint32_t kBias = 0xFFBFBFBF;
 constexpr uint8_t kBiasAlpha = 127;
 
-/// Whether there is nothing but a black background.
 bool IsBlack(std::span<const FrameLayer> layers) {
     return layers.size() == 1 && layers[0].kind == FrameLayer::Kind::Color && layers[0].color == kBlack;
 }
@@ -100,7 +98,6 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
         layer.key = {static_cast<uint8_t>(ToByte((*stream.key)[0])),
                      static_cast<uint8_t>(ToByte((*stream.key)[1]))};
     if (!layer.ClipTo(area)) return {};
-
     const PictureColors colors = processed.colors.InRange(processed.range == StreamPlan::Range::ByMatrix);
     layer.matrix = CscMatrix(view.surface->Device(), colors.ToRgb(),
                              {.application = &processed.controls, .ignoresUser = true});

@@ -126,7 +126,6 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
     return facts;
 }
 
-/// Describes the HDR conversion of a stream to its frame, with the metadata that apply.
 HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
                       const FrameFacts& facts) {
     HdrDescriptions hdr{.source = ColorsOf(stream, picture), .target = facts.colors};

@@ -40,8 +40,7 @@ struct ComposeInput {
     bool operator==(const ComposeInput&) const = default;
 };
 
-/// The most pictures that a program draws at once.
-inline constexpr size_t kMostComposed = 5;
+inline constexpr size_t kMostComposed = 5;  ///< the most pictures that a program draws at once
 
 /// An area of the target, and the source rectangle of each input.
 struct ComposeRegion {
@@ -69,8 +68,7 @@ struct ComposeStep {
     bool isChroma = false;    ///< only writes the chroma of an NV12 target
     std::vector<ComposeRegion> regions{};
 
-    /// Returns the gamma curve for videos.
-    OutputCurve GetCurve() const;
+    OutputCurve GetCurve() const;  ///< the gamma curve for videos
     /// Whether only the regions differ, so that both steps can be one.
     bool DrawsLike(const ComposeStep& other) const {
         return layers == other.layers && target == other.target && color == other.color &&
@@ -85,8 +83,7 @@ struct ComposeStep {
 
 /// Returns which kind of program can write this format.
 programs::ComposedTarget ComposedTargetOf(SurfaceFormat format);
-/// Whether red lies in the lowest bits of a pixel.
-bool IsRedFirst(const TargetColors& colors, SurfaceFormat format);
+bool IsRedFirst(const TargetColors& colors, SurfaceFormat format);  ///< red is in the lowest bits
 
 /// Draws steps with shaders or kernels.
 class Compositor {
@@ -101,7 +98,6 @@ public:
 
 std::unique_ptr<Compositor> MakeCompositor(GpuDevice& device, bool usesKernels);
 
-/// Whether the area has whole chroma samples of the target.
 bool IsAlignedToChroma(const VideoSurface& target, const PixelRect& area);
 
 }  // namespace mmd

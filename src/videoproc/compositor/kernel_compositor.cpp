@@ -183,7 +183,6 @@ float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     return PeakOf(input.colorimetry.curve) / peak;
 }
 
-/// Returns the gamut's matrix, multiplied by a factor, as rows for a kernel.
 Rows GamutRows(const Matrix3& gamut, float factor) {
     Rows rows{};
     for (size_t i = 0; i < 3; ++i)
@@ -511,7 +510,6 @@ Status KernelCompositor::KeepConverted(VideoSurface& picture, SurfaceFormat form
     return status;
 }
 
-/// Fills the region with the step's colour, plane by plane.
 Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposeRegion& region) {
     const auto part = [&](uint32_t shift) { return ToUnit(static_cast<uint8_t>(step.color >> shift)); };
     const CscMatrix toYuv = CscMatrix(step.colors.toYuv).For(*step.target);

@@ -10,10 +10,8 @@ namespace mmd {
 class KernelCompositor final : public Compositor {
 public:
     explicit KernelCompositor(GpuDevice& device) : device_(device) {}
-    /// Whether the device has kernels that convert HDR while compositing.
-    static bool ComposesHdr(GpuDevice& device);
-    /// The same for videos with a luma key.
-    static bool ComposesKeyedHdr(GpuDevice& device);
+    static bool ComposesHdr(GpuDevice& device);       ///< whether kernels convert HDR while compositing
+    static bool ComposesKeyedHdr(GpuDevice& device);  ///< the same for videos with a luma key
 
     bool Supports(const ComposeStep& step) const override;
     Status Draw(std::span<const ComposeStep> steps) override;

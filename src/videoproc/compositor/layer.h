@@ -29,18 +29,14 @@ struct PixelRect {
 };
 
 PixelRect Intersect(const PixelRect& first, const PixelRect& second);
-/// The smallest rectangle around both.
-PixelRect Join(const PixelRect& first, const PixelRect& second);
+PixelRect Join(const PixelRect& first, const PixelRect& second);  ///< the smallest rectangle around both
 PixelRect WholeOf(const VideoSurface& surface);
-/// Adds pixels on each side.
-PixelRect Widened(const PixelRect& area, int32_t pixels);
+PixelRect Widened(const PixelRect& area, int32_t pixels);  ///< adds pixels on each side
 /// Moves the area to the right and down.
 PixelRect Moved(const PixelRect& area, const std::array<int32_t, 2>& distance);
-/// Extends the area to whole chroma samples.
-PixelRect AlignToChroma(const PixelRect& area);
+PixelRect AlignToChroma(const PixelRect& area);  ///< extends the area to whole chroma samples
 int64_t PixelsOf(const PixelRect& area);
-/// How many pixels a GPU draws in the time that an additional region takes.
-inline constexpr int64_t kRegionCostInPixels = 1 << 18;
+inline constexpr int64_t kRegionCostInPixels = 1 << 18;  ///< pixels drawn in the time that a region costs
 /// Removes `hole` from each part, unless that saves less than `minSaving` pixels for each additional part.
 void SubtractRect(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t minSaving = 0);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
@@ -78,23 +74,19 @@ struct FrameLayer {
     bool operator==(const FrameLayer&) const = default;
 
     static Kind KindOf(const VideoSurface& picture);
-    /// Whether it hides all layers below.
-    bool IsOpaque() const;
+    bool IsOpaque() const;  ///< whether it hides all layers below
     /// Returns the source rectangle for an area of the destination.
     SurfaceRect SourceOf(const PixelRect& area) const;
     /// Returns the layer with up to `pixels` more at each edge where it was clipped, for filters.
     FrameLayer WithMargin(int32_t pixels) const;
     bool IsScaled() const;
-    /// Returns how many source pixels there are for one of the destination, horizontally and vertically.
-    std::array<float, 2> Scale() const;
-    /// Clips the layer to the area. Returns false if nothing is left.
-    bool ClipTo(const PixelRect& area);
+    std::array<float, 2> Scale() const;  ///< source pixels for one of the destination, across and down
+    bool ClipTo(const PixelRect& area);  ///< returns false if nothing is left
     /// Moves edges that lie on those of `from` to `to`, to extend layers at odd borders to whole chroma.
     void MoveEdges(const PixelRect& from, const PixelRect& to);
     /// Gives a video studio range RGB: makes it a little transparent, and returns a grey layer to lie below.
     FrameLayer LimitRange();
-    /// Returns a grey layer that does the same from above an opaque video.
-    FrameLayer LimitRangeFromAbove() const;
+    FrameLayer LimitRangeFromAbove() const;  ///< a grey layer that does the same from above an opaque video
 };
 
 }  // namespace mmd

@@ -59,7 +59,6 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
                                      VideoSurface& target) {
     using enum VqFeature;
     const uint32_t detail = settings.DetailModes();
-
     EnhancementChoice choice;
     choice.denoisesOverTime =
         settings.Tuned("DenoiseBypass", settings.IsOn(Denoise, DenoiseModes::kAlongMotion));
@@ -80,7 +79,6 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
         settings.Tuned("RemovesFalseContours", settings.IsOn(FalseContour, ArtefactModes::kByContent));
     ChooseCleaning(settings, choice);
     ChooseColors(settings, choice);
-
     bool sharpens = settings.Tuned("DetailEnhance", detail != 0);
     if (settings.Tuned("UsesLargePrograms", settings.UsesLargePrograms())) {
         // `FrameMaker` does all of this with one large program.

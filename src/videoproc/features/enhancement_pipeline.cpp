@@ -76,7 +76,6 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
             stage->Restart();  // by the time it's active again, other pictures have been shown
     }
     known_.clear();  // a failure below leaves no stage that knows the picture
-
     // Stabilised pictures are partly made of earlier ones, which showed other parts: improve them as a whole.
     const SurfaceRect all = WholeRect(*picture), area = choice.steadies ? all : FindArea(source, *picture);
     const std::optional<SurfaceRect> part = choice.steadies ? std::nullopt : FindPart(source, *picture),

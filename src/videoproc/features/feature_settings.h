@@ -29,8 +29,7 @@ class FeatureSettings {
 public:
     explicit FeatureSettings(GpuDevice& device);
 
-    /// The feature's modes that run now; 0 while it is off.
-    uint32_t Modes(VqFeature feature) const;
+    uint32_t Modes(VqFeature feature) const;  ///< the feature's modes that run now; 0 while it is off
     bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (Modes(feature) & modes) != 0; }
     /// The modes of sharpening that run now. `DetailModes::kAfterScaling` is `SuperResolution`.
     uint32_t DetailModes() const;

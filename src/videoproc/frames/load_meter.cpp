@@ -24,7 +24,6 @@ ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
         std::ranges::sort(*edges);
         edges->erase(std::ranges::unique(*edges).begin(), edges->end());
     }
-
     std::array<int64_t, kOther + 1> shown{};
     for (size_t line = 0; line + 1 < lines_.size(); ++line) {
         open_.assign(columns_.size(), kMain | kOther | kVisible);
@@ -43,7 +42,6 @@ ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
             }
         }
     }
-
     // Of a layer's source, as much is read as is visible of its destination.
     std::array<float, kOther + 1> read{};
     for (const Part& part : parts_) {

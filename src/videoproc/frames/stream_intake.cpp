@@ -287,7 +287,6 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         if (IsVideo(stream)) SettleColors(stream, *surface, isRgb_);
     }
     if (IsInvisible(stream)) return Ok;
-
     FrameLayer layer = MakeStreamLayer(stream, isColor ? nullptr : surface);
     if (!layer.ClipTo(target_)) return Ok;
     stream.destination = ToRecord(layer.destination);

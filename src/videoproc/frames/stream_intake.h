@@ -45,8 +45,7 @@ struct ViewLayers {
     float rate = 0;        ///< pictures per second of the first main video; 0 if that isn't known
     bool isReady = false;  ///< features have run on the videos
 
-    /// Removes all layers, but keeps the lists' memory for the next frame.
-    void Clear();
+    void Clear();  ///< removes all layers, but keeps the lists' memory for the next frame
     void Add(const FrameLayer& layer, StreamColors ofLayer = {});
     /// Asks the host where the pictures are in memory now, as it may have moved them. False if any is gone.
     bool RefreshAllocations() const;

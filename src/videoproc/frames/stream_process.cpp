@@ -111,7 +111,6 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     if (plan.hdrState == Recoded) return Recode(stream, view, frame, facts, plan.format);
     if (plan.hdrState == ConvertedKeyed)
         return ConvertKeyed(stream, view, frame, facts, plan.format, controls);
-
     BlitParams params;
     // The user's gamma depends on the modes of the main video, so take that of the frame.
     params.gamma = facts.colors.curve == TransferFunction::Sdr ? facts.gamma : 1;

@@ -128,7 +128,6 @@ Status ComputePass::WriteCommands(const std::array<uint32_t, 3>& groups,
     Status status = shaders.BindShader(*scope, shader_);
     if (status != Status::Ok) return status;
     if (tag_ != 0) scope->TagPass(tag_);
-
     status = WriteConstants(*scope->ConstantBlocks(), DescribeDispatch(groups, threads));
     if (status != Status::Ok) return status;
     BindPlanes(*scope, shaders);

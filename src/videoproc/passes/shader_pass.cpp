@@ -52,8 +52,7 @@ const PassTarget& TargetOf(const ShaderPass& pass, size_t index) {
     return pass.targets[std::min(index, pass.targets.size() - 1)];
 }
 
-/// How much the sampler's filter sharpens, as `FourTapWeights` takes it.
-constexpr float kTapStrength = 4;
+constexpr float kTapStrength = 4;  ///< how much the sampler's filter sharpens, as `FourTapWeights` takes it
 
 /// Loads the weights of the filter with four taps into the GPU's sampler. One object of each device keeps
 /// those that were computed last, as most passes have the ratios of the one before.
@@ -210,7 +209,6 @@ Status DrawPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work,
     Status status = shaders.BindShader(*scope, pass.shader);
     if (status != Status::Ok) return status;
     if (pass.tag != 0) scope->TagPass(pass.tag);
-
     const PassRun run(pass, work);
     run.LoadFilter(*scope);
     run.BindImages(scope->Bindings());

@@ -93,7 +93,6 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
                : Host;
 }
 
-/// Finds the way, and from that how `PictureReader` has to prepare the source for it.
 CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options) {
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();

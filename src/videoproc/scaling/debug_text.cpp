@@ -15,8 +15,7 @@
 namespace mmd {
 namespace {
 
-/// Pixels that a letter takes, with the space around it.
-constexpr uint32_t kCellWidth = 8, kCellHeight = 11;
+constexpr uint32_t kCellWidth = 8, kCellHeight = 11;  ///< pixels of a letter, with the space around it
 
 TextureSize MeasureText(std::string_view text) {
     uint32_t columns = 0, longest = 0, lines = 1;
@@ -124,7 +123,6 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
         return Status::Ok;
     const Place place(text, style, surface.GetWidth(), surface.GetHeight());
     if (IsEmpty(place.from) || !ShowsDebugText(device)) return Status::Ok;
-
     const uint32_t alpha = style.foreground & 0xFF;  // for both colours
     OwnedSurface letters;
     const Status status = CreateTextSurface(device, letters, IsPlainRgb(format) ? XRGB8888 : format, text,

@@ -127,12 +127,10 @@ std::vector<float> WithGain(std::vector<float> weights, float gain) {
     return weights;
 }
 
-/// Returns how many groups of threads cover a row or column, if each does `perGroup` pixels.
 constexpr uint32_t CountGroups(float pixels, uint32_t perGroup) {
     return DivideUp(static_cast<uint32_t>(std::max(pixels, 0.0f)), perGroup);
 }
 
-/// Returns how many positions between two samples have weights of their own.
 uint32_t PhasesOf(const ScalerShader& shader) { return shader.across == 4 ? 128 : 32; }
 
 /// How a dispatch is divided. Each group first loads the pixels that its threads need into shared memory.
@@ -355,15 +353,12 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const bool hasFewTaps = request.shader->down < 8;
     if (!request.IsValid(hasFewTaps)) return Status::Failed;
     if (!matrix && CanHalveExactly(request)) return Halve(request);
-
     const std::scoped_lock turn(device_.GraphicsLock());
     const Status status = UpdateTables(request, matrix);
     if (status != Status::Ok) return status;
-
     const ScalerShader& shader = *request.shader;
     const auto sharpness = static_cast<uint32_t>(TweaksOf(device_).GetInt64("ScalerSharpness", 2));
     const WorkSizes work = request.GetWorkSizes();
-
     // The images end with the source rectangle, so that pixels after it aren't mixed in.
     const auto endAt = [](float end, uint32_t size) {
         return static_cast<uint32_t>(std::clamp(end, 0.0f, static_cast<float>(size)));
@@ -390,7 +385,6 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     if (shader.chromaFirst) addImage(chroma, Reading::Linear, chromaSize);
     addImage(request.Source(0), shader.across == 2 ? Reading::Linear : Reading::Nearest, lumaSize);
     if (!shader.chromaFirst) addImage(chroma, Reading::Linear, chromaSize);
-
     // Buffers and targets, in the shader's order.
     const auto addTable = [&](const OwnedSurface& table, uint32_t values) {
         pass.Reads(*table->MainPlane(), sizeof(float), values);
@@ -462,7 +456,6 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     const PerfScope section(device_, perf_section::kPolyphaseScaler);
     const auto& [ratioX, ratioY] = request.ratio;
     if (!request.IsValid(false) || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
-
     const bool isLuma = plane == 0;
     const uint32_t taps = isLuma ? kLumaTaps : kChromaTaps;
     const auto tapsFor = [&](size_t direction) {

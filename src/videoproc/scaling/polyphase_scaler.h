@@ -68,11 +68,10 @@ private:
     Status Halve(const Request& request);
 
     GpuDevice& device_;
-    /// Weights for scaling luma horizontally and vertically, by filter and `GainBetween`.
-    std::array<Table<std::pair<FilterShape, float>>, 2> luma_;
-    Table<float> chroma_;                                ///< weights for chroma, by `GainBetween`
-    Table<std::array<CscMatrix::Row, 3>> colors_;        ///< the matrix to RGB
-    std::array<std::array<LastTaps, 2>, 2> kernelTaps_;  ///< by plane and direction
+    std::array<Table<std::pair<FilterShape, float>>, 2> luma_;  ///< weights for luma, by direction
+    Table<float> chroma_;                                       ///< weights for chroma, by `GainBetween`
+    Table<std::array<CscMatrix::Row, 3>> colors_;               ///< the matrix to RGB
+    std::array<std::array<LastTaps, 2>, 2> kernelTaps_;         ///< by plane and direction
 };
 
 }  // namespace mmd

@@ -142,7 +142,6 @@ Status RgbConversion::DrawCubic() const {
                     .step = {{texelX, texelY}}});
 }
 
-/// Draws with the shader for the source's layout: packed, three planes or two.
 Status RgbConversion::Draw() const {
     if (gamma != 1) source.Device().MainWriter()->TagPass(pass_tag::kGamma);
     if (CanDrawCubic()) {

@@ -68,7 +68,6 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     if (havePlanes && FitsManyTaps(filter, ratios) &&
         polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok)
         return Status::Ok;
-
     const PerfScope section(device_, perf_section::kScalingBlit);
     SurfaceView *const target = destination.GetPlane(PlaneRole::Frame), *const picture =
                                                                             source.GetPlane(PlaneRole::Frame);
@@ -113,7 +112,6 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
                                   : polyphase_.ScaleToRgb(destination, source, to, from, filter, colors);
         if (status == Status::Ok) return status;
     }
-
     const PerfScope section(device_, perf_section::kScalingBlit);
     if (!SettingsOf(device_).IsOn(Setting::VForceFilter4)) return Status::Failed;
     return ConvertToRgb(destination, source, to, from,

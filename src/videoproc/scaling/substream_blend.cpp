@@ -151,7 +151,6 @@ Status AyuvOverlayStage::Run(VideoSurface& target) const {
 
 namespace {
 
-/// Draws a region of an RGB target for `BlendToRgb`.
 struct RgbBlend {
     const HwSurface& target;
     const HwSurface& luma;

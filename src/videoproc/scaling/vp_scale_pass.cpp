@@ -110,7 +110,6 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
     const bool isRotated = rotation % 180 != 0;
     Status status = Prepare(to, from, isRotated, NeedsProtection(destination, source));
     if (status != Status::Ok) return status;
-
     Shown picture{&source, from};
     if (half_) {
         const Shown half{half_.get(), WholeRect(*half_)};
@@ -165,7 +164,6 @@ Status VpScalePass::WriteWeights(OwnedSurface& weights, size_t step) {
     if (status != Status::Ok) return status;
     SurfaceLock lock(*weights, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
-
     const TweakParameters& tweaks = TweaksOf(device_);
     const HwSurface& plane = *weights->MainPlane();
     const size_t rowBytes = size_t{plane.pitch} * plane.bytesPerElement;

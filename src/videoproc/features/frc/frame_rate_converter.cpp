@@ -61,7 +61,6 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     // Frames that aren't converted are missing in the converter's history of motion.
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
         converter_->Reset();
-
     // If the player has missed a single frame, the converter still has to run for it, with this picture.
     const uint32_t frames = conversion.ratio == RateRatio::FiveForTwo ? 5 : 2,
                    missed = last.phase % frames + 1;

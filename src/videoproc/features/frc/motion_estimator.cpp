@@ -232,7 +232,6 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     width_ = picture.GetWidth();
     height_ = picture.GetHeight();
     isProtected_ = picture.IsProtected();
-
     constexpr SurfaceFormat kWords = SurfaceFormat::XRGB8888;
     constexpr uint32_t kValues = 4;  // of 32 bits, in surfaces that hold a few numbers for kernels
     Status status = EnsureSurface(device_, newScene_, kValues, 1, kWords,

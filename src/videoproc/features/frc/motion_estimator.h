@@ -12,8 +12,7 @@
 
 namespace mmd {
 
-/// Pixels to each side of the blocks that have a vector each.
-inline constexpr uint32_t kVectorBlock = 8;
+inline constexpr uint32_t kVectorBlock = 8;  ///< pixels to each side of the blocks that have a vector each
 
 /// The motion of a picture's blocks.
 struct MotionField {

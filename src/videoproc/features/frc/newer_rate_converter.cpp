@@ -101,7 +101,6 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
         shown = &request.input;
         return status;
     }
-
     const bool bringsPicture = IsNewInputPhase(request.rates.ratio, phase);
     const float share = ShareOf(request.rates.ratio, phase, options_.isEvenlySpaced);
     // Even frames need the motion of new pictures before it is known. From then on, they are one frame late.
@@ -110,7 +109,6 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     const float shownShare = isDelayed_ ? lastShare_.value_or(0) : share;
     const bool isReady = request.history.Count() >= 3 + delay && forward_.Count() >= 2;
     const bool isBetween = shownShare != 0 && isReady;
-
     bool hasSearchedAhead = false;
     if (isPending_) {
         if (estimator_.CountFrames() >= 2) {

@@ -119,7 +119,6 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
                              .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display),
                                                               target.GetFormat(), descriptions.target)};
     if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColors = kHdr10;
-
     const bool isComplete = descriptions.stream && descriptions.display;
     // YUV targets need all metadata; for RGB, the setting may allow tone mapping with the usual values.
     const bool mayMap = isComplete || !(toPlanes || check == MetadataCheck::On);
@@ -177,7 +176,6 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
     const float width = from.right - from.left;
     if (IsTwoPlane420(source.GetFormat()) || !(width > kMostRatio * (to.right - to.left)))
         return filter_.Run(conversion, factor);
-
     const auto even = [](float size) { return (static_cast<uint32_t>(std::ceil(size)) + 1) / 2 * 2; };
     Status status = EnsureScratch(smaller_, target, even(width / kMostRatio), even(to.bottom - to.top),
                                   target.GetFormat(), NeedsProtection(target, source));
@@ -199,7 +197,6 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     }
     if (!conversion.fitsColors && conversion.target->GetFormat() == R16G16B16A16F)
         return converter_.Run(conversion, kSdrFactor, mapsTones, curve);
-
     Status status =
         EnsureSurface(device_, linear_, conversion.target->GetWidth(), conversion.target->GetHeight(),
                       R16G16B16A16F, NeedsProtection(*conversion.target, *conversion.source));

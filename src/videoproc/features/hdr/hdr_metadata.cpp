@@ -108,7 +108,6 @@ HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* g
     if (!HasDaylight(metadata.primaries)) metadata.primaries = usual.primaries;
     // Displays show RGB white as their own white point. Mapping to that would only tint the brightest greys.
     metadata.primaries.white = usual.primaries.white;
-
     Replace(settings, Setting::DisplayMaxLuminance, 1, metadata.range.most);
     Replace(settings, Setting::DisplayMinLuminance, 10000, metadata.range.least);
     const bool isHlg = colors && colors->curve == programs::TransferFunction::Hlg;

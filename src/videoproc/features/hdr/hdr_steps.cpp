@@ -75,7 +75,6 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
     const float gamma = conversion.sourceColors.curve == programs::TransferFunction::Sdr
                             ? kVideoGamma
                             : GetOutputGamma(device_);
-
     KernelLaunch launch(device_, curve ? KernelName::ScaleHdrWithCurve : KernelName::ScaleHdr);
     launch.IntegerImage(*FindPlane(*picture, 0), compute::ChannelOrder::R)
         .Image(*FindPlane(*picture, 1), compute::ChannelOrder::RG)

@@ -22,8 +22,7 @@ using CurveTable = std::array<float, 1024>;
 
 CurveTable MakeCurve(TransferCurve curve);
 
-/// Converts nits to a PQ value from 0 to 1.
-float PqOfNits(float nits);
+float PqOfNits(float nits);  ///< converts nits to a PQ value from 0 to 1
 
 /// The luminance of black and white on a display, in nits.
 struct LuminanceRange {

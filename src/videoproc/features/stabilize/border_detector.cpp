@@ -219,7 +219,6 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     }
     Status status = Measure(luma, settings);
     if (status != Status::Ok) return status;
-
     // Reads the measurement of the picture before, as the GPU may still work on this one.
     PooledVector<uint8_t> rowMarks(static_cast<size_t>(height)), columnMarks(static_cast<size_t>(width));
     PooledVector<uint32_t> rows(4 * static_cast<size_t>(height));
@@ -227,12 +226,10 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     const bool hasColumns = columnMarks_.Next(std::as_writable_bytes(std::span(columnMarks))) == Status::Ok;
     const bool hasSums = rows_.Next(std::as_writable_bytes(std::span(rows))) == Status::Ok;
     if (!hasRows || !hasColumns || !hasSums) return Status::Ok;  // the last result stays
-
     const BarEdges down = FindBarEdges(rowMarks), across = FindBarEdges(columnMarks);
     active_ = {across.first, across.last, down.first, down.last};
     hasAnyBar_ = down.areFound || across.areFound;
     hasBars_ = hasAnyBar_ && AreBarsEven(settings);
-
     const std::span lines(rows);
     const auto sum = [&](size_t index) {  // over all rows, of one of the four lists of `MeasureRows`
         const std::span part =

@@ -150,7 +150,6 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
     if (settings_.models.outlierRounds == 0)  // fewer rounds for more blocks, to limit the time
         settings_.models.outlierRounds =
             std::max(62500 / std::max(static_cast<uint32_t>(blocks.size()), 1u), 1u);
-
     MotionModels models = isShared
                               ? FindModelsByVectors(blocks, settings_.models, frame.width)
                               : FindModelsByNeighbours(blocks, lastBlocks_, settings_.models, frame.width);
@@ -284,7 +283,6 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
         position += path[i].motion[channel];
     }
     if (output >= window.end) result.raw = static_cast<float>(position);
-
     const double all = fit.Weight();
     for (uint32_t round = 0; round < std::max(settings_.fitRounds, 1u); ++round) {
         const std::array factors = fit.Solve(settings_.degree);
@@ -436,7 +434,6 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
     if (frame.restarts) Restart();
     MarkStillFrame(paths);
     const float fade = Fade(frame.hasBorder && frame.hasAnyBorder);
-
     const size_t output = std::min<size_t>(settings_.delay, frames_.size() - 1);
     const bool isStill = frames_[output].isStill;
     const size_t main = FindHeaviestPath(paths, output);
@@ -446,7 +443,6 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
     if (!settings_.adaptsStrength || !isStill || !path[output].isPresent)
         AdaptStrength(strengths_[0], path[output].isPresent, frames_[output].strongModels == 1);
     const float strength = std::clamp(strengths_[0], 0.0f, 1.0f);
-
     std::array<float, kChannels> wanted;
     for (size_t c = 0; c < kChannels; ++c) {
         const auto [smooth, raw] = SmoothTogether(paths, main, c, output);
@@ -509,7 +505,6 @@ void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels&
     Merge(models);
     AddSharedPath(models, ContinuesScene(frame));
     if (frame.restarts) Restart();
-
     const size_t output = std::min<size_t>(settings_.delay, frames_.size() - 1);
     const Path &shared = paths_[0], &mean = paths_[1];
     const Window window = FindSharedWindow(shared, settings_.delay, output);

@@ -39,8 +39,7 @@ struct LevelSettings {
 
     bool operator==(const LevelSettings&) const = default;
 };
-/// The width of a block, by `LevelSettings::mode`.
-uint32_t BlockSizeOf(uint32_t mode);
+uint32_t BlockSizeOf(uint32_t mode);  ///< the width of a block, by `LevelSettings::mode`
 
 /// Makes levels for the motion of the whole picture. The smallest has the height of the settings, and each
 /// other is twice as large as the one before, but for the full size.
