@@ -147,7 +147,7 @@ TEST(DemoSplit, ShowsItsSignOnEachTarget) {
         EXPECT_NEAR(split.At(pixel * (kWidth - 3) + part, 3), white, 2) << format;
         EXPECT_LT(split.At(pixel * (kWidth - 3) + part, 60), 200) << format;
     }
-    // Windows may alternate. The file is read once for each format.
+    // Windows may alternate. The logo is kept in each format, so no new surfaces are needed.
     sim::HostDescription host = ComputerFor("2", false);
     host.machine.systemDirectory = folder;
     Screen screen(host, sim::kNv12);

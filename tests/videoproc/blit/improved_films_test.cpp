@@ -46,7 +46,7 @@ const Settings kEnlarges{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "8"}}
 struct FilmsBed : PictureBed {
     FilmsBed(const sim::Chip& chip, const Settings& settings)
         : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
-        // The available features depend on the stream, so a picture is shown first.
+        // The available features depend on the stream, so it is described first.
         QualityManager& manager = QualityOf(device);
         manager.AddHoldReference();
         const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
@@ -315,7 +315,7 @@ TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
         int most = 0;
         for (size_t i = 0; i < shown.size(); ++i)
             most = std::max(most, std::abs(std::to_integer<int>(shown[i]) - std::to_integer<int>(wanted[i])));
-        // noise of the video, amplified by the contrast; the rest of it differs between pictures
+        // noise of the video, amplified by the contrast: both processes leave it at different pixels
         constexpr int kNoise = 8;
         EXPECT_LE(most, kNoise);
     }

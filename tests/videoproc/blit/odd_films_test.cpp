@@ -12,7 +12,7 @@ using Color = std::array<int, 3>;
 
 constexpr Color kFilm{120, 90, 200}, kText{60, 150, 100};
 
-/// The byte that a component has in a picture. Ten-bit formats have their lower byte first, which isn't used
+/// The value of a byte in a plane of a picture with this colour. P010 has the lower byte first, which is 0
 /// here.
 int ValueIn(SurfaceFormat format, size_t plane, size_t byte, const Color& color) {
     if (format == AYUV8888) return std::array{color[2], color[1], color[0], 255}[byte % 4];
@@ -123,7 +123,7 @@ TEST(VideoProcess, ShowsTextsOverFilmsOfAnySize) {
             }
 }
 
-/// Each line of a packed target has chroma of its own, wherever the source rectangle ends.
+/// Each line of a packed target has chroma of its own, wherever the target rectangle ends.
 TEST(VideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
     constexpr uint32_t kWidth = 64, kHeight = 48, kBegin = 8;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
@@ -239,7 +239,7 @@ TEST(VideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
         }
 }
 
-/// Applications pass more pictures than a frame needs. The others must cost neither memory nor time.
+/// Applications pass more pictures than a frame needs. The others must not take memory.
 TEST(VideoProcess, CopiesOnlyTheNearestPictures) {
     constexpr size_t kShown = 3;
     const auto blocksFor = [](size_t first, size_t last) {

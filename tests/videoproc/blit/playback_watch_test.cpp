@@ -19,7 +19,7 @@ TEST(PlaybackWatch, KnowsPicturesAgainAndThoseThatStay) {
         int64_t start, end;
         bool isRepeated;
         bool isAlone = false;
-        int wait = 40;  ///< time since the last picture, in ms
+        int wait = 40;  ///< time since the last blit, in ms
         bool showsOddField = false;
         bool isFrameOfSlowFilm = false;
         bool showsField = true;
@@ -57,7 +57,7 @@ TEST(PlaybackWatch, KnowsPicturesAgainAndThoseThatStay) {
         {*other, 6'001'200, 6'001'600, false, true, 40, false, false, true, 1},  // a short step back
         {*surface, 6'000'800, 6'001'200, false, false, 40, false, false, true, 1},
         {*surface, 6'001'200, 6'001'600, true, false, 40, false, true, true, 1},
-        // redrawn at another position
+        // redrawn after a seek
         {*surface, 90'000'000, 90'000'400, false, true, 40, false, true, true, 1}};
     platform::ManualClock clock;
     PlaybackWatch watch;

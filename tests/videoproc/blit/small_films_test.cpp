@@ -122,7 +122,7 @@ TEST(SmallFilms, AreAsSharpAsBeforeAlongSidesThatKeepTheirLength) {
     }
 }
 
-/// The other side may be downscaled by any ratio.
+/// The other side is downscaled 2:1 meanwhile.
 TEST(SmallFilms, HaveNoGhostsOfLinesAlongSidesThatGrow) {
     constexpr uint32_t kHigh = 100, kLine = 50;
     constexpr int kMost = 3;
@@ -140,7 +140,7 @@ TEST(SmallFilms, HaveNoGhostsOfLinesAlongSidesThatGrow) {
     }
 }
 
-/// The edge of the window may be between two pixels of the video.
+/// The edge of the window may cut through a pixel of the video.
 TEST(SmallFilms, GoOnBeforeTheWindowAlongSidesThatGrow) {
     constexpr float kStep = 16, kMost = 3;
     constexpr uint32_t kTimes = 10;

@@ -38,8 +38,8 @@ struct StackBed : FrameBed {
     ComposePlan plan;
 };
 
-/// The expected colour at a point if all layers are blended there at once. The lowest layer is opaque, with
-/// black next to it.
+/// The expected colour at a point if all layers are blended there at once. The lowest layer at a point counts
+/// as opaque. Gaps between layers on the same line are black.
 Color ColorAt(const std::vector<FrameLayer>& layers, const std::vector<Sheet>& sheets, int32_t x, int32_t y,
               const Color& before) {
     std::array<float, 3> color{};
@@ -101,7 +101,7 @@ TEST(ComposePlan, LooksAsIfAllWereBlendedAtOnce) {
 struct Case {
     const char* what;
     std::vector<std::pair<float, PixelRect>> sheets;  ///< opacity and position of each layer
-    std::vector<size_t> places;                       ///< rectangles that each pass draws
+    std::vector<size_t> places;                       ///< number of regions in each pass
     uint32_t rotation = 0;                            ///< of the highest layer
 };
 

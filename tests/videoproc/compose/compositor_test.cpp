@@ -293,7 +293,7 @@ TEST(Compositors, DrawTheSameForDisplays) {
             const auto [y, u, v] = toYuv.Convert({part(2), part(1), part(0)});
             for (const float value : {v, u, y}) expected.push_back(int(std::lround(value * 255)));
             if (wanted[i + 3] == 0)
-                std::copy_n(expected.end() - 3, 3, &picture[i / 4 * 3]);  // the last pixel isn't drawn
+                std::copy_n(expected.end() - 3, 3, &picture[i / 4 * 3]);  // no layer is here
         }
         EXPECT_EQ(CountDifferences(picture, expected, 3), 0u);
     }
@@ -335,7 +335,7 @@ TEST(Compositors, KeepWhiteAndGreyInOtherDepths) {
         }
 }
 
-/// Lines of the other field must never show, however much the picture is upscaled.
+/// Lines of the other field must not show when a field is upscaled to the full height.
 TEST(Compositors, ShowASingleFieldOfAFilm) {
     using enum SurfaceFormat;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip142})

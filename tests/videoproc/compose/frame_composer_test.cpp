@@ -254,7 +254,7 @@ TEST(FrameComposer, ShrinksTextsWithTheirColorsAndAlpha) {
         int alpha;
     };
     constexpr Pixel kColumns[] = {{{0, 200, 250}, 255}, {kRed, 85}, {kWhite, 0}, {kBlack, 0}};
-    // over blue: the mean of an opaque pixel, one with an alpha of a third, and an invisible one
+    // over blue: the mean of an opaque pixel, one with an alpha of a third, and two invisible ones
     constexpr Color kWanted{170, 50, 84};
     // With this setting, older GPUs prefer compute kernels, of which they have fewer.
     const sim::HostDescription older{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}};
@@ -379,7 +379,7 @@ TEST(FrameComposer, ShrinksManyTextsTogether) {
     }
 }
 
-/// Downscaled copies of layers are kept in the format of each layer.
+/// The composer has copies of layers in the format of each layer.
 TEST(FrameComposer, NeedsNoNewMemoryForTextsOfSeveralKinds) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         FrameBed bed(chip);
@@ -504,7 +504,7 @@ TEST(FrameComposer, ShowsNothingBesideThePartOfAPicture) {
         }
 }
 
-/// The first rectangle may not need a cropped copy of the picture, while the second one does.
+/// The first rectangle may not need a cropped copy of the picture, while a later one does.
 TEST(FrameComposer, ShowsAPartInSeveralPlaces) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {NV12, ARGB8888}) {
@@ -621,7 +621,8 @@ TEST(FrameComposer, ShowsColorsAsTheirStreamsSay) {
     }
 }
 
-/// SDR content looks the same on SDR and HDR displays. HDR videos have their white at 203 nits there.
+/// SDR content looks the same on SDR and HDR displays. On SDR displays, HDR videos have their white at 203
+/// nits.
 TEST(FrameComposer, ShowsLightOnEachDisplay) {
     using programs::TransferFunction;
     constexpr PictureColors kPq{.matrix = PictureColors::Matrix::Bt2020, .curve = TransferFunction::Pq},
@@ -758,7 +759,7 @@ TEST(FrameComposer, MixesChromaWithNothingOfEarlierFrames) {
     }
 }
 
-/// The number of overlapping parts isn't limited.
+/// Crossing pictures make thousands of overlapping parts, which must not fail.
 TEST(FrameComposer, ShowsAnyNumberOfCrossingPictures) {
     constexpr int kCount = 160;
     constexpr auto kSize = static_cast<float>(4 * kCount);
@@ -854,7 +855,7 @@ TEST(FrameComposer, ShowsScaledTextsBesideOthersOnPlanes) {
     }
 }
 
-/// Video pixels without a layer must not change at all, not even values beyond black and white, or colours
+/// Video pixels away from the layers must keep their values, also those beyond black and white, and colours
 /// that RGB can't express.
 TEST(FrameComposer, LeavesFilmsAsTheyAreAroundTexts) {
     constexpr PixelRect kTexts[] = {{5, 3, 16, 12}, {30, 20, 47, 31}};
@@ -904,7 +905,7 @@ TEST(FrameComposer, LeavesFilmsAsTheyAreAroundTexts) {
             }
 }
 
-/// Where another picture covers the video, its edge pixels share a chroma sample with the video.
+/// The covered video must not show either in the chroma samples that edge pixels share with the background.
 TEST(FrameComposer, ShowsNoColorsOfFilmsThatOthersHide) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);

@@ -297,7 +297,7 @@ TEST(FrameRateConversion, BeginsAnewWithAnotherSize) {
     }
 }
 
-/// Programs process four pixels at once, and these widths aren't a multiple of four.
+/// Programs process four pixels at once, and not all of these widths are a multiple of four.
 TEST(FrameRateConversion, ReachesTheEdgesOfAnySize) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
         for (const auto& [width, height] : {std::pair{kWidth + 2, kHeight + 2}, {8u, 48u}, {2u, 2u}}) {

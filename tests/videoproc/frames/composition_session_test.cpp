@@ -220,7 +220,7 @@ TEST(CompositionSession, KeepsItsOrder) {
     EXPECT_EQ(bed.SetStreams(), Invalid);
     EXPECT_EQ(bed.session.Blit({}), Ok);  // without streams, the frame is black
     EXPECT_EQ(bed.session.Blit({}), Refused);
-    // The host may end a frame before it's drawn.
+    // The host may destroy a picture before it's drawn.
     EXPECT_EQ(bed.SetOutput(), Ok);
     bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
     EXPECT_EQ(bed.SetStreams(), Ok);
@@ -248,7 +248,7 @@ TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
     EXPECT_EQ(bed.Compose(), Ok);
     EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kBlue);
 
-    // A video that has ended can't get further rectangles.
+    // A video that was destroyed can't get further rectangles.
     VideoSurface& plane = bed.Plane(kBlue);
     bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
     EXPECT_EQ(bed.SetOutput(), Ok);
@@ -299,10 +299,10 @@ TEST(CompositionSession, ComposesWhatItHasAfterMemoryRanOut) {
     EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
 }
 
-/// A frame is reported as successful only if the host dropped none of its references.
+/// A frame that is reported as successful must be complete, whichever reference the host refused.
 TEST(CompositionSession, TellsWhatTheGpuDidNotGet) {
     constexpr sim::Callback kCallback = sim::Callback::AddAllocationRefEx2;
-    constexpr int kStep = 20;  // fails every 20th reference
+    constexpr int kStep = 20;  // refuse every 20th reference, one in each run
     for (const bool isReduced : {false, true}) {
         ptrdiff_t references = 1;
         for (int refused = -1; refused < references; refused += kStep) {

@@ -81,7 +81,8 @@ TEST(BlitJobs, ConvertPicturesAsTheyAre) {
     EXPECT_EQ(bed.Run(51, {planes.get(), video.get()}), Status::Failed);
 }
 
-/// Layers keep their size. Only the program that also converts the video scales them to the video's size.
+/// Layers keep their size. Only the program of older GPUs that also converts the video scales them to the
+/// video's size.
 TEST(BlitJobs, LayOneSurfaceOverAnother) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         SCOPED_TRACE(chip.family);
@@ -301,7 +302,7 @@ struct FieldJob {
     uint32_t job;
     uint32_t surfaces;
     bool intoFrame;
-    bool ownLines;  ///< neighbouring fields have the same lines as the current one
+    bool ownLines;  ///< neighbouring fields are read at the current field's lines
     size_t map;     ///< index of the surface for the motion map; 0 if there is none
 };
 

@@ -332,7 +332,7 @@ TEST(JobExecutor, RefusesPicturesOfOtherKinds) {
     }
 }
 
-/// An empty rectangle draws nothing, which must not count as success.
+/// Jobs that can't draw anything must not count as successful.
 TEST(JobExecutor, RefusesWhereNothingCanBeDrawn) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
         PlainJobBed bed(chip);
@@ -340,7 +340,7 @@ TEST(JobExecutor, RefusesWhereNothingCanBeDrawn) {
                            target = bed.Plain(NV12, 7);
         EXPECT_EQ(bed.Run(47, {pairs.get(), pairs.get(), pairs.get()}), Status::Failed);
         EXPECT_EQ(bed.Run(21, {pairs.get(), pairs.get()}, WholeRects(11)), Status::Failed);
-        // The rectangles are empty or have negative sizes.
+        // The edges of both rectangles are reversed.
         const std::vector<uint32_t> turned{kHeight, 0, kWidth, 0, kHeight, 0, kWidth, 0, 88, 0};
         for (const uint32_t job : {168u, 355u})
             EXPECT_EQ(bed.Run(job, {target.get(), video.get()}, turned), Status::Failed) << job;

@@ -57,7 +57,7 @@ TEST(CopyPlan, SaysWhichWayAPictureTakes) {
     }
 }
 
-/// Downscales to half of a video's size and less, before and after the video's smaller copy exists.
+/// Downscales a video to a fifth of its size, before and after its smaller copy exists.
 TEST(CopyPlan, GoesOnWithSmallerPictures) {
     constexpr struct {
         SurfaceFormat had, wanted;

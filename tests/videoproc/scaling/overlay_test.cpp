@@ -238,7 +238,7 @@ TEST(StereoOutput, MixesViews) {
         EXPECT_EQ(blueAt(40, 4), 0);
         EXPECT_EQ(MakeAnaglyph(picture), Status::Ok);
         EXPECT_EQ(blueAt(4, 4), kRight);
-        EXPECT_EQ(blueAt(7, 4), 7);  // each view starts with its own colour
+        EXPECT_EQ(blueAt(7, 4), 7);  // each view has an offset of its own
         EXPECT_EQ(static_cast<uint32_t>(bed.At(*target, 0, 4 * 4 + 2, 4)), kLeft);
         const OwnedSurface other = bed.Make(kWidth, kHeight / 2, XRGB8888);
         EXPECT_EQ(MakeAnaglyph({*target, *left, *other, {0, 0, 32, 16}}), Status::Failed);

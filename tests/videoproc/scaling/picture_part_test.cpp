@@ -299,7 +299,7 @@ TEST(SurfaceBlit, CopiesPartsToTheBit) {
     }
 }
 
-/// The chroma plane is then empty.
+/// No chroma sample is then in the target rectangle.
 TEST(SurfaceBlit, ShrinksDeepPicturesToASingleColumn) {
     PictureBed bed(sim::kChip143);
     const OwnedSurface picture = bed.Make(64, 32, SurfaceFormat::P010),

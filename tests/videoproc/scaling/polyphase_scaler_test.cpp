@@ -103,7 +103,7 @@ TEST(PolyphaseScaler, MakesRgbOfAnyDepth) {
         for (const auto filter : {ScalerFilter::Taps22, ScalerFilter::Taps44, ScalerFilter::Adaptive}) {
             EXPECT_EQ(ScalingBlit(bed.device).Scale(*deep, *grey, WholeRect(*deep), WholeRect(*grey), filter),
                       Status::Ok);
-            EXPECT_EQ(bed.At(*deep, 0, 21, 5), 235);  // and no less
+            EXPECT_EQ(bed.At(*deep, 0, 21, 5), 235);  // the lower bits are 0
             EXPECT_EQ(bed.At(*deep, 0, 20, 5), 0);
             for (VideoSurface* source : {grey.get(), deep.get()}) {
                 const OwnedSurface target = bed.Make(96, 48, SurfaceFormat::XRGB8888);

@@ -32,7 +32,7 @@ TEST(CadencePatterns, FindCycleAndRun) {
 }
 
 TEST(CadencePatterns, GoOnFromKnownWindowsAlone) {
-    // Collects all windows that occur in the cycles, and what may follow each of them.
+    // Collects the windows of the cycles after which 'p' may follow, and those after which 'n' may.
     constexpr std::string_view kCycles[] = {"pn",           "pnopn", "pnpnpnpnoo", "pnpnopnopn",
                                             "pnpnopnpnpno", "pnooo", "pnoooopnoo", "pnoooooopnooooo"};
     std::set<std::string> previous, next;

@@ -113,7 +113,7 @@ TEST(CombinedEnhancer, TakesContrastUpWithAnyPicture) {
             return *std::find_if(curve.rbegin(), curve.rend(), known) - *std::ranges::find_if(curve, known);
         };
         for (int i = 0; i < 2; ++i) EXPECT_EQ(rangeOf(*dull, *dull, false), 60);
-        EXPECT_EQ(rangeOf(*dull, *dull, true, true), 60);  // while the video is static
+        EXPECT_EQ(rangeOf(*dull, *dull, true, true), 60);  // while the picture is repeated
         for (int i = 0; i < 2; ++i) rangeOf(*dull, *dull, true);
         EXPECT_GT(rangeOf(*dull, *dull, true), 64);
         // The measurements don't apply to another scene.

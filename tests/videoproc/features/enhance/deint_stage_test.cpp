@@ -12,7 +12,7 @@ namespace {
 
 using enum DeintMode;
 
-constexpr uint32_t kWidth = 130, kHeight = 96;  // not a multiple of four
+constexpr uint32_t kWidth = 130, kHeight = 96;  // the width isn't a multiple of four
 
 /// Three pictures of the scene, with six fields.
 struct Scene {
@@ -90,8 +90,8 @@ TEST_P(DeintStageTest, FollowsMotionThroughOtherFramesSizesAndABusyGpu) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// If the single fields of a surface can't be accessed, the whole frame is drawn. The result must be the
-/// same.
+/// If the single fields of a surface can't be accessed, the whole frame is drawn. The result must be nearly
+/// the same.
 TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
     using enum DeintProgram;
     FieldBed bed(sim::kChip110);
@@ -186,7 +186,7 @@ TEST(DeintStage, LeavesNoDotsWhereItRains) {
     }
 }
 
-/// Drops at the same position in successive fields look like static lines.
+/// Drops at the same position in successive fields of the same parity look like static lines.
 TEST(DeintStage, KeepsDropsWholeThatFallWhereOthersWere) {
     constexpr uint32_t kColumn = 21;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})

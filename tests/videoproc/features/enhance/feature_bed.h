@@ -67,9 +67,8 @@ struct FeatureBed : PictureBed {
     }
 };
 
-/// Expects that a feature's output depends neither on how late the GPU is, nor on what else was drawn into
-/// the target, nor on earlier pictures of another size. `make(bed)` returns a function that shows one
-/// picture.
+/// Expects that a feature's output depends neither on how late the GPU is, nor on targets of changing widths,
+/// nor on earlier pictures of another size. `make(bed)` returns a function that shows one picture.
 template <typename MakeFeature>
 void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
     constexpr size_t kPictures = 5;

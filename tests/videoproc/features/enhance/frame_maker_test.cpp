@@ -254,7 +254,7 @@ TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
     EXPECT_EQ(interlaced, ReadFrameSettings(features, bed.device, film).enhancer.noiseLevel);
 }
 
-/// Developers can exclude deinterlacing methods. The best one of those that the GPU may still run is used.
+/// Developers can replace the method that follows edges by bob. Other methods stay.
 TEST(FrameMaker, LetsDevelopersReplaceTheMethodThatFollowsEdges) {
     TweakTool tool;
     tool.Set(0, "DeinterlaceMethod", 64);

@@ -242,8 +242,8 @@ TEST(HistogramContrast, ShowsANewStreamLikeTheFirstOne) {
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(show(used) == show(fresh)) << i;
 }
 
-/// The next video processor continues with the last curve, whatever the last one has shown: videos start at
-/// other positions, and some applications create a processor for each photo.
+/// The next video processor has the right curve from its first picture on, whatever the last one has shown:
+/// videos start at other positions, and some applications create a processor for each photo.
 TEST(HistogramContrast, GoesOnInTheNextVideoProcessor) {
     FeatureBed bed(sim::kChip110);
     const OwnedSurface picture = bed.Dull(60, 160), other = bed.Dull(20, 50), target = bed.Target();

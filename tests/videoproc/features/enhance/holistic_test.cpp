@@ -47,7 +47,7 @@ TEST(Deblocker, SmoothsBlocksTheMoreTheStrongerItIs) {
     }
 }
 
-/// The slider has a hundred strengths, each of which must do a little more than the last one.
+/// Higher strengths of the slider must do more, also near its end.
 TEST(Deblocker, DoesMoreWithEachStrength) {
     FeatureBed bed(sim::kChip130);
     const BlockScene scene(bed, 8);

@@ -22,8 +22,8 @@ struct Camera {
         settings.kind = kind;
         settings.reportsShake = true;
     }
-    /// Adds a picture whose contents have moved by `x` and `y` since the last one, but only in one half with
-    /// a `crowd`. After a `cut`, only a single block seems to match.
+    /// Adds a picture whose contents have moved by `x` and `y` since the last one, but only in half of the
+    /// blocks with a `crowd`. After a `cut`, only a single block seems to match.
     void Move(int x, int y, bool restarts = false, bool crowd = false, bool cut = false) {
         std::vector<programs::BlockVector> vectors;
         for (uint32_t row = 0; row < level.down; ++row)
