@@ -74,7 +74,7 @@ void ActivityList::Forget(GpuDevice& device) {
         const std::scoped_lock lock(lock_);
         std::erase_if(streams_, [&device](const Stream& stream) { return stream.device == &device; });
     }
-    const std::scoped_lock notFiring(firing_);
+    const std::scoped_lock notFiring(firing_);  // waits until the timer's call has ended
     if (GpuDevice* const other = FindDevice()) onChange_(*other);
 }
 

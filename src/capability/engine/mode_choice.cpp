@@ -42,13 +42,13 @@ public:
           isPlain_(gpu.CountDisplays() == 1 && !gpu.HasScaledDesktop()),
           pixels_(gpu.HasScaledDesktop() ? gpu.desktopArea : gpu.CountDisplays() * gpu.GetLargestDisplay()) {}
 
-    /// Refuses use cases with `gateWord` 0 if desktop composition is on, and displays that are larger than
-    /// the use case's limit: one for a single display that doesn't scale the desktop, another for the rest.
+    /// Refuses use cases with `gateWord` 0 if desktop composition is on, and those for smaller displays. A
+    /// single unscaled display has a limit of its own. Why a missing limit refuses all displays isn't known.
     bool IsAllowed(const CapabilityRecord& record) const {
         if (isComposed_ && record.mode.gateWord == 0) return false;
         const uint32_t width = isPlain_ ? record.features.maxResWidth : record.mode.maxWidth;
         const uint32_t height = isPlain_ ? record.features.maxResHeight : record.mode.maxHeight;
-        const bool hasLimit = width != kCapabilityAny && height != kCapabilityAny;  // else refuses all
+        const bool hasLimit = width != kCapabilityAny && height != kCapabilityAny;
         return pixels_ <= (hasLimit ? uint64_t{width} * height : 0);
     }
 

@@ -23,7 +23,7 @@ uint32_t AttributesOf(const VqRowRule& rule, const Settings& settings) {
 
 /// Makes the description of a row for the control panel, with the default value from the settings.
 FeatureEntry EntryFor(const VqRowRule& rule, const Settings& settings) {
-    const uint32_t attributes = AttributesOf(rule, settings);
+    const uint32_t attributes = AttributesOf(rule, settings);  // five bits; the flags have the last apart
     const uint32_t usual = settings.GetValue(rule.usual);
     FeatureEntry entry{
         .group = rule.group, .category = rule.category, .scope = rule.scope, .kind = rule.kind};
@@ -93,7 +93,7 @@ float VqFeatureList::Value(VqRow row) const {
 }
 
 std::optional<uint32_t> VqFeatureList::Choice(VqRow row) const {
-    const uint32_t choice = StateOf(row).choice;
+    const uint32_t choice = StateOf(row).choice;  // a bit, whose index is returned
     return choice == 0 ? std::nullopt : std::optional(static_cast<uint32_t>(std::countr_zero(choice)));
 }
 

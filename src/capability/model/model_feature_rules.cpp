@@ -88,7 +88,7 @@ bool IsValueAllowed(uint32_t id, uint32_t value, const FeaturePart& ceiling) {
 bool IsValueWanted(uint32_t id, uint32_t value, const FeaturePart& scenario) {
     const FeatureRule* rule = FindRule(id);
     if (!rule) return false;
-    if (id == kCmOutput || id == kCmStereo) return value == 1;
+    if (id == kCmOutput || id == kCmStereo) return value == 1;  // always on, so no scenario lists them
     if (id == kCmCameraShake) return (value & scenario.cameraShake) != 0;
     if (id == kCmColors) return value == scenario.fleshtoneEnhance || value == scenario.colorStretch;
     const Words& wanted = rule->wanted[0] ? rule->wanted : rule->written;
