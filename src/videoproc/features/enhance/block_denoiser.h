@@ -40,14 +40,12 @@ using BlockWeights = std::array<float, 3>;
 /// Returns the weights for a denoising level from 0 to 1.
 BlockWeights FindBlockWeights(float level);
 
-/// Denoises the pictures of one stream by averaging each with the last one: luma along its motion, chroma at
-/// the same position.
+/// Denoises a stream by averaging each picture with the last: luma along its motion, chroma in place.
 class BlockDenoiser {
 public:
     explicit BlockDenoiser(GpuDevice& device) : device_(device) {}
 
-    /// Writes the denoised `source` into `target`. Only copies it if `motion` is null. `isRepeated`: `source`
-    /// is the last picture again, with the same motion.
+    /// Denoises `source` into `target`; copies without `motion`. `isRepeated`: it's the last picture again.
     Status Denoise(VideoSurface& target, VideoSurface& source, const BlockWeights& weights,
                    const BlockMotion* motion, bool isRepeated = false);
     /// Begins a new stream: the next picture isn't averaged with the last one.

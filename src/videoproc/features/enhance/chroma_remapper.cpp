@@ -105,8 +105,7 @@ void ChromaRemapper::Use(const ChromaRemapSettings& settings) {
     if (isNew) StartTable();
 }
 
-/// Computes the table for the present settings on a new thread, or here if no thread can start. A table that
-/// is still being computed is given up.
+/// Computes the table for the present settings on a new thread, or here without one. Gives up an older one.
 void ChromaRemapper::StartTable() {
     if (next_) next_->isStopped = true;
     next_ = std::make_shared<Table>();

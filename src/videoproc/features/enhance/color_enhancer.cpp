@@ -29,8 +29,7 @@ constexpr float Radians(float degrees) { return degrees * std::numbers::pi_v<flo
 constexpr Ramp Window(float a, float b, float c, float d) {
     return {Radians(a), Radians(b), Radians(c), Radians(d)};
 }
-/// The hue in the middle of a sector: red, yellow, green, cyan, blue or magenta. It is the angle of {U, V},
-/// where red lies at 103.45 degrees.
+/// The middle hue of a sector, as the angle of {U, V}: red (at 103.45 degrees), yellow, green, and so on.
 constexpr float CentreOf(size_t sector) { return Radians(static_cast<float>(sector) * 60 + 103.45f); }
 
 /// Which colours a sector changes: by luma, by the distance from its central hue, and by saturation.

@@ -55,8 +55,7 @@ public:
         if (playback.isDiscontinuous) Restart();
     }
 
-    /// Writes the area of `source` with new colours into `target`. Both are NV12. `isRepeated`: `source` is
-    /// the last picture again.
+    /// Writes the area of `source` with new colours. Both are NV12. `isRepeated`: it's the last one again.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const ColorEnhancerSettings& settings, bool isRepeated = false);
 

@@ -8,8 +8,7 @@
 #include "services/status.h"
 #include "videoproc/passes/plane_part.h"
 
-// Runs the compute shaders that change colours. Their tables have a row for each 8-bit V, and in it an entry
-// for each 8-bit U.
+// Runs the compute shaders that change colours. Their tables have a row for each 8-bit V, with all 8-bit U.
 
 namespace mmd {
 
@@ -53,8 +52,7 @@ struct ColorChange {
     bool stretchesWhite = false;    ///< adds `white.shift` to whites
     programs::ColorSector white{};  ///< which colours are whites, by luma and saturation
 };
-/// Changes the chroma of a picture, and copies its luma. `target` and `source` are {luma, chroma}; `part`
-/// lies in the chroma plane.
+/// Changes a picture's chroma, and copies luma. Pictures are {luma, chroma}; `part` lies in the chroma plane.
 Status ChangeColors(const std::array<const HwSurface*, 2>& target,
                     const std::array<const HwSurface*, 2>& source, const ColorTables& tables,
                     const PlanePart& part, const ColorChange& change);

@@ -109,8 +109,7 @@ Status RunFilter(GpuDevice& device, const FilterPictures& pictures, const Weight
 
 SurfaceView& FrameOf(const OwnedSurface& surface) { return *surface->GetPlane(PlaneRole::Frame); }
 
-/// Whether the filter can write straight into the target. It writes the whole surface, so the frame has to
-/// fill that, unscaled and in the same format.
+/// Whether the filter can write into the target: if the frame fills it, unscaled and in the same format.
 bool FitsTarget(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& frame,
                 const SurfaceRect& from) {
     return target.GetFormat() == frame.GetFormat() && target.GetWidth() == frame.GetWidth() &&
@@ -222,8 +221,7 @@ void Denoiser::ReplaceFields(FieldWindow& window) const {
     for (int i = 0; i < 3; ++i) window.At(i - 1) = &FrameOf(fields_[static_cast<size_t>(i)]);
 }
 
-/// Measures the frame's noise, and returns whether the frame before is there to be averaged with. If not,
-/// keeps this one for the next.
+/// Measures the noise, and returns whether the last frame can be averaged with this one. If not, keeps this.
 bool Denoiser::PrepareHistory(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
     if (!settings.measures && !isRepeated) noise_.Restart();
     fieldCount_ = 0;

@@ -39,8 +39,7 @@ Status DrawAll(GpuDevice& device, const ShaderPass& pass, const HwSurface& targe
                     .constants = constants});
 }
 
-/// How much differences of 0 to 31 8-bit steps count: from 1 down to 0, more slowly the larger `width` is.
-/// All 0 for widths up to `leastWidth`.
+/// How much differences of 0 to 31 8-bit steps count: from 1 to 0, slower with `width`. 0 up to `leastWidth`.
 std::array<float, 32> DifferenceCurve(float leastWidth, float width) {
     std::array<float, 32> curve{};
     if (leastWidth >= width) return curve;

@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-/// Which compression artefacts are removed: ringing, which is mosquito noise around edges, and blocking, the
-/// steps between coded blocks.
+/// Which artefacts are removed: ringing, or mosquito noise, around edges, and blocking between coded blocks.
 struct ArtefactSettings {
     bool removesRinging = false;
     bool removesBlocks = false;
@@ -59,8 +58,7 @@ struct SmallLumaWeights {
     float blockPart;
     float blockOffset;
 };
-/// Draws luma without artefacts: moves it towards the half-size picture around edges, and removes the steps
-/// between blocks up to their limits.
+/// Draws luma without artefacts: nearer to the half-size picture around edges, and with limited block steps.
 Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma& planes,
                      const SmallLumaWeights& weights);
 

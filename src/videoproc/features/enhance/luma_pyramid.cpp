@@ -118,8 +118,7 @@ LumaPyramid::Size LumaPyramid::Size::DividedBy(uint32_t across, uint32_t down) c
     return {static_cast<uint32_t>(DivideUp(width, across)), static_cast<uint32_t>(DivideUp(height, down))};
 }
 
-/// Prepares for an area. If that, the measurement or the protection differs from the last picture's, there is
-/// no last picture to read.
+/// Prepares for an area. If that, the measurement or the protection is new, there is no last picture to read.
 void LumaPyramid::StartFor(const SurfaceRect& rect, Measurement measurement, bool isProtected) {
     const Size area{static_cast<uint32_t>(rect.right - rect.left),
                     static_cast<uint32_t>(rect.bottom - rect.top)};

@@ -22,8 +22,7 @@ class LumaPyramid {
 public:
     explicit LumaPyramid(GpuDevice& device) : device_(device) {}
 
-    /// Counts the area's luma. `last` becomes the histogram of the picture before; empty if that had another
-    /// size, or the GPU is late.
+    /// Counts the area's luma. `last`: the last picture's histogram; empty if it had another size or is late.
     Status Count(const HwSurface& luma, const SurfaceRect& area, std::optional<CoarseHistogram>& last);
     /// Measures black, white, mean and deviation instead. `last` is as above.
     Status Measure(const HwSurface& luma, const SurfaceRect& picture, std::optional<LumaStatistics>& last);
@@ -58,15 +57,13 @@ private:
     bool hasLast_ = false;                             ///< the other top level has a picture of this size
 };
 
-// The passes that count luma. A block's histogram of 32 counts is spread over several surfaces, each of which
-// has an element of 16 bytes for it.
+// The passes that count luma. A block's 32 counts are spread over several surfaces, with 16 bytes in each.
 
 /// Counts blocks of 16 by 8 pixels into two surfaces, a byte for each count.
 Status CountBlockLumas(GpuDevice& device, const PassList<const HwSurface*>& counts, const HwSurface& luma,
                        const SurfaceRect& area);
-/// Adds up the histograms of 4 by 8 or, for the last pass, 4 by 4 blocks, into eight surfaces with 32 bits
-/// for each count. `counts` have `width` by `height` blocks: two surfaces of `CountBlockLumas`, or eight of
-/// this function.
+/// Adds up the histograms of 4x8 or, for the last pass, 4x4 blocks, into eight surfaces with 32 bits a count.
+/// `counts` have `width` by `height` blocks: two surfaces of `CountBlockLumas`, or eight of this function.
 Status SumBlockCounts(GpuDevice& device, const ShaderPass& pass, const PassList<const HwSurface*>& sums,
                       const PassList<const HwSurface*>& counts, uint32_t width, uint32_t height);
 

@@ -16,8 +16,7 @@
 namespace mmd {
 namespace {
 
-/// How much differences of 0 to 255 8-bit steps count as ringing: a logistic curve that is 0.5 at 10 steps.
-/// Values are rounded to four decimals.
+/// How much differences of 0 to 255 8-bit steps count as ringing: logistic, 0.5 at 10, to four decimals.
 RingingTable RingingCurve() {
     RingingTable curve;
     for (size_t i = 0; i < curve.size(); ++i)

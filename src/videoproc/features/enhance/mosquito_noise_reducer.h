@@ -33,16 +33,14 @@ private:
 /// Either how much ringing of 0 to 255 8-bit steps counts, or a `DitherTable`.
 using RingingTable = std::array<float, 256>;
 
-// The four passes. Their maps have a float for each block, and rows of `pitch` floats; `width` and `height`
-// count blocks.
+// The four passes. Maps have a float for each block, in rows of `pitch` floats; sizes are in blocks.
 
 struct RingingMaps {
     const HwSurface& ranges;  ///< between the darkest and the brightest pixel of the block
     const HwSurface& steps;   ///< mean difference of neighbours in blocks that ring, else 0
     uint32_t pitch = 0;
 };
-/// Writes `maps`, and the mean and the range of each block, a byte each, into `quarter`. `contours` is the
-/// strength against banding, 0 to 100.
+/// Writes `maps`, and each block's mean and range as bytes to `quarter`. `contours`: 0 to 100, for banding.
 Status DetectRinging(GpuDevice& device, const HwSurface& luma, const RingingMaps& maps,
                      const HwSurface& quarter, uint32_t contours);
 

@@ -15,8 +15,7 @@ namespace {
 
 constexpr PassImage kPixels = IntegerImage(HwFormat::R8);
 
-/// Returns the denoising strength for a mean difference in 8-bit steps. It is never 0, as the filter itself
-/// finds out where there is no noise.
+/// Returns the strength for a mean difference in 8-bit steps. Never 0: the filter itself finds what is noise.
 float StrengthFor(float measured) {
     constexpr float kLeast = 0.7f, kMost = 2.8f, kWeakest = 0.32f;
     return std::clamp((measured - kLeast) / (kMost - kLeast), kWeakest, 1.0f);

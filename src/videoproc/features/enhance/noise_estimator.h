@@ -30,8 +30,7 @@ public:
     Status Measure(const HwSurface& luma);
     /// Returns how strongly to denoise, 0 to 1; empty until the third picture.
     std::optional<float> Level() const { return level_; }
-    /// Returns memory for GPU programs that begins with the noise of the last two pictures, as
-    /// `FindNoiseLevel` writes it. Null until there were two.
+    /// Returns memory that begins with the last two pictures' noise, from `FindNoiseLevel`. Null before that.
     const HwSurface* GetLevelBuffer() const { return levels_.Last(); }
     /// Begins another stream.
     void Restart();

@@ -51,8 +51,7 @@ bool HasWholeWords(const HwSurface& plane, const SurfaceRect& to, const SurfaceR
     return to.HasSizeOf(from) && !IsDeep(plane) && isEdge(to.left) && isEdge(to.right) && isEdge(from.left);
 }
 
-/// Adjusts ten-bit video by the kernels that compose layers: they convert it to adjusted RGB and back. The
-/// kernels for ProcAmp only take eight bits.
+/// Adjusts ten bits by the kernels that compose, by way of RGB: those for ProcAmp only take eight bits.
 Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                            const SurfaceRect& from, const ColorControls& colors) {
     // Matrices add the brightness before they apply the contrast.
@@ -74,8 +73,7 @@ Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const Sur
     return status;
 }
 
-/// Adjusts one plane of a ten-bit picture. The compositor's kernels write both planes, so this adjusts a copy
-/// and takes one plane of it.
+/// Adjusts a plane of a ten-bit picture, by way of a copy, as the compositor's kernels write both planes.
 Status AdjustDeepPlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                        const SurfaceRect& from, const ColorControls& colors) {
     VideoSurface& picture = source.owner->Surface();
@@ -176,8 +174,7 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
 
 namespace {
 
-/// Adjusts and scales packed video in two passes, as the shader that adjusts it can't scale. The one that
-/// adjusts works on the smaller picture.
+/// Adjusts and scales packed video in two passes, as no shader does both. Adjusts the smaller picture.
 Status AdjustAndScale(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const ColorControls& colors) {
     const auto areaOf = [](const SurfaceRect& rect) {

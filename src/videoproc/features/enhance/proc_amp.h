@@ -8,8 +8,7 @@ namespace mmd {
 
 // Applies a player's ProcAmp controls to YUV: brightness, contrast, hue and saturation.
 
-/// Copies or scales a picture, with its colours adjusted. Both surfaces have the same format, with two planes
-/// or packed pixels.
+/// Copies or scales a picture with adjusted colours. Both have the same format: two planes, or packed pixels.
 Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const ColorControls& colors);
 

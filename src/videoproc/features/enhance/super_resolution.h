@@ -19,8 +19,7 @@ struct DetailBand {
     float threshold = 0;  ///< 8-bit steps; larger differences are edges, to which nothing is added
 };
 
-/// Shows developers the sharpened picture beside the original: which part of the picture, and where the
-/// sharpened one is.
+/// Shows developers the sharpened picture beside the original: which part, and where the sharpened one is.
 enum class DetailComparison : uint8_t { None, RightHalf, LeftHalfTwice, RightHalfTwice, MiddleTwice };
 
 struct SuperResolutionSettings {
@@ -30,8 +29,7 @@ struct SuperResolutionSettings {
     float high = 235;
     DetailComparison comparison{};
 };
-/// Returns the bands for a strength of 0 to 10. Pictures up to 720 pixels wide get more if they were enlarged
-/// to more than twice their size.
+/// Returns the bands for a strength of 0 to 10; more for pictures up to 720 wide that were more than doubled.
 std::array<DetailBand, 3> FindDetailBands(uint32_t level, uint32_t width, float enlargement);
 SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uint32_t width,
                                             float enlargement, RgbRange range);

@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// Copies luma and chroma by a kernel. `NotSupported` if the GPU lacks it, the pictures differ in size, or
-/// their rows aren't whole words of four bytes.
+/// Copies luma and chroma by a kernel. `NotSupported` without it, for other sizes, or rows of partial dwords.
 Status CopyPlanesByKernel(VideoSurface& target, VideoSurface& source);
 
 /// Copies a picture by that kernel, or by a blit where it isn't supported.

@@ -25,8 +25,7 @@ struct CombinedEnhancerSettings {
 
     bool IsOn() const { return hasContrast || noiseLevel > 0 || detailLevel > 0; }
 };
-/// Reads the settings for pictures that are scaled from `from` to `to`. `modes` are the
-/// `programs::records::DelayedMode`s that may run.
+/// Reads the settings for scaling from `from` to `to`. `modes`: the `records::DelayedMode`s that may run.
 CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& features, uint32_t modes,
                                                       const SurfaceRect& from, const SurfaceRect& to,
                                                       bool usesKernels);

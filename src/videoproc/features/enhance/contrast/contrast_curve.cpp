@@ -59,9 +59,8 @@ private:
     int32_t last_ = 0;  // x of the last point
 };
 
-/// Moves the luma of dark or bright blocks by how much of the picture they cover, against the usual
-/// percentage. `next` is the luma of the blocks beyond them: with fewer blocks than usual, the result moves
-/// away from it, and with more towards it.
+/// Moves the luma of dark or bright blocks by their share of the picture, against the usual percentage: with
+/// fewer blocks than usual away from `next`, the luma of the blocks beyond them, with more towards it.
 float MoveLevel(float level, float next, float usualPercent, float percent) {
     if (usualPercent <= 0) return level;
     const float factor = usualPercent > percent ? 0.5f : 2.0f;
@@ -70,8 +69,7 @@ float MoveLevel(float level, float next, float usualPercent, float percent) {
 
 }  // namespace
 
-/// Compares a picture with the last two. It begins a scene if it differs from both, so that the picture after
-/// a flash doesn't.
+/// Compares a picture with the last two. A scene begins if it differs from both, unlike one after a flash.
 ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t spread) {
     constexpr int32_t kNew = 1001;  // weighted difference of mean and deviation
     const Picture now{mean * 32, spread * 32};
@@ -94,8 +92,7 @@ ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t
     return scene;
 }
 
-/// Prepares `smooth_` for the next picture, and returns by how much of 1024 it changes at once: by all for a
-/// new scene, else by `slowly`.
+/// Prepares `smooth_` for the next picture. Returns its change, of 1024: all for a new scene, else `slowly`.
 uint32_t ContrastCurve::FollowScene(uint32_t mean, uint32_t spread, uint32_t slowly) {
     const Scene scene = scenes_.Judge(mean, spread);
     if (scene == Scene::New) beforeScene_ = smooth_;

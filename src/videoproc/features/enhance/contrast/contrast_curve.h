@@ -15,8 +15,7 @@ struct LumaStatistics {
     uint32_t mean = 0;
     uint32_t spread = 0;  ///< the standard deviation
     uint32_t pixels = 0;  ///< that were measured
-    /// How many pixels are in the darkest, dark, bright and brightest blocks, for
-    /// `ContrastTuning::adaptsToBlocks`.
+    /// Pixels in the darkest, dark, bright and brightest blocks, for `ContrastTuning::adaptsToBlocks`.
     std::array<float, 4> blockSums{};
 };
 
@@ -41,8 +40,7 @@ struct ContrastTuning {
     uint32_t whiteLimit = 812;   ///< the lowest luma that becomes white
     uint32_t lowerPercent = 55;  ///< how far from its ends the curve bends
     uint32_t upperPercent = 75;
-    /// What black becomes, by the mean of the picture: `liftLevels` belong to these means. Dark pictures get
-    /// brighter blacks.
+    /// What black becomes, by the picture's mean: `liftLevels` belong to these. Dark pictures get more lift.
     std::array<int32_t, 4> liftMeans{0, 250, 550, 780};
     std::array<int32_t, 4> liftLevels{64, 44, 14, 6};
     /// Also moves black and white by how much of the picture is dark and bright.

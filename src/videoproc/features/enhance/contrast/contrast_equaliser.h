@@ -22,8 +22,7 @@ struct EqualiserSettings {
     bool operator==(const EqualiserSettings&) const = default;
 };
 
-/// Makes the luma table that spreads a histogram evenly, on the CPU. It does the same as the shader
-/// `MakeLumaTable`, for GPUs that lack that.
+/// Makes the luma table that spreads a histogram evenly, on the CPU, for GPUs without `MakeLumaTable`.
 class ContrastEqualiser {
 public:
     /// Moves the table towards the one for this histogram: at once if the picture has changed much, else

@@ -59,8 +59,7 @@ constexpr uint32_t kCurveSize = 256;
 /// By which curves are drawn smaller than their 256 by 256 pixels, on small pictures.
 uint32_t CurveDivisor(const VideoSurface& target) { return target.GetHeight() < 720 ? 2 : 1; }
 
-/// Calls `fill(left, top, right, bottom, color)` for each point of the curves, and of a dashed diagonal,
-/// which is the curve that changes nothing.
+/// Calls `fill(left, top, right, bottom, color)` for each point of the curves and of the neutral diagonal.
 template <typename Fill>
 void PlotCurves(const ToneCurve& curve, const ToneCurve* plainCurve, uint32_t divisor, const Fill& fill) {
     constexpr uint32_t kPoint = 3;

@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-/// Chooses between the compute shaders and drawing, and reads the settings for either. False: neither
-/// contrast nor gamma needs a change.
+/// Chooses between compute shaders and drawing, and reads their settings. False: there is nothing to change.
 bool ContrastStage::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     const EnhancementChoice& choice = request.choice;

@@ -26,8 +26,7 @@ uint32_t ToTenBits(float value) {
     return static_cast<uint32_t>(static_cast<int32_t>(Limit(value, 0, kHighestTone)));
 }
 
-/// Makes one curve: `FindNodes` places a node for each bin, `Draw` connects them. `isPlain`: without
-/// smoothing, mixing and limits.
+/// Makes a curve of a node for each bin, from `FindNodes` to `Draw`. `isPlain`: no smoothing, mixing, limits.
 class Builder {
 public:
     Builder(std::span<const float> histogram, const EqualisationTuning& tuning, const CurveRange& range,

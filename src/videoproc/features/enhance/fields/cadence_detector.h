@@ -11,8 +11,7 @@
 
 namespace mmd {
 
-/// Adds the three counts of `FieldDifference` for the field `current` to the values in `counts`. `areOdd`:
-/// its neighbours have the odd lines.
+/// Adds the counts of `FieldDifference` for `current` to `counts`. `areOdd`: its neighbours have odd lines.
 Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurface& current,
                      const HwSurface& next, const HwSurface& counts, bool areOdd);
 

@@ -10,8 +10,7 @@
 
 namespace mmd {
 
-/// The symbols of the last fields, the newest last: 'p' for the field before, 'n' for the next one, 'o' for
-/// both, 'x' if it isn't known.
+/// What the last fields match, newest last: 'p' the previous field, 'n' the next, 'o' both, 'x' unknown.
 using CadenceHistory = std::array<char, 127>;
 
 /// The cycle of one kind of pulldown.

@@ -11,8 +11,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 
-// All programs exist as kernels and as shaders, with different arguments. The same planes and rectangles are
-// translated for either.
+// All programs exist as kernels and as shaders, with other arguments for the same planes and rectangles.
 
 namespace mmd {
 namespace {
@@ -48,8 +47,7 @@ bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
            (!UsesMaps(program) || (planes.next && hasMaps));
 }
 
-/// The channels in which a kernel gets its planes. Older GPUs take any four bytes as one element; newer ones
-/// take a byte of luma, or U and V.
+/// The channels of planes for kernels: four bytes on older GPUs; on newer ones a byte of luma, or U and V.
 compute::ChannelOrder ChooseOrder(const GpuDevice& device, DeintProgram program, const HwSurface& plane) {
     const compute::ChannelOrder order = DeintRowOf(program).order;
     if (VariantOf(device) < GpuVariant::Gpu143a) return compute::ChannelOrder::RGBA;

@@ -9,8 +9,7 @@
 
 namespace mmd {
 
-// Runs the GPU programs that deinterlace one plane of a field: they copy its lines into a frame, and make the
-// lines between, which the field lacks.
+// Runs the programs that deinterlace a plane of a field: copy its lines into a frame, and make the others.
 
 /// Where the missing lines come from.
 enum class DeintProgram : uint8_t {
@@ -21,8 +20,7 @@ enum class DeintProgram : uint8_t {
     Edges,         ///< as Motion, but where something moves, along edges
     UpdateMotion,  ///< makes no lines, and only updates the motion map
 };
-/// Whether the program reads motion maps. These have a byte for each byte of the field: how much the pixel
-/// has changed lately.
+/// Whether the program reads motion maps: for each byte of the field, how much the pixel has changed lately.
 constexpr bool UsesMaps(DeintProgram program) { return program >= DeintProgram::Motion; }
 
 /// One plane of the fields, and its motion maps. Null where the program needs none.
@@ -39,8 +37,7 @@ struct DeintPlanes {
     const HwSurface* frame = nullptr;
 };
 
-/// The part of a field to deinterlace, and where its frame begins in the target. Both count elements across
-/// and lines of a field.
+/// The part of a field to deinterlace, and where its frame begins in the target, in elements and field lines.
 struct FieldArea {
     SurfaceRect from{};
     SurfacePoint to{};

@@ -5,9 +5,8 @@
 namespace mmd {
 namespace {
 
-/// Returns a field by its number in time, where the first picture has the fields 0 and 1. Null if there is
-/// none. If pictures differ in which field comes first, the present picture's order holds for all, so that
-/// every second field has the same lines.
+/// Returns a field by its number in time: the first picture has 0 and 1. Null if there is none. If pictures
+/// differ in which field comes first, the present one's order holds: every second field has the same lines.
 SurfaceView* FindField(const BlitParams& params, int number) {
     const auto picture = static_cast<size_t>(number / 2);
     if (number < 0 || picture >= params.pictures.size()) return nullptr;
@@ -26,8 +25,7 @@ FieldWindow FindFields(const BlitParams& params) {
     const int present = 2 * static_cast<int>(params.current) + (showsSecond ? 1 : 0);
     for (int distance = -2; distance <= 2; ++distance)
         window.At(distance) = FindField(params, present + distance);
-    // At the beginning and after a seek there are no earlier fields. Later ones replace them: in static parts
-    // of the picture they have the same lines.
+    // At the beginning and after a seek, later fields replace earlier ones: static parts have the same lines.
     SurfaceView* const third = FindField(params, present + 3);
     window.isFirst = !window.At(-1);
     if (window.isFirst && window.At(1) && window.At(2) && third)

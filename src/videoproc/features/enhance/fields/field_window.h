@@ -10,8 +10,7 @@ namespace mmd {
 
 struct BlitParams;
 
-/// Identifies a field, to recognise it later: its surface, which stays referenced, and the version of that,
-/// which changes with each new picture.
+/// Identifies a field by its surface, which stays referenced, and its version, which each picture changes.
 struct KnownField {
     KnownField() = default;
     explicit KnownField(const SurfaceView& field)
@@ -29,8 +28,7 @@ struct FieldWindow {
     std::array<SurfaceView*, 5> fields{};  ///< in the order of time
     bool isOdd = false;                    ///< the present field has the odd lines
     bool isRepeated = false;               ///< the same fields as the last time, for another target
-    /// The field before the present one is missing, or pictures were skipped before it: the window doesn't
-    /// continue the last one.
+    /// The previous field is missing, or pictures were skipped: the window doesn't continue the last one.
     bool isFirst = false;
 
     /// The field that comes `distance` fields after the present one.

@@ -24,8 +24,7 @@ struct FilmCadence {
 /// picture lies after the last one that was matched.
 std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance);
 
-/// Finds film in progressive video of 60 frames a second, where film pictures are repeated as in 3:2 or 2:2
-/// pulldown. One object for a stream.
+/// Finds film in a stream of 60 progressive frames a second, where pictures repeat as in 3:2 or 2:2 pulldown.
 class FrameCadence {
 public:
     explicit FrameCadence(GpuDevice& device) : detector_(device) {}

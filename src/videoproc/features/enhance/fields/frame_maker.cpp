@@ -211,9 +211,8 @@ Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSe
     return deinterlacer_.Deinterlace(mode, *frame_, window);
 }
 
-/// Replaces lines at the edges of the frame by their neighbours. The last of an odd number of lines belongs
-/// to no field, and isn't written. And if only the part `part` is shown, interpolated lines at its edges have
-/// mixed with pixels outside.
+/// Replaces lines at the frame's edges by their neighbours: the last of an odd number belongs to no field,
+/// and isn't written. If only `part` is shown, interpolated lines at its edges have mixed with others.
 Status FrameMaker::AddEdges(const SurfaceRect& part, DeintMode mode, bool isOdd) {
     Status status = Status::Ok;
     for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {

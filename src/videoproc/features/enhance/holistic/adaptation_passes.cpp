@@ -63,8 +63,7 @@ struct Memory {
     bool isWritten = false;
 };
 
-/// Runs a shader by its row. `record` has its constants, `memory` its buffers in the shader's order; `image`
-/// is null for shaders without one.
+/// Runs a shader by its row. `record`: constants; `memory`: buffers in its order; `image`: null without one.
 template <typename Record>
 Status RunOn(Shader shader, const Record& record, std::initializer_list<Memory> memory,
              const std::array<uint32_t, 2>& groups, const HwSurface* image = nullptr,

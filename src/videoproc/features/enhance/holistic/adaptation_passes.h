@@ -8,9 +8,8 @@
 #include "services/status.h"
 #include "videoproc/passes/plane_part.h"
 
-// Runs the compute shaders that find and remove compression artefacts: blocking, banding, and mosquito noise
-// around edges. Each artefact takes several passes; what they leave for each other, here called maps, has a
-// value for each pixel or block.
+// Runs the compute shaders that find and remove blocking, banding, and mosquito noise around edges. Each
+// takes several passes; what they leave for each other, called maps, has a value for each pixel or block.
 
 namespace mmd {
 
@@ -27,8 +26,7 @@ Status CopyRows(const HwSurface& target, const HwSurface& source);
 // Blocking, between coded blocks of 8 by 8 pixels. Maps have a 32-bit value for each block. Pairs of them are
 // for its left and its upper edge.
 
-/// Adds to the first value of `count` how many steps lie at the edges of blocks, in luma up to the column
-/// `right` and the row `bottom`.
+/// Adds to `count`'s first value the steps at edges of blocks, in luma up to column `right`, row `bottom`.
 Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, uint32_t right, uint32_t bottom);
 /// The 32-bit values that `CountBlockEdges` needs in `count`.
 constexpr uint32_t BlockCounters(uint32_t right) { return 2 * right + 1; }
@@ -70,9 +68,8 @@ struct FlatMapSize {
 };
 /// Finds the blocks with banding, and writes their smoothed means into `smoothMap`.
 Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const FlatMapSize& size);
-/// Writes luma without banding: pixels of the blocks in `map`, which is from `SmoothFlatBlocks`, move towards
-/// the means around them, with `noise` as dither. `part` has whole words of four pixels. What modes other
-/// than 0 change isn't known.
+/// Writes luma without banding: pixels of the blocks in `map`, from `SmoothFlatBlocks`, move towards the
+/// means around them, with `noise` as dither. `part` has whole words. Modes other than 0 aren't understood.
 Status DrawSmoothAreas(const HwSurface& target, const HwSurface& luma, const HwSurface& map,
                        const HwSurface& noise, const HwSurface& strength, const PlanePart& part,
                        uint32_t mapPitch, uint32_t mode = 0);
@@ -103,8 +100,7 @@ constexpr EdgeMapSize EdgeMapsFor(uint32_t width, uint32_t height) {
     return {width, height, (width + 15) / 16 * 16, ((width + 3) / 4 * 2 + 127) / 128 * 128};
 }
 
-/// Writes the edge strength of each pixel into `edges`. `halfEdges`, of half the size, gets 255 for strong
-/// edges, above the second threshold.
+/// Writes each pixel's edge strength to `edges`. `halfEdges`, half as large, gets 255 for strong edges.
 Status FindEdges(const HwSurface& edges, const HwSurface& halfEdges, const HwSurface& luma,
                  const EdgeMapSize& size, const std::array<int32_t, 3>& thresholds);
 /// Widens the strong edges to the pixels around them, where noise may be.
@@ -113,8 +109,7 @@ Status SpreadEdges(const HwSurface& spread, const HwSurface& halfEdges, const Ed
 /// `statistics` follows the share of noise in the picture.
 Status FindTexture(const HwSurface& texture, const HwSurface& statistics, const HwSurface& edges,
                    const EdgeMapSize& size);
-/// Writes into `noisy` how much each pixel is to be smoothed: those around strong edges, without texture and
-/// the edges themselves.
+/// Writes into `noisy` how much to smooth each pixel: those around strong edges, but not texture and edges.
 Status FindNoisyPixels(const HwSurface& noisy, const HwSurface& statistics, const HwSurface& edges,
                        const HwSurface& spread, const HwSurface& texture, const EdgeMapSize& size,
                        int32_t threshold);
@@ -124,8 +119,7 @@ struct NoiseAverage {
     bool isSecond = false;  ///< this is the second of two passes
     uint32_t mode = 0;      ///< what modes other than 0 change isn't known
 };
-/// Averages noisy pixels with similar ones around them. `weights` are `RangeWeights`. `part` has whole words
-/// of four pixels.
+/// Averages noisy pixels with similar ones near them. `weights`: `RangeWeights`. `part` has whole words.
 Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSurface& noisy,
                     const HwSurface& weights, const PlanePart& part, const NoiseAverage& average);
 

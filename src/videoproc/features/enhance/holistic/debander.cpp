@@ -14,8 +14,7 @@
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/passes/plane_part.h"
 
-// Shaders find flat blocks of luma, smooth their means, and move the pixels towards these. A histogram finds
-// drawings, which are left alone.
+// Shaders find flat blocks of luma, and move pixels to their smoothed means. A histogram finds drawings.
 
 namespace mmd {
 bool Debander::Prepare(const EnhancementRequest& request) {

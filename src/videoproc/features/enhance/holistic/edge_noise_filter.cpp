@@ -12,8 +12,7 @@
 #include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/debug_text.h"
 
-// `Estimate` finds edges, widens them to where noise may be, and excludes texture; `Apply` averages the
-// pixels that remain.
+// `Estimate` finds edges, widens them to where noise may be, and excludes texture; `Apply` averages the rest.
 
 namespace mmd {
 namespace {

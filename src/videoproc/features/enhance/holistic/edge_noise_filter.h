@@ -24,8 +24,7 @@ struct EdgeNoiseParams {
 /// strengths.
 EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height);
 
-/// What `AverageNoise` reads: the weights of pixels that differ by 0 to 31 8-bit steps, then the curves of
-/// both passes.
+/// What `AverageNoise` reads: weights of pixels that differ by 0 to 31 8-bit steps, and both passes' curves.
 using RangeWeights = std::array<float, 64>;
 RangeWeights BuildRangeWeights(float spread, const EdgeNoiseParams& params);
 /// Writes the weights into the surface, which is made if it is null.

@@ -13,8 +13,7 @@
 
 namespace mmd {
 
-/// Finds out by the spectrum of its pictures whether a video was upscaled from a smaller one: then it has
-/// hardly any high frequencies.
+/// Finds out by its spectrum whether a video was upscaled: then it has hardly any high frequencies.
 class LowDetailDetector {
 public:
     /// The power at 256 frequencies, as `FindMeanPower` writes it.
@@ -55,9 +54,8 @@ struct EdgeNoiseSettings {
     bool operator==(const EdgeNoiseSettings&) const = default;
 };
 
-/// Removes mosquito noise from luma. If a picture in full HD was upscaled after its compression, its noise is
-/// upscaled, too, and too large for the filter. Such pictures are filtered in a smaller size, and the change
-/// is upscaled and added to them.
+/// Removes mosquito noise from luma. If full HD was upscaled after its compression, its noise is too large
+/// for the filter. Such pictures are filtered in a smaller size, and the change is upscaled and added.
 class EdgeNoiseRemover final : public EnhancementStage {
 public:
     explicit EdgeNoiseRemover(GpuDevice& device) : device_(device), spectrum_(device), filter_(device) {}
