@@ -182,9 +182,8 @@ AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, Til
     return StoreExtent(extent, request.bpp, samples, output);
 }
 
-/// The tile mode of a mip level: fewer slices in a tile for levels with few slices, and micro-tiled once the
-/// level no longer fills a macro tile. `output` has the macro tile's alignments. Thin tiles also need a
-/// macro tile whose rows, and whose parts on each bank, fill the memory's interleave.
+/// A mip level's tile mode: thinner with few slices, micro-tiled if it doesn't fill `output`'s macro tile.
+/// Thin tiles also need one whose rows, and whose parts on each bank, fill the memory's interleave.
 TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples,
                                             const Extent& level, const SurfaceLayoutOutput& output) const {
     if (level.slices < Thickness(mode) && thinLevels_ && !GetTileModeTraits(mode).prt) {

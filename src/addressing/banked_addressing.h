@@ -7,10 +7,9 @@
 
 namespace mmd {
 
-/// The layout that engines 8 and 10 share. Elements lie in micro tiles of 8 x 8. A macro tile has `bankWidth`
-/// x `bankHeight` of these on each bank of each pipe (channel) of the GPU's memory, and a TileInfo says how
-/// it is shaped. Engine 8 derives these parameters from the surface (AddressingE8), engine 10 takes them from
-/// tables of the GPU (AddressingE10).
+/// The layout of engines 8 and 10. Elements lie in micro tiles of 8 x 8. A macro tile has `bankWidth` x
+/// `bankHeight` of these (TileInfo) on each bank of each pipe (channel) of the GPU's memory. AddressingE8
+/// derives these parameters from the surface, AddressingE10 takes them from tables of the GPU.
 class BankedAddressing : public TileModeAddressing {
 public:
     uint32_t GetMaxPitch() const override { return 16383; }

@@ -159,8 +159,7 @@ bool AddressingE10::HoldsTile(const TableEntry& entry, TileType, const TileInfo&
     return entry.info == info;
 }
 
-/// Finds the row of the tile-mode table with such tiles. Prefers row `current`, even in another order
-/// (`type`).
+/// The table's row with such tiles, or kNoIndex. Prefers row `current`, even in another order (`type`).
 uint32_t AddressingE10::FindTileIndex(TileMode mode, TileType type, const TileInfo& info,
                                       uint32_t current) const {
     if (mode == TileMode::LinearGeneral) return kLinearGeneralIndex;

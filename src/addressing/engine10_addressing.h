@@ -12,10 +12,9 @@ namespace mmd {
 /// The row of linear surfaces in the tile-mode table.
 inline constexpr uint32_t kLinearEntry = 8;
 
-/// Layouts of engine 10 on family 110. Elements lie in micro tiles of 8 x 8, which macro tiles spread over
-/// the pipes (channels) of the GPU's memory and their banks. Every tiled surface uses a row of the tile-mode
-/// table, which the kernel driver has written into GPU registers. For the tiles of each row and each element
-/// size there is an address equation, made at creation.
+/// Layouts of engine 10 on family 110. Macro tiles spread micro tiles of 8 x 8 elements over the pipes
+/// (channels) of the GPU's memory and their banks. Tiled surfaces use a row of the tile-mode table, which the
+/// kernel driver writes into GPU registers. Each row and element size has an address equation.
 class AddressingE10 : public BankedAddressing {
 public:
     explicit AddressingE10(const SurfaceAddressingCreateInput& input) : BankedAddressing(input) {}

@@ -42,8 +42,7 @@ TileMode DecodeMacroTileMode(uint32_t code) {
     }
 }
 
-/// Whether volumes of this format have thin tiles: compressed blocks (49 to 55), and some for unknown
-/// reasons.
+/// Whether volumes in this format have thin tiles: compressed blocks (49 to 55), some for unknown reasons.
 bool NeedsThinTiles(uint32_t format) {
     return format == 28 || (format >= 37 && format <= 42) || (format >= 49 && format <= 56);
 }

@@ -37,9 +37,8 @@ struct CompressionSize {
     bool wholeInterleave = false;  ///< fills all pipes evenly, so that levels can follow each other
 };
 
-/// Layouts of engine 10 on families 120 to 135. Macro tiles spread micro tiles over the pipes (channels) of
-/// the GPU's memory and their banks. The rows of the tile-mode table lack their shape. That is in a second
-/// one, the macro-mode table, whose row follows from the bytes of a micro tile.
+/// Engine 10's layouts on families 120 to 135. The shape of macro tiles, which spread micro tiles over
+/// memory's pipes (channels) and banks, is in a second table (macro modes), by the bytes of a micro tile.
 class AddressingE10Macro : public AddressingE10 {
 public:
     explicit AddressingE10Macro(const SurfaceAddressingCreateInput& input) : AddressingE10(input) {}

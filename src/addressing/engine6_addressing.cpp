@@ -289,8 +289,7 @@ std::optional<TiledBlock> AddressingE6::BuildMacroBlock(const PixelSurface& surf
         BuildMicroRow(surface.bpp, surface.tileType, thickness, samplesLog2, surface.samplesInnermost);
     if (tile.size() == 0) return std::nullopt;
 
-    // Addresses count bits here, 2^3 in a byte. Large micro tiles are split: the address bits beyond a split
-    // number the splits.
+    // Addresses count bits, 2^3 in a byte. Large micro tiles are split: bits beyond one number the splits.
     const std::span<const uint64_t> tileBits(tile);
     const size_t splitAt = thickness == 1 ? std::min<size_t>(tile.size(), 3 + Log2(splitSize_)) : tile.size();
     const std::span<const uint64_t> splitBits = tileBits.subspan(splitAt);

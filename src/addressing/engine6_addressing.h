@@ -7,9 +7,8 @@
 
 namespace mmd {
 
-/// Layouts of engine 6, the oldest. Elements lie in micro tiles of 8 x 8. A macro tile has one of these for
-/// each bank of each pipe (channel) of the GPU's memory, and only the tile mode decides how they are
-/// arranged. Bank-swapped modes also exchange banks every so many columns.
+/// Engine 6, the oldest: a macro tile has a micro tile (8 x 8 elements) for each bank and pipe (memory
+/// channel), arranged by the tile mode alone. Bank-swapped modes exchange banks every so many columns.
 class AddressingE6 : public TileModeAddressing {
 public:
     explicit AddressingE6(const SurfaceAddressingCreateInput& input) : TileModeAddressing(input) {}

@@ -5,9 +5,8 @@
 
 #include "services/bytes.h"
 
-// Layouts of graphics engine 8. Elements lie in micro tiles of 8 x 8, which macro tiles spread over the pipes
-// (channels) of the GPU's memory and their banks. A TileInfo has the shape of a macro tile: `bankWidth` x
-// `bankHeight` micro tiles on each bank, and `macroAspect` banks side by side.
+// Engine 8's macro tiles spread micro tiles of 8 x 8 elements over memory pipes (channels) and banks.
+// TileInfo shapes them: `bankWidth` x `bankHeight` micro tiles on a bank, `macroAspect` banks side by side.
 
 namespace mmd {
 namespace {

@@ -7,9 +7,8 @@
 
 namespace mmd {
 
-/// Layouts of engine 8 (families 90 to 105). Elements lie in micro tiles of 8 x 8, which macro tiles spread
-/// over the pipes (channels) of the GPU's memory and their banks. There is no table of tile parameters: the
-/// shape of a macro tile follows from the surface and the memory.
+/// Layouts of engine 8 (families 90 to 105). Macro tiles spread micro tiles of 8 x 8 elements over memory's
+/// pipes (channels) and banks. No table gives their shape: it follows from the surface and the memory.
 class AddressingE8 : public BankedAddressing {
 public:
     explicit AddressingE8(const SurfaceAddressingCreateInput& input) : BankedAddressing(input) {}

@@ -4,10 +4,9 @@
 #include "addressing/family141_chain.h"
 #include "services/bytes.h"
 
-// Surface layouts of families 141 and 142. A surface is cut into swizzle blocks. All mip levels of a slice
-// lie side by side in one area of blocks, the mip chain; the small ones share its last block, the mip tail.
-// If level 0 has at least as many blocks across as down, the levels lie as below, else with x and y
-// exchanged. In deep volumes, z takes the place of x.
+// On families 141 and 142, all mip levels of a slice lie side by side in one area of swizzle blocks, the mip
+// chain; the small ones share its last, the mip tail. If level 0 has at least as many blocks across as down,
+// the levels lie as below, else with x and y exchanged. In deep volumes, z takes the place of x.
 //     0 0 0 0
 //     1 1 2
 //         3 4 5
@@ -76,9 +75,8 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
     return AddressingStatus::Success;
 }
 
-/// Places the mip levels as drawn above, and the small ones in the mip tail. Returns false if they are too
-/// many for the tail. A level's `offset` counts from the start of a slice with all levels; `levelOffset` is
-/// where it would lie if each level had all of its slices together.
+/// Places the mip levels as drawn above. Returns false if the mip tail lacks room. `offset` counts from the
+/// start of a slice with all levels; `levelOffset` is as if each level had all of its slices together.
 bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, SwizzledLayout& layout) const {
     const BlockBits block = layout.block;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
@@ -125,8 +123,7 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
         }
     }
 
-    // Make room for level 1 below level 0 (or beside it): half of its blocks, but two if level 3 has its
-    // place below level 2.
+    // Make room for level 1 below level 0 (or beside it): half its blocks, two if level 3 is below level 2.
     const uint32_t lastPlace = std::min(layout.firstTailLevel, surface.mipLevels - 1);
     if (lastPlace == 0) {
         // One block holds everything; only what is reported of level 0 shrinks.

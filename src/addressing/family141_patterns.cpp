@@ -118,8 +118,7 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
 
     BitRow& row = pattern.row;
     row = BitRow(std::span(plain).first(size));
-    // XORs the `count` bits from `start` on with those above them, in reverse order: of two bits from 8 on,
-    // bit 8 takes 11 and bit 9 takes 10.
+    // XORs the `count` bits from `start` on with those above, in reverse order: of two from 8 on, 8 takes 11.
     const auto xorHigherBits = [&](uint32_t start, uint32_t count) {
         for (uint32_t i = 0; i < count; ++i) {
             for (uint32_t k = 0; k < partners; ++k) {

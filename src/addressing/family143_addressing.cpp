@@ -5,10 +5,9 @@
 #include "addressing/pattern_tables.h"
 #include "addressing/swizzled_equation.h"
 
-// A swizzle mode cuts a surface into blocks, and its pattern says which coordinate bits are XORed to give
-// each bit of an element's offset in a block. The names of the pattern tables begin with the block's size and
-// end with the letters of the mode: Z depth, S standard, D display, R render target; X and T modes are spread
-// over the pipes (channels) of the GPU's memory.
+// A swizzle mode's pattern says which coordinate bits are XORed to give each bit of an element's offset in a
+// block. Names of pattern tables begin with the block's size and end with the mode's letters: Z depth, S
+// standard, D display, R render target; X and T modes are spread over the pipes (channels) of GPU memory.
 
 namespace mmd {
 namespace {

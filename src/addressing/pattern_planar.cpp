@@ -4,10 +4,9 @@
 #include "addressing/pattern_rules.h"
 #include "addressing/pattern_tables.h"
 
-// Swizzle patterns of planes on GPU families 143 and 146, for the modes S (standard) and D (display): which
-// coordinate bits give each bit of an element's offset in a block. X and T modes are spread over pipes, the
-// channels of the GPU's memory, by XORing further bits onto those that choose the pipe. These begin at the
-// pipe interleave, the bytes after which addresses move on to the next pipe.
+// Patterns of planes on families 143 and 146, for modes S (standard) and D (display): which coordinate bits
+// give each bit of an element's offset in a block. X and T modes XOR further bits onto those that choose the
+// pipe (memory channel). These begin at the pipe interleave, the bytes after which the next pipe follows.
 
 namespace mmd {
 namespace {

@@ -29,7 +29,6 @@ struct PixelSurface {
     uint32_t pipeSwizzle = 0;
 };
 
-/// Where an element starts.
 struct PixelAddress {
     uint64_t byte = 0;
     uint32_t bit = 0;  ///< 0 to 7, for elements smaller than a byte
@@ -75,7 +74,6 @@ struct FragmentMaskInput {
     uint32_t tileIndex = kNoIndex;
 };
 
-/// The elements of a fragment mask.
 struct FragmentMaskFormat {
     uint32_t bits = 0;     ///< of an element; 0 if such surfaces have no mask
     uint32_t samples = 1;  ///< elements for each pixel

@@ -28,11 +28,10 @@ struct SwizzleConfig {
     static std::optional<SwizzleConfig> Decode(uint32_t configWord);
 };
 
-/// Layouts of graphics engine 13. A swizzle mode (swizzled_mode.h) cuts a surface into blocks, which follow
-/// one another row by row. Inside a block, each bit of an element's offset is the XOR of a few coordinate
-/// bits: this is the mode's pattern. Some bits choose the pipe (channel) of the GPU's memory and its bank; a
-/// pipe-bank XOR value changes on which of them a surface begins. The GPU families differ in their modes,
-/// patterns, mip levels and metadata: see Family141Addressing and Family143Addressing.
+/// Layouts of engine 13. A swizzle mode (swizzled_mode.h) cuts a surface into blocks, row by row. In a block,
+/// each bit of an element's offset is the XOR of some coordinate bits: the mode's pattern. Some bits choose
+/// the memory's pipe (channel) and bank; a pipe-bank XOR value changes on which of them a surface begins.
+/// Families differ in modes, patterns, mip levels and metadata: Family141Addressing and Family143Addressing.
 ///
 /// Call ChooseSwizzleMode, ComputeSurfaceInfo, then ComputeSurfaceAddress or, for many, MapMipLevel.
 class SwizzledAddressing : public SurfaceAddressingLib {

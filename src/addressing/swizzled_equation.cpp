@@ -2,9 +2,8 @@
 
 #include <bit>
 
-// Swizzle patterns and address equations both say for each bit of an offset in a swizzle block which
-// coordinate bits are XORed to give it. A pattern has them as a set; an equation has up to three terms, the
-// first of which is the coordinate bit that belongs to this address bit alone.
+// Swizzle patterns and address equations both say which coordinate bits are XORed to give each offset bit in
+// a block: patterns by a set, equations by up to three terms, the first of which belongs to this bit alone.
 
 namespace mmd {
 namespace {

@@ -14,7 +14,6 @@ namespace mmd {
 
 enum class MetadataKind : uint32_t { Compression, Depth, Mask };
 
-/// A surface whose metadata is asked for.
 struct SwizzledMetaSurface {
     bool pipeAligned = false;     ///< metadata lies on the pipe of its data
     bool backendAligned = false;  ///< and belongs to the same render back end; families 141 and 142

@@ -13,7 +13,6 @@
 
 namespace mmd {
 
-/// Surfaces with one, two or three dimensions.
 enum class ResourceKind : uint32_t { Line, Plane, Volume };
 
 /// The order of elements inside a swizzle block, with the letter that stands for it in a mode's name.
@@ -122,8 +121,7 @@ public:
         return size.x <= first_.Width() && size.y <= first_.Height() && (!thick_ || size.z <= first_.Depth());
     }
 
-    /// The padded size of a level: each has half the sides of the one before, but none below those of a tile.
-    /// `tailLevel` counts from the first level in the tail.
+    /// A level's padded size, halved for each `tailLevel` (0: the tail's first), but no less than a tile.
     constexpr BlockBits LevelSize(uint32_t tailLevel) const {
         const auto halved = [tailLevel](uint32_t first, uint32_t tile) {
             return std::max(first, tile + tailLevel) - tailLevel;

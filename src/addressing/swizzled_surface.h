@@ -13,7 +13,6 @@
 
 namespace mmd {
 
-/// What a surface is used for.
 struct SwizzledSurfaceFlags {
     bool colorTarget = false;
     bool depth = false;
@@ -60,7 +59,6 @@ struct SwizzledMipLevel {
     ElementCoord tailOrigin{};  ///< the same in elements; families 143 and 146
 };
 
-/// How a surface lies in memory.
 struct SwizzledLayout {
     static constexpr uint32_t kMaxMipLevels = 32;
 

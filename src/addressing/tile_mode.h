@@ -43,7 +43,6 @@ enum class TileMode : uint32_t {
 /// The order of the elements inside a micro tile, named after the surfaces that use it.
 enum class TileType : uint32_t { Display = 0, Thin = 1, Depth = 2, Rotated = 3, Thick = 4 };
 
-/// What a tile mode is made of.
 struct TileModeTraits {
     enum class Kind : uint8_t { Other, Linear, Micro, Macro };
 

@@ -7,9 +7,8 @@
 #include "addressing/element_format.h"
 #include "services/bytes.h"
 
-// The steps of a surface's layout that engines 6, 8 and 10 share. Elements (pixels, or compressed blocks of
-// pixels) lie in micro tiles of 8 x 8, which macro tiles spread over the pipes (channels) of the GPU's memory
-// and their banks. Thick tiles hold several slices of a volume.
+// Layout steps that engines 6, 8 and 10 share. Macro tiles spread micro tiles of 8 x 8 elements (pixels or
+// compressed blocks) over memory's pipes and banks. Thick tiles hold several slices of a volume.
 
 namespace mmd {
 namespace {

@@ -188,8 +188,7 @@ std::optional<ElementCoord> TiledSurface::ElementAt(uint64_t address) const {
     return ElementCoord{coord.x | inner.x, coord.y | inner.y, coord.z | inner.z, inner.sample};
 }
 
-/// Fills in what each column adds to an address, in bytes: without the three lowest address bits. Returns
-/// false if that exceeds 32 bits.
+/// What each column adds is counted in bytes: without the three lowest address bits.
 bool TiledSurface::FillColumns(std::span<uint32_t> columns) const {
     const std::span<const uint64_t> row(block_.row);
     const std::span<const uint64_t> splitBits = row.subspan(block_.sizeLog2);

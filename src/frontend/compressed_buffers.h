@@ -21,8 +21,7 @@ struct BufferRange {
 /// the decoder, to reuse its lists' memory.
 class CompressedBuffers {
 public:
-    /// Locks a buffer and adds its range to `All`. Returns false if the buffer can't be locked, or the range
-    /// ends after it.
+    /// Locks a buffer and adds its range to `All`. False if it can't be locked, or the range ends after it.
     bool Lock(VideoSurface& surface, const BufferRange& range);
     /// Unlocks all buffers, and empties the lists.
     void Unlock();

@@ -6,8 +6,7 @@ namespace mmd {
 
 class GpuDevice;
 
-/// Answers a compute application's query for devices: the GPU behind the host's device is the only one. The
-/// outcome is written to `list.status`.
+/// Lists a compute application's devices: only the GPU behind the host's device. Sets `list.status`.
 void ListComputeDevices(GpuDevice& device, ComputeDeviceList& list);
 void ListComputeDevices(GpuDevice& device, ComputeAdapterDeviceList& list);
 

@@ -141,8 +141,7 @@ void Answer(const DecodeCaps& caps, DxxOutputFormatQuery& query) {
 }
 
 void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
-    // The engine's ability bits, and Direct3D's flags for them. Only the first bit is in use, and none has a
-    // documented meaning.
+    // The engine's ability bits, and Direct3D's flags. Only the first is used; none has a known meaning.
     struct Bit {
         uint32_t known;
         uint32_t host;

@@ -46,8 +46,7 @@ public:
     uint32_t AnswerPicture() const override { return kFailed; }
 };
 
-/// Passes commands of the compute runtime on (mmd/compute_records.h). Several threads of the application may
-/// send them at the same time.
+/// Passes compute commands on (mmd/compute_records.h), which several threads may send at the same time.
 class DxxComputeCommand final : public DxxCommand {
 public:
     explicit DxxComputeCommand(DxxDevice& device) : DxxCommand(device), calls_(GetTicket(), device) {}
@@ -130,8 +129,7 @@ private:
     const std::unique_ptr<InterfaceHandler> encoder_;
 };
 
-/// Creates the encoder interface with this number; null if there is none. Two of them exist for Direct3D 11
-/// only.
+/// Creates the encoder interface with this number; null if there is none. Two exist for Direct3D 11 only.
 std::unique_ptr<InterfaceHandler> MakeEncoderInterface(DxxDevice& device, uint32_t interfaceId) {
     const auto kind = static_cast<EncoderInterface>(interfaceId);
     if (kind == EncoderInterface::Messages) return std::make_unique<MessageJobHandler>(device);
@@ -152,8 +150,7 @@ std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecod
     if (description.profile == private_device::kShaderTests) {
         return std::make_unique<DxxShaderTestCommand>(device);
     }
-    // `kEncoders` comes with the number of an interface; `kEncoderLibraries` always means the one that loads
-    // libraries.
+    // `kEncoders` comes with an interface's number; `kEncoderLibraries` means the one that loads libraries.
     constexpr auto kLibraryLoader = static_cast<uint32_t>(EncoderInterface::Libraries);
     const bool isNamed = description.profile == private_device::kEncoders;
     auto encoder = MakeEncoderInterface(device, isNamed ? description.width : kLibraryLoader);

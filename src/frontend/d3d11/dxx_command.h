@@ -35,8 +35,7 @@ public:
     DxxDevice& Device() const { return device_; }
 
 protected:
-    /// The surfaces of a command's resources, null where there is none on this device. `slices` may have a
-    /// slice for each; null: the first ones.
+    /// Surfaces of a command's resources, null if not on this device. `slices`: of each; null: the first.
     std::vector<VideoSurface*> SurfacesOf(const DxxDecoderExtension& command, const uint32_t* slices) const;
 
     DxxDevice& device_;

@@ -38,8 +38,7 @@ constexpr HostDecoder::NoticeRule kNotices[] = {
     {Setting::EnableVPEvents, NoticeKind::VideoProcessing},
 };
 
-/// Keeps a surface in GPU memory while an engine uses it. The destructor ends the use, or `End` earlier. The
-/// surface may be destroyed meanwhile.
+/// Keeps a surface in GPU memory until `End` or the destructor. The surface may be destroyed meanwhile.
 class ResidentUse {
 public:
     ResidentUse(const DxxResidencyModule& residency, EngineKind engine, VideoSurface* surface)
@@ -223,8 +222,7 @@ uint32_t DxxDecoder::EndFrame() {
         device_.MainWriter()->SubmitAndTime();
         status = watch.Judge(status);
     }
-    // The picture is decoded even if the host refuses this. An error would make the application send it
-    // again.
+    // The picture is decoded even if the host refuses. An error would make the application send it again.
     if (use.End() != Status::Ok) TracePoint(TraceCategory::Decoding);
     session.CompleteFrame();
     if (status != Status::Ok) return kFailed;

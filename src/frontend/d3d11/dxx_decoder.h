@@ -22,8 +22,7 @@ public:
     /// Begins a picture. The second form has further buffers of the application's for the engine.
     uint32_t BeginFrame(const DxxFrameArguments& frame);
     uint32_t BeginFrame(const DxxFrameWithBuffers& frame);
-    /// Hands over buffers of the picture. Entries without a surface are skipped. The forms are those of older
-    /// and newer hosts.
+    /// Hands over the picture's buffers, skips entries without a surface. Forms: for older and newer hosts.
     uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer> buffers);
     uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer56> buffers);
     uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer64> buffers);
@@ -37,8 +36,7 @@ private:
     DxxDevice& Host() const;
     template <typename Buffer>
     uint32_t Submit(std::span<const Buffer> buffers);
-    /// Converts the picture into the target if the engine couldn't write there itself, and labels it if a
-    /// setting wants that.
+    /// Converts the picture into the target if the engine couldn't write there, and labels it for a setting.
     uint32_t FinishOutput(DecodeSession& session);
 };
 

@@ -44,8 +44,7 @@ DxxDevice::DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxR
       callbacks_(callbacks),
       graphicsContext_(args.context),
       engines_(ListedEngines(*args.recordB)) {
-    // The engine gets a decoder's first message only with its first picture, because a thread may create the
-    // decoder.
+    // The engine gets a decoder's first message with its first picture, as a thread may create the decoder.
     DecodeConfig start;
     start.numInputBuffers = 16;
     start.delayedCreate = true;

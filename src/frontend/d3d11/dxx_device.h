@@ -12,8 +12,7 @@ namespace mmd {
 /// The library's half of a Direct3D 11 host's device, with an adapter of its own.
 class DxxDevice final : public GpuDevice {
 public:
-    /// Returns null if the device can't be made. `callbacks` are those in `args`; some that are missing there
-    /// come from earlier devices.
+    /// Null if the device can't be made. `callbacks`: those in `args`; missing ones are earlier devices'.
     static std::unique_ptr<DxxDevice> Create(const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
 
     DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
@@ -25,8 +24,7 @@ public:
     const DxxEngines& Engines() const { return engines_; }
     const DxxResidencyModule& Residency() const { return residency_; }
 
-    /// Sends an escape through the host. Of the options, the host gets the flag, the long word, and whether
-    /// there is a word.
+    /// Sends an escape through the host, which gets the options' flag, long word, and if there is a word.
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions options = {}) override;
 

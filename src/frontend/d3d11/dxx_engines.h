@@ -8,8 +8,7 @@
 
 namespace mmd {
 
-/// The numbers by which a Direct3D 11 host knows the engine for each `EngineKind`. They depend on the engines
-/// that the GPU has.
+/// A Direct3D 11 host's number of the engine for each `EngineKind`. It depends on the engines of the GPU.
 class DxxEngines {
 public:
     /// An engine's numbers.
@@ -18,8 +17,7 @@ public:
         uint32_t id = 0;    ///< for the kernel-mode driver
     };
 
-    /// `present` has the host's numbers of the GPU's engines, and 0 for unused entries
-    /// (`adapter_b::kEngines`).
+    /// `present`: the host's numbers of the GPU's engines, 0 for unused entries (`adapter_b::kEngines`).
     explicit DxxEngines(std::span<const uint8_t> present);
 
     const Names& Of(EngineKind kind) const { return names_[static_cast<size_t>(kind)]; }

@@ -10,8 +10,7 @@ namespace mmd {
 SurfaceFormat SurfaceFormatFromDxgi(uint32_t value);
 uint32_t SurfaceFormatToDxgi(SurfaceFormat format);
 
-/// The surface format for a kind of decoder input buffer (`DxxBufferInfo::type`), and the reverse. Unknown
-/// ones give `Invalid` and 0.
+/// The surface format for a decoder's input buffer (`DxxBufferInfo::type`), and back. Unknown: `Invalid`, 0.
 SurfaceFormat SurfaceFormatFromDecoderBuffer(uint32_t type);
 uint32_t DecoderBufferFromSurfaceFormat(SurfaceFormat format);
 

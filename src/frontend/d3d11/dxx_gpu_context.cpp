@@ -59,8 +59,7 @@ void DxxGpuContext::CreateSyncObject() {
 
 uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_).id; }
 
-/// Plain and JPEG engines have one fence for all uses. The first use of the register engine has that of its
-/// context.
+/// Plain and JPEG engines have one fence for all uses. The register engine's first use has its context's.
 bool DxxGpuContext::NeedsStream(bool first) const {
     if (first && kind_ == EngineKind::Register) return false;
     return form_ != ContextForm::Plain && !IsJpeg();
@@ -176,9 +175,8 @@ bool DxxGpuContext::ReleaseBuffer() {
     const auto release = [this] {
         return Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_) == 0;
     };
-    // Commands that the host doesn't run stay committed. They would run with later ones, although their owner
-    // has given them up or repeats them. So the host is asked twice, and once more before a surface is
-    // released.
+    // Commands that the host doesn't run stay committed, and would run with later ones, though their owner
+    // has given up or repeats them. So the host is asked twice, and again before a surface is released.
     const bool isReleased = release() || release();
     if (!isReleased) committed_ = committed;
     return isReleased;
@@ -276,8 +274,7 @@ bool DxxGpuContext::SetWorksOnProtected(bool works) {
     return TellProtection() || TellProtection();  // asked twice: the host itself may use the context next
 }
 
-/// Tells the host whether the next commands work on protected surfaces, if that has changed. Returns false if
-/// it refuses.
+/// Tells the host if the next commands work on protected surfaces, if that has changed. False if refused.
 bool DxxGpuContext::TellProtection() {
     const auto set = Device().Callbacks().SetContextMode;
     if (!set || isProtected_ == worksOnProtected_) return true;

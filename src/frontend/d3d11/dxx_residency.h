@@ -18,8 +18,7 @@ struct ResidentSurface {
     uint8_t isInput = 0;  ///< 1: the engine only reads it
 };
 
-/// Has the host keep surfaces in GPU memory while an engine uses them. If the host lacks these callbacks,
-/// surfaces are always there.
+/// Has the host keep surfaces in GPU memory while engines use them. Without callbacks they're always there.
 class DxxResidencyModule {
 public:
     explicit DxxResidencyModule(const DxxDevice& device) : device_(device) {}

@@ -14,9 +14,8 @@ DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t r
 /// the host calls the library's entries for resources, which make or end the `DxxVideoSurface`.
 class DxxResourceModule final : public ResourceModule {
 public:
-    /// Flag of a `SurfaceRequest`: bytes that only the GPU uses may consist of several pieces of memory
-    /// (`MappedMemory`). For surfaces that are larger than what the host allocates at once; nothing in the
-    /// library needs that.
+    /// Flag of a `SurfaceRequest`: bytes that only the GPU uses may be in several pieces of memory
+    /// (`MappedMemory`), if larger than what the host allocates at once. Nothing in the library needs that.
     static constexpr uint32_t kMayBeInPieces = 0x80000000;
 
     explicit DxxResourceModule(DxxDevice& device) : device_(device) {}

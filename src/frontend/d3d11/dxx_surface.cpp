@@ -138,8 +138,7 @@ Status DxxVideoSurface::SetupAllocation() {
     } else {
         layout.tileMode = TileModeOf(layout_.tileMode);
     }
-    // A target that an underlay may show is taken for tiled NV12. If its memory isn't tiled after all, it is
-    // plain NV12.
+    // A target that an underlay may show is taken for tiled NV12; if its memory isn't tiled, for plain NV12.
     const bool isPlain = !allowsOwnLayout_ && layout.tileMode == 0;
     if (format_ == SurfaceFormat::NV12Tiled && isPlain) format_ = SurfaceFormat::NV12;
     if (IsTwoPlane420(format_)) layout.chromaOffset = uint64_t{layout_.pitch} * layout_.chromaRow;

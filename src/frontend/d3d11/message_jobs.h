@@ -9,9 +9,8 @@ namespace mmd {
 
 class DxxDevice;
 
-/// `EncoderInterface::Messages`: jobs of an engine that takes messages (mmd/engine_job_records.h). An
-/// application opens jobs, runs each as often as it wants with three numbers and three surfaces, and closes
-/// them.
+/// `EncoderInterface::Messages`: jobs of an engine that takes messages (mmd/engine_job_records.h).
+/// Applications open jobs, run each repeatedly with three numbers and three surfaces, and close them.
 class MessageJobHandler final : public InterfaceHandler {
 public:
     explicit MessageJobHandler(DxxDevice& device);

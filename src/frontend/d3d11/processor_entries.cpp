@@ -112,8 +112,7 @@ std::optional<SurfaceRect> If(int32_t enable, const HostRect* rect) {
                        static_cast<float>(rect->right), static_cast<float>(rect->bottom)};
 }
 
-/// Calls `change` with the processor at `place`. Does nothing if there is none, as these entries can't return
-/// an error.
+/// Calls `change` with the processor at `place`, if there is one: these entries can't return an error.
 template <typename Change>
 void With(const Ticket* place, const Change& change) {
     if (auto* const processor = FindAt<VideoProcessor>(place)) change(*processor);
@@ -229,8 +228,7 @@ void SetAutoProcessing(DxxDevice*, const Ticket* place, uint32_t index, int32_t 
     WithStream(place, index, [&](Stream& stream) { stream.isAutomatic = enable == 1; });
 }
 
-/// Converts the application's HDR metadata: chromaticities in 1/50,000, the least luminance in 1/10,000 nit.
-/// Empty if it is of an unknown type.
+/// Converts HDR metadata: chromaticities in 1/50,000, least luminance in 1/10,000 nit. Empty: unknown type.
 std::optional<HdrMetadata> ReadLightData(uint32_t type, uint32_t size, const void* data) {
     constexpr uint32_t kKnownType = 1;  // Direct3D 11's HDR10 metadata
     DxxLightData told;
@@ -282,8 +280,7 @@ uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* 
                                                                                                    : kFailed;
 }
 
-/// Returns the registered function of a capability provider with a table. The record is the program's, and
-/// may be unaligned.
+/// The registered function of a capability provider with a table. The program's record may be unaligned.
 uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_t size, void* data) {
     using Answer = CapabilityCallbackRequest;
     if (!kind || *kind != private_device::kCapabilityProvider || !data || size < sizeof(Answer))

@@ -83,8 +83,7 @@ int64_t ProcessorEnumerator::FrameTime() const {
     return frames == 0 ? 0 : std::min(seconds * kSecond / frames, kLongest);
 }
 
-/// 0: as many frames as pictures, or as fields; 1 and 2: interpolated frames, five for two pictures and two
-/// for one.
+/// 0: as many frames as pictures or fields; 1 and 2: interpolated frames, five for two pictures, two for one.
 DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
     constexpr uint32_t kNewFrames = 32;
     // Interpolation needs two earlier pictures to find motion, also directly after a seek.

@@ -7,8 +7,7 @@ namespace mmd {
 
 class DxxDevice;
 
-/// Tells what video processors can do with the video that an application has described. Formats and colour
-/// spaces are DXGI's numbers.
+/// Tells what video processors can do with a described video. Formats and colour spaces are DXGI's numbers.
 class ProcessorEnumerator final : public HostedObject {
 public:
     ProcessorEnumerator(DxxDevice& device, const DxxProcessorContent& content)

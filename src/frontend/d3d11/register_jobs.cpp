@@ -19,8 +19,7 @@ using Numbers = std::array<uint32_t, 18>;
 constexpr size_t kProgramSurfaces = 11;
 using Surfaces = std::span<VideoSurface* const, kProgramSurfaces>;
 
-/// Registers for addresses of surfaces: each takes the lower half, and the next one the upper half, which is
-/// written first.
+/// Registers for surfaces' addresses: each takes the lower half, the next the upper half, written first.
 enum AddressRegister : uint32_t {
     kPictureAddress = 0x40F2,
     kResultAddress = 0x40F4,
@@ -37,8 +36,7 @@ constexpr PictureUse kComparedPictures[] = {{1, 0, 128},  {2, 4, 128}, {3, 8, 12
                                             {5, 22, 192}, {6, 26, 64}, {7, 30, 192}};
 constexpr PictureUse kWrittenPicture{0, 1, 0};
 
-/// Writes the commands of a job. Nothing documents the engine's registers, so those without a name are
-/// written as applications expect.
+/// Writes a job's commands. Registers without a name are undocumented, and written as applications expect.
 class Program {
 public:
     explicit Program(PacketWriter& writer) : writer_(writer) {}
@@ -99,8 +97,7 @@ private:
         Set(low, lowHalf);
     }
 
-    /// Tells the engine about a picture, and waits until it has taken the address, since all pictures use the
-    /// same register.
+    /// Tells the engine about a picture, and waits until it has the address: all pictures use one register.
     void AddPicture(const PictureUse& use, Surfaces surfaces) {
         const uint32_t parts = use.place == kWrittenPicture.place ? 15 : 1;
         SetAddress(kPictureAddress, *surfaces[use.surface]);

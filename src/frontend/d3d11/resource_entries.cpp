@@ -142,8 +142,7 @@ uint32_t SetSliceLayout(DxxDevice*, const DxxSliceLayout* record) {
 /// What locks return if the host has to do it itself.
 constexpr uint32_t kNotLocked = 1;
 
-/// Keeps a decoded picture in GPU memory while graphics copies it for the CPU, or back. Other surfaces are
-/// locked by the host itself.
+/// Keeps a decoded picture in GPU memory while graphics copies it for the CPU, or back. Hosts lock others.
 class CpuCopyWork {
 public:
     explicit CpuCopyWork(DxxVideoSurface& surface)

@@ -4,8 +4,7 @@ namespace mmd {
 
 struct DxxFunctionTable;
 
-/// Puts the entries through which the host creates surfaces, reports their memory and locks them into the
-/// table.
+/// Fills in the entries through which the host creates surfaces, reports their memory and locks them.
 void FillResourceEntries(DxxFunctionTable& table);
 
 }  // namespace mmd

@@ -37,8 +37,7 @@ void StreamHistories::NoteVideos(std::span<VideoSurface* const> videos) {
             return from;
         };
         size_t from = find([&](size_t other) { return histories_[other].Shows(*picture); });
-        // A new surface can't be recognised, so the video may be any of its format and size that is no longer
-        // shown.
+        // A new surface can't be recognised: the video may be any of its format and size not shown now.
         const auto isGone = [&](size_t other) {
             return !pictureOf(other) && histories_[other].IsLike(*picture);
         };

@@ -12,8 +12,7 @@
 namespace mmd {
 
 /// The history of the video in each stream of a processor: what its features (`StreamProcess`) remember. If
-/// an application opens or closes another video, the same video may continue as another stream: its history
-/// then moves with it.
+/// another video opens or closes, the same video may continue as another stream: its history moves with it.
 class StreamHistories {
 public:
     static constexpr size_t kStreams = 16;

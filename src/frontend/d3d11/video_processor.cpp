@@ -41,8 +41,7 @@ using namespace host_result;
 using Matrix = PictureColors::Matrix;
 using programs::TransferFunction;
 
-/// Whether the host has given the output a memory layout for a plane of the display. Frames can't be composed
-/// there.
+/// Whether the host gave the output a memory layout for a display plane. Frames can't be composed there.
 bool IsSwizzledForDisplay(VideoSurface& output) {
     const HwSurface* const plane = output.MainPlane();
     const uint32_t mode = plane ? plane->GetHostSwizzleMode() : 0;
@@ -101,8 +100,7 @@ bool IsWideSpace(const ProcessorColors& colors) {
     return colors.kind == ProcessorColors::Kind::Space && SpaceOf(colors.value).isWide;
 }
 
-/// The stream's alpha. Empty for opaque video, whose pixels have none either; RGB needs it, or the alpha of
-/// its pixels would be ignored.
+/// The stream's alpha. Empty for opaque video, not for RGB, or the alpha of its pixels would be ignored.
 std::optional<float> AlphaOf(const VideoProcessor::Stream& stream, const VideoSurface& picture) {
     const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
     return isVideo && stream.alpha >= 1.0f ? std::nullopt : stream.alpha;
@@ -265,10 +263,9 @@ bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxP
            });
 }
 
-/// Whether the frame is composed on an `InterimFrame`, so that the output only gets the finished frame and
-/// not each pass that draws a part of it. This is for two or three streams, if one of them or the output is
-/// HDR. If the display covers the range of one of the streams, only three need it; else PQ video does that is
-/// tone-mapped to the display.
+/// Whether the frame is composed on an `InterimFrame`, so that the output gets the finished frame, not each
+/// pass that draws a part. This is for two or three streams, if one or the output is HDR. If the display
+/// covers the range of one of the streams, only three need it; else PQ video does that is tone-mapped to it.
 bool VideoProcessor::NeedsInterimFrame(const VideoSurface& output,
                                        std::span<const DxxProcessorStream> shown) const {
     constexpr uint32_t kFitsDisplay = 3;  // tone mapping follows the metadata of the display
@@ -294,8 +291,7 @@ bool VideoProcessor::NeedsInterimFrame(const VideoSurface& output,
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
 
-/// Whether a YUY2 picture fills a YUY2 output unchanged. It is then copied directly, and keeps its 4:2:2
-/// chroma.
+/// Whether a YUY2 picture fills a YUY2 output unchanged. It is then just copied, and keeps its 4:2:2 chroma.
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
                                   std::span<const DxxProcessorStream> shown) const {
     const VideoSurface* const input = shown.size() == 1 ? FindInput(shown[0].input).surface : nullptr;
@@ -307,8 +303,7 @@ bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
            KeepsColors(*input, output);
 }
 
-/// Whether the first stream's values mean the same colours on the output. Colours that the application hasn't
-/// set are the defaults.
+/// Whether the first stream's values mean the same colours on the output. Colours that aren't set: defaults.
 bool VideoProcessor::KeepsColors(const VideoSurface& input, const VideoSurface& output) const {
     const PictureColors had = streams[0].colors.Find(true).value_or(PictureColors::UsualFor(input));
     const bool isPlain = had.ToColorimetry() == PictureColors{}.ToColorimetry();
@@ -424,8 +419,7 @@ std::optional<FrameStream::View> VideoProcessor::MakeView(const Stream& stream, 
                            .source = WholeRect(*present->surface),
                            .start = present->start,
                            .end = present->end};
-    // The GPU can't read protected and unprotected pictures together, so neighbours on the other side of such
-    // a change are left out.
+    // The GPU can't read protected and unprotected pictures together: leave neighbours past a change out.
     const auto isBeyond = [&](const FrameStream::Picture& picture) {
         return picture.surface->IsProtected() != present->surface->IsProtected();
     };
@@ -545,8 +539,7 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
     return made;
 }
 
-/// Sets the views for both eyes in `made`, or the one that outputs without stereo show. `other` is the right
-/// eye's picture if it has its own.
+/// Sets both eyes' views in `made`, or one without stereo. `other`: the right eye's picture if separate.
 void VideoProcessor::SplitViews(const Stream& stream, const FrameStream::View* other,
                                 FrameStream& made) const {
     FrameStream::View left = made.views[0], right = left;

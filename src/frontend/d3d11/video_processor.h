@@ -33,16 +33,14 @@ struct ProcessorColors {
     /// Whether RGB has studio range (16 to 235).
     bool IsStudioRgb() const;
     bool IsPq() const;
-    /// Chroma siting of YUV pictures with such colours. Left, as in most videos, if the application has set
-    /// nothing.
+    /// Chroma siting of such YUV pictures. Left, as in most videos, if the application sets none.
     ChromaSiting Siting() const;
 };
 
-/// An application's video processor on Direct3D 11. The application sets the state of processor and streams,
-/// which are public members, and then has frames composed of up to 16 streams with `Blit`.
-/// Each stream becomes a `FrameStream`, its video is prepared by the `StreamProcess` that `StreamHistories`
-/// keeps for it, and `FrameComposer` draws all streams onto the output. Outputs on which that isn't possible
-/// get a copy of an `InterimFrame`.
+/// An application's video processor on Direct3D 11. The application sets the public state of processor and
+/// streams, and then has up to 16 streams composed with `Blit`. Each stream becomes a `FrameStream`, its
+/// video is prepared by the `StreamProcess` that `StreamHistories` keeps for it, and `FrameComposer` draws
+/// all streams onto the output. Outputs that don't allow that get a copy of an `InterimFrame`.
 class VideoProcessor final : public TrackedObject, public HostedObject {
 public:
     static constexpr uint32_t kStreams = StreamHistories::kStreams, kFilters = 8;

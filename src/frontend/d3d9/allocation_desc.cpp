@@ -12,8 +12,7 @@
 namespace mmd {
 namespace {
 
-/// Flags of a `SurfaceRequest`, and those of the host's record that mean the same. Those without a name are
-/// known to the host only.
+/// Flags of a `SurfaceRequest`, and the host's equivalents. Only the host knows those without a name.
 struct FlagRule {
     uint32_t request;
     uint32_t host;

@@ -63,8 +63,7 @@ uint32_t ListFormats(std::span<const SurfaceFormat> formats, const HostCapsReque
     return List(names, request);
 }
 
-/// Writes which input buffers a decoder needs. The host makes buffers as pictures: each row has the bytes of
-/// one alignment unit.
+/// Writes a decoder's input buffers. The host makes them as pictures: a row has one alignment unit's bytes.
 uint32_t ListBuffers(std::span<const DecodeBufferRequirement> buffers, HostDecodeBufferInfo* out) {
     constexpr uint32_t kSystemMemoryPool = 1;
     for (const DecodeBufferRequirement& buffer : buffers) {

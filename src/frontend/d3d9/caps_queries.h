@@ -8,8 +8,7 @@ namespace mmd {
 
 class AdapterCore;
 
-/// Answers a query of the Direct3D 9 host about an adapter (mmd/caps_records.h). Returns a code of
-/// host_result.h.
+/// Answers a Direct3D 9 host's query about an adapter (mmd/caps_records.h) with a code of host_result.h.
 uint32_t AnswerCapsQuery(const AdapterCore& adapter, const HostCapsRequest* request);
 
 }  // namespace mmd

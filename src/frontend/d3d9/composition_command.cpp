@@ -91,8 +91,7 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
     constexpr uint32_t kToOverlay = Opening::kDrawsToOverlay, kToHost = Opening::kDrawsToHostSurfaces;
     const bool toOverlay =
         (opening.flags & (kToOverlay | kToHost)) == kToOverlay && InfoOf(Device()).Hardware().hasOverlays;
-    // The session draws on the overlay's surfaces like on an application's, so it needn't know of the
-    // overlay.
+    // The session draws on the overlay's surfaces as on an application's, and needn't know of the overlay.
     Opening plain = opening;
     if (toOverlay) plain.flags = (opening.flags & ~(kToOverlay | Opening::kTellsFlips)) | kToHost;
     CompositionResult result = session_.Open(plain, opened, toOverlay);

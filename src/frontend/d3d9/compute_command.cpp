@@ -13,8 +13,7 @@ uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
     return compute::ApplicationCalls::Run(host_result::kFailed, [&] { return Run(blit); });
 }
 
-/// Runs the command that the blit carries. The runtime itself knows all but the first three, which need the
-/// host's device or surfaces.
+/// Runs the blit's command in the runtime, but the first three need the host's device or surfaces.
 uint32_t ComputeCommand::Run(const HostExtensionBlit& blit) {
     // Applications also send these commands, which need nothing done and have no record.
     constexpr uint32_t kFirstIgnored = 0x3E80016, kLastIgnored = 0x3E80017;

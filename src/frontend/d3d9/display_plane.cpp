@@ -314,8 +314,7 @@ void DisplayPlane::WriteFlipData(const HwSurface& plane) {
     state_.changes = 0;
 }
 
-/// Marks the end of the picture's commands with a reference to the surface, from which the display learns the
-/// number of the flip.
+/// Ends the picture's commands with a reference to the surface, which tells the display the flip's number.
 void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
     uint32_t kind = field::kFlip, display = 0;
     if (IsHostMode()) {

@@ -27,8 +27,7 @@ struct OverlayPresentation {
 /// `PlaneMode` of the first use decides.
 class DisplayPlane {
 public:
-    /// Outcome of a call to the display. Busy: earlier flips are pending; Waiting: the GPU hasn't finished
-    /// the picture.
+    /// The display's answer. Busy: earlier flips are pending; Waiting: the GPU hasn't finished the picture.
     enum class Answer : uint32_t { Done = 0, Failed = 1, Busy = 5, Waiting = 6 };
 
     explicit DisplayPlane(GpuDevice& device) : device_(device), plane_(device) {}
@@ -73,11 +72,10 @@ public:
     Answer Flip(size_t buffer, const OverlayPresentation& presentation = {});
     /// Moves the plane to the rectangle that was set.
     Answer UpdatePosition(size_t buffer);
-    /// Hides the plane. The display may refuse, and then keeps using the surfaces.
+    /// Hides the plane and ends a use of the ring. If refused, the use lasts until `IsFree` can hide it.
     Answer Hide();
     bool IsShown() const { return isShown_; }
-    /// Hides the plane and ends a use of the ring. If the display refuses, the use lasts until `IsFree`
-    /// succeeds in hiding it.
+    /// Hides the plane and ends a use of the ring. If refused, the use lasts until `IsFree` can hide it.
     void GiveUp();
     /// Whether nothing shows the plane. First tries again to hide one that was given up.
     bool IsFree();

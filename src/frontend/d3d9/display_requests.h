@@ -11,8 +11,7 @@ class GpuDevice;
 /// The number of the display that shows a window; 0, the first one, if none does.
 uint32_t DisplaySourceOf(uint64_t window);
 
-/// Lists the stereo modes of the window's display in `caps.displayModes`. The lists stay empty if the driver
-/// knows of none.
+/// Lists stereo modes of the window's display in `caps.displayModes`. Stays empty if the driver knows none.
 void ListStereoModes(GpuDevice& device, uint64_t window, CompositionCaps& caps);
 
 /// What a composition asks of the kernel-mode driver for its display: a refresh rate that suits the video,
@@ -28,8 +27,7 @@ public:
 
     /// Requests for another display end.
     void MoveTo(uint32_t display);
-    /// Asks for a refresh rate that suits `rate` pictures a second. Called with each frame; rates that make
-    /// no sense are ignored.
+    /// Asks for a refresh rate for `rate` pictures a second. Called with each frame; ignores senseless rates.
     void SuitRate(float rate);
     /// Has the display take a picture for each eye. Returns false if the driver refuses.
     bool StartPairs();

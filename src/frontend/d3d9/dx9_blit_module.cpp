@@ -22,8 +22,7 @@ bool IsFractional(float coordinate) {
     return std::abs(coordinate - std::trunc(coordinate)) > kTolerance;
 }
 
-/// Whether the surface's elements are numbers, not colours. The host has no formats for these, and would
-/// convert them.
+/// Whether the surface's elements are numbers, not colours: the host lacks their formats, and would convert.
 bool HoldsNumbers(const VideoSurface& surface) {
     using enum SurfaceFormat;
     constexpr std::array kFormats{X8, XX88, R32, R32G32, X32B32G32R32F};
@@ -45,8 +44,7 @@ Status RunInTurn(GpuDevice& device, std::span<VideoSurface* const> surfaces, Wor
     return isDone ? Status::Ok : Status::Failed;
 }
 
-/// The rectangle in the host's pixels, which may contain several elements. Empty if an edge lies within such
-/// a pixel.
+/// The rectangle in the host's pixels, which may have several elements. Empty if an edge lies within a pixel.
 std::optional<SurfaceRect> InHostPixels(const Dx9VideoSurface& surface, SurfaceRect rect) {
     const auto count = static_cast<float>(surface.ElementsInHostPixel());
     if (count == 1) return rect;

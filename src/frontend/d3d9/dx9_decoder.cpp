@@ -68,8 +68,7 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     return kOutOfMemory;
 }
 
-/// A new target becomes black, if a setting wants that: applications may show it before its first picture is
-/// complete.
+/// Makes a new target black, if a setting wants: applications may show it before its first picture is done.
 uint32_t Dx9Decoder::SetRenderTarget(const HostDecodeTarget& request) {
     if (!decoder_) return kUnexpected;
     Dx9VideoSurface* const target =
@@ -118,8 +117,7 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     const EngineKind engine = session.GetEngine();
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
-    // The engine's work counts as a use by graphics, so that both graphics and other engines wait for it
-    // before they use the target.
+    // The engine's work counts as a use by graphics, so that graphics and other engines wait for it.
     if (output) device_.GetEngineWriter(engine)->Context().BeginAccess(SyncSide::Graphics, *output.Get());
     const Status status = decoder_->EndFrame();
     // `output` is kept by a reference, because a session that fails releases its surfaces.

@@ -6,8 +6,7 @@ namespace mmd {
 
 struct HostDeviceTable;
 
-/// The library's half of a Direct3D 9 host's device. The host's entries for its device, and the way back to
-/// its callbacks.
+/// The library's half of a Direct3D 9 host's device: the host's entries, and the way to its callbacks.
 class Dx9GpuDevice final : public GpuDevice {
 public:
     /// Entries of the host. `Create` returns null if the device can't be made.

@@ -176,8 +176,7 @@ void Dx9GpuContext::Commit() {
     hasCommitted_ = kind_ == EngineKind::Graphics;
 }
 
-/// Has the host run the committed commands, while graphics has access to the shared surfaces that they
-/// reference.
+/// Has the host run the committed commands, while graphics has access to the shared surfaces they reference.
 bool Dx9GpuContext::ReleaseBuffer() {
     DropBuffer();
     if (!HasContext()) return true;

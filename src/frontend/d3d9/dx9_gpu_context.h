@@ -10,9 +10,8 @@
 namespace mmd {
 
 /// A job context of the Direct3D 9 host. The context for graphics also keeps graphics and video engines apart
-/// on surfaces that both use: `SyncSide` explains how. To that end it remembers which allocations its
-/// commands reference, and acquires the synchronisation objects of those that are shared when the host runs
-/// the commands.
+/// on surfaces that both use (see `SyncSide`). To that end it remembers the allocations that its commands
+/// reference, and acquires the synchronisation objects of shared ones when the host runs the commands.
 class Dx9GpuContext final : public HostGpuContext {
 public:
     Dx9GpuContext(GpuDevice& device, EngineKind kind) : HostGpuContext(device, kind, FormOf(kind)) {}

@@ -55,8 +55,6 @@ Dx9Overlay::~Dx9Overlay() {
     if (!Hide()) Plane()->GiveUp();
 }
 
-/// Whether a new overlay can have the plane. First tries again to hide one that the display has refused to
-/// hide.
 bool Dx9Overlay::IsPlaneFree(GpuDevice& device) {
     const auto plane = device.Get<DisplayPlane>();
     const Ref<Dx9Overlay> left = device.Get<LeftOverlay>()->overlay;
@@ -137,8 +135,7 @@ bool Dx9Overlay::Hide() {
     return true;
 }
 
-/// Whether the picture's new place isn't covered by the plane, because the displays have grown since the
-/// plane was made.
+/// Whether the plane doesn't cover the picture's new place, as displays have grown since the plane was made.
 bool Dx9Overlay::IsBeyondPlane(const HostOverlayPicture& picture) const {
     const auto ring = Plane();
     const VideoSurface* const plane = ring->GetBuffer(0);
@@ -170,8 +167,7 @@ void Dx9Overlay::SetColorKeys(const HostOverlayPicture& picture) {
     plane->SetDestColorKey(KeyIf(picture.flags & picture.kDestinationKey, picture.destinationKey));
 }
 
-/// Draws the picture on a surface of the plane. `isNext`: the surface isn't shown yet, and its flip is
-/// queued.
+/// Draws the picture on a surface of the plane. `isNext`: that isn't shown yet, and its flip is queued.
 Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint32_t subresource,
                            uint32_t fields) {
     using Request = HostFlipOverlayRequest;

@@ -16,9 +16,8 @@ class DisplayPlane;
 class OverlayMirror;
 class VideoSurface;
 
-/// An application's video on the display's plane (`DisplayPlane`). Each picture is copied to the next surface
-/// of the plane that the display has finished with. While there is none, pictures are skipped, unless the
-/// video has moved.
+/// An application's video on the display's plane (`DisplayPlane`). Each picture is copied to the plane's next
+/// surface that the display has finished with. Without one, pictures are skipped, unless the video has moved.
 class Dx9Overlay final : public HostedObject {
 public:
     explicit Dx9Overlay(Dx9GpuDevice& device);
@@ -27,11 +26,9 @@ public:
 
     Dx9GpuDevice& Device() const { return device_; }
 
-    /// Whether a new overlay can have the display's plane. First tries again to hide an overlay that the
-    /// display has refused to hide before.
+    /// Whether a new overlay can have the plane. First retries to hide one that the display refused to hide.
     static bool IsPlaneFree(GpuDevice& device);
-    /// Remembers the overlay for `IsPlaneFree`: the application is done with it, but the display has refused
-    /// to hide it.
+    /// Remembers the overlay for `IsPlaneFree`: the application is done, but the display refused to hide it.
     void Leave();
 
     /// Begins to show a picture on a display. Fails if something else has the plane.

@@ -67,8 +67,7 @@ bool AreSame(const AllocationLayout& one, const AllocationLayout& other) {
     return words(one) == words(other);
 }
 
-/// Finds the surface for an entry of the host. Null if the host passes no device, which the entry needs as
-/// well.
+/// Finds the surface for a host's entry. Null if the host passes no device, which the entry needs as well.
 VideoSurface* FindOn(const GpuDevice* device, Ticket ticket) {
     return device ? Find<VideoSurface>(ticket) : nullptr;
 }
@@ -125,8 +124,7 @@ bool Dx9VideoSurface::UseOverlayPlane() {
     return usesOverlayPlane_;
 }
 
-/// Has the host allocate enough memory for each layout that a decode target may get. Returns false if the
-/// layouts can't be computed.
+/// Has the host allocate memory for any layout of a decode target. False if layouts can't be computed.
 bool Dx9VideoSurface::AskForLayoutMemory(HostAllocationRecord& allocation) const {
     uint32_t alignment = 0;
     uint32_t size = 0;

@@ -26,10 +26,9 @@ public:
 
     /// The library's surface for one of the host's; null if there is none on this device.
     static Dx9VideoSurface* Find(GpuDevice& device, HostHandle resource, uint32_t subresource);
-    /// The same, ready for use by the CPU: its memory is known. If it is linked to another surface, that one
-    /// is returned.
+    /// The same, ready for the CPU: its memory is known. For one linked to another surface, returns that.
     static Dx9VideoSurface* ResolveHostBuffer(GpuDevice& device, HostHandle resource, uint32_t subresource);
-    /// The same, ready for use by engines; null if they can't access its memory.
+    /// The same, ready for the CPU: its memory is known. For one linked to another surface, returns that.
     static Dx9VideoSurface* ResolveHostSurface(GpuDevice& device, HostHandle resource, uint32_t subresource);
 
     Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& arguments, uint32_t subresource,
@@ -40,8 +39,7 @@ public:
     uint32_t Subresource() const { return subresource_; }
     /// Whether the surface has a GPU address. An application's system memory has none.
     bool HasAddress() const { return hasAddress_; }
-    /// Elements in a pixel as the host counts them: more than one in the library's surfaces with elements of
-    /// one or two bytes.
+    /// Elements in a pixel of the host: more than one in surfaces with elements of one or two bytes.
     uint32_t ElementsInHostPixel() const;
     /// Synchronisation objects for surfaces that graphics and video engines share; null before `PrepareSync`.
     std::shared_ptr<SyncObjects> GetSyncObjects() const;

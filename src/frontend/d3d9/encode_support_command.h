@@ -22,8 +22,7 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
-    /// Exists between `BeginFrame` and `EndFrame`, so that features don't change and all answers of a frame
-    /// agree.
+    /// Exists from `BeginFrame` to `EndFrame`, so that features don't change and a frame's answers agree.
     std::optional<QueuePause> pause_;
 };
 

@@ -29,8 +29,7 @@ public:
 protected:
     explicit ExtensionDevice(Dx9GpuDevice& device) : device_(device) {}
 
-    /// Returns the surface of each sample; null if the library has none. The list is valid until the next
-    /// call.
+    /// The surface of each sample; null if the library has none. The list is valid until the next call.
     const std::vector<Dx9VideoSurface*>& SurfacesOf(const HostExtensionBlit& blit);
     Dx9VideoSurface* SurfaceOf(const HostVideoSample& sample) const;
 

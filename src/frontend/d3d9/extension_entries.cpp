@@ -56,8 +56,7 @@ constexpr ExtensionKind kExtensionKinds[] = {
 ExtensionDevice* FindExtension(HostHandle host, HostHandle extension) {
     auto* const found = Find<ExtensionDevice>(Ticket{extension});
     if (!found || host == 0) return nullptr;
-    // Compare the handles first: the host may fail to find its device, and a frame that has begun must still
-    // be able to end.
+    // Compare handles first: the host may not find its device, and a begun frame must be able to end.
     const bool isItsOwn = host == found->Device().HostDevice();
     return isItsOwn || Dx9GpuDevice::FromHostHandle(host) == &found->Device() ? found : nullptr;
 }

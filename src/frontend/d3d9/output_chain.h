@@ -82,8 +82,7 @@ private:
     uint32_t write_ = 0;   ///< index of the surface that is drawn next
     uint32_t read_ = 0;    ///< index of the frame that is shown next
     uint32_t queued_ = 0;  ///< frames that wait
-    /// Frames that were dropped for a display that has changed. The application still presents them, which
-    /// succeeds without effect.
+    /// Frames dropped for a changed display. The application still presents them, which does nothing.
     uint32_t leftOut_ = 0;
 };
 

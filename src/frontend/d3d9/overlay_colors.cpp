@@ -10,8 +10,7 @@
 namespace mmd {
 namespace {
 
-/// A colour control on the host's scale. Displays have a scale of their own for each, also with lowest,
-/// neutral and highest value.
+/// A colour control on the host's scale. Displays have their own, with lowest, neutral and highest value.
 struct Control {
     HostOverlayColors::Flags flag;  ///< in `HostOverlayColors::flags`
     int32_t HostOverlayColors::*value;
