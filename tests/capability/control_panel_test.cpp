@@ -393,7 +393,7 @@ TEST(ControlPanel, OffersNothingWithoutItsProgram) {
     }
 }
 
-/// On Direct3D 11, all features are available, except those that need the user's permission there.
+/// The row for Direct3D 11 is offered only on GPUs with features that need the user's permission there.
 TEST(ControlPanel, AsksAboutDirect3D11WhereItMakesADifference) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Computer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});

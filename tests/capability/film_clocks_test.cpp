@@ -220,7 +220,7 @@ sim::HostDescription ComputerWith(const Gpu& gpu) {
     return description;
 }
 
-/// MMD_FILM_HOURS sets how many hours a test day lasts, and adds more videos and GPUs.
+/// MMD_FILM_HOURS sets how many hours a test day lasts, and adds more videos.
 int Hours() {
     const char* const hours = std::getenv("MMD_FILM_HOURS");
     return hours ? std::atoi(hours) : 0;

@@ -351,7 +351,8 @@ TEST(UseCaseEngine, JoinsFieldsAsWellBesideFilmsOfAnyCodec) {
     }
 }
 
-/// If the GPU is throttled because of heat, each use case runs fewer features, and none is dropped.
+/// Heat counts only if it throttles the GPU below the clock that the video needs. Deinterlacing still runs
+/// then.
 TEST(UseCaseEngine, TakesFeaturesBackWhenTheGpuIsHot) {
     EngineComputer computer({.chip = kPlainChip});
     Show(computer, Picture(1920, 1080, 64));

@@ -65,7 +65,7 @@ TEST(DxxCommands, RunJobs) {
     const DxxDecoderArguments arguments{.description = {.profile = private_device::kShaderTests},
                                         .config = {}};
     ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
-    // a value that the driver must find there, in memory that it only reads
+    // in read-only memory, as the library must not write to it
     static constexpr uint32_t kValue = 77;
     DxxDecoderExtension command{.function = kFillLuma,
                                 .input = &kValue,

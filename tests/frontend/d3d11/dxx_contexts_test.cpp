@@ -140,7 +140,7 @@ TEST(DxxContext, LeavesStreamsOfABusyEngineToTheEndOfTheirContext) {
     }
 }
 
-/// The host then provides no command buffer. That isn't reported as an error of the library.
+/// The host then provides no command buffer. The next request must succeed.
 TEST(DxxContext, GoesOnAfterTheHostRefusedToPrepare) {
     Testbed bed;
     GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Graphics);

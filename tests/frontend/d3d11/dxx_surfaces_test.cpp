@@ -32,7 +32,7 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
         uint32_t width, height;
         SurfaceRequest request;
         SurfaceFormat format;
-        size_t allocations;  ///< range of allocations
+        size_t allocations;  ///< number of allocations, with that of the address range
     };
     SurfaceRequest visible = kLarge;
     visible.heapType = HeapType::Visible;
@@ -61,7 +61,7 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
     }
 }
 
-/// The host refuses any other kind of access, and the library reports this.
+/// The host refuses any other kind of access, and the journal lists it as a misuse.
 TEST(DxxSurfaces, GiveTheCpuWhatItWasAskedFor) {
     struct Case {
         CpuUse use;

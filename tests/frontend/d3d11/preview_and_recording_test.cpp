@@ -27,7 +27,7 @@ using Pictures = std::vector<Picture>;
 constexpr uint32_t kWide = 160, kHigh = 128;  // smaller videos aren't stabilised
 constexpr DxxProcessorContent kContent{.inputWidth = kWide, .inputHeight = kHigh};
 
-/// A model file that allows the improvements: older GPUs run them only if it does.
+/// A file with a table of use cases that allows the improvements: older GPUs run them only if it does.
 class UseCases {
 public:
     UseCases() {

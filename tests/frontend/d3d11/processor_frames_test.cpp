@@ -276,8 +276,8 @@ TEST(ProcessorFrames, KeepWhiteOfTheFullRangeInAnyDepth) {
         }
 }
 
-/// The user's colour controls are applied exactly once, whatever other features run and whatever lies over the
-/// video.
+/// The user's colour controls are applied exactly once, whatever other features run and whatever lies over
+/// the video.
 TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     struct Wish {
         std::vector<std::pair<std::string, std::string>> settings;
@@ -424,7 +424,7 @@ TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
         uint32_t number;
         EvenColors::Place chroma;
     };
-    // Without a difference in siting, the other combinations are alike.
+    // The colour spaces of a pair differ only in their chroma siting.
     constexpr Space kMiddle{5, {1, 1}}, kLeft{7, {0.5, 1}}, kWideLeft{10, {0.5, 1}},
         kWideCorner{15, {0.5, 0.5}};
     constexpr std::pair<Space, Space> kPairs[] = {{kLeft, kMiddle},         {kMiddle, kLeft},
@@ -677,7 +677,7 @@ TEST(ProcessorFrames, StaySteadyUnderAText) {
     }
 }
 
-/// HDR displays get the transfer function of the video, and the user's gamma is applied in each.
+/// The user's gamma applies to SDR outputs only. HDR displays show the video's own brightness.
 TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     constexpr uint32_t kFullBt601 = 7, kBt709 = 8, kPqRgb = 12;
     struct Case {

@@ -205,7 +205,7 @@ Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
     return light;
 }
 
-/// Applications pass floats from 0 to 1, which the library rounds to eight bits.
+/// Applications pass floats from 0 to 1, which the library truncates to eight bits.
 double ByteOf(float part) { return int(part * 255) / 255.0; }
 
 /// The expected RGB values of a square, calculated by the published formulas.

@@ -350,7 +350,7 @@ TEST(VideoProcessor, FollowsTheUsersChanges) {
     EXPECT_GT(app.PixelAt(screen, 20, 20)[0], before + 20);
 }
 
-/// The target can also hold values below black and above white. Black and white keep their codes there.
+/// The target also has values below black, which is 384, and above white, which is 894.
 TEST(VideoProcessor, LeavesRoomBeyondBlackAndWhite) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
@@ -656,7 +656,7 @@ TEST(VideoProcessor, ShowsFilmsAtTwiceTheirRate) {
 }
 
 /// Players that pass the following pictures that the library asks for see each frame in time, also after a
-/// seek. A missed frame hardly affects the next one.
+/// seek. After a missed frame, the next one takes at most twice as many programs.
 TEST(VideoProcessor, ShowsFilmsAtOtherRatesInTime) {
     platform::ManualClock clock;  // with real time, a busy computer would look like a paused player
     constexpr uint32_t kLarge = 320, kHigh = 64, kStep = 8;

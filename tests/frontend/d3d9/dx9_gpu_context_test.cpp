@@ -196,7 +196,7 @@ TEST(Dx9GpuContext, TellsTheEngineWhatChanged) {
     };
     context.SetEngineValues({99, 0, 5, 0, 8});
     EXPECT_EQ(flush(), 1u);
-    context.SetBusyHint(true);  // all values but 1 switch it off
+    context.SetBusyHint(true);  // resets all other values to 0
     EXPECT_EQ(flush(), 2u);
     EXPECT_THAT(bed.contexts.GetEngineValues(dx9.GraphicsStream()),
                 ElementsAre(Pair(2, 0), Pair(4, 0), Pair(7, 1)));

@@ -126,7 +126,7 @@ TEST(SmoothFilms, GoOnWhereTheirTimesBeginAnew) {
 }
 
 /// If the clocks of the display and the player differ a little, a picture sometimes gets one frame more or
-/// fewer. The other frames stay evenly spaced.
+/// fewer. That must not make other frames repeat.
 TEST(SmoothFilms, KeepTheirPaceWhereTheDisplayOrThePlayersClockIsntExact) {
     struct Display {
         int64_t frame, begin;

@@ -27,7 +27,7 @@ sim::SurfaceHandle MakeText(Player& player) {
     return text;
 }
 
-/// A byte of the window: luma, or the first chroma component in planar formats.
+/// A byte of a row in a plane of the window.
 int ByteAt(Player& player, size_t plane, uint32_t x, uint32_t y) {
     return std::to_integer<int>(player.dx9.View(player.window).Row(plane, y)[x]);
 }
@@ -410,8 +410,8 @@ TEST(TextsOverFilms, LeaveWindowsWithAlphaAsOpaqueAsTheyAre) {
     }
 }
 
-/// After memory ran out, the layer is shown again, perhaps with its chroma slightly shifted, or the call
-/// fails.
+/// While memory is missing, the layers are shown, perhaps with their chroma slightly shifted, or the call
+/// fails. After that they must be shown.
 TEST(TextsOverFilms, AreThereAgainAfterMemoryRanOut) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (int nth = 1; nth < 20; ++nth) {

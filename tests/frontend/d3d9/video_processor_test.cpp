@@ -687,8 +687,8 @@ TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
         }
 }
 
-/// Newer GPUs have no program that reads UYVY, so the host copies such pictures, and needs their colour
-/// space.
+/// Newer GPUs have no program that reads UYVY, so the host copies such pictures, and must be given the colour
+/// controls for that.
 TEST(VideoProcessor, TellsTheHostTheColorsOfItsCopies) {
     Player player(sim::kChip143);
     player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = 0x59565955}),
@@ -747,7 +747,7 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(range.most, 2 * 65536);
     question.maxSubstreams = 3;
     EXPECT_EQ(ask(HostCapsQuery::ControlRange, &question, range), 0x80070057u);
-    // The processor for packed interlaced videos has fewer capabilities.
+    // This processor isn't offered for packed videos.
     question = {.guid = &processor::kWithNeighbours, .video = {.format = kYuy2}};
     EXPECT_EQ(ask(HostCapsQuery::ProcessorCaps, &question, caps), 0x8876086Cu);
     constexpr Guid kUnknown{1};
