@@ -117,8 +117,7 @@ constexpr bool HasStudioRgb(ColorConversion conversion) {
     return std::ranges::find(kAll, conversion) != kAll.end();
 }
 
-/// Chooses the conversion to RGB for a surface's pictures: by their matrix or, if that isn't known, by their
-/// size, and by the range that the user or else the caller wants.
+/// Chooses the conversion to RGB by `matrix` or the surface's size, and by the user's range or `range`.
 ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
     const GpuDevice& device = source.Device();
     const bool isSmall = PictureColors::UsualFor(source).matrix == PictureColors::Matrix::Bt601;

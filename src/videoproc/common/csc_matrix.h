@@ -45,8 +45,7 @@ bool IsToRgb(ColorConversion conversion);
 /// Whether the conversion's YUV has full range, whose white is 255 in eight bits and 1023 in ten.
 bool IsFullRange(ColorConversion conversion);
 
-/// Returns the opposite conversion, or the same one if there is none.
-ColorConversion InverseOf(ColorConversion conversion);
+ColorConversion InverseOf(ColorConversion conversion);  ///< the same one if there is no opposite
 
 /// Replaces the conversions to studio RGB that `CscMatrix` chooses for surfaces by those to full-range RGB.
 ColorConversion ToFullRgb(ColorConversion conversion);
@@ -123,8 +122,7 @@ public:
     CscMatrix For(const VideoSurface& surface, const VideoSurface& target) const;
     HostColorConversion ForHost() const;  ///< for the host's own copies of YUV surfaces to RGB
 
-    /// Converts a single colour. Components are from 0 to 1.
-    std::array<float, 3> Convert(const std::array<float, 3>& color) const;
+    std::array<float, 3> Convert(const std::array<float, 3>& color) const;  ///< components: 0 to 1
     /// Converts an 8-bit colour, whose first component is in bits 16 to 23. Bits 24 to 31 stay as they are.
     uint32_t ConvertPacked(uint32_t color) const;
 

@@ -73,8 +73,7 @@ private:
 
 /// Returns the `FilterShape::response` that results in this sharpness, from -50 to 50, at this ratio.
 float SelectScalerResponse(float ratio, float sharpness);
-/// For four taps with `FilterWindow::Growing`, which soften downscaled pictures more: sharpens these a
-/// little.
+/// For four taps with `FilterWindow::Growing`, which soften downscaled pictures more: sharpens them a little.
 float SelectFourTapResponse(float ratio, float sharpness = 0);
 
 }  // namespace mmd

@@ -5,7 +5,6 @@
 
 namespace mmd {
 
-/// Divides the adjugate matrix by the determinant.
 std::optional<Matrix3> InverseOf(const Matrix3& m) {
     constexpr float kSmallest = 1e-7f;
     Matrix3 adjugate;

@@ -11,11 +11,9 @@ namespace mmd {
 /// left open. Settings depend on the main stream: announce that to the capability engine first.
 FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device);
 
-/// Whether `part` isn't empty, and lies inside the picture.
-bool IsInside(const VideoSurface& picture, const SurfaceRect& part);
+bool IsInside(const VideoSurface& picture, const SurfaceRect& part);  ///< and `part` isn't empty
 
-/// Returns the colours that the application gave for the stream. Without them, video is SDR in BT.601 or
-/// BT.709, by its size, and half floats are linear.
+/// Returns a stream's colours. By default, video is SDR in BT.601 or BT.709, by size; half floats are linear.
 PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture);
 
 /// Describes the HDR conversion of a stream's picture to its frame.

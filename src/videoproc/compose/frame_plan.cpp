@@ -67,8 +67,7 @@ SurfaceFormat ProcessedFormat(const StreamFacts& stream, const FrameFacts& frame
     return staysDeep || staysPacked ? stream.format : NV12;
 }
 
-/// Whether the planned picture can be drawn onto the frame: in its format and colours, with nothing in the
-/// way.
+/// Whether the planned picture can be drawn on the frame: in its format and colours, with nothing in the way.
 bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::HdrState;
     if (!frame.drawsVideosFirst || !stream.canBeDrawnDirectly || plan.range == StreamPlan::Range::ByGreyLayer)
@@ -85,8 +84,7 @@ bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const Fr
 
 }  // namespace
 
-/// Decides how a stream gets the frame's range of RGB. Graphics get it by a matrix. Video gets limited RGB if
-/// the stream or the frame asks for it, unless the user has chosen a range.
+/// Graphics get their range by a matrix. Video gets limited RGB for the stream or frame, unless users chose.
 StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::Range;
     if (!stream.isVideo) {

@@ -39,8 +39,7 @@ Status Interleave(VideoSurface& target, VideoSurface& first, VideoSurface& secon
 }
 
 /// `JoinAlpha` for GPUs without the shader. No kernel writes alpha alone, so two steps take it from `alpha`:
-/// interleaving single components gives R, A's G, B, A's alpha; interleaving pairs then takes red and green
-/// from `colors` again, and keeps blue and alpha.
+/// interleaved single components give R, A's G, B, A's alpha; interleaved pairs then `colors`' R and G.
 Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
                      AlphaSource from) {
     const auto parts = target.Device().Get<BlitResources>();

@@ -21,7 +21,6 @@ constexpr SurfaceFormat kAlpha = SurfaceFormat::X8, kColors = SurfaceFormat::R16
 /// The pixels that filters read: one more on each side, beyond the picture's edges, too.
 PixelRect FootprintOf(const SurfaceRect& part) { return Widened(ToPixels(Around(part)), 1); }
 
-/// Returns the rectangle with this left upper corner, width and height.
 SurfaceRect RectAt(const std::array<int32_t, 2>& position, const std::array<uint32_t, 2>& size) {
     const auto left = static_cast<float>(position[0]), top = static_cast<float>(position[1]);
     return {left, top, left + static_cast<float>(size[0]), top + static_cast<float>(size[1])};

@@ -74,9 +74,8 @@ struct FrameLayer {
     bool operator==(const FrameLayer&) const = default;
 
     static Kind KindOf(const VideoSurface& picture);
-    bool IsOpaque() const;  ///< whether it hides all layers below
-    /// Returns the source rectangle for an area of the destination.
-    SurfaceRect SourceOf(const PixelRect& area) const;
+    bool IsOpaque() const;                              ///< whether it hides all layers below
+    SurfaceRect SourceOf(const PixelRect& area) const;  ///< for an area of the destination
     /// Returns the layer with up to `pixels` more at each edge where it was clipped, for filters.
     FrameLayer WithMargin(int32_t pixels) const;
     bool IsScaled() const;

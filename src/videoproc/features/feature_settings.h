@@ -42,7 +42,7 @@ public:
     /// Whether any mode of these features runs.
     bool HasAnyOf(std::initializer_list<VqFeature> features) const;
     bool HasNewPrograms() const;      ///< whether the GPU has the newer programs of features with two forms
-    bool UsesLargePrograms() const;   ///< whether `CombinedEnhancer` runs, which does several things at once
+    bool UsesLargePrograms() const;   ///< whether `CombinedEnhancer` runs: denoising, sharpening, contrast
     bool WatchesForShake() const;     ///< whether videos are only stabilised once they shake
     bool UsesComputeShaders() const;  ///< whether kernels are preferred where a feature could draw
 

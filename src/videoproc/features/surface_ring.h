@@ -14,7 +14,7 @@ class SurfaceRing {
 public:
     explicit SurfaceRing(size_t capacity) : surfaces_(capacity) {}
 
-    /// Makes the oldest surface the newest, to be overwritten. If format or size have changed, drops others.
+    /// Makes the oldest surface the newest, to overwrite. Another size, format or protection drops the rest.
     Status Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
                    bool isProtected);
     /// Adds a copy of a picture, in this format, as the newest one.

@@ -19,7 +19,8 @@ public:
 
     explicit InterimFrame(GpuDevice& device) : device_(device) {}
 
-    /// Makes surfaces, by default in the outputs' size. `keepsPixels`: copies these, as not all is drawn.
+    /// Makes surfaces. Empty `size`: the outputs'. `keepsPixels`: begins with these, as not all will be
+    /// drawn.
     Status Begin(const Outputs& outputs, const std::optional<Size>& size, bool keepsPixels);
 
     // The surfaces to draw on, the part of them that a whole frame fills, and its size by that of an output.

@@ -16,7 +16,7 @@ class CommandOpRunner {
 public:
     explicit CommandOpRunner(GpuDevice& device) : device_(device), converter_(device) {}
 
-    /// Runs a step with its record, `data`. Fails if that is null, or the number of surfaces is another.
+    /// Runs a step with its record, `data`. Fails if that is null, or there are too few or too many surfaces.
     Status Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data);
 
 private:

@@ -54,8 +54,7 @@ const PassTarget& TargetOf(const ShaderPass& pass, size_t index) {
 
 constexpr float kTapStrength = 4;  ///< how much the sampler's filter sharpens, as `FourTapWeights` takes it
 
-/// Loads the weights of the filter with four taps into the GPU's sampler. One object of each device keeps
-/// those that were computed last, as most passes have the ratios of the one before.
+/// Loads the four-tap filter's weights into the sampler. Keeps the last, as most passes have their ratios.
 class SamplerTaps {
 public:
     /// `ratios`: how much larger the target is than the source, horizontally and vertically.
@@ -264,8 +263,7 @@ uint32_t ComponentsOf(const ShaderPass& pass, uint32_t pixels) {
 /// Draws a rectangle that may begin and end within an element, on targets whose elements hold several pixels.
 /// The elements at its left and right edge are drawn separately, with a mask for the rectangle's pixels.
 Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
-    // The shader may write larger or smaller elements than the plane has. `held`: pixels of an element that
-    // it writes; `inPlane`: pixels of one of the plane's.
+    // Pixels of an element: `held` as the shader writes it, `inPlane` as the plane has it, maybe larger.
     const int32_t held = CountPixels(pass);
     const HwSurface& target = *work.targets[0];
     const HwFormat format = FormatOf(TargetOf(pass, 0).format, target);

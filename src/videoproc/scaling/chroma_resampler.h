@@ -5,15 +5,13 @@
 
 namespace mmd {
 
-/// Resamples 4:2:0 chroma for another siting: most GPU programs expect each sample in the centre of its 2x2
-/// pixels, but videos usually have it at their left edge. All blits of a device share the copies.
+/// Resamples 4:2:0 chroma, which videos usually have at the left edge of 2x2 pixels, to the centre, or back.
 class ChromaResampler {
 public:
     explicit ChromaResampler(GpuDevice& device) : device_(device), scaler_(device) {}
 
-    /// Returns the chroma plane of an NV12 or P010 picture, resampled from `siting` to the centre: itself if
-    /// it is there already, or a copy that is valid until the next call. `shown`: size of the part that is
-    /// needed, in pixels. The copy is protected if the picture or `target` is.
+    /// Returns NV12 or P010 chroma in the centre of 2x2 pixels: the plane itself, or a copy, valid until the
+    /// next call and protected if either picture is. `siting`: where it is; `shown`: size to read, in pixels.
     const HwSurface& Centered(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting,
                               const VideoSurface& target);
 

@@ -38,8 +38,7 @@ inline constexpr DownscaleRule kToFinalSize{1.05f, 1, 1, 2.2f};
 inline constexpr DownscaleRule kBeforeHdr{2.02f, 1, 2};
 inline constexpr DownscaleRule kChroma{2.02f, 2.02f};        ///< for chroma that is scaled without luma
 inline constexpr DownscaleRule kFourTaps{1.3f, 1, 2, 2.7f};  ///< for RGB, scaled by four taps with weights
-// For callers that sample a picture bilinearly, once for each new pixel. Up to a ratio of 1.15, that weighs
-// all pixels about equally, and at exactly 2, a sample in the centre of four pixels is their mean.
+// For callers that sample bilinearly, once a pixel: all old ones weigh about the same up to 1.15, and at 2.
 inline constexpr DownscaleRule kSingleSample{1.15f, 1, 2};     ///< for RGB, where kernels do the steps
 inline constexpr DownscaleRule kGraphics{1.15f, 1, 2, 1.15f};  ///< for graphics, whose steps also sample once
 /// For video, which hardly has thin lines, and GPUs that draw: ratios up to 1.3 aren't worth a step.

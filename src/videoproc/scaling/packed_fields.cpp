@@ -27,8 +27,7 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole 
 
 Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes) {
     Status status = Status::Ok;
-    // Two lines of a field share their chroma. If the height isn't a multiple of four, the last lines are
-    // left over by both fields, so they are converted with the whole frame first.
+    // Unless the height divides by 4, fields end within a chroma sample: convert their ends with the frame.
     if (packed.GetHeight() % 4 != 0)
         status = BlitSurface(packed, planes, WholeRect(packed), WholeRect(packed));
     for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField})

@@ -9,8 +9,7 @@
 
 namespace mmd {
 
-/// Multiplies RGB by a matrix, with a program that converts YUV to RGB: it gets one colour as luma and the
-/// other two as chroma, and the columns and rows of the matrix in the same order.
+/// Converts as if from YUV: one colour is read as luma, two as chroma, and the matrix is reordered to suit.
 Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to,
                       const SurfaceRect& from, const std::array<CscMatrix::Row, 3>& rows) {
     using Row = CscMatrix::Row;

@@ -101,8 +101,7 @@ Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& sour
     return MovePixels(target, chroma, place, Moved(place, x, y), ChromaSize(chroma, ShownSize(*shown, from)));
 }
 
-/// Scales and converts to RGB with many taps or, where that fails, with four. `Failed` if the setting
-/// `VForceFilter4`, which is on by default, forbids four: callers then use another way.
+/// Takes many taps, else four if `VForceFilter4` is on (the default). If not, fails: callers have other ways.
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from, const RgbColors& colors, ScalerFilter filter) {
     if (!IsTwoPlane420(source.GetFormat()) || IsEmpty(to) || IsEmpty(from)) return Status::Failed;

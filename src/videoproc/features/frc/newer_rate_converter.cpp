@@ -103,7 +103,8 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     }
     const bool bringsPicture = IsNewInputPhase(request.rates.ratio, phase);
     const float share = ShareOf(request.rates.ratio, phase, options_.isEvenlySpaced);
-    // Even frames need the motion of new pictures before it is known. From then on, they are one frame late.
+    // Evenly spaced frames need a new picture's motion before it's known. From then on, they are a frame
+    // late.
     isDelayed_ = isDelayed_ || (bringsPicture && share != 0);
     const size_t delay = isDelayed_ && bringsPicture ? 1 : 0;
     const float shownShare = isDelayed_ ? lastShare_.value_or(0) : share;
