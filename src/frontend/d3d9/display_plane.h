@@ -72,7 +72,7 @@ public:
     Answer Flip(size_t buffer, const OverlayPresentation& presentation = {});
     /// Moves the plane to the rectangle that was set.
     Answer UpdatePosition(size_t buffer);
-    /// Hides the plane and ends a use of the ring. If refused, the use lasts until `IsFree` can hide it.
+    /// Hides the plane. The display may refuse, and then keeps using the surfaces.
     Answer Hide();
     bool IsShown() const { return isShown_; }
     /// Hides the plane and ends a use of the ring. If refused, the use lasts until `IsFree` can hide it.

@@ -28,7 +28,7 @@ public:
     static Dx9VideoSurface* Find(GpuDevice& device, HostHandle resource, uint32_t subresource);
     /// The same, ready for the CPU: its memory is known. For one linked to another surface, returns that.
     static Dx9VideoSurface* ResolveHostBuffer(GpuDevice& device, HostHandle resource, uint32_t subresource);
-    /// The same, ready for the CPU: its memory is known. For one linked to another surface, returns that.
+    /// The same, ready for use by engines; null if they can't access its memory.
     static Dx9VideoSurface* ResolveHostSurface(GpuDevice& device, HostHandle resource, uint32_t subresource);
 
     Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& arguments, uint32_t subresource,
