@@ -84,7 +84,8 @@ bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const Fr
 
 }  // namespace
 
-/// Graphics get their range by a matrix. Video gets limited RGB for the stream or frame, unless users chose.
+/// Decides how a stream gets the frame's range of RGB. Graphics get it by a matrix. Video gets limited RGB if
+/// the stream or the frame asks for it, unless the user has chosen a range.
 StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::Range;
     if (!stream.isVideo) {

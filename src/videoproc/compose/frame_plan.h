@@ -18,8 +18,8 @@ struct FrameFacts {
     SurfaceFormat format = SurfaceFormat::Invalid;  ///< Invalid: there is no output yet
     PictureColors colors{};
     HdrSupport hdrSupport{};
-    /// Whether the compositor converts RGB for HDR frames, with a quarter of `StreamProcess`'s memory
-    /// traffic.
+    /// Whether the compositor converts RGB streams to this HDR frame's transfer function. `StreamProcess`
+    /// could do so, too, but by way of YUV, with four times the memory traffic.
     bool composesRgbAsHdr = false;
     float gamma = 1;  ///< the user's exponent for video on SDR frames
     /// Whether `StreamProcess` may draw videos straight onto the frame, before the compositor adds the rest.

@@ -118,7 +118,8 @@ Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const Compo
     if (status != Status::Ok || chromaShift_ == Offset{}) return status;
     chromaStep_.inputs = {DescribeTarget(output), writeStep_.inputs[0]};
     chromaStep_.inputs[1].alpha = 0.5f;  // the mean of both
-    // Graphics at the frame's start have nothing before their first chroma sample: keep the first draw's.
+    // Graphics layers that begin with the frame have no pixels before their first chroma sample, so that one
+    // keeps the value of the first draw.
     PixelRect mixed = WholeOf(output.target);
     for (const FrameLayer& layer : layers) {
         if (!IsGraphics(layer)) continue;

@@ -14,7 +14,8 @@ class SurfaceRing {
 public:
     explicit SurfaceRing(size_t capacity) : surfaces_(capacity) {}
 
-    /// Makes the oldest surface the newest, to overwrite. Another size, format or protection drops the rest.
+    /// Makes the oldest surface the newest one; the caller has to replace its old content. If the size, the
+    /// format or the protection has changed, all other pictures are dropped.
     Status Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
                    bool isProtected);
     /// Adds a copy of a picture, in this format, as the newest one.

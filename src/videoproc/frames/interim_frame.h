@@ -19,8 +19,8 @@ public:
 
     explicit InterimFrame(GpuDevice& device) : device_(device) {}
 
-    /// Makes surfaces. Empty `size`: the outputs'. `keepsPixels`: begins with these, as not all will be
-    /// drawn.
+    /// Makes the surfaces. `size`: empty for that of the outputs. `keepsPixels`: not all of the frame will be
+    /// drawn, so they begin with what the outputs show.
     Status Begin(const Outputs& outputs, const std::optional<Size>& size, bool keepsPixels);
 
     // The surfaces to draw on, the part of them that a whole frame fills, and its size by that of an output.

@@ -28,7 +28,8 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     VideoSurface* const picture = video.surface;
     // Delayed pictures would be shown with the new one's colours, so drop the history if colours change.
     if (std::exchange(colors_, shown.colors) != shown.colors) DropHistory();
-    // Keep pictures to deinterlace fields, and frames that are late after them, if times tell their order.
+    // Pictures are kept for deinterlacing: while there are fields, or frames that are late because they
+    // follow fields. But without times, it isn't certain which pictures follow each other.
     const bool hasFields = shown.part != Part::Frame || std::ranges::any_of(kept_, &Kept::HasFields);
     const bool isKept = (hasFields || delay_.IsLate()) && shown.end > shown.start;
     if (isKept) {

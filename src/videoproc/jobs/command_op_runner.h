@@ -16,7 +16,8 @@ class CommandOpRunner {
 public:
     explicit CommandOpRunner(GpuDevice& device) : device_(device), converter_(device) {}
 
-    /// Runs a step with its record, `data`. Fails if that is null, or there are too few or too many surfaces.
+    /// Runs a step and submits its commands. `data` is the step's record. Fails if that is null, or the
+    /// number of surfaces isn't that of the step.
     Status Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data);
 
 private:

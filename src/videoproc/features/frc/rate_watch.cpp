@@ -43,7 +43,8 @@ PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::
                                    pictures.begin() + std::max<ptrdiff_t>(-at, 0)))
         ++at;
     const int64_t movedPictures = at < end ? at - first : 1;
-    // Frames since the last call, as players may miss some. Phase 1 at each picture only looks like that.
+    // The frames since the last call, as players may miss some. Those that begin each picture with phase 1
+    // seem to have missed several, though it is only the next frame.
     const bool isBegun = movedPictures == 1 && rates.phase == 1 && toldFrames > 2;
     const int64_t passed = step < 0 ? step : std::max<int64_t>(step, isBegun ? 1 : toldFrames);
     // Surfaces are reused in turn, so after a seek a picture may look like the next one: its neighbours have

@@ -47,7 +47,8 @@ SearchLevels DoubleLevels(const LevelSettings& settings);
 /// Makes levels for the motion of each part: first the full size, then always half of the one before.
 SearchLevels HalveLevels(const LevelSettings& settings);
 
-/// Motion by which a search begins. All but `Blocks` also move the block against it, to find it in its place.
+/// By which motion the search for a block begins. With all but `Blocks`, the searched block is also moved
+/// against that motion, so that it should be found near its own position.
 enum class PredictorSource : uint8_t {
     Nothing,      ///< none: at the block's own position
     Blocks,       ///< that of the nearest block in the smaller picture

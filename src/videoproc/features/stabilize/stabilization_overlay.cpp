@@ -117,7 +117,8 @@ StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const Stabilizat
         if (age + 1 < kKept && isUsable_[age + 1]) ++age;
     };
     for (size_t i = 0; i < lag; ++i) goBack();
-    // At first, the first frame replaces missing ones. Contrast is adjusted from the second picture on.
+    // At the beginning of a video, its first frame replaces the missing ones. That has its original contrast,
+    // which is adjusted from the second picture on.
     Frames frames;
     for (VideoSurface*& frame : frames) {
         frame = ring_.At(age);
