@@ -55,7 +55,6 @@ Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vect
         .Run(BlockGroups(planes.source), {kBlockGroup, kBlockGroup});
 }
 
-/// Averages how much `DenoiseBlocks` has changed each block.
 Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount) {
     return ComputePass(device, Shader::AverageBlocks, pass_tag::kDenoiseBlocks)
         .Constants(records::AverageBlocks{.blocks = blockCount})
@@ -97,8 +96,7 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
     return status;
 }
 
-/// Makes the surfaces for pictures of this size. Where the size or the protection changes, the history is
-/// lost.
+/// Makes the surfaces for pictures with this luma. The history is lost if their size or protection changes.
 Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
     constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
     constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
@@ -117,11 +115,11 @@ Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
                           PictureRequest(isProtected));
 }
 
-/// Denoises luma into the target, and keeps a copy for the next picture. Without a last picture (`hasLast`)
-/// the source is averaged with itself, which changes nothing.
+/// Denoises luma into `target`, and keeps a copy for the next picture. Without a last picture (`hasLast` is
+/// false) the source is averaged with itself, which changes nothing.
 Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                           const BlockMotion& motion, bool hasLast) {
-    constexpr float kLeast = 0.001f;
+    constexpr float kUnknown = 0.001f;  // the program expects it after the weights
     const auto& [last, present] = pictures_;
     const BlockPlanes planes{.source = source,
                              .lastTarget = hasLast ? *last->MainPlane() : source,
@@ -131,8 +129,8 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
                              .blocks = *blocks_->MainPlane(),
                              .means = *means_->MainPlane(),
                              .sums = *sums_->MainPlane()};
-    Status status =
-        DenoiseBlocks(device_, planes, 2 * motion.blocksAcross, {weights[0], weights[1], weights[2], kLeast});
+    Status status = DenoiseBlocks(device_, planes, 2 * motion.blocksAcross,
+                                  {weights[0], weights[1], weights[2], kUnknown});
     if (status == Status::Ok)
         status = ScalePlane(*present->MainPlane(), target, WholeRect(target), WholeRect(target));
     if (status == Status::Ok) status = ClearOnGpu(*means_);
@@ -145,7 +143,7 @@ Status BlockDenoiser::RunChroma(const HwSurface& target, const HwSurface& source
                                 bool hasLast) {
     const auto& [last, present] = pictures_;
     const HwSurface& kept = *FindPlane(*present, 1);
-    // Larger differences than this, in 8-bit steps, aren't noise. The program for luma has the same limit.
+    // Differences from this many 8-bit steps on aren't noise. The program for luma has the same limit.
     const float threshold = 1.5f + 3.4f * std::max(weights[0], 1.0f);
     return DrawDenoised(device_, {kept, source, hasLast ? *FindPlane(*last, 1) : source, &target}, threshold);
 }

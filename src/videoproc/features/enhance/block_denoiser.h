@@ -24,20 +24,21 @@ struct BlockPlanes {
     const HwSurface& vectors;     ///< as in `BlockMotion`
     const HwSurface& target;
     const HwSurface& blocks;  ///< how much each area of 64 by 8 pixels has changed by denoising
-    const HwSurface& means;
-    const HwSurface& sums;
+    const HwSurface& means;   ///< begins with the mean of `blocks`
+    const HwSurface& sums;    ///< passed from `DenoiseBlocks` to `AverageBlocks`; what it holds isn't known
 };
 /// Averages each block of `planes.source` with the last picture where its vector leads. `weights` are a
-/// `BlockWeights` and an offset.
+/// `BlockWeights` and 0.001, whose meaning isn't known. A row of the picture has `vectorsAcross` vectors.
 Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<float, 4>& weights);
 /// Writes the mean of the first `blockCount` entries of `planes.blocks` into `planes.means`, which must hold
 /// zeros.
 Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount);
 
-/// Weights of the new picture, of the last one denoised, and of the last one as it came.
+/// How strongly `DenoiseBlocks` averages: the first number raises the largest difference that is noise, the
+/// others the share of the last picture. With three times 1, pictures stay as they are.
 using BlockWeights = std::array<float, 3>;
-/// Returns the weights for a denoising level from 0 to 1.
+/// Returns the numbers for a denoising level from 0, for three times 1, to 1.
 BlockWeights FindBlockWeights(float level);
 
 /// Denoises a stream by averaging each picture with the last: luma along its motion, chroma in place.

@@ -16,7 +16,8 @@
 namespace mmd {
 namespace {
 
-/// Reads how the user wants colours, unless a developer's tool says otherwise.
+/// Reads how the user wants colours: `Tuned` returns its second argument unless a developer's tool has set
+/// another value. `LevelOf` converts sliders to 0 to 1.
 ChromaChange ReadChange(const FeatureSettings& settings) {
     const float vivid = LevelOf(settings.Strengths().colorVibrance);
     const float skin = LevelOf(settings.Strengths().fleshtone);
@@ -39,7 +40,7 @@ ChromaChange ReadChange(const FeatureSettings& settings) {
                      .hues = {tuned("SkinHueAbove", 4), tuned("SkinHueBelow", 6)}}};
 }
 
-/// Copies the table into a surface row by row, as the surface's rows may be longer.
+/// Copies the table, two bytes an entry, into a surface, whose rows may be longer.
 Status WriteTable(VideoSurface& surface, std::span<const std::byte, kChromaTableBytes> bytes) {
     constexpr size_t kRow = size_t{kChromaTableSide} * 2;
     SurfaceLock lock(surface);
@@ -54,9 +55,9 @@ Status WriteTable(VideoSurface& surface, std::span<const std::byte, kChromaTable
 
 Status RemapChroma(GpuDevice& device, Shader program, const ChromaPlanes& planes, const SurfaceRect& area,
                    const std::array<float, 5>& blueWhites) {
-    const auto& [low, high, distance, blue, red] = blueWhites;
-    // The order of the constants and images is that of the programs.
-    const auto constants = FloatConstants({{low, high, distance, blue}, {red}});
+    const auto& [startLuma, fullLuma, endSaturation, addedU, removedV] = blueWhites;
+    // Constants and images have the order of the programs.
+    const auto constants = FloatConstants({{startLuma, fullLuma, endSaturation, addedU}, {removedV}});
     const auto pass = passes::RemapChroma(program);
     PassWork work{.targets = {&planes.target}, .to = area, .from = area, .constants = constants};
     switch (program) {
@@ -124,9 +125,9 @@ Status ChromaRemapper::LoadTable() {
             CreateSurface(device_, table_, kChromaTableSide, kChromaTableSide, SurfaceFormat::XX88,
                           {.heapType = HeapType::Upload, .cpuUse = CpuUse::Writes});
         if (status != Status::Ok) return status;
-        const auto same = std::make_unique<Table>();  // too large for the stack
-        FillChromaTable({}, same->bytes, same->isStopped);
-        const Status written = WriteTable(*table_, same->bytes);
+        const auto unchanged = std::make_unique<Table>();  // too large for the stack
+        FillChromaTable({}, unchanged->bytes, unchanged->isStopped);
+        const Status written = WriteTable(*table_, unchanged->bytes);
         if (written != Status::Ok) {
             table_.reset();
             return written;

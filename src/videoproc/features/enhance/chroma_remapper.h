@@ -20,9 +20,9 @@ struct ChromaPlanes {
     const HwSurface& luma;
 };
 /// Draws chroma with `program`: `RemapChroma` replaces it by the table's, `TouchWhites` gives bright greys a
-/// touch of blue, and `RemapChromaAndWhites` does both. `area` counts elements of the chroma planes.
-/// `blueWhites` are, from 0 to 1: the luma where the blue begins and where it is full, the saturation where
-/// it ends, and how much U rises and V falls.
+/// touch of blue, and `RemapChromaAndWhites` does both. `area` counts elements of the chroma planes, a U and
+/// a V each. `blueWhites` are, from 0 to 1: the luma where the blue begins and where it is full, the
+/// saturation where it ends, and how much U rises and V falls.
 Status RemapChroma(GpuDevice& device, Shader program, const ChromaPlanes& planes, const SurfaceRect& area,
                    const std::array<float, 5>& blueWhites = {0.5859375f, 0.75f, 0.2f, 0.6f, 0.7f});
 

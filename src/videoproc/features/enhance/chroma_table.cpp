@@ -30,10 +30,11 @@ public:
     /// Returns the factor for U and V. It is highest at the saturation `inner`, and 1 from `outer` on.
     float GainOf(const Chroma& color) const {
         const auto [u, v] = color;
-        // The squared saturation, and the same with the gains of the hue. `damping` mixes them: 0 gives a
-        // factor of 1.
+        // `wanted` is the squared saturation, `distance`, with the gains of the hue. `damping` mixes them: 0
+        // gives a factor of 1, and 1/2 the highest one.
         const float distance = u * u + v * v;
         float wanted = (u >= 0 ? blue_ : yellow_) * u * u + (v >= 0 ? red_ : green_) * v * v;
+        // From red to yellow, where skin lies, colours gain less (u * v is negative).
         if (u < 0 && v >= 0) wanted += (red_ + yellow_ - 2) * u * v;
         float damping = 0;
         if (distance <= inner_)
@@ -48,7 +49,7 @@ private:
     float inner_, outer_ = 0;  // squares of distances from grey
 };
 
-/// Moves hues towards that of skin.
+/// Moves hues towards that of skin. `ChromaChange::Pull` says what its numbers mean.
 class HuePull {
 public:
     explicit HuePull(const ChromaChange::Pull& change)
@@ -65,11 +66,12 @@ public:
         const float hue = std::atan2(red, color.u);
         if (!(std::abs(hue - centre_) < width_)) return {};
         const float distance = std::hypot(color.u, red);
-        const float beside = (distance - change_.distance) * change_.sharpness;
-        const float weight = 1 - beside * beside;
+        const float saturationGap = (distance - change_.distance) * change_.sharpness;
+        const float weight = 1 - saturationGap * saturationGap;
         if (!(weight > 0)) return {};
-        const float pull = weight * strength_, way = (hue - centre_) / width_;
-        float moved = width_ * pull * way * way * way + (1 - pull) * (hue - centre_) + centre_;
+        // The cube keeps hues at both ends of the width where they are, so that no colours tear apart.
+        const float pull = weight * strength_, offset = (hue - centre_) / width_;
+        float moved = width_ * pull * offset * offset * offset + (1 - pull) * (hue - centre_) + centre_;
         if (change_.snap > 0) moved = change_.hues[hue >= centre_ ? 0 : 1];
         return Chroma{static_cast<float>(std::cos(double{moved}) * distance),
                       static_cast<float>(std::sin(double{moved}) * distance) / kRedScale};
@@ -93,24 +95,24 @@ bool FillChromaTable(const ChromaChange& change, std::span<std::byte, kChromaTab
     for (uint32_t u = 0; u < kChromaTableSide; ++u) {
         if (isStopped) return false;
         for (uint32_t v = 0; v < kChromaTableSide; ++v) {
-            auto first = static_cast<float>(u), second = static_cast<float>(v);
+            auto newU = static_cast<float>(u), newV = static_cast<float>(v);
             if (change.isVivid) {
                 constexpr float kMiddle = 127.5f;
-                const Chroma color{first / kMiddle - 1, second / kMiddle - 1};
+                const Chroma color{newU / kMiddle - 1, newV / kMiddle - 1};
                 const float gain = vividness.GainOf(color);
-                first = (gain * color.u + 1) * kMiddle;
-                second = (gain * color.v + 1) * kMiddle;
+                newU = (gain * color.u + 1) * kMiddle;
+                newV = (gain * color.v + 1) * kMiddle;
             }
             if (change.pullsHues) {
                 constexpr float kMiddle = 128;
-                if (const auto moved = pull.Move({first / kMiddle - 1, second / kMiddle - 1})) {
-                    first = moved->u * kMiddle + kMiddle;
-                    second = moved->v * kMiddle + kMiddle;
+                if (const auto moved = pull.Move({newU / kMiddle - 1, newV / kMiddle - 1})) {
+                    newU = moved->u * kMiddle + kMiddle;
+                    newV = moved->v * kMiddle + kMiddle;
                 }
             }
             const size_t at = 2 * (size_t{kChromaTableSide} * u + v);
-            table[at] = ToByte(first);
-            table[at + 1] = ToByte(second);
+            table[at] = ToByte(newU);
+            table[at + 1] = ToByte(newV);
         }
     }
     return true;

@@ -21,8 +21,8 @@ struct ChromaChange {
 
     bool pullsHues = false;  ///< moves hues that are near skin towards it, by `pull`
     struct Pull {
-        std::array<float, 2> centre{20, 20};  ///< 8-bit U and V of skin, less 92 and 134
-        float width = 0.67f;  ///< how far from skin hues are pulled; 1 is 2 / pi radians each way
+        std::array<float, 2> centre{20, 20};  ///< U and V of skin, from {92, 134} on, as settings count them
+        float width = 0.67f;  ///< how far from that of skin hues are pulled; 1 is 2 / pi radians each way
         float strength = 0;
         float distance = 0.2f;                  ///< saturation at which the pull is strongest
         float sharpness = 8.8f;                 ///< how fast it fades from there
@@ -34,7 +34,7 @@ struct ChromaChange {
     bool operator==(const ChromaChange&) const = default;
 };
 
-/// The table has the new U and V, a byte each, for all pairs of 8-bit U and V. A row has the same U.
+/// The table has the new U and V, a byte each, for all pairs of 8-bit U and V: a row for each U.
 inline constexpr uint32_t kChromaTableSide = 256;
 inline constexpr size_t kChromaTableBytes = size_t{kChromaTableSide} * kChromaTableSide * 2;
 /// Fills the table. Returns false, with the table incomplete, once another thread has set `isStopped`.

@@ -32,11 +32,12 @@ constexpr Ramp Window(float a, float b, float c, float d) {
 /// The middle hue of a sector, as the angle of {U, V}: red (at 103.45 degrees), yellow, green, and so on.
 constexpr float CentreOf(size_t sector) { return Radians(static_cast<float>(sector) * 60 + 103.45f); }
 
-/// Which colours a sector changes: by luma, by the distance from its central hue, and by saturation.
+/// Which colours a sector changes: by luma, by the distance from its central hue, and by saturation (0 to 1).
 struct SectorShape {
     Ramp firstRamp, hueWindow, secondRamp;
 };
 constexpr SectorShape kSectorShapes[] = {
+    // Red, yellow, green, cyan, blue and magenta.
     {{0, 0.05f, 0.7f, 1}, Window(-45, -15, 30, 60), {0.025f, 0.15f, 0.75f, 1.2f}},
     {{0, 0.5f, 0.95f, 1}, Window(-30, -15, 15, 30), {0.025f, 0.1f, 0.65f, 1.2f}},
     {{0, 0, 0.85f, 1}, Window(-60, -30, 45, 60), {0.025f, 0.1f, 0.65f, 1.2f}},
@@ -46,7 +47,7 @@ constexpr SectorShape kSectorShapes[] = {
 };
 
 /// What `stretchesWhite` changes: bright colours of hardly any saturation, whatever their hue. They gain 10
-/// in U and lose 5 in V.
+/// 8-bit steps in U and lose 5 in V.
 constexpr float kHalfTurn = std::numbers::pi_v<float>;
 constexpr programs::ColorSector kWhiteSector{.firstRamp = {0.5f, 0.94f, 1, 1},
                                              .hueWindow = {-kHalfTurn, -kHalfTurn, kHalfTurn, kHalfTurn},
@@ -58,7 +59,8 @@ bool AreEqual(const ColorSectors& a, const ColorSectors& b) { return std::memcmp
 
 }  // namespace
 
-/// Sectors for the same gain everywhere. Their windows meet, so that no hue is left out.
+/// Makes sectors with the same gain. Their windows overlap, but for a gap between red and yellow, around 133
+/// degrees: skin has that hue, and stays as it is.
 ColorSectors MakeUniformSectors(float gain) {
     ColorSectors sectors;
     for (size_t i = 0; i < sectors.size(); ++i)
@@ -72,7 +74,7 @@ ColorSectors MakeUniformSectors(float gain) {
     return sectors;
 }
 
-/// Sectors with an own gain and turn of the hue for each.
+/// Makes sectors that each have their own gain, and rotate hues by their own angle.
 ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColorSectors>& adjustments) {
     ColorSectors sectors;
     for (size_t i = 0; i < sectors.size(); ++i)
@@ -116,7 +118,7 @@ bool ColorEnhancer::Prepare(const EnhancementRequest& request) {
     return wanted_.IsOn();
 }
 
-/// Makes the tables' surfaces. The CPU writes `sectors_`, which isn't protected for that.
+/// Makes the tables' surfaces. `sectors_` is never protected, as the CPU writes it.
 Status ColorEnhancer::MakeSurfaces(bool isProtected) {
     constexpr uint32_t kBins = programs::kColorBins, kSectorNumbers = sizeof(ColorSectors) / sizeof(float);
     Status status = EnsureSurfaces(device_,
@@ -159,7 +161,8 @@ Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const 
     hasLearnt_ = knowsSkin && status == Status::Ok;
     if (status == Status::Ok && settings.sectors) status = UpdateTables(*settings.sectors);
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
-    // The program copies two lines of luma for each of chroma, and so leaves out the last of an odd number.
+    // The program copies 2 by 2 pixels of luma for each chroma sample, and so leaves out the last line or
+    // column of an odd number.
     if (status == Status::Ok && (luma.width % 2 != 0 || luma.height % 2 != 0))
         status = ScalePlane(newLuma, luma, area, area);
     if (status != Status::Ok) return status;

@@ -15,7 +15,7 @@ namespace mmd {
 /// How colours change in each of six sectors of hue: reds, yellows, greens, cyans, blues and magentas.
 using ColorSectors = std::array<programs::ColorSector, programs::kColorSectors>;
 
-/// Returns sectors that multiply the saturation of all colours by `gain`.
+/// Returns sectors that multiply saturation by `gain`, but spare the hue of skin.
 ColorSectors MakeUniformSectors(float gain);
 
 struct SectorAdjustment {
@@ -69,7 +69,7 @@ private:
     bool isRepeated_ = false;
     OwnedSurface colors_, skin_, weights_, sectors_;  ///< as in `ColorTables`
     std::optional<ColorSectors> last_;                ///< that the tables were made for; empty without tables
-    bool hasLearnt_ = false;                          ///< `statistics_` knows the last picture
+    bool hasLearnt_ = false;                          ///< `statistics_` has counted the last picture
 };
 
 }  // namespace mmd

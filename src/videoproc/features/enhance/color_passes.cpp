@@ -17,7 +17,7 @@ ComputePass ColorPass(const HwSurface& plane, Shader shader) {
     return {plane.owner->Surface().Device(), shader, pass_tag::kColors};
 }
 
-/// The part in words of four bytes. Words at its edges belong to it as a whole.
+/// Returns the columns of four bytes and the rows of a part, first and last. Cut columns count as whole ones.
 records::ColumnsAndRows RangeOf(const PlanePart& part) {
     return {part.left / 4, WordsOf(part.right) - 1, part.top, part.bottom - 1};
 }
@@ -35,7 +35,6 @@ Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurfa
         .RunOver({part.right, part.bottom}, {32, 8}, {4, 1});
 }
 
-/// Divides the histograms by `scale`, so that 16 bits hold each count.
 Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale) {
     return ColorPass(counts, Shader::PackColorCounts)
         .Constants(records::PackColorCounts{.scale = scale})
@@ -44,7 +43,6 @@ Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uin
         .Run({3, 1}, {256, 1});
 }
 
-/// Adapts the model of skin tones to new histograms.
 Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t scale) {
     return ColorPass(histograms, Shader::LearnSkin)
         .Constants(records::LearnSkin{.scale = scale})
@@ -71,7 +69,6 @@ Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const
         .Run({4, 32}, {32, 8});
 }
 
-/// Makes the tables of new colours from the sectors of hue.
 Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const HwSurface& sectors) {
     return ColorPass(colors, Shader::MakeSectorTables)
         .Constants({{0, {}}})

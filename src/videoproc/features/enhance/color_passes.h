@@ -47,7 +47,7 @@ struct ColorTables {
     const HwSurface& sectors;  ///< six `programs::ColorSector`s
 };
 struct ColorChange {
-    bool knowsSkin = false;         ///< spares skin, and turns its hue
+    bool knowsSkin = false;         ///< spares skin, and rotates its hue, by `ColorTables::skin`
     bool usesTables = false;        ///< changes colours by their sectors
     bool stretchesWhite = false;    ///< adds `white.shift` to whites
     programs::ColorSector white{};  ///< which colours are whites, by luma and saturation

@@ -16,7 +16,8 @@ namespace {
 
 constexpr uint32_t kColorBins = programs::kColorBins;
 
-/// Writes numbers over old ones. Hosts refuse to discard the contents of memory that the GPU writes, too.
+/// Writes numbers over old ones. Without `kWriteOnly` the lock would discard the old contents, which hosts
+/// refuse for memory that the GPU writes, too.
 template <typename T>
 Status WriteNumbers(VideoSurface& surface, const T& numbers) {
     return WriteBytes(surface, std::as_bytes(std::span(&numbers, 1)), VideoSurface::kWriteOnly);
@@ -81,7 +82,7 @@ Status ColorStatistics::FindAgain(const HwSurface& table, float strength) const 
 /// Counts the picture's colours on the GPU, and adapts the model to them. The CPU can't wait for these
 /// counts, so it learns from those of the picture before.
 Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, bool usesCpu) {
-    constexpr uint64_t kMostCount = 65535;
+    constexpr uint64_t kMostCount = 65535;  // of 16 bits; all samples may have the same colour
     const HwSurface& chroma = *FindPlane(source, 1);
     const PlanePart part = FindPlanePart(chroma, area);
     scale_ =
@@ -105,7 +106,7 @@ Status ColorStatistics::LearnOnCpu() {
     std::array<uint16_t, 2 * kColorBins> packed;
     Status status = ReadCounts(*histograms_[present_], std::as_writable_bytes(std::span(packed)));
     if (status != Status::Ok) return Status::Ok;  // the model stays as it is
-    float mean;                                   // luma, in place of the first two hues
+    float mean;                                   // of luma; it takes the space of the first two hues
     std::memcpy(&mean, packed.data(), sizeof(mean));
     programs::ColorHistogram hues{}, saturations;
     for (size_t i = 0; i < kColorBins; ++i) {

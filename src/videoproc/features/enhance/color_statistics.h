@@ -47,7 +47,7 @@ private:
 
     GpuDevice& device_;
     std::array<OwnedSurface, kMemories> memories_;
-    std::array<OwnedSurface, 2> histograms_;  ///< of the last two pictures, by turns
+    std::array<OwnedSurface, 2> histograms_;  ///< of hue and saturation, for the last two pictures by turns
     size_t present_ = 0;                      ///< index of the histograms that are written next
     size_t known_ = 0;                        ///< index of those that were learnt from last
     uint32_t scale_ = 1;                      ///< by which counts are divided in `histograms_`

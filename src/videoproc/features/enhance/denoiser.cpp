@@ -41,7 +41,8 @@ float ThresholdOf(float level, float middle) {
                          : kLowest + part / kUsual * (middle - kLowest);
 }
 
-constexpr float kMiddle = 10;
+constexpr float kMiddle =
+    10;  // threshold for the usual level; 15 for fields that are smaller or larger than HD
 
 /// Denoises a plane by a kernel, for GPUs that don't draw.
 Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
@@ -55,8 +56,7 @@ Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Wei
     image(current);
     image(planes.history);
     if (planes.target) image(*planes.target);
-    // The rectangle counts bytes. An item for each element of four is enough, also if the kernel's items do
-    // more: those past the end write nothing.
+    // The rectangle counts bytes, the work items elements of four bytes.
     const uint32_t bytes = current.GetWidthInFormat(HwFormat::R8);
     launch.Set(std::array{0, 0, static_cast<int32_t>(bytes), static_cast<int32_t>(current.height)});
     launch.Set(weights.slope, weights.offset, weights.least);
@@ -150,12 +150,13 @@ void Denoiser::Restart() {
     noise_.Restart();
 }
 
-/// The strength of the filter. While no noise has been measured yet, the chosen level holds.
+/// Returns the strength of the filter: the user's level holds until noise has been measured.
 float Denoiser::LevelFor(const DenoiseSettings& settings) const {
     return settings.measures ? noise_.Level().value_or(settings.level) : settings.level;
 }
 
-/// Follows the fields of the stream, and replaces those in the window by denoised ones.
+/// Denoises the window's next field, and replaces three fields of the window once enough are denoised. The
+/// kept fields must follow each other without a gap, or lines would be averaged with those of other pictures.
 Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& settings) {
     const PerfScope section(device_, perf_section::kDenoise);
     frameCount_ = 0;
@@ -166,7 +167,7 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
     if (!settings.measures) noise_.Restart();  // by the time it's on again, other pictures are shown
     SurfaceView *const next = window.At(1), *const last = window.At(-1);
     const bool isExpected = next_ == KnownField(*window.At(0));
-    // Applications that show one output frame for two fields skip every second field.
+    // Applications that show one output frame for two fields skip every second field, which is added here.
     const bool leavesOut = !isExpected && last && next_ == KnownField(*last);
     next_ = next ? std::optional(KnownField(*next)) : std::nullopt;
     if (window.isFirst || !(isExpected || leavesOut) || !settings.isOn || !next) {
@@ -196,6 +197,7 @@ Status Denoiser::AddField(SurfaceView& field, const DenoiseSettings& settings) {
         if (status != Status::Ok) return status;
     }
     if (!areKept) {
+        // The first field fills all three surfaces.
         for (OwnedSurface& kept : fields_) {
             const Status status = RunFilter(device_, {FrameOf(kept), field, FrameOf(kept)}, kCopy);
             if (status != Status::Ok) return status;
@@ -250,7 +252,7 @@ bool Denoiser::PrepareHistory(VideoSurface& frame, const DenoiseSettings& settin
     return false;
 }
 
-/// Denoises a frame against the one before, into `frames_` and, unless it is null, into `target`.
+/// Denoises a frame against the one before, into `frames_` and, if that isn't null, into `target`.
 Status Denoiser::FilterFrame(VideoSurface& frame, const DenoiseSettings& settings, SurfaceView* target) {
     const Weights weights = WeightsFor(ThresholdOf(LevelFor(settings), kMiddle));
     const Status status = RunFilter(
@@ -263,7 +265,6 @@ Status Denoiser::FilterFrame(VideoSurface& frame, const DenoiseSettings& setting
     return status;
 }
 
-/// Returns the denoised frame; null if there is no frame before it.
 VideoSurface* Denoiser::DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
     const PerfScope section(device_, perf_section::kDenoise);
     if (!PrepareHistory(frame, settings, isRepeated)) return nullptr;

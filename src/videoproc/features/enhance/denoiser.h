@@ -13,13 +13,14 @@ class FeatureSettings;
 
 struct DenoiseSettings {
     bool isOn = false;
-    bool measures = false;  ///< the noise of the stream decides how strong the filter is, instead of `level`
+    bool measures = false;  ///< the measured noise of the stream replaces `level`
     float level = 0;        ///< strength, 0 to 1
 };
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device);
 
 /// Returns the filter's threshold for a field or frame with this many pixels. Where a pixel's surroundings
-/// have changed by that many 8-bit steps, the picture has moved there, and the pixel isn't denoised.
+/// have changed by that many 8-bit steps since the last picture, something has moved, and the pixel isn't
+/// denoised.
 float FindDenoiseThreshold(float level, uint64_t pixels);
 
 /// One plane of the pictures that the filter reads and writes.

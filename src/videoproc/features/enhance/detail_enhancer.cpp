@@ -21,7 +21,7 @@
 namespace mmd {
 namespace {
 
-/// The width in words of four pixels, which kernels work on.
+/// The width in words of four pixels, of which a work item does one.
 uint32_t WordsOf(const HwSurface& luma) { return luma.GetWidthInFormat(HwFormat::R8G8B8A8); }
 
 /// The rows to work on. Luma may have more than the maps, if its last ones aren't shown.
@@ -38,7 +38,7 @@ void SetPictures(KernelLaunch& launch, const HwSurface& luma, const DetailMaps& 
         .Image(maps.least, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8);
 }
 
-/// Sets the last arguments, the size in words and rows, and runs the kernel.
+/// Sets the last arguments, the size in words and rows, and runs the kernel in groups of `group` by `group`.
 Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, const DetailMaps& maps, uint32_t group,
                     const std::source_location& place = std::source_location::current()) {
     const uint32_t words = WordsOf(luma), rows = RowsOf(luma, maps).height;
@@ -57,7 +57,7 @@ double AreaOf(const SurfaceRect& rect) {
 DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, const SurfaceRect& to,
                               const SurfaceRect& from) {
     using enum VqFeature;
-    constexpr float kLowest = 0.1f, kHalved = 0.09f;
+    constexpr float kLowest = 0.1f, kHalved = 0.09f;  // levels below `kHalved` get half of the low gain
     // Levels of 0.1 and 1 have the low and the high values; others lie on the line through both.
     const float part = (level - 1) / (1 - kLowest);
     const auto between = [&](float low, float high) { return high + part * (high - low); };
@@ -93,8 +93,8 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
     limits.gain *= std::max(1 - 0.6f * enlarged, 0.0f);
     limits.overshoot *= std::max(1 - 0.55f * enlarged, 0.0f);
 
-    // Pictures of standard definition get less still, and fewer edges where they are shown larger than full
-    // HD.
+    // Pictures of standard definition get less still. If they are shown larger than full HD, also smaller
+    // changes of luma count as edges.
     constexpr double kStandard = 768 * 576, kHigh = 1920 * 1088, kHighest = 4096 * 4096;
     const double source = AreaOf(from), target = AreaOf(to);
     if (source >= 1 && source <= kStandard) {
@@ -162,7 +162,7 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
          .isSmall = settings.Tuned("DetailOfSmallPictures", false),
          .sigma = settings.Tuned("DetailSigma", DetailSettings{}.sigma),
          .showsLimits = settings.Tuned("ShowDetailLimits", false)});
-    // Only a developer's tool can choose kernels that aren't among the modes.
+    // Logs kernels that aren't among the modes, which only a developer's tool can choose.
     if (!settings_.looksFurther && (modes & DetailModes::kByKernels) == 0)
         TracePoint(TraceCategory::VideoProcessing);
     return true;
@@ -173,11 +173,11 @@ void DetailEnhancer::Use(const DetailSettings& settings) {
     if (std::exchange(sigma_, settings.sigma) != settings.sigma) filter_ = BuildLaplacianFilter(sigma_);
 }
 
-/// Finds the details of luma in several passes, and adds them to it.
+/// Measures the details of luma, and writes luma with stronger ones into `step.to`.
 Status DetailEnhancer::Run(const EnhancementStep& step) {
     const PerfScope section(device_, perf_section::kDetail);
     const HwSurface &target = *FindPlane(step.to, 0), *source = FindPlane(step.from, 0);
-    // The kernels read neighbours, and whole words. Pixels that aren't shown mustn't bleed in.
+    // The kernels read neighbours, and whole words. Where these aren't shown, they get copies of the edge.
     std::optional<SurfaceRect> part = step.part;
     const uint32_t rows = RowsToRead(*source, part);
     Status status = FillWords(device_, filled_, source, part);

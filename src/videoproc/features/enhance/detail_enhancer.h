@@ -16,8 +16,8 @@ struct DetailLimits {
 struct DetailSettings {
     DetailLimits limits{};
     bool looksFurther = false;  ///< the filter covers 11 by 11 pixels instead of 3 by 3
-    bool isSmall = false;       ///< of the kernels for 11 by 11 pixels, uses the one for small pictures
-    float sigma = 0.35f;        ///< of the filter for 11 by 11 pixels
+    bool isSmall = false;       ///< with `looksFurther`: runs the kernel's variant for small pictures
+    float sigma = 0.35f;        ///< with `looksFurther`: of the Gaussian, in pixels
     bool showsLimits = false;   ///< writes the limits into the picture, for developers
 };
 /// Returns the limits for a picture that is scaled from `from` to `to`. `level` is 0 to 1.
@@ -49,6 +49,7 @@ public:
     explicit DetailEnhancer(GpuDevice& device) : device_(device), filter_(BuildLaplacianFilter(sigma_)) {}
 
     bool Prepare(const EnhancementRequest& request) override;
+    /// Sets what `Run` does, as `Prepare` does by the user's settings.
     void Use(const DetailSettings& settings);
     Status Run(const EnhancementStep& step) override;
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
@@ -61,7 +62,7 @@ private:
     float sigma_ = DetailSettings{}.sigma;  ///< that `filter_` was made for
     LaplacianFilter filter_;
     std::array<OwnedSurface, 3> maps_;  ///< as in `DetailMaps`
-    OwnedSurface filled_;               ///< the copy of luma that `FillWords` makes
+    OwnedSurface filled_;               ///< luma, extended to the whole words that the kernels read
 };
 
 }  // namespace mmd

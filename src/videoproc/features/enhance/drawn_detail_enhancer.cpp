@@ -26,7 +26,7 @@ std::array<float, 4> TexelOf(const HwSurface& plane) {
     return {1 / static_cast<float>(plane.width), 1 / static_cast<float>(plane.height)};
 }
 
-/// Draws all of the first image, either scaled to all of the target or unscaled.
+/// Draws all of the first image: scaled to the target's size, or unscaled.
 enum class Fit : uint8_t { Scaled, Unscaled };
 Status DrawAll(GpuDevice& device, const ShaderPass& pass, const HwSurface& target,
                const PassList<const HwSurface*>& images, std::span<const ConstantRegister> constants,
@@ -108,14 +108,16 @@ Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma
 
 Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& source,
                   const SurfaceRect& area, float strength, bool isOldProgram) {
-    constexpr float kSmall = 10.0f / 255, kLarge = 25.0f / 255;
+    // Smaller changes of luma may be noise, larger ones are edges. Both are sharpened less.
+    constexpr float kNoise = 10.0f / 255, kEdge = 25.0f / 255;
     const auto all = [](float value) { return std::array{value, value, value, value}; };
     const float width = 1 / static_cast<float>(source.GetWidthInFormat(HwFormat::R8G8B8A8));
     const float height = 1 / static_cast<float>(source.height);
-    ConstantList constants = FloatConstants({all(kSmall), all(strength / 4), all(kLarge)});
+    ConstantList constants = FloatConstants({all(kNoise), all(strength / 4), all(kEdge)});
     if (isOldProgram)
         constants.push_back({3, {std::bit_cast<uint32_t>(width), std::bit_cast<uint32_t>(height)}});
-    // Rows of as many words may end at different pixels of the last one.
+    // The pass counts words of four pixels. If both planes have as many, but other widths in pixels, this
+    // keeps the words in their columns.
     SurfaceRect from = area;
     if (source.GetWidthInFormat(HwFormat::R8G8B8A8) == target.GetWidthInFormat(HwFormat::R8G8B8A8)) {
         const auto own = static_cast<float>(source.width), other = static_cast<float>(target.width);
@@ -192,7 +194,7 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
         luma = clean_->MainPlane();
     }
     const PerfScope inner(device_, perf_section::kDrawnEdges);
-    // The shader reads neighbours, and whole words. Pixels that aren't shown mustn't bleed in.
+    // The shader reads neighbours, and whole words. Where these aren't shown, they get copies of the edge.
     std::optional<SurfaceRect> part = step.part;
     const uint32_t rows = RowsToRead(*luma, part);
     Status status = FillWords(device_, filled_, luma, part);
@@ -206,7 +208,8 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
     return status;
 }
 
-/// Draws luma without the artefacts that the settings name.
+/// Draws luma without the artefacts that the settings name. The last pass also gets the maps of a kind that
+/// isn't removed, which it ignores: its weight is 0 then.
 Status DrawnDetailEnhancer::Clean(const HwSurface& target, const HwSurface& source) {
     const uint32_t halfWidth = source.width / 2, halfHeight = source.height / 2;
     const uint32_t across = std::max(source.width / 8, 1u), down = std::max(source.height / 8, 1u);
@@ -231,7 +234,7 @@ Status DrawnDetailEnhancer::Clean(const HwSurface& target, const HwSurface& sour
         if (status == Status::Ok) status = LimitBlockSteps(device_, limits, steps, w.blockLimit);
     }
     if (status != Status::Ok) return status;
-    constexpr float kLeastWidth = 0.005f;
+    constexpr float kLeastWidth = 0.005f;  // the width for the strength 0, which so changes nothing
     return JoinSmallLuma(
         device_, target, {source, smoothHalf, limits},
         {kLeastWidth, w.width, w.ringingPart, w.ringingOffset, 0, w.blockPart, w.blockOffset});

@@ -14,7 +14,7 @@ struct ArtefactSettings {
     float blocks = 0;   ///< strength, 0 to 1
 };
 
-/// The same as numbers for the shaders. Luma goes from 0 to 1.
+/// The same as numbers for the shaders. Luma goes from 0 to 1. What both offsets change isn't known.
 struct ArtefactWeights {
     float width = 0;          ///< how slowly larger differences to the smoothed picture count less
     float edge = 0;           ///< a range of luma that is an edge, around which there may be ringing
@@ -62,7 +62,8 @@ struct SmallLumaWeights {
 Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma& planes,
                      const SmallLumaWeights& weights);
 
-/// Draws luma sharpened, by `strength` from 0 to 4. There are two shaders with the same effect.
+/// Draws luma sharpened, by `strength` from 0 to 4. There are two shaders with the same effect; only the old
+/// one gets the size of a texel.
 Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& source,
                   const SurfaceRect& area, float strength, bool isOldProgram = true);
 
@@ -86,7 +87,7 @@ private:
     ArtefactSettings artefacts_;
     ArtefactWeights weights_;
     OwnedSurface clean_;        ///< luma without artefacts
-    OwnedSurface filled_;       ///< the copy of luma that `FillWords` makes
+    OwnedSurface filled_;       ///< luma, extended to the whole words that the shader reads
     OwnedSurface half_;         ///< from `HalveLuma`
     OwnedSurface smoothHalf_;   ///< from `SmoothHalfLuma`
     OwnedSurface blockSteps_;   ///< from `FindBlockSteps`

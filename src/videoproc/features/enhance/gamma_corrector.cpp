@@ -11,8 +11,8 @@
 namespace mmd {
 bool CanCorrectGamma(GpuDevice& device) { return KernelsOf(device).Find(KernelName::Gamma); }
 
-/// Runs the kernel, which converts to RGB and back. An item does four pixels of two lines, which share a line
-/// of chroma.
+/// Runs the kernel, which converts to RGB, raises that to the power `gamma`, and converts it back. A work
+/// item does four pixels of two lines, which share a line of chroma.
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma) {
     using enum compute::ChannelOrder;
     using enum compute::ChannelType;

@@ -16,7 +16,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kTopBlock = 256;  // luma for a pixel of the top level, across and down
+constexpr uint32_t kTopBlock = 256;  // pixels of luma for one of the top level, across and down
 
 SurfaceRect BlocksFrom(float left, float top, float width, float height) {
     return {left, top, left + width, top + height};
@@ -33,7 +33,7 @@ SurfaceRect WholeBlocksOf(const SurfaceRect& area) {
 /// The distance of two lines in texture coordinates, which the shaders that measure blocks need.
 std::array<float, 4> LineStep(const HwSurface& source) { return {0, 1 / static_cast<float>(source.height)}; }
 
-/// Calls `take` for each element in the first columns and rows of a surface. Waits for the GPU.
+/// Calls `take` for each element in the first `width` columns and `height` rows. Waits for the GPU.
 template <typename Element, typename Take>
 Status ReadElements(VideoSurface& surface, uint32_t width, uint32_t height, Take take) {
     const CountsLock lock(surface);
@@ -50,6 +50,7 @@ Status ReadElements(VideoSurface& surface, uint32_t width, uint32_t height, Take
     return Status::Ok;
 }
 
+/// Calls `take` for each element of a surface of the top level.
 template <typename Element, typename Take>
 Status ReadTop(VideoSurface& top, Take take) {
     return ReadElements<Element>(top, top.GetWidth(), top.GetHeight(), take);
@@ -169,7 +170,8 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     const Size blocks = area_.DividedBy(16, 8), groups = area_.DividedBy(64, 64);
     const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
 
-    // The levels have a histogram for 16 by 8, 64 by 64 and 256 by 256 pixels.
+    // The three levels have a histogram of 32 counts for 16 by 8, 64 by 64 and 256 by 256 pixels. The first
+    // spreads it over two surfaces, with a byte for each count, the others over eight, with 32 bits.
     Status status = KeepTops(kTops, kCounts);
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i)
         status = Keep(levels_[i], {16 * tops.width, 32 * tops.height}, kCounts);
@@ -194,8 +196,7 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     if (status != Status::Ok) return status;
 
     present_ = 1 - present_;
-    // Reads the picture before. If the GPU is late or hangs, `last` stays empty, and callers keep what they
-    // know.
+    // Sum the counts of the picture before. If the GPU is late or hangs, `last` stays empty.
     if (std::exchange(hasLast_, true)) {
         CoarseHistogram histogram{};
         uint64_t total = 0;
@@ -222,13 +223,13 @@ struct LumaPyramid::Pair {
     uint32_t outside;     ///< fills the first surface where nothing is drawn, so that it doesn't count
 };
 
-/// Draws all levels of a pair. Each has a pixel for 4 by 4 of the level below.
+/// Draws all levels of a pair. Each has a pixel for 4 by 4 of the level below, or of luma.
 Status LumaPyramid::Draw(const Pair& pair, const HwSurface& luma, const SurfaceRect& area) {
     constexpr uint32_t kTopLevel = 3;
     PassList<const HwSurface*> sources{&luma};
     const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
     for (uint32_t level = 0; level <= kTopLevel; ++level) {
-        const uint32_t step = 4u << 2 * level;
+        const uint32_t step = 4u << 2 * level;  // pixels of luma for one of this level, across and down
         const Size size = area_.DividedBy(step, step),
                    whole{tops.width * 256 / step, tops.height * 256 / step};
         const bool isTop = level == kTopLevel;
@@ -286,7 +287,7 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& picture,
         const double pixels = double{area.right - area.left} * (area.bottom - area.top);
         const double mean = sum * 255 / pixels;
         const double variance = (squares * 65025 - mean * mean * pixels) / std::max(pixels - 1, 1.0);
-        // Of 8 bits; a GPU that went wrong may have left anything.
+        // In 8-bit steps, while `LumaStatistics` has ten bits. A GPU that hung may have left any numbers.
         const bool isPossible = mean >= 0 && mean < 256 && variance < 256 * 256;
         if (status == Status::Ok && isPossible)
             last = LumaStatistics{.black = 4 * low,

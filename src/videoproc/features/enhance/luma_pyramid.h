@@ -15,9 +15,9 @@ namespace mmd {
 /// Pixels in 32 ranges of luma, each 8 values wide.
 using CoarseHistogram = std::array<float, 32>;
 
-/// Measures the luma of pictures on GPUs that only draw. Each pass draws a smaller picture, whose pixels sum
-/// up those of the last one, down to the top level with a pixel for each 256 by 256 of luma. The CPU reads
-/// and sums the top level with the next picture, so that it needn't wait.
+/// Measures the luma of pictures on GPUs that only draw. Each pass draws a smaller picture, a level, whose
+/// pixels sum up those of the last one. The top level has a pixel for each 256 by 256 of luma. The CPU reads
+/// and sums it with the next picture, so that it needn't wait.
 class LumaPyramid {
 public:
     explicit LumaPyramid(GpuDevice& device) : device_(device) {}

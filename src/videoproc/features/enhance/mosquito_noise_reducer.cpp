@@ -24,6 +24,7 @@ RingingTable RingingCurve() {
     return curve;
 }
 
+/// Kernels take sizes and pitches as signed numbers.
 int32_t Signed(uint32_t value) { return static_cast<int32_t>(value); }
 
 /// Work items for a row of luma. Each does four pixels.
@@ -87,6 +88,7 @@ bool MosquitoNoiseReducer::Prepare(const EnhancementRequest& request) {
         !settings.HasKernels({KernelName::DetectRinging, KernelName::BlurRingingMaps,
                               KernelName::SmoothQuarter, KernelName::RemoveRinging}))
         return false;
+    // An artefact that other stages remove, or that the user keeps, gets the strength 0.
     const auto strength = [&](VqFeature feature, float value) {
         return settings.IsOn(feature, ArtefactModes::kByKernels)
                    ? static_cast<uint32_t>(std::clamp(value, 0.0f, 100.0f))

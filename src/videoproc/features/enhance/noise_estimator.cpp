@@ -21,7 +21,7 @@ float StrengthFor(float measured) {
     return std::clamp((measured - kLeast) / (kMost - kLeast), kWeakest, 1.0f);
 }
 
-constexpr std::array<uint16_t, 2> kNoiseThreads{256, 1};
+constexpr std::array<uint16_t, 2> kNoiseThreads{256, 1};  // of a group
 
 programs::PictureSize NoiseSize(const HwSurface& luma) { return {luma.width, luma.height}; }
 
@@ -29,7 +29,7 @@ programs::PictureSize NoiseSize(const HwSurface& luma) { return {luma.width, lum
 
 Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                    const HwSurface& differences) {
-    constexpr uint32_t kPixelsAcross = 250, kLines = 8;
+    constexpr uint32_t kPixelsAcross = 250, kLines = 8;  // that a group of 256 threads compares
     return ComputePass(device, Shader::CompareFrames, pass_tag::kNoiseLevel)
         .Constants(records::CompareFrames{{NoiseSize(current), NoiseSize(last)}})
         .Image(current, kPixels)
@@ -51,7 +51,6 @@ Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& la
         .Run({1, current.height}, kNoiseThreads);
 }
 
-/// Averages the differences of the quietest lines.
 Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount) {
     return ComputePass(device, Shader::FindNoiseLevel, pass_tag::kNoiseLevel)
         .Constants(records::FindNoiseLevel{.lines = lineCount})
@@ -67,7 +66,7 @@ void NoiseEstimator::Restart() {
     level_.reset();
 }
 
-/// Compares luma with the last picture's, and follows the result of the comparison before.
+/// Has the GPU compare luma with that of the last picture, and follows the result of the comparison before.
 Status NoiseEstimator::Measure(const HwSurface& luma) {
     const PerfScope section(device_, perf_section::kNoiseLevel);
     const bool isProtected = luma.IsProtected();

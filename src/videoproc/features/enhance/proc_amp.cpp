@@ -15,11 +15,12 @@
 namespace mmd {
 namespace {
 
+/// Whether samples have ten bits.
 bool IsDeep(const HwSurface& plane) { return plane.owner->Surface().GetFormat() == SurfaceFormat::P010; }
 bool IsUyvy(const HwSurface& plane) { return plane.owner->Surface().GetFormat() == SurfaceFormat::UYVY; }
 
 /// The constants for shaders. They compute Y * contrast + luma, U * cosine + V * sine + u and
-/// V * cosine - U * sine + v, which turns chroma by the hue and keeps black and grey where they are.
+/// V * cosine - U * sine + v, which rotates chroma by the hue and keeps black and grey where they are.
 struct Factors {
     explicit Factors(const ColorControls& colors, const HwSurface& plane) : contrast(colors.contrast) {
         const float angle = colors.hue * std::numbers::pi_v<float> / 180;
@@ -39,7 +40,7 @@ struct Factors {
 
 int32_t Whole(float value) { return static_cast<int32_t>(value); }
 
-/// Counts whole elements between two edges. Those of chroma may lie in the middle of an element.
+/// Counts the elements between two edges, which may lie within an element of chroma.
 int32_t CountElements(float first, float last) { return Whole(last) - Whole(first); }
 
 /// Whether the rectangles begin and end with whole words, so that shaders can draw four bytes at once.
@@ -54,7 +55,8 @@ bool HasWholeWords(const HwSurface& plane, const SurfaceRect& to, const SurfaceR
 /// Adjusts ten bits by the kernels that compose, by way of RGB: those for ProcAmp only take eight bits.
 Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                            const SurfaceRect& from, const ColorControls& colors) {
-    // Matrices add the brightness before they apply the contrast.
+    // Matrices add the brightness before they apply the contrast, so it is divided by that, which mustn't be
+    // 0.
     constexpr float kLeastContrast = 1e-4f;
     ColorControls adjusting = colors;
     adjusting.contrast = std::max(colors.contrast, kLeastContrast);

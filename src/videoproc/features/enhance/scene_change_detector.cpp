@@ -46,7 +46,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
         .Run({(zoneWidth + kColumns - 1) / kColumns, kRows}, {kColumns, kLines}, kZonesAcross * kZonesAcross);
 }
 
-/// Compares the histograms with the last ones, which they replace.
+/// Compares the histograms with the last ones, which they replace. HDR pictures have a shader of their own.
 Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isHdr) {
     return ComputePass(device, isHdr ? Shader::CompareBrightZones : Shader::CompareZones,
                        pass_tag::kSceneChange)
@@ -105,7 +105,7 @@ Status SceneChangeDetector::Count(const HwSurface& luma, uint32_t width, uint32_
                                 : status;
 }
 
-/// Counts the zones of the picture, and compares them with those of the last one.
+/// Counts the zones of the picture, and has the GPU compare them with those of the last one.
 Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& area, bool isHdr) {
     const PerfScope section(device_, perf_section::kSceneChange);
     const HwSurface* const luma = FindPlane(picture, 0);
@@ -135,6 +135,7 @@ Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& ar
     return status;
 }
 
+/// Reads how much the last two pictures differ, 0 to 1, into `value`. `picture` only gets a debug text.
 Status SceneChangeDetector::GetValue(float& value, VideoSurface* picture) {
     value = 0;
     if (pictures_ <= 1) return Status::Ok;

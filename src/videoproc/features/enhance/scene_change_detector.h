@@ -13,7 +13,7 @@ namespace mmd {
 struct BrightnessHistory {
     /// Luma histograms of the zones: of the new picture, and of the last one, which the new ones replace.
     const HwSurface &counts, &before;
-    const HwSurface &summary, &lastSummary;  ///< of both pictures, for the programs alone
+    const HwSurface &summary, &lastSummary;  ///< what the programs keep of each picture; the CPU ignores it
     const HwSurface& result;                 ///< begins with a float: how much both pictures differ, 0 to 1
 };
 /// Adds the luma of a picture of this size to the histograms in `counts`.

@@ -14,23 +14,24 @@
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Each band's program adds its part of the detail to a sum for each pixel, which finally replaces luma.
+// Each band's program adds its part of the detail to a sum for each pixel, which finally replaces luma. A
+// group is four pixels in a row, as a thread does them.
 
 namespace mmd {
 namespace {
 
 constexpr uint32_t kStrongest = 10;
 
-/// The strengths of the three bands, a row for each level from 0 to 10. For small pictures that were much
-/// enlarged, the row of level 10 is that of level 0, and others follow.
+/// The strengths of the three bands, a row for each level from 0 to 10. Small pictures that were much
+/// enlarged begin with the row of level 10 for their level 0, and go on to the last row.
 constexpr std::array<std::array<float, 3>, 2 * kStrongest + 1> kBandStrengths{{
     {0, 0, 0}, {1, 1, 0},       {1.5f, 1, 0},    {2, 1, 0}, {2.2f, 1.2f, 0}, {2.5f, 1.5f, 0}, {2.7f, 1.7f, 0},
     {3, 2, 0}, {3.3f, 2.3f, 0}, {3.6f, 2.6f, 0}, {4, 3, 0}, {2, 2, 2},       {2, 3, 3},       {2, 4, 4},
     {2, 5, 5}, {2, 6, 6},       {2, 7, 7},       {2, 8, 8}, {4, 9, 9},       {6, 10, 10},     {8, 12, 12},
 }};
 
-/// The constants of all band programs, from number `first` on: the size of luma, and three floats whose
-/// meaning depends on the program.
+/// The constants of all band programs, from number `first` on: the size of luma, and three floats. These are
+/// a `DetailBand`, or for `ApplyBands` the lowest and the highest luma.
 ConstantList BandConstants(uint32_t first, const HwSurface& luma, float a, float b, float c) {
     const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const auto word = [](float value) { return std::bit_cast<uint32_t>(value); };
@@ -38,7 +39,7 @@ ConstantList BandConstants(uint32_t first, const HwSurface& luma, float a, float
             {first + 1, {word(a), word(b), word(c)}}};
 }
 
-/// Copies half of a plane. Both halves begin at the given eighths of the width.
+/// Copies half of a plane, from the column at `fromEighth` eighths of the width to that at `toEighth`.
 Status CopyPart(VideoSurface& to, VideoSurface& from, size_t plane, uint32_t toEighth, uint32_t fromEighth) {
     const HwSurface &target = *FindPlane(to, plane), &source = *FindPlane(from, plane);
     const auto part = [&](uint32_t eighth) {
@@ -117,8 +118,8 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
     if (status != Status::Ok) return status;
 
     constexpr std::array<uint16_t, 2> kThreads{256, 1};
-    // The groups for a row, of which each writes `written` words of four pixels. Its other threads read the
-    // pixels around these; at the ends of a row there are none.
+    // The thread groups for a row. Of their 256 threads, `written` write four pixels each, and the others
+    // read those around these; at the ends of a row there are none.
     const auto across = [&](uint32_t written) {
         const uint32_t read = kThreads[0] - written;
         return groups > kThreads[0] ? static_cast<uint32_t>(DivideUp(groups - read, written)) : 1;

@@ -14,7 +14,7 @@ class FeatureSettings;
 /// How much of one frequency band of luma is added to the picture. A band is the difference of each pixel to
 /// the mean around it.
 struct DetailBand {
-    float strength = 0;  ///< multiplied by `factor`
+    float strength = 0;  ///< the band is multiplied by this and by `factor`
     float factor = 0.25f;
     float threshold = 0;  ///< 8-bit steps; larger differences are edges, to which nothing is added
 };

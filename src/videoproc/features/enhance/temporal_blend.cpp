@@ -14,7 +14,7 @@ std::optional<float> ReadTemporalBlend(const FeatureSettings& settings) {
     return settings.Choices().lrtcCoefficient / 100;
 }
 
-/// Mixes the picture with the history, which becomes the same mix.
+/// Mixes `weight` of the picture with the rest of the history, which becomes the same mix.
 Status TemporalBlend::Blend(VideoSurface& picture, float weight) {
     const PerfScope section(device_, perf_section::kTemporalBlend);
     if (!IsReusable(history_, picture, picture.GetFormat())) isValid_ = false;

@@ -11,6 +11,7 @@ Status ExtendPicture(const HwSurface& plane, uint32_t width, uint32_t height) {
     return ExtendPart(plane, {0, 0, static_cast<float>(width), static_cast<float>(height)});
 }
 
+/// Replaces `luma` by a copy whose width is a multiple of four, with repeated edges, if it needs one.
 Status FillWords(GpuDevice& device, OwnedSurface& filled, const HwSurface*& luma,
                  const std::optional<SurfaceRect>& part) {
     const auto width = static_cast<uint32_t>(AlignUp(luma->width, sizeof(uint32_t)));
@@ -26,6 +27,8 @@ Status FillWords(GpuDevice& device, OwnedSurface& filled, const HwSurface*& luma
     return status;
 }
 
+/// Returns the rows of luma that programs have to read. A `part` that only leaves out rows below becomes
+/// empty.
 uint32_t RowsToRead(const HwSurface& luma, std::optional<SurfaceRect>& part) {
     if (!part || part->left != 0 || part->top != 0 || part->right != static_cast<float>(luma.width))
         return luma.height;

@@ -47,11 +47,11 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
         return {};
 
     // Scaling enlarges details, so enlarged pictures are sharpened less.
-    constexpr float kBend = 1.0f / 11;
+    constexpr float kBend = 1.0f / 11;  // up to this level, the strength rises faster
     const float width = from.right - from.left, height = from.bottom - from.top;
     const float scale =
         std::clamp(std::max((to.right - to.left) / width, (to.bottom - to.top) / height), 1.0f, 6.0f);
-    const float zoom = (scale - 1) / scale;
+    const float zoom = (scale - 1) / scale;  // 0 for pictures that aren't enlarged, up to 5 / 6
     const bool isSmall = width * height <= static_cast<float>(kSmallPicture);
     const float wanted = LevelOf(features.Strengths().detail);
     float detail = features.Tuned("dcvStrength",
@@ -91,11 +91,11 @@ Status CombinedEnhancer::MakeSurfaces(const VideoSurface& source, bool hasContra
         const Status status = EnsureSurface(device_, delayed, source, source.GetFormat());
         if (status != Status::Ok) return status;
     }
-    // Histograms from before contrast was switched off are out of date.
-    const bool isCounted = isPrimed_ && hasContrast;
-    if (!isCounted) table_.Restart();
+    // Without contrast there are no histograms, and those from before a new stream are out of date.
+    const bool keepsHistograms = isPrimed_ && hasContrast;
+    if (!keepsHistograms) table_.Restart();
     for (OwnedSurface& counts : counts_) {
-        if (!isCounted) counts.reset();
+        if (!keepsHistograms) counts.reset();
         if (!hasContrast) continue;
         const Status status =
             EnsureSharedValues(device_, counts, kCounts, CountsRequest(source.IsProtected()));
@@ -171,7 +171,7 @@ Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, 
         planes.counts = counts.MainPlane();
     }
     DelayedNumbers numbers = settings.others;
-    // The weight of a new pixel rises from 0.1, at a difference of 1.5 steps, to 1 at the threshold.
+    // The weight of a new pixel rises from 0.1, at a difference of 1.5 8-bit steps, to 1 at the threshold.
     numbers.noiseSlope =
         0.9f / (FindDenoiseThreshold(settings.noiseLevel, source.GetWidth() * source.GetHeight()) - 1.5f);
     numbers.detail = 1.25f * settings.detailLevel;

@@ -18,7 +18,7 @@ struct CombinedEnhancerSettings {
     /// Where neighbours differ by less 8-bit steps than the first, detail is sharpened fully; from the second
     /// on, these are edges, which aren't sharpened.
     std::array<float, 2> detailRange{40, 50};
-    DelayedNumbers others{};  ///< only the members whose meaning isn't known
+    DelayedNumbers others{};  ///< only those members of it are set whose meaning isn't known
     ContrastTableSettings table{};
     bool keepsChroma = false;  ///< saturation doesn't follow the contrast
     bool showsCurve = false;   ///< draws the contrast curve, for developers
@@ -60,7 +60,7 @@ private:
     ContrastTable table_;
     /// The last two pictures, denoised; the last one at `pictures_` % 2.
     std::array<OwnedSurface, 2> delayed_;
-    std::array<OwnedSurface, 2> counts_;  ///< their luma histograms
+    std::array<OwnedSurface, 2> counts_;  ///< their luma histograms; null while contrast is off
     SurfaceRect area_{};                  ///< of the last call
     uint32_t pictures_ = 0;               ///< since the stream began
     bool isPrimed_ = false;               ///< `delayed_` has the last picture

@@ -7,7 +7,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kAtOnce = 1024;                       // the whole weight, for `SmoothedLuma::MoveTowards`
+constexpr uint32_t kAtOnce = 1024;                       // weight by which `SmoothedLuma` takes a new value
 constexpr uint32_t kUsualBlack = 64, kUsualWhite = 940;  // of ten-bit studio range
 constexpr int32_t kHighestLuma = 1023;
 
@@ -71,7 +71,7 @@ float MoveLevel(float level, float next, float usualPercent, float percent) {
 
 /// Compares a picture with the last two. A scene begins if it differs from both, unlike one after a flash.
 ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t spread) {
-    constexpr int32_t kNew = 1001;  // weighted difference of mean and deviation
+    constexpr int32_t kNew = 1001;  // weighted difference of mean and deviation that begins a scene
     const Picture now{mean * 32, spread * 32};
     const auto isFarFrom = [&](const Picture& old) {
         const auto distance = [](uint32_t a, uint32_t b) {
@@ -102,7 +102,7 @@ uint32_t ContrastCurve::FollowScene(uint32_t mean, uint32_t spread, uint32_t slo
 
 /// Smooths black, white and mean over the scene, and draws the curve through them.
 void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
-    constexpr uint32_t kSlowly = 32;
+    constexpr uint32_t kSlowly = 32;  // of `kAtOnce`
     const uint32_t weight = FollowScene(luma.mean, luma.spread, kSlowly);
     const uint32_t frames = tuning.smoothingFrames;
     smooth_.black.MoveTowards(tuning.followsBlack ? std::min(luma.black, tuning.blackLimit) : kUsualBlack,
@@ -215,7 +215,7 @@ uint32_t ContrastCurve::SlopeBetween(const ToneCurve& curve, uint32_t from, uint
 
 /// Equalises the histogram, and smooths the curve over the scene.
 void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint32_t pixels) {
-    constexpr uint32_t kSlowly = 8;
+    constexpr uint32_t kSlowly = 8;  // of `kAtOnce`
     const EqualisationTuning& equalisation = tuning.equalisation;
     const uint32_t bins = equalisation.bins, step = 1024 / bins;
     const std::span clipped = std::span(clipped_).first(bins);

@@ -23,7 +23,7 @@ struct LumaStatistics {
 struct ContrastTuning {
     explicit constexpr ContrastTuning(uint32_t bins) : equalisation(bins) {}
 
-    uint32_t smoothingFrames = 128;  ///< over which a curve follows the pictures of a scene
+    uint32_t smoothingFrames = 128;  ///< pictures of a scene over which the curve is averaged
     bool smoothsNodes = true;        ///< also smooths the points of curves from a histogram
     CurveRange output{};
     uint32_t fixedChromaGain = 0;  ///< 2048 is 1; 0: chroma follows the slope of the curve

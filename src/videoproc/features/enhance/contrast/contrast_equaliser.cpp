@@ -67,7 +67,8 @@ private:
     }
 
     /// Shifts all moves so that the most frequent lumas, around `pivot_`, stay about where they are. The
-    /// shift is limited by the unused lumas at both ends, so that used ones don't get lost there.
+    /// shift fades towards both ends, and is limited by the lumas that hardly any pixel has there, so that
+    /// others don't get lost.
     void Centre() {
         float weight = 0, move = 0, place = 0;
         for (uint32_t i = 0; i < counts_.size(); ++i) {
@@ -106,7 +107,7 @@ private:
         return static_cast<uint32_t>(free);
     }
 
-    /// Counts the darkest lumas that together have few pixels; at most `wanted`.
+    /// Counts the darkest lumas that together have about 0.3 % of the pixels; at most `wanted`.
     float CountDarkBins(float wanted) const {
         const auto limit = static_cast<uint32_t>(static_cast<float>(pixels_) * 0.05f * 0.0625f);
         const auto end = static_cast<int32_t>(std::ceil(wanted));
@@ -135,7 +136,7 @@ private:
 }  // namespace
 
 /// Returns the factor for chroma: 1 plus how unevenly `moved` moves neighbouring lumas, weighted by their
-/// pixels.
+/// pixels. Only runs of at least two lumas with more than `limit` pixels count.
 float MeasureSpreadGain(std::span<const float> moved, std::span<const uint32_t> counts, uint32_t limit) {
     const size_t last = counts.size() - 1;
     // The last luma always counts as frequent, as it does for the shader.

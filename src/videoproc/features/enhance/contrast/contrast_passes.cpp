@@ -37,7 +37,6 @@ std::array<uint32_t, 2> LumaGroups(const PlanePart& part, uint32_t bytesPerThrea
 
 }  // namespace
 
-/// Adds the luma of a part to the histogram.
 Status CountLumas(const HwSurface& counts, const HwSurface& luma, const PlanePart& part) {
     // The shader counts up to the end of its image, which therefore ends with the part.
     return ContrastPass(luma, Shader::CountLumas)
@@ -109,7 +108,8 @@ Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const H
         .RunOver({part.right, part.bottom}, kContrastThreads, {4, 1});
 }
 
-/// Denoises the new picture into `next`, and writes the last one, sharpened, into the target.
+/// Denoises the new picture into `next`, and writes the last one, sharpened, into the target. What the shader
+/// does with `numberA`, `numbersEToG` and `modesBToD` isn't known.
 Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const DelayedNumbers& numbers) {
     const PassImage four{FourOf(planes.source)};
     const uint32_t bytes = HasWords(planes.source) ? 8 : 4;

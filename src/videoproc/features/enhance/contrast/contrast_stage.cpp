@@ -14,15 +14,16 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     drawnSettings_ = {};
     gamma_ = 1;
     isRepeated_ = request.isRepeated && !request.blit.playback.isImmediate;
-    const bool adjustsContrast = choice.adjustsContrast && !isForSteadyFilms_;
-    const bool adjustsGamma = choice.adjustsGamma && choice.steadies == isForSteadyFilms_;
+    // Stabilised videos get their gamma after that, from `SteadyGammaStage`, others from the usual stage.
+    const bool adjustsContrast = choice.adjustsContrast && !onlyForStabilised_;
+    const bool adjustsGamma = choice.adjustsGamma && choice.steadies == onlyForStabilised_;
     const float gamma = adjustsGamma ? GetOutputGamma(device_) : 1;
     const bool isFull = request.blit.CurrentRange() == RgbRange::Full;
 
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
         if (adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
-        const std::optional<PictureColors>& told = request.blit.hdr.source;
+        const std::optional<PictureColors>& sourceColors = request.blit.hdr.source;
         const ColorAdjustment adjustment{.usesUserColors = true};
         if (gamma_ != 1) {
             // The matrix leads to full-range RGB, whatever range the display gets: the power keeps only 0
@@ -31,9 +32,9 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
                                   request.blit.CurrentMatrix());
             const ColorConversion found = ToFullRgb(usual.Conversion());
             toRgb_ = CscMatrix(device_,
-                               told     ? told->ToRgb()
-                               : isFull ? FromFullYuv(found)
-                                        : found,
+                               sourceColors ? sourceColors->ToRgb()
+                               : isFull     ? FromFullYuv(found)
+                                            : found,
                                adjustment);
         }
         return settings_.isOn || gamma_ != 1;

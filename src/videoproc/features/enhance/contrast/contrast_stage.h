@@ -26,12 +26,12 @@ public:
     }
 
 protected:
-    ContrastStage(GpuDevice& device, bool isForSteadyFilms)
-        : device_(device), isForSteadyFilms_(isForSteadyFilms), contrast_(device), drawn_(device) {}
+    ContrastStage(GpuDevice& device, bool onlyForStabilised)
+        : device_(device), onlyForStabilised_(onlyForStabilised), contrast_(device), drawn_(device) {}
 
 private:
     GpuDevice& device_;
-    const bool isForSteadyFilms_;  ///< this is a `SteadyGammaStage`
+    const bool onlyForStabilised_;  ///< this is a `SteadyGammaStage`
     DynamicContrast contrast_;
     HistogramContrast drawn_;
     // What `Prepare` has chosen for the next picture.

@@ -36,9 +36,10 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
 
 /// Makes the memory for the table and for what the GPU keeps, once.
 Status ContrastTable::MakeSurfaces(bool isProtected) {
-    constexpr uint32_t kLumas = 1024, kGains = 4, kCurveState = 16;
+    constexpr uint32_t kLumas = 1024, kGains = 4, kCurveState = 16;  // values that the programs take
     if (curveState_) return Status::Ok;
     const SurfaceRequest counts = CountsRequest(isProtected);
+    // The GPU can only write what it finds in protected pictures into protected memory.
     Status status = CreateSurface(device_, lumas_, kLumas, 1, SurfaceFormat::XRGB8888,
                                   isProtected ? counts : kWrittenByCpu);
     if (status == Status::Ok) status = EnsureSharedValues(device_, storedGain_, kGains, counts);

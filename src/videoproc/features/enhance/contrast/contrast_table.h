@@ -30,7 +30,7 @@ struct ContrastTableSettings {
     bool operator==(const ContrastTableSettings&) const = default;
 };
 
-/// `onlyCurve`: a curve makes the table, whatever the settings say.
+/// `onlyCurve`: a curve makes the table, whatever the user has chosen.
 ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features, bool usesKernels,
                                                 bool onlyCurve = false);
 

@@ -78,8 +78,8 @@ Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, cons
         pixels_[present_] = counted.Width() * counted.Height();
         // After a seek the last histogram may be of another scene. This picture may be paused, and stay with
         // its table, so the table is made from its own histogram.
-        const bool isElsewhere = std::exchange(hasJumped_, false) && !table_.IsNew();
-        const uint32_t known = isElsewhere ? present_ : 1 - present_;
+        const bool hasNewScene = std::exchange(hasJumped_, false) && !table_.IsNew();
+        const uint32_t known = hasNewScene ? present_ : 1 - present_;
         if (status == Status::Ok) status = table_.Update(*counts_[known], pixels_[known], settings.table);
         if (status == Status::Ok) tableSettings_ = settings.table;
     }

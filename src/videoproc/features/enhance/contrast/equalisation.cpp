@@ -18,10 +18,10 @@ std::array<float, 100> MakeDeviationTable() {
     return table;
 }
 
-/// Clamps a value. Compilers vectorise this, but neither `std::clamp` nor a cast to an unsigned number.
+/// Clamps a value. Compilers vectorise this, but not `std::clamp`.
 float Limit(float value, float least, float most) { return std::min(std::max(value, least), most); }
 
-/// Rounds a luma down to a ten-bit value.
+/// Rounds a luma down to a ten-bit value. The signed cast is for compilers, too.
 uint32_t ToTenBits(float value) {
     return static_cast<uint32_t>(static_cast<int32_t>(Limit(value, 0, kHighestTone)));
 }
@@ -168,7 +168,7 @@ void ClipHistogram(std::span<const float> histogram, const EqualisationTuning& t
                    std::span<float> clipped) {
     const uint32_t bins = tuning.bins;
     if (!tuning.clips) {
-        // Averages each bin with those above it.
+        // Average each bin with those above it.
         const uint32_t box = bins / 8;
         for (uint32_t i = 0; i < bins; ++i) {
             const std::span<const float> part = histogram.subspan(i, std::min(box, bins - i));

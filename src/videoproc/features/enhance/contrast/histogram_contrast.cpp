@@ -39,7 +39,7 @@ ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     ContrastTuning tuning(32);
     if (usesHistogram) tuning.smoothingFrames = 1;
     if (!features.Tuned("contrastTuneOverride", false)) return tuning;
-    // A tool may set any number, also a negative one.
+    // A tool may set any number, also a negative one. The histogram has 32 bins.
     const auto bin = [&](const char* name, uint32_t usual) {
         const auto tuned = static_cast<int32_t>(features.Tuned(name, usual));
         return static_cast<uint32_t>(std::clamp(tuned, 0, 32));
@@ -158,15 +158,15 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
     const PerfScope sections[]{{device_, perf_section::kHistogramContrastStage},
                                {device_, perf_section::kHistogramContrast},
                                {device_, perf_section::kHistogramCurve}};
-    // A repeated picture keeps its curve, unless a developer changes the tuning, and its dither.
-    const bool keepsCurve = isRepeated && hasFollowed_ && curve_.tuning == settings.tuning;
+    // A repeated picture keeps its dither, and its curve unless a developer changes the tuning.
+    const bool keepsCurve = isRepeated && hasMeasuredLast_ && curve_.tuning == settings.tuning;
     if (isRepeated) --pictures_;
     Status status = Status::Ok;
-    if (!settings.adjustsContrast && !isRepeated) ForgetCurve();  // this picture isn't measured
+    if (!settings.adjustsContrast && !isRepeated) ExpireCurve();  // this picture isn't measured
     if (settings.adjustsContrast && !keepsCurve)
         status = UpdateCurve(*source.MainPlane(), shown.value_or(area), settings);
     if (settings.adjustsContrast || !isRepeated)
-        hasFollowed_ = settings.adjustsContrast && status == Status::Ok;
+        hasMeasuredLast_ = settings.adjustsContrast && status == Status::Ok;
     if (status == Status::Ok) status = WriteTable(settings);
     if (status == Status::Ok && !settings.keepsHue) status = WriteDither(settings.hasDither);
     if (status == Status::Ok) status = Draw(target, source, area, settings);
@@ -195,8 +195,8 @@ Status HistogramContrast::UpdateCurve(const HwSurface& luma, const SurfaceRect& 
     };
     // After a seek the last picture may be of another scene. This one is measured twice, so that the second
     // call returns its own measurement.
-    const bool isElsewhere = std::exchange(hasJumped_, false) && size_[0] != 0;
-    Status status = isElsewhere ? measure() : Status::Ok;
+    const bool hasNewScene = std::exchange(hasJumped_, false) && size_[0] != 0;
+    Status status = hasNewScene ? measure() : Status::Ok;
     if (status == Status::Ok) status = measure();
     const std::array size{luma.width, luma.height};
     // Another tuning takes effect at once, and pictures of another size are another stream. If only the area

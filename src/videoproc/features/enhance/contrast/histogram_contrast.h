@@ -18,7 +18,7 @@ struct HistogramContrastSettings {
     bool adjustsContrast = false;
     float gamma = 1;              ///< the power that luma or RGB is raised to
     bool usesHistogram = true;    ///< makes the curve from the histogram, else from black, white and mean
-    bool keepsHue = false;        ///< the curve changes red, green and blue, else luma alone
+    bool keepsHue = false;        ///< the curve changes red, green and blue, else only luma
     bool hasFullRange = false;    ///< the picture's YUV has full range
     bool hasDither = true;        ///< hides the steps of the curve
     ContrastTuning tuning{32};    ///< for histograms of 32 bins, which the shaders count
@@ -50,14 +50,15 @@ public:
                    const std::optional<SurfaceRect>& shown = {});
     /// Begins a new stream.
     void Restart() {
-        ForgetCurve();
+        ExpireCurve();
         pictures_ = 0;
     }
     /// Tells that the player has sought: the next picture gets its contrast by its own measurement.
     void Jump() { hasJumped_ = true; }
 
 private:
-    void ForgetCurve() {
+    /// Makes the next picture that is measured start a new curve.
+    void ExpireCurve() {
         pyramid_.Restart();
         size_ = {};
     }
@@ -76,7 +77,7 @@ private:
     OwnedSurface table_, dither_;     ///< the curve for 8-bit luma, and the noise against its steps
     uint32_t pictures_ = 0;           ///< of the stream so far
     bool isNoisy_ = false;            ///< `dither_` holds noise, else zeros
-    bool hasFollowed_ = false;        ///< the curve knows the last picture
+    bool hasMeasuredLast_ = false;    ///< the last picture was measured for the curve
     bool hasJumped_ = false;          ///< `Jump` was called since the last picture
 };
 

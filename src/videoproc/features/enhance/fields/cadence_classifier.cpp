@@ -8,7 +8,7 @@
 namespace mmd {
 namespace {
 
-/// Limits for the counts of `FieldDifference`.
+/// Limits for the counts of `FieldDifference`. A field's partner is the neighbour from the same film picture.
 struct Thresholds {
     float ratio;  ///< between the combs with one neighbour and with the other, if one of them is the partner
     int32_t low;  ///< combs that a partner may have
@@ -46,7 +46,7 @@ struct CadenceClassifier::Evidence {
 
 /// Compares the counts of a field with the thresholds and with those of the last fields.
 CadenceClassifier::Evidence CadenceClassifier::Weigh(const FieldDifference& difference) const {
-    constexpr int32_t kSteady = 100'000, kCleanWaves = 100;
+    constexpr int32_t kSteady = 100'000, kFewCombs = 100;
     const Thresholds& t = isLarge_ ? kLargeFields : kSmallFields;
     const int32_t a = Limited(difference.combsWithNext), b = Limited(difference.neighbourDifferences);
     const int32_t high = std::max(a, lastCombs_), low = std::min(a, lastCombs_);
@@ -59,7 +59,7 @@ CadenceClassifier::Evidence CadenceClassifier::Weigh(const FieldDifference& diff
             .isStable = isStable,
             .isLow = isLow,
             .isVeryLow = isStable && low < t.veryLow && most < t.veryLow,
-            .repeats = isLow && Limited(difference.combsWithBoth) < kCleanWaves &&
+            .repeats = isLow && Limited(difference.combsWithBoth) < kFewCombs &&
                        (b < t.repeatDifferences || (b < t.almostRepeatDifferences && a < t.repeatCombs)),
             .isOneSided = isStable && static_cast<float>(high) >= static_cast<float>(low) * t.ratio,
             .hasIsolatedRepeat = HasIsolatedRepeat(history_),
@@ -67,8 +67,9 @@ CadenceClassifier::Evidence CadenceClassifier::Weigh(const FieldDifference& diff
                 !(static_cast<float>(b) * kSteady > static_cast<float>(std::abs(b - lastDifferences_)))};
 }
 
-/// Returns the symbol of a field that isn't repeated. The partner is the neighbour with fewer combs; if both
-/// have as many, the cycle decides.
+/// Returns the symbol of a field that isn't repeated: 'p' if its partner is the field before, 'n' for the
+/// next one, 'x' if that isn't clear. It is the neighbour with fewer combs; if both have as many, the cycle
+/// decides.
 char CadenceClassifier::FindSymbol(const Evidence& e) const {
     constexpr float kEqual = 1.02f;
     if (!e.isOneSided && !e.hasIsolatedRepeat) return 'x';

@@ -7,8 +7,8 @@
 
 namespace mmd {
 
-/// How a field differs from the fields before and after it. All are counts of places of four pixels. Combs
-/// are what weaving two fields of different pictures would show.
+/// How a field differs from its neighbours, the fields before and after it. All members count groups of four
+/// pixels. Combs are what weaving two fields of different pictures would show.
 struct FieldDifference {
     uint32_t combsWithBoth = 0;         ///< with each of the neighbours, where these differ, too
     uint32_t neighbourDifferences = 0;  ///< where the neighbours differ from each other

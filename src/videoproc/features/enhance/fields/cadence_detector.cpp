@@ -18,7 +18,7 @@
 namespace mmd {
 namespace {
 
-/// Null without a field.
+/// Returns null if `field` is null.
 const HwSurface* LumaOf(const SurfaceView* field) { return field ? field->GetPlaneResource(0) : nullptr; }
 
 }  // namespace
@@ -71,7 +71,7 @@ void CadenceDetector::Detect(const FieldWindow& window) {
     if (!goesOn || window.isFirst || size_ != size) Restart();
     newest_ = KnownField(*window.At(2));
     size_ = size;
-    constexpr uint32_t kLarge = 1024;
+    constexpr uint32_t kLarge = 1024;  // pixels across or down, from which on HD thresholds hold
     classifier_.SetLarge(present->width > kLarge || present->height > kLarge);
     if (const auto difference = Measure(window))
         partner_ = classifier_.UpdateCadence(*difference);

@@ -66,6 +66,7 @@ struct DeintFactors {
     float Other() const { return (1 - 2 * isOdd) / lines; }
 };
 
+/// A constant for shaders that do four pixels at once.
 constexpr std::array<float, 4> SameFour(float value) { return {value, value, value, value}; }
 
 /// The distances, in texture coordinates, at which shaders that write both fields find the pixels to compare:

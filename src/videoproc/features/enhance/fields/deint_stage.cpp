@@ -41,14 +41,14 @@ bool DeintKnows(DeintMode mode, SurfaceFormat format) {
     return mode <= DeintMode::MA1 && (format == YUY2 || format == UYVY);
 }
 
-/// Null without a view.
+/// Returns null if `view` is null.
 const HwSurface* PlaneOf(const SurfaceView* view, size_t plane) {
     return view ? view->GetPlaneResource(plane) : nullptr;
 }
 
 /// Makes a motion map, unless it has this size. The host chooses its memory layout.
 Status KeepMap(GpuDevice& device, OwnedSurface& map, uint32_t width, uint32_t height, bool isProtected) {
-    constexpr uint32_t kHostFlag = 0x4;  // has a meaning for the host alone
+    constexpr uint32_t kHostFlag = 0x4;  // only hosts know what it means
     SurfaceRequest request = PictureRequest(isProtected);
     request.flags |= SurfaceRequest::kSwizzle | kHostFlag;
     return EnsureSurface(device, map, width, height, SurfaceFormat::XRGB8888, request);
@@ -91,7 +91,7 @@ Status DeintStage::UpdateMotion(DeintMode mode, const FieldWindow& window) {
 }
 
 void DeintStage::Restart() {
-    for (Maps& maps : maps_) maps.areOld = true;
+    for (Maps& maps : maps_) maps.mustClear = true;
     fiveFields_.Restart();
 }
 
@@ -142,10 +142,10 @@ Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasField
     auto& surfaces = maps.surfaces;
     // Players that play backwards restart with each picture, so the maps are cleared rather than made anew.
     for (const OwnedSurface& surface : surfaces)
-        if (const Status status = maps.areOld && surface ? ClearOnGpu(*surface) : Status::Ok;
+        if (const Status status = maps.mustClear && surface ? ClearOnGpu(*surface) : Status::Ok;
             status != Status::Ok)
             return status;
-    maps.areOld = false;
+    maps.mustClear = false;
     if (!hasFields) {
         planes.newMap =
             KeepMap(device_, surfaces[0], words, 2 * plane.height, plane.IsProtected()) == Status::Ok

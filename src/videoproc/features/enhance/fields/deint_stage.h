@@ -33,7 +33,7 @@ private:
     /// The motion maps of the last three fields.
     struct Maps {
         std::array<OwnedSurface, 3> surfaces;  ///< the newest first
-        bool areOld = false;                   ///< they have to be cleared
+        bool mustClear = false;                ///< before the next use, as they belong to another stream
     };
 
     Status RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* frame, const FieldWindow& window,

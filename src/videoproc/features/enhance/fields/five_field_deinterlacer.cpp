@@ -55,7 +55,6 @@ Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurf
         .RunOver({size.width, size.height}, {16, 16}, {1, 2});
 }
 
-/// Makes the missing lines of luma, and updates the motion history.
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
     const programs::PictureSize size = SizeInWords(*planes.fields[0]);
     ComputePass pass(device, isLarge ? Shader::JoinLargeFieldLuma : Shader::JoinFieldLuma,
@@ -72,7 +71,6 @@ Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool i
         .RunOver({size.width, size.height}, kFieldThreads);
 }
 
-/// Makes a frame of chroma: missing lines follow the motion of luma.
 Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd) {
     const programs::PictureSize size = SizeInWords(planes.field);
     return ComputePass(device, Shader::JoinFieldChroma, pass_tag::kFiveFields)
@@ -114,31 +112,32 @@ bool FiveFieldDeinterlacer::Knows(const FieldWindow& window) const {
 }
 
 void FiveFieldDeinterlacer::Restart() {
-    isOld_ = true;
+    mustClearHistory_ = true;
     frames_ = 0;
 }
 
-/// Makes the surfaces for fields of this size, and clears the history if the stream is new.
+/// Makes the surfaces for fields of this size, and clears the history if the stream is new. `pitch` is that
+/// of the frame, in words of four pixels.
 Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
     const std::array size{luma.width, luma.height, pitch};
     if (size != size_) Restart();
     size_ = size;
     Status status = Status::Ok;
-    const auto keep = [&](OwnedSurface& memory, uint32_t width, uint32_t height) {
+    const auto ensure = [&](OwnedSurface& memory, uint32_t width, uint32_t height) {
         if (status == Status::Ok)
             status =
                 EnsureSurface(device_, memory, width, height, SurfaceFormat::XRGB8888, luma.IsProtected());
     };
-    keep(spread_, pitch, 2 * luma.height);
-    keep(motion_, static_cast<uint32_t>(DivideUp(pitch, 4)), luma.height);
-    keep(statistics_, 32, 1);
+    ensure(spread_, pitch, 2 * luma.height);
+    ensure(motion_, static_cast<uint32_t>(DivideUp(pitch, 4)), luma.height);  // a byte for four pixels
+    ensure(statistics_, 32, 1);
     for (auto& pair : history_)
         for (OwnedSurface& surface : pair) {
-            keep(surface, pitch, luma.height);
-            if (isOld_ && status == Status::Ok) status = ClearOnGpu(*surface);
+            ensure(surface, pitch, luma.height);
+            if (mustClearHistory_ && status == Status::Ok) status = ClearOnGpu(*surface);
         }
-    if (isOld_ && status == Status::Ok) status = ClearOnGpu(*statistics_);
-    if (status == Status::Ok) isOld_ = false;
+    if (mustClearHistory_ && status == Status::Ok) status = ClearOnGpu(*statistics_);
+    if (status == Status::Ok) mustClearHistory_ = false;
     return status;
 }
 

@@ -69,7 +69,7 @@ private:
     std::array<std::array<OwnedSurface, 2>, 2> history_;
     std::array<uint32_t, 3> size_{};  ///< width and height of the fields, and pitch of the frame
     uint32_t frames_ = 0;             ///< of the stream so far
-    bool isOld_ = false;              ///< the history has to be cleared
+    bool mustClearHistory_ = false;   ///< it belongs to another stream
 };
 
 }  // namespace mmd

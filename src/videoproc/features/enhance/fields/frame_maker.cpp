@@ -88,8 +88,8 @@ void FrameMaker::Follow(const BlitParams& params) {
     detector_.Restart();
     frameCadence_.Restart();
     if (!playback.keepsPace) denoiser_.Restart();
-    isFilm_ = false;
-    isNew_ = true;
+    weavesFilm_ = false;
+    needsMotionMaps_ = true;
 }
 
 /// Deinterlaces interlaced pictures, and denoises progressive ones. Then runs the combined enhancer, if the
@@ -98,11 +98,11 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
     const BlitSample& sample = params.Current();
     const bool hasFields = params.ShowsField() && settings.deinterlacing != DeintMode::None,
                findsFilm = settings.finds24 || settings.finds30;
-    // Progressive packed frames stay as they are, and so do targets of earlier blits, which have been
-    // processed already. What is known of the stream is kept, as the same video may go on in another format,
-    // for another target.
-    const bool isPlain = (!findsFilm && !KnowsPlanesOf(picture->GetFormat())) || ComesFromBlit(*picture);
-    if (!hasFields && isPlain) {
+    // Progressive frames of formats that no program supports stay as they are, unless film is sought in them,
+    // and so do targets of earlier blits, which were processed then. What is known of the stream is kept, as
+    // the same video may go on in another format, for another target.
+    const bool staysAsItIs = (!findsFilm && !KnowsPlanesOf(picture->GetFormat())) || ComesFromBlit(*picture);
+    if (!hasFields && staysAsItIs) {
         pulldown_.reset();
         return Status::Ok;
     }
@@ -193,20 +193,21 @@ Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSe
     const bool followsFilm = settings.removesPulldown && mode >= DeintMode::MA2;
     if (followsFilm) {
         detector_.Detect(window);
-        isFilm_ = isFilm_ || detector_.Match().runLength == kLongestRun;
-        if (isFilm_) pulldown_ = FilmCadenceOf(detector_.Match(), -1);  // the match ends with the next field
+        weavesFilm_ = weavesFilm_ || detector_.Match().runLength == kLongestRun;
+        if (weavesFilm_)
+            pulldown_ = FilmCadenceOf(detector_.Match(), -1);  // the match ends with the next field
     } else {
         detector_.Restart();
     }
-    if (isNew_ && mode >= DeintMode::MA2) {
-        isNew_ = false;
+    if (needsMotionMaps_ && mode >= DeintMode::MA2) {
+        needsMotionMaps_ = false;
         // After a seek there are no motion maps yet. The fields before the present one give a first one.
         const Status status = window.At(-2) ? deinterlacer_.UpdateMotion(mode, window.Before()) : Status::Ok;
         if (status != Status::Ok) return status;
     }
     // If this fails, the fields stay noisy.
     denoiser_.DenoiseFields(window, settings.denoise);
-    if (followsFilm && isFilm_ && detector_.WeaveFields(*frame_, window) == Status::Ok)
+    if (followsFilm && weavesFilm_ && detector_.WeaveFields(*frame_, window) == Status::Ok)
         return deinterlacer_.UpdateMotion(mode, window);
     return deinterlacer_.Deinterlace(mode, *frame_, window);
 }

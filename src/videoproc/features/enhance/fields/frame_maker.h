@@ -67,9 +67,9 @@ private:
     OwnedSurface frame_;     ///< deinterlaced
     OwnedSurface adjusted_;  ///< from `enhancer_`
     std::optional<FilmCadence> pulldown_;
-    bool hasGap_ = false;  ///< pictures were skipped before this one
-    bool isFilm_ = false;  ///< the fields have followed a pulldown for long enough, so film is woven
-    bool isNew_ = true;    ///< the deinterlacer has no motion maps yet
+    bool hasGap_ = false;          ///< pictures were skipped before this one
+    bool weavesFilm_ = false;      ///< the fields have followed a pulldown for long enough
+    bool needsMotionMaps_ = true;  ///< the deinterlacer has none of this stream yet
 };
 
 }  // namespace mmd

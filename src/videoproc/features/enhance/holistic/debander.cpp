@@ -45,11 +45,13 @@ Status Debander::StartFor(const VideoSurface& source) {
     const std::pair<OwnedSurface&, uint32_t> numbers[]{
         {strength_, 4}, {history_, 4}, {noise_, kNoise}, {counts_[0], kCounts}, {counts_[1], kCounts}};
     for (const auto& [memory, count] : numbers) {
-        const bool isTold = &memory == &noise_ || (&memory == &strength_ && !isProtected);
+        // The GPU makes the strength from the picture, and can write that only into protected memory if the
+        // picture is protected. The CPU has `WriteBytes` send its strength to the GPU then.
+        const bool isWrittenByCpu = &memory == &noise_ || (&memory == &strength_ && !isProtected);
         memory.reset();
         if (status == Status::Ok)
             status = EnsureSharedValues(device_, memory, count,
-                                        isTold ? kWrittenByCpu : CountsRequest(isProtected));
+                                        isWrittenByCpu ? kWrittenByCpu : CountsRequest(isProtected));
     }
     if (status != Status::Ok) return status;
     SurfaceLock lock(*noise_, VideoSurface::kWriteOnly);
@@ -73,7 +75,9 @@ Status Debander::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
     present_ = 1 - present_;
     std::array<uint32_t, 256> lumas{};
     status = ReadCounts(lastCounts, std::as_writable_bytes(std::span(lumas)));
-    if (status != Status::Ok && !lastCounts.IsProtected()) return Status::Ok;  // the strength stays
+    // If the GPU is late, the last strength stays. The counts of protected pictures can't be read: `lumas`
+    // stays empty, which gives the wanted strength.
+    if (status != Status::Ok && !lastCounts.IsProtected()) return Status::Ok;
     const auto left = static_cast<uint32_t>(static_cast<float>(settings_.strength) *
                                             programs::FollowSpikes(lumas, drawings_));
     return WriteBytes(*strength_, std::as_bytes(std::span(&left, 1)));

@@ -13,7 +13,8 @@
 #include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/debug_text.h"
 
-// `Analyze` measures the edges of all blocks before any stage changes the picture; `Run` then smooths them.
+// `Analyze` measures the edges of all blocks before any stage changes the picture; `Run` then smooths them. A
+// step is a jump of luma between the pixels on both sides of such an edge.
 
 namespace mmd {
 namespace {
@@ -73,6 +74,7 @@ Status Deblocker::Count(const HwSurface& luma, const PlanePart& part) {
     const Status status = CountBlockEdges(*counts, luma, right, part.bottom);
     if (status != Status::Ok) return status;
     uint32_t count = 0;
+    // Ends this picture's counts, and reads those of the last one.
     const bool isKnown = counts_.Next(std::as_writable_bytes(std::span(&count, 1))) == Status::Ok;
     // The count belongs to the last picture, of which another area may have been counted.
     Measure(std::exchange(area_, {right, part.bottom}), isKnown ? std::optional(count) : std::nullopt);
@@ -110,7 +112,7 @@ Status Deblocker::Analyze(VideoSurface& source, const SurfaceRect& area, std::op
     return FindBlockEdges(luma, Maps(), part, *strength_);
 }
 
-/// Makes the maps for this many blocks, unless there are.
+/// Makes the maps for `blocks`, unless they are for as many already.
 Status Deblocker::MakeMaps(const Size& blocks, bool isProtected) {
     if (blocks == blocks_) return Status::Ok;
     blocks_ = {};  // until everything is there

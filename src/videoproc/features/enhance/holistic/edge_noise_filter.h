@@ -16,7 +16,7 @@ struct EdgeNoiseParams {
     int32_t spread = 0;  ///< how different pixels may be that are averaged, in hundredths of the range
     int32_t gain = 0;    ///< of the filter, in percent above 1
     int32_t passes = 0;  ///< 0 for one pass, else two
-    std::array<float, 8> curves{};  ///< for the shader alone
+    std::array<float, 8> curves{};  ///< for the shader; what they mean isn't known
 
     bool operator==(const EdgeNoiseParams&) const = default;
 };
@@ -36,7 +36,7 @@ class EdgeNoiseFilter {
 public:
     explicit EdgeNoiseFilter(GpuDevice& device) : device_(device) {}
 
-    /// Finds the noisy pixels of `source`, for the next `Apply`. `mode` is that of `AverageNoise`.
+    /// Finds the noisy pixels of `source`, for the next `Apply`. What modes other than 0 change isn't known.
     Status Estimate(VideoSurface& source, float strength, uint32_t mode = 0);
     /// Writes the area of `source` into `target`, with the noisy pixels smoothed.
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
