@@ -31,8 +31,7 @@ struct BlockPlanes {
 /// `BlockWeights` and 0.001, whose meaning isn't known. A row of the picture has `vectorsAcross` vectors.
 Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<float, 4>& weights);
-/// Writes the mean of the first `blockCount` entries of `planes.blocks` into `planes.means`, which must hold
-/// zeros.
+/// Writes the mean of the first `blockCount` of `planes.blocks` into `planes.means`, which must hold zeros.
 Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount);
 
 /// How strongly `DenoiseBlocks` averages: the first number raises the largest difference that is noise, the

@@ -12,8 +12,7 @@
 
 namespace mmd {
 
-/// Adds a part of the chroma plane, with its luma, to three histograms in `counts`: of hue, saturation and
-/// luma.
+/// Adds a part of the chroma plane, with its luma, to the histograms `counts`: of hue, saturation and luma.
 Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurface& chroma,
                    const PlanePart& part);
 /// Divides the counts of hue and saturation by `scale`, so that 16 bits hold them, and writes these into

@@ -11,8 +11,7 @@
 namespace mmd {
 
 /// Learns what skin looks like in a video, and finds its colours. Each picture's histograms of hue and
-/// saturation adapt a model, `programs::ColorModel`: on the GPU, or on the CPU, where it is one picture
-/// behind.
+/// saturation adapt a `programs::ColorModel`: on the GPU, or one picture later on the CPU.
 class ColorStatistics {
 public:
     explicit ColorStatistics(GpuDevice& device) : device_(device) {}

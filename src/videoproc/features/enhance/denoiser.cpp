@@ -25,8 +25,7 @@ struct Weights {
 };
 constexpr Weights kCopy{};  // keeps nothing of the old value
 
-/// Weights for a threshold in 8-bit steps: 0.1 at differences of 1.5, which are taken for noise, up to 1 at
-/// the threshold.
+/// Returns weights from 0.1, at differences of 1.5 8-bit steps, which are noise, to 1 at the threshold.
 Weights WeightsFor(float threshold) {
     constexpr float kNoise = 1.5f, kLeast = 0.1f;
     const float slope = (1 - kLeast) / (threshold - kNoise);

@@ -18,8 +18,8 @@ struct DenoiseSettings {
 };
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device);
 
-/// Returns the filter's threshold for a field or frame with this many pixels. Where a pixel's surroundings
-/// have changed by that many 8-bit steps since the last picture, something has moved, and the pixel isn't
+/// Returns the filter's threshold, in 8-bit steps, for a field or frame with this many pixels. Where a
+/// pixel's surroundings have changed by more since the last picture, something moves: the pixel isn't
 /// denoised.
 float FindDenoiseThreshold(float level, uint64_t pixels);
 
@@ -42,9 +42,8 @@ public:
     /// Denoises the field after the present one of `window`. Once four fields in a row have come, replaces
     /// the present field and its two neighbours in `window` by denoised ones.
     Status DenoiseFields(FieldWindow& window, const DenoiseSettings& settings);
-    /// Returns the denoised frame, which stays until the next call but one; null if it is off, or for the
-    /// first frame, which has none to be averaged with. `isRepeated`: the last frame again, for another
-    /// target.
+    /// Returns the denoised frame, which stays until the next call but one; null if denoising is off, or
+    /// there is no frame before it. `isRepeated`: it is the last frame again, for another target.
     VideoSurface* DenoiseFrame(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated = false);
     /// Denoises the frame into a part of `target`. `NotSupported` where the above returns null.
     Status DenoiseFrame(VideoSurface& target, const SurfaceRect& to, VideoSurface& frame,

@@ -14,9 +14,8 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
 
-// Two kernels sharpen luma: the first one measures the surroundings of each pixel, the second one raises the
-// pixel's difference to them, within limits that depend on the strength and on how much the picture is
-// enlarged.
+// Two kernels sharpen luma: the first one measures each pixel's surroundings, the second one raises its
+// difference to them, within limits that depend on the strength and on how much the picture is enlarged.
 
 namespace mmd {
 namespace {

@@ -31,15 +31,13 @@ ArtefactWeights FindArtefactWeights(const ArtefactSettings& settings);
 
 // The passes that remove artefacts. Each draws a whole plane.
 
-/// Downscales luma 2:1. Around edges, where its range is above `edge`, differences up to `ringing` are
-/// smoothed.
+/// Downscales luma 2:1. Around edges, with a range above `edge`, differences up to `ringing` are smoothed.
 Status HalveLuma(GpuDevice& device, const HwSurface& target, const HwSurface& source, float edge,
                  float ringing);
 /// Smooths what `HalveLuma` has drawn, more the higher `smoothing` is, and less the higher `sharpness` is.
 Status SmoothHalfLuma(GpuDevice& device, const HwSurface& target, const HwSurface& source, float sharpness,
                       float smoothing);
-/// Draws a number for each coded block of 8 by 8 pixels: how much larger the steps to its neighbours are than
-/// those inside.
+/// Draws how much larger the steps at the edges of each coded block, of 8 by 8 pixels, are than those inside.
 Status FindBlockSteps(GpuDevice& device, const HwSurface& target, const HwSurface& source);
 /// Limits these numbers, so that real edges between blocks aren't removed.
 Status LimitBlockSteps(GpuDevice& device, const HwSurface& target, const HwSurface& steps, float limit);

@@ -16,8 +16,8 @@ Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface&
 /// Writes two 32-bit values for each line into `lines`: how many small differences it has, and their sum.
 Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                 const HwSurface& differences, const HwSurface& lines);
-/// Writes a float into `level`: the mean difference, in 8-bit steps, of the quietest lines, where nothing
-/// moves.
+/// Writes the mean difference of the quietest lines, where nothing moves, into `level`: a float, in 8-bit
+/// steps.
 Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount);
 
 /// Measures how noisy a stream is: the GPU compares each picture with the one before, and the CPU reads the

@@ -55,8 +55,7 @@ bool HasWholeWords(const HwSurface& plane, const SurfaceRect& to, const SurfaceR
 /// Adjusts ten bits by the kernels that compose, by way of RGB: those for ProcAmp only take eight bits.
 Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                            const SurfaceRect& from, const ColorControls& colors) {
-    // Matrices add the brightness before they apply the contrast, so it is divided by that, which mustn't be
-    // 0.
+    // Matrices add the brightness before they apply the contrast, which therefore divides it and can't be 0.
     constexpr float kLeastContrast = 1e-4f;
     ColorControls adjusting = colors;
     adjusting.contrast = std::max(colors.contrast, kLeastContrast);
@@ -92,8 +91,7 @@ Status AdjustDeepPlane(const HwSurface& target, const HwSurface& source, const S
 }
 
 /// Runs one of the three ProcAmp kernels. Their arguments begin with the controls, `adjusted`, in the order
-/// of `programs/kernels/adjustments.h`; then come the rectangles. They read values from 0 to 1, and write 0
-/// to 255.
+/// of `programs/kernels/adjustments.h`; then come the rectangles. They read 0 to 1, and write 0 to 255.
 Status AdjustByKernel(KernelName kernel, compute::ChannelOrder order, const HwSurface& target,
                       const HwSurface& source, const SurfaceRect& to, const SurfaceRect& from,
                       const ColorControls& colors, std::initializer_list<float> adjusted) {

@@ -41,9 +41,9 @@ public:
     /// Compares the area of the next picture with that of the last one. The result is 0 for areas that are
     /// too small to be divided into zones.
     Status Measure(VideoSurface& picture, const SurfaceRect& area, bool isHdr = false);
-    /// Returns the last result in `value`: from 0 for equal histograms to 1; 0 until there are two pictures
-    /// of the same size. Waits for the GPU. A developer's setting writes the number into `picture`, unless
-    /// that is null.
+    /// Returns how much the last two pictures differ in `value`, from 0 to 1; 0 until there are two of the
+    /// same size. Waits for the GPU. A developer's setting writes the number into `picture`, if that isn't
+    /// null.
     Status GetValue(float& value, VideoSurface* picture = nullptr);
 
     // Memory for other GPU programs; null before the first picture.

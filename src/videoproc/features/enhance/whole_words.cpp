@@ -27,8 +27,7 @@ Status FillWords(GpuDevice& device, OwnedSurface& filled, const HwSurface*& luma
     return status;
 }
 
-/// Returns the rows of luma that programs have to read. A `part` that only leaves out rows below becomes
-/// empty.
+/// Returns how many rows programs have to read. A `part` that only leaves out rows below becomes empty.
 uint32_t RowsToRead(const HwSurface& luma, std::optional<SurfaceRect>& part) {
     if (!part || part->left != 0 || part->top != 0 || part->right != static_cast<float>(luma.width))
         return luma.height;

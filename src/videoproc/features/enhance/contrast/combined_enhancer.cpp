@@ -14,8 +14,7 @@
 #include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/debug_text.h"
 
-// Pictures go through two surfaces by turns: the last one, denoised, is shown, while the new one is denoised
-// into the other.
+// Two surfaces take turns: one has the last picture, which is shown; the new one is denoised into the other.
 
 namespace mmd {
 namespace {
@@ -160,8 +159,7 @@ Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, 
     if (settings.hasContrast) {
         VideoSurface &counts = *counts_[pictures_ % 2], &lastCounts = *counts_[1 - pictures_ % 2];
         const uint32_t pixels = part.Width() / luma.bytesPerElement * part.Height();
-        // A repeated picture keeps its table, and its new counts begin at zero, or its luma would count
-        // twice.
+        // A repeated picture keeps its table. Its counts begin at zero again, or its luma would count twice.
         const bool keepsTable = isRepeated && !table_.IsNew();
         const Status status =
             keepsTable ? ClearOnGpu(counts) : table_.Update(lastCounts, pixels, settings.table);

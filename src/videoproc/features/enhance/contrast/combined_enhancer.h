@@ -37,13 +37,12 @@ class CombinedEnhancer {
 public:
     explicit CombinedEnhancer(GpuDevice& device) : device_(device), table_(device) {}
 
-    /// Takes the next picture, `source`, and writes the last one into `target`. Both surfaces have the same
-    /// format, with two planes. `isRepeated`: `source` is the last picture again, and `target` gets the same
-    /// picture again.
+    /// Takes the next picture, `source`, and writes the last one into `target`. Both have the same format,
+    /// with two planes. `isRepeated`: `source` is the last picture again, and `target` gets the same as
+    /// before.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const CombinedEnhancerSettings& settings, bool isRepeated = false);
-    /// Tells that the player has sought: the next picture is shown without delay, with contrast by its own
-    /// histogram.
+    /// After a seek: the next picture is shown without delay, with contrast by its own histogram.
     void Jump() { hasJumped_ = true; }
     /// Begins another stream. The first picture is copied.
     void Invalidate() { isPrimed_ = false; }

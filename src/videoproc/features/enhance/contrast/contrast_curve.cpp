@@ -204,8 +204,7 @@ uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     return SlopeBetween(curve_, static_cast<uint32_t>(first), static_cast<uint32_t>(second));
 }
 
-/// Returns the mean slope between two lumas, times 2048 and limited to 0.8 to 1.2. That is the gain of
-/// chroma.
+/// Returns the mean slope between two lumas, times 2048 and limited to 0.8 to 1.2, as the gain of chroma.
 uint32_t ContrastCurve::SlopeBetween(const ToneCurve& curve, uint32_t from, uint32_t to) {
     constexpr int32_t kLeast = 1638, kMost = 2457;  // 0.8 and 1.2
     if (from >= to || to >= curve.size()) return 2048;

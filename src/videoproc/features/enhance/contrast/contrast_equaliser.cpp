@@ -97,8 +97,7 @@ private:
                 top - static_cast<float>(i - pivot_) * shift / static_cast<float>(kMovedEnd - 1 - pivot_);
     }
 
-    /// Counts the lumas from `end` on, in the direction of `step`, that hardly any pixel has; at most
-    /// `wanted`.
+    /// Counts the lumas from `end` on, by steps of `step`, that hardly any pixel has; at most `wanted`.
     uint32_t FreeBins(uint32_t end, int32_t step, float wanted) const {
         const auto most = std::max(static_cast<int32_t>(std::ceil(wanted)), 1);
         int32_t free = 1;

@@ -25,8 +25,7 @@ struct EqualiserSettings {
 /// Makes the luma table that spreads a histogram evenly, on the CPU, for GPUs without `MakeLumaTable`.
 class ContrastEqualiser {
 public:
-    /// Moves the table towards the one for this histogram: at once if the picture has changed much, else
-    /// slowly.
+    /// Moves the table towards the one for this histogram, the faster the more the picture has changed.
     void MoveTable(const LumaHistogram& counts, uint32_t pixels, const EqualiserSettings& settings);
 
     /// The new luma for each luma.

@@ -9,8 +9,7 @@
 #include "videoproc/passes/plane_part.h"
 
 // Runs the compute shaders that adjust contrast. Each picture is counted into a histogram, from which a table
-// with a new luma for each luma is made. Histograms and tables have 256 values of 32 bits; those of tables
-// are floats.
+// with a new luma for each luma is made. Both have 256 values of 32 bits: counts, or floats.
 
 namespace mmd {
 
@@ -63,8 +62,7 @@ struct DelayedNumbers {
     std::array<float, 3> numbersEToG{};
     std::array<uint32_t, 3> modesBToD{2, 1, 0};
 };
-/// Denoises the new picture, and writes the last one into the target, sharpened and with the lumas of the
-/// table.
+/// Denoises the new picture, and writes the last one into the target, sharpened and changed by the table.
 Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const DelayedNumbers& numbers);
 
 /// Copies a plane without scaling, as far as both planes go. `shader` is one of the `Copy...` shaders; by

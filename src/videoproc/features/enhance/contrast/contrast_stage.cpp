@@ -26,8 +26,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
         const std::optional<PictureColors>& sourceColors = request.blit.hdr.source;
         const ColorAdjustment adjustment{.usesUserColors = true};
         if (gamma_ != 1) {
-            // The matrix leads to full-range RGB, whatever range the display gets: the power keeps only 0
-            // and 1.
+            // The matrix leads to full-range RGB for any display, as the power keeps only 0 and 1.
             const CscMatrix usual(*request.blit.Current().surface, adjustment, {},
                                   request.blit.CurrentMatrix());
             const ColorConversion found = ToFullRgb(usual.Conversion());

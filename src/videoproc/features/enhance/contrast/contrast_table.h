@@ -15,8 +15,7 @@ class FeatureSettings;
 
 struct ContrastTableSettings {
     /// What makes the table. An equaliser moves each luma towards an even histogram; a curve mixes the
-    /// equalised tone curve with a straight line. Both run on the GPU where it has their program, else on the
-    /// CPU.
+    /// equalised tone curve with a straight line. Both run on the GPU if it has their program.
     enum class Maker : uint8_t { EqualiserShader, CurveKernel, CpuEqualiser, CpuCurve };
 
     Maker maker = Maker::EqualiserShader;
@@ -40,8 +39,7 @@ class ContrastTable {
 public:
     explicit ContrastTable(GpuDevice& device) : device_(device) {}
 
-    /// Makes the table from `counts`, a histogram of 256 values that the GPU has written. `pixels` were
-    /// counted.
+    /// Makes the table from `counts`, a histogram of 256 values that the GPU has written for `pixels`.
     Status Update(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings);
     /// Makes the next table ignore the last pictures.
     void Restart() { isNew_ = true; }

@@ -68,8 +68,7 @@ Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, cons
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const PlanePart part = FindPlanePart(luma, newLuma, area);
     VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
-    // A repeated picture has been counted already, and keeps its table unless a developer changes the
-    // settings.
+    // A repeated picture was counted before, and keeps its table unless a developer changes the settings.
     const bool keepsTable = isRepeated && tableSettings_ == settings.table;
 
     if (!keepsTable) {

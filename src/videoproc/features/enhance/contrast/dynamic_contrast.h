@@ -16,9 +16,8 @@ struct DynamicContrastSettings {
     ContrastTableSettings table{};
     std::optional<float> chromaGain{};  ///< the factor for chroma; empty: the one that suits the table
     bool followsLuma = false;           ///< dark and bright pixels keep their chroma, by `lumaLimits`
-    /// For the shader. Chroma gets its whole factor between the fourth and the fifth luma; below and above
-    /// these, it fades out within as many steps as the sixth and the seventh. What the others mean isn't
-    /// known.
+    /// Chroma gets its whole factor between the fourth and the fifth luma; below and above these, it fades
+    /// out within as many steps as the sixth and the seventh. What the others mean isn't known.
     std::array<float, 8> lumaLimits{5.5f, 1.05f, 2, 64, 226, 35, 45, 300};
     bool showsCurve = false;  ///< draws the contrast curve, for developers
 };

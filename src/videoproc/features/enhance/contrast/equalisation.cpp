@@ -142,8 +142,7 @@ private:
     std::array<uint32_t, kMostBins> nodes_{};  // the new luma of each bin
 };
 
-/// Darkens the lowest eighth of a curve that has brightened it, the more the darker, so that black stays
-/// black.
+/// Darkens the lowest eighth of a curve that has brightened it, most where it is darkest, to keep black.
 void RollOffDark(ToneCurve& curve, uint32_t low) {
     constexpr size_t kRolled = 128, kKnee = 64;
     const auto knee = static_cast<float>(curve[kKnee]);

@@ -15,8 +15,7 @@ using ToneCurve = std::array<uint32_t, 1024>;
 /// The most bins that a histogram may have. The number has to divide 1024.
 inline constexpr size_t kMostBins = 256;
 
-/// How a histogram becomes a curve. The curve has a node for each bin of the histogram, and lines between
-/// them.
+/// How a histogram becomes a curve, which has a node for each bin of the histogram, and lines between them.
 struct EqualisationTuning {
     explicit constexpr EqualisationTuning(uint32_t binCount)
         : bins(binCount),
@@ -31,8 +30,7 @@ struct EqualisationTuning {
 
     uint32_t bins;              ///< of the histogram
     uint32_t firstBin, endBin;  ///< the bins that are equalised; the lumas of others stay as they are
-    /// Pixels that are cut off high bins are spread over these bins, and over all from the first to the last
-    /// high one.
+    /// Pixels that are cut off high bins are spread over these bins, and from the first to the last high one.
     uint32_t spreadFirstBin, spreadEndBin;
     float clipFraction;       ///< of all pixels, that a bin may hold
     bool clips = true;        ///< cuts high bins; else the histogram is only smoothed
@@ -94,8 +92,7 @@ void BuildEqualisationCurve(ToneCurve& curve, std::span<const float> histogram,
 void BuildPlainEqualisationCurve(ToneCurve& curve, std::span<const float> histogram,
                                  const EqualisationTuning& tuning, const CurveRange& range, uint32_t pixels);
 
-/// Samples a quadratic Bezier curve, whose three control points are {`x`, `y`}, at even steps of x from 0 to
-/// `end`.
+/// Samples a quadratic Bezier curve with the control points {`x`, `y`} at even steps of x from 0 to `end`.
 void BuildBezierTable(std::span<float> table, float end, const std::array<float, 3>& x,
                       const std::array<float, 3>& y);
 

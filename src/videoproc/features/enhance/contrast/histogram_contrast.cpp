@@ -86,7 +86,7 @@ float RaiseStudioLuma(float luma, float exponent) {
 /// The noise for dither, up to half an 8-bit step. All video processors of a device share it.
 class DitherNoise {
 public:
-    /// Returns `count` values for a picture. The next picture's begin one value later, and repeat after 128
+    /// Returns `count` values. Those of the next picture begin one value later, and repeat after 128
     /// pictures.
     std::span<const float> For(uint32_t picture, size_t count) {
         constexpr size_t kRepeat = 128;
@@ -236,8 +236,7 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
     return WriteBytes(*table_, std::as_bytes(std::span(lumas)));
 }
 
-/// Fills the dither surface with other noise for each picture, or with zeros, as the shader reads it in any
-/// case.
+/// Fills the dither surface, which the shader always reads, with new noise for each picture, or with zeros.
 Status HistogramContrast::WriteDither(bool isOn) {
     if (dither_ && !isOn && !isNoisy_) return Status::Ok;  // still zeros
     if (!dither_) {

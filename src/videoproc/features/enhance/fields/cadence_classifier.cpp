@@ -67,9 +67,8 @@ CadenceClassifier::Evidence CadenceClassifier::Weigh(const FieldDifference& diff
                 !(static_cast<float>(b) * kSteady > static_cast<float>(std::abs(b - lastDifferences_)))};
 }
 
-/// Returns the symbol of a field that isn't repeated: 'p' if its partner is the field before, 'n' for the
-/// next one, 'x' if that isn't clear. It is the neighbour with fewer combs; if both have as many, the cycle
-/// decides.
+/// Returns the symbol of a field that isn't repeated: 'p' or 'n' if its partner is the field before or the
+/// next one, else 'x'. The partner has fewer combs; if both have as many, the cycle decides.
 char CadenceClassifier::FindSymbol(const Evidence& e) const {
     constexpr float kEqual = 1.02f;
     if (!e.isOneSided && !e.hasIsolatedRepeat) return 'x';

@@ -16,8 +16,7 @@ Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurfa
                      const HwSurface& next, const HwSurface& counts, bool areOdd);
 
 /// Finds film among the fields of one stream, and weaves its pictures from them, which removes the pulldown.
-/// The GPU compares fields, the CPU reads the result with the next field, and `CadenceClassifier` recognises
-/// the film.
+/// The GPU compares fields. With the next field, `CadenceClassifier` recognises film by the result.
 class CadenceDetector {
 public:
     explicit CadenceDetector(GpuDevice& device)

@@ -4,9 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
-// Pulldown makes interlaced video of film: each film picture becomes two or three fields, or more. A symbol
-// tells for each field which neighbour shows the same film picture, and each kind of pulldown repeats a cycle
-// of symbols.
+// Pulldown makes interlaced video of film: each film picture becomes two or more fields. A symbol tells for
+// each field which neighbour shows the same film picture, and each kind of pulldown repeats a cycle of them.
 
 namespace mmd {
 
@@ -34,8 +33,7 @@ inline constexpr uint32_t kLongestRun = 100;
 /// Finds the cycle that the newest fields follow.
 CadenceMatch MatchCadence(const CadenceHistory& history);
 
-// Whether a known cycle would continue with the symbol `field`. Each function takes one symbol, and refuses
-// others.
+// Whether a known cycle would continue with the symbol `field`. Each function takes only its own symbol.
 
 bool AcceptsPreviousSymbol(const CadenceHistory& history, char field);
 bool AcceptsNextSymbol(const CadenceHistory& history, char field);

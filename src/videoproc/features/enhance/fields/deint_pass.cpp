@@ -61,8 +61,7 @@ struct DeintFactors {
     float lines;  ///< of the field
     float isOdd;  ///< 1 for the field with the odd lines, else 0
 
-    /// The distance, in texture coordinates, from the field's line on one side of a missing line to that on
-    /// the other.
+    /// The distance, in texture coordinates, between the field's lines on both sides of a missing line.
     float Other() const { return (1 - 2 * isOdd) / lines; }
 };
 
@@ -77,9 +76,8 @@ std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
     return {-1 / f.width, f.Other(), -f.Other(), far};
 }
 
-/// The shader constants that tell which differences of luma are motion: their limits, in the order that each
-/// shader takes. Shaders that write a whole frame get the distance to the other line and the parity here,
-/// too.
+/// The shader constants that tell which differences of luma are motion: their limits, in each shader's order.
+/// Shaders that write a whole frame also get the distance to the other line, and the parity.
 ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool intoFrame) {
     using enum DeintProgram;
     constexpr float kLevel = 1.0f / 255, kUnit = kLevel / 64;
@@ -208,8 +206,7 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
     launch.Set(std::array{bytes(area.from.left), static_cast<int32_t>(area.from.top),
                           UsesMaps(program) ? width : static_cast<int32_t>(items), 2 * lines});
     const auto left = static_cast<float>(bytes(area.to.x));
-    // A surface that holds a single field has its lines one after the other, a frame those of both fields by
-    // turns.
+    // The lines of a single field follow each other in its surface, while a frame has those of both by turns.
     const bool isInterleaved = planes.present->role != PlaneRole::Frame;
     if (program == Previous) launch.Set(left, area.to.y);
     launch.Set(uint32_t{isOdd}, uint32_t{isInterleaved}, isInterleaved ? 2u : 1u);

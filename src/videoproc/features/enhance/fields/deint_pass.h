@@ -49,8 +49,7 @@ constexpr float FrameStart(bool isOdd) { return isOdd ? -0.25f : 0.25f; }
 
 /// `intoFrame`: the program has to write `DeintPlanes::frame`.
 bool HasDeintProgram(GpuDevice& device, DeintProgram program, bool intoFrame);
-/// Runs the program as a kernel or as a shader, whichever the GPU uses. `isOdd`: the present field has the
-/// odd lines.
+/// Runs the program as a kernel or a shader, as the GPU does. `isOdd`: the present field has the odd lines.
 Status RunDeintProgram(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                        const FieldArea& area, bool isOdd);
 Status DrawDeintProgram(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,

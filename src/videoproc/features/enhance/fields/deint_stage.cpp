@@ -134,8 +134,7 @@ Status DeintStage::RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* fra
 }
 
 /// Makes the motion maps of a plane, and sets them in `planes`. For a new field, the oldest map becomes the
-/// new one. `hasFields`: the target's fields are written separately; else there is a single map with the
-/// lines of a frame.
+/// new one. Without `hasFields`, the target is written as a whole frame, and one map has all of its lines.
 Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasFields, bool isRepeated,
                                DeintPlanes& planes) {
     const uint32_t words = plane.GetWidthInFormat(HwFormat::R8G8B8A8);

@@ -11,8 +11,7 @@
 
 namespace mmd {
 
-/// Deinterlaces the fields of a stream. The modes that adapt to motion keep maps of what moved in the last
-/// fields.
+/// Deinterlaces the fields of a stream. Modes that adapt to motion keep maps of what moved in the last ones.
 class DeintStage {
 public:
     explicit DeintStage(GpuDevice& device) : device_(device), fiveFields_(device) {}
@@ -23,8 +22,7 @@ public:
     /// Makes a frame of the present field, or of its part `area`. `mode` is one that `Choose` has returned.
     Status Deinterlace(DeintMode mode, VideoSurface& frame, const FieldWindow& window,
                        const std::optional<FieldArea>& area = {});
-    /// Only updates the motion maps. Call this for fields that aren't deinterlaced, so that the maps have no
-    /// gap.
+    /// Only updates the motion maps, for fields that aren't deinterlaced: the maps mustn't have a gap.
     Status UpdateMotion(DeintMode mode, const FieldWindow& window);
     /// Begins another stream: clears the motion maps.
     void Restart();

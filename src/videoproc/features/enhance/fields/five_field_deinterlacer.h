@@ -13,7 +13,7 @@ namespace mmd {
 
 /// Whether the frame of this luma field needs the programs for larger pictures.
 bool NeedsLargeProgram(const HwSurface& field);
-/// Makes a frame of the field alone, in `frame` and in `copy`: missing lines are the mean of the two around
+/// Makes a frame of only this field, in `frame` and in `copy`: missing lines are the mean of those around
 /// them.
 Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& frame, const HwSurface& copy,
                    bool isOdd, bool isLarge);
@@ -42,8 +42,7 @@ struct ChromaJoin {
 /// Makes a frame of chroma, by the motion of luma. `motionPitch` is that of `planes.motion` in bytes.
 Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd);
 
-/// Deinterlaces NV12 video by two fields before and two after the present one, and by what moved in earlier
-/// fields.
+/// Deinterlaces NV12 video by the two fields before and after the present one, and by earlier motion.
 class FiveFieldDeinterlacer {
 public:
     explicit FiveFieldDeinterlacer(GpuDevice& device) : device_(device) {}

@@ -33,8 +33,7 @@ std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t dur
     if (!isFound_ && (!isRegular || before < kRegular)) return {};
     if (!Keep(frame)) return {};
 
-    // The detector compares the lines of fields, so it gets the top and the bottom fields of the frames by
-    // turns.
+    // The detector compares fields, so it gets the top and the bottom fields of the frames by turns.
     FieldWindow window;
     for (size_t age = 0; age < frames_.Count(); ++age)
         window.fields[kFrames - 1 - age] =

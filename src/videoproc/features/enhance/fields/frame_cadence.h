@@ -9,8 +9,7 @@
 
 namespace mmd {
 
-/// Film that was found in a video, for frame rate converters, which can then interpolate between film
-/// pictures.
+/// Film that was found in a video. Frame rate converters can then interpolate between film pictures.
 struct FilmCadence {
     enum class Kind : uint8_t { Film24 = 1, Film30 = 2 };  ///< film pictures a second
 

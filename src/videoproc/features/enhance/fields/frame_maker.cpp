@@ -34,8 +34,7 @@ bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format
 DeintMode FindDeinterlacing(const FeatureSettings& settings) {
     const UserChoices& user = settings.Choices();
     if (!user.isDeinterlaceAutomatic && user.deinterlaceMethod == 0) return DeintMode::None;
-    // Some GPUs may run no mode for this video. Bob costs next to nothing, and the fields as they are would
-    // show combs.
+    // Some GPUs may run no mode for this video. Bob is cheap, and without it the frame would show combs.
     const uint32_t modes = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
     return std::max(DeintMode::Bob, DearestDeintMode(modes));
 }
@@ -92,8 +91,8 @@ void FrameMaker::Follow(const BlitParams& params) {
     needsMotionMaps_ = true;
 }
 
-/// Deinterlaces interlaced pictures, and denoises progressive ones. Then runs the combined enhancer, if the
-/// GPU has it.
+/// Deinterlaces interlaced pictures, denoises progressive ones, and runs the combined enhancer if there is
+/// one.
 Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings) {
     const BlitSample& sample = params.Current();
     const bool hasFields = params.ShowsField() && settings.deinterlacing != DeintMode::None,

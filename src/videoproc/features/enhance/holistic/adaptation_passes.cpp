@@ -84,8 +84,7 @@ std::array<uint32_t, 2> GroupsFor(Shader shader, uint32_t width, uint32_t height
                                   const std::array<uint32_t, 2>& perThread = {1, 1}) {
     return CountGroups({width, height}, RowOf(shader).threads, perThread);
 }
-/// Groups of 64 by 4 threads that overlap: each writes `words` words of four pixels in a row, and reads those
-/// around them.
+/// Groups of 64 by 4 threads that overlap: each writes `words` words of four pixels in a row, but reads more.
 std::array<uint32_t, 2> OverlappingGroups(uint32_t width, uint32_t height, uint32_t words) {
     return {static_cast<uint32_t>(DivideUp(DivideUp(width, 4), words)),
             static_cast<uint32_t>(DivideUp(height, 4))};

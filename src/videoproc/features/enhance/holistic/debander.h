@@ -30,8 +30,7 @@ public:
 
         bool operator==(const Settings&) const = default;
     };
-    /// Writes the area of `source` without banding into `target`. `isRepeated`: `source` is the last picture
-    /// again.
+    /// Writes the area of `source` without banding into `target`. `isRepeated`: it is the last picture again.
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, const Settings& settings,
                bool isRepeated = false);
 

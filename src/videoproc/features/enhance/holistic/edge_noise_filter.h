@@ -20,8 +20,7 @@ struct EdgeNoiseParams {
 
     bool operator==(const EdgeNoiseParams&) const = default;
 };
-/// Returns the parameters for a strength from 0 to 1 and pictures of this size. Nothing is filtered for other
-/// strengths.
+/// Returns the parameters for a strength above 0, up to 1, and pictures of this size. Others filter nothing.
 EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height);
 
 /// What `AverageNoise` reads: weights of pixels that differ by 0 to 31 8-bit steps, and both passes' curves.
@@ -30,8 +29,7 @@ RangeWeights BuildRangeWeights(float spread, const EdgeNoiseParams& params);
 /// Writes the weights into the surface, which is made if it is null.
 Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const EdgeNoiseParams& params);
 
-/// Finds the mosquito noise around the edges of luma, and averages it away. `EdgeNoiseRemover` decides where
-/// it runs.
+/// Averages away the mosquito noise around the edges of luma, where `EdgeNoiseRemover` wants that.
 class EdgeNoiseFilter {
 public:
     explicit EdgeNoiseFilter(GpuDevice& device) : device_(device) {}

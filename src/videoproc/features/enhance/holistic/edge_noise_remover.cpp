@@ -41,8 +41,7 @@ Spectrum BoxFilter(const Spectrum& values, size_t radius) {
 
 }  // namespace
 
-/// Divides the power above `cutoff` by that below. The first frequency is the mean brightness, and doesn't
-/// count.
+/// Divides the power above `cutoff` by that below, without the first frequency, the mean brightness.
 float LowDetailDetector::HighFrequencyRatio(const Spectrum& spectrum, size_t cutoff) {
     constexpr size_t kHalf = 127;
     const auto begin = spectrum.begin();
@@ -51,9 +50,8 @@ float LowDetailDetector::HighFrequencyRatio(const Spectrum& spectrum, size_t cut
     return high / std::max(total - high - spectrum[0], kTiny);
 }
 
-/// Measures how steeply the spectrum falls off, which is where an upscaled picture's own detail ends. The
-/// result is below 1 if there is one steep fall in the middle frequencies, and the spectrum is flat at higher
-/// ones.
+/// Measures how steeply the spectrum falls off, which is where an upscaled picture's own detail ends. Returns
+/// less than 1 if it falls steeply once, at middle frequencies, and is flat at higher ones.
 float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     // The slope of the smoothed spectrum on a logarithmic scale. Its second half mirrors the first.
     constexpr size_t kHalf = 128;
@@ -156,8 +154,7 @@ Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect&
     const HwSurface &luma = *source.MainPlane(), &samples = *samples_->MainPlane(),
                     &spectra = *spectra_->MainPlane();
     const PlanePart part = FindPlanePart(luma, area);
-    // The shader takes samples from the picture's first pixel on, so it gets the end of the part instead of
-    // its size.
+    // The shader takes samples from the picture's first pixel on, up to the end of the part.
     status = TakeSpectrumSamples(samples, luma, part.right, part.bottom);
     if (status == Status::Ok) status = FindSpectra(spectra, samples, *factors_->MainPlane());
     if (status == Status::Ok) status = FindMeanPower(*power, spectra);

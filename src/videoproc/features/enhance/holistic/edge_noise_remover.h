@@ -68,8 +68,7 @@ public:
     EnhancedPlanes Writes() const override { return filters_ ? EnhancedPlanes::Luma : EnhancedPlanes::None; }
     void Restart() override;
 
-    /// Finds the noise in the picture that `Apply` gets next. `isRepeated`: `source` is the last picture
-    /// again.
+    /// Finds the noise in the picture that `Apply` gets next. `isRepeated`: it is the last picture again.
     Status Estimate(VideoSurface& source, const SurfaceRect& area, const EdgeNoiseSettings& settings,
                     bool isRepeated = false);
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
