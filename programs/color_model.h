@@ -194,11 +194,11 @@ inline void ColorModel::FindSaturation(float part, bool isKnown) {
 /// How colours in one of six sectors of hue are changed. Ramps and windows weight the change: it rises from 0
 /// at the first value to 1 at the second, and falls from the third to the fourth. Angles are radians.
 struct alignas(16) ColorSector {
-    std::array<float, 4> firstRamp{};  ///< by luma, 0 to 1
+    std::array<float, 4> lumaRamp{};  ///< luma goes from 0 to 1
     float range = 256;
     std::array<float, 4> hueWindow{};  ///< by distance from `centre`
     float unused = 0;
-    std::array<float, 4> secondRamp{};  ///< by saturation
+    std::array<float, 4> saturationRamp{};  ///< grey is 0
     float middle = 128;
     float centre = 0;  ///< hue in the middle of the sector
     float gain = 1;    ///< of saturation

@@ -213,7 +213,7 @@ void MakeSectorTables(const Dispatch& dispatch) {
         std::array<std::pair<float, uint8_t>, programs::kColorSectors> weights;
         for (uint8_t k = 0; k < weights.size(); ++k) {
             const ColorSector& sector = sectors[k];
-            const float weight = sector.weight * Trapezoid(sector.secondRamp, saturation) *
+            const float weight = sector.weight * Trapezoid(sector.saturationRamp, saturation) *
                                  Trapezoid(sector.hueWindow, std::remainder(angle - sector.centre, kTurn));
             turn += weight * sector.hueShift;
             gain += weight * (sector.gain - 1);
@@ -246,7 +246,7 @@ LumaRamps FindLumaRamps(std::span<const ColorSector> sectors) {
     LumaRamps ramps;
     for (size_t i = 0; i < ramps.size(); ++i)
         for (size_t luma = 0; luma < ramps[i].size(); ++luma)
-            ramps[i][luma] = Trapezoid(sectors[i].firstRamp, float(luma) / 255);
+            ramps[i][luma] = Trapezoid(sectors[i].lumaRamp, float(luma) / 255);
     return ramps;
 }
 
@@ -294,8 +294,8 @@ void ChangeColors(const Dispatch& dispatch) {
                 }
                 if (stretchesWhite) {
                     const float saturation = std::hypot(color[0] - 128, color[1] - 128) / 128;
-                    const float part = Trapezoid(white.firstRamp, float(bright) / 255) *
-                                       Trapezoid(white.secondRamp, saturation);
+                    const float part = Trapezoid(white.lumaRamp, float(bright) / 255) *
+                                       Trapezoid(white.saturationRamp, saturation);
                     for (size_t i = 0; i < 2; ++i) color[i] += white.shift[i] * part;
                 }
                 for (uint32_t i = 0; i < 2; ++i)

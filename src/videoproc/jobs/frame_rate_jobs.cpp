@@ -142,7 +142,7 @@ Status CountZones(const Job& job) {
     if (zones == 0 || zones > kMostZones ||
         !HasWords(job.Plane(1), uint64_t{zones} * zones * SceneChangeDetector::kLevels))
         return Status::Failed;
-    return CountFilmZones(job.device, job.Plane(1), job.Plane(0), zones);
+    return CountZonesByKernel(job.device, job.Plane(1), job.Plane(0), zones);
 }
 
 /// Surfaces: last histograms, histograms, values, last values, change. Words: levels, zones down and across.
@@ -152,9 +152,9 @@ Status CompareZones(const Job& job) {
     const bool isValid = levels == SceneChangeDetector::kLevels && down != 0 && down <= kMostZones &&
                          across != 0 && across <= kMostZones;
     if (!isValid || !HasWords(job.Plane(0), words) || !HasWords(job.Plane(1), words)) return Status::Failed;
-    return CompareFilmZones(job.device,
-                            {job.Plane(1), job.Plane(0), job.Plane(2), job.Plane(3), job.Plane(4)}, levels,
-                            down, across);
+    return CompareZonesByKernel(job.device,
+                                {job.Plane(1), job.Plane(0), job.Plane(2), job.Plane(3), job.Plane(4)},
+                                levels, down, across);
 }
 
 // Make interpolated frames. The first five jobs are the older converter's, the others the newer one's.

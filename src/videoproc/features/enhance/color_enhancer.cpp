@@ -34,7 +34,7 @@ constexpr float CentreOf(size_t sector) { return Radians(static_cast<float>(sect
 
 /// Which colours a sector changes: by luma, by the distance from its central hue, and by saturation (0 to 1).
 struct SectorShape {
-    Ramp firstRamp, hueWindow, secondRamp;
+    Ramp lumaRamp, hueWindow, saturationRamp;
 };
 constexpr SectorShape kSectorShapes[] = {
     // Red, yellow, green, cyan, blue and magenta.
@@ -49,9 +49,9 @@ constexpr SectorShape kSectorShapes[] = {
 /// What `stretchesWhite` changes: bright colours of hardly any saturation, whatever their hue. They gain 10
 /// 8-bit steps in U and lose 5 in V.
 constexpr float kHalfTurn = std::numbers::pi_v<float>;
-constexpr programs::ColorSector kWhiteSector{.firstRamp = {0.5f, 0.94f, 1, 1},
+constexpr programs::ColorSector kWhiteSector{.lumaRamp = {0.5f, 0.94f, 1, 1},
                                              .hueWindow = {-kHalfTurn, -kHalfTurn, kHalfTurn, kHalfTurn},
-                                             .secondRamp = {0, 0, 0.02f, 0.08f},
+                                             .saturationRamp = {0, 0, 0.02f, 0.08f},
                                              .scale = 0,
                                              .shift = {10, -5}};
 
@@ -64,11 +64,11 @@ bool AreEqual(const ColorSectors& a, const ColorSectors& b) { return std::memcmp
 ColorSectors MakeUniformSectors(float gain) {
     ColorSectors sectors;
     for (size_t i = 0; i < sectors.size(); ++i)
-        sectors[i] = {.firstRamp = {0, 0.5f, 0.85f, 0.94f},
+        sectors[i] = {.lumaRamp = {0, 0.5f, 0.85f, 0.94f},
                       .hueWindow = i == 0   ? Window(-60, -30, 10, 20)
                                    : i == 1 ? Window(-20, -10, 30, 60)
                                             : Window(-60, -30, 30, 60),
-                      .secondRamp = {0, 0.1f, 0.4f, 0.7f},
+                      .saturationRamp = {0, 0.1f, 0.4f, 0.7f},
                       .centre = CentreOf(i),
                       .gain = gain};
     return sectors;
@@ -78,9 +78,9 @@ ColorSectors MakeUniformSectors(float gain) {
 ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColorSectors>& adjustments) {
     ColorSectors sectors;
     for (size_t i = 0; i < sectors.size(); ++i)
-        sectors[i] = {.firstRamp = kSectorShapes[i].firstRamp,
+        sectors[i] = {.lumaRamp = kSectorShapes[i].lumaRamp,
                       .hueWindow = kSectorShapes[i].hueWindow,
-                      .secondRamp = kSectorShapes[i].secondRamp,
+                      .saturationRamp = kSectorShapes[i].saturationRamp,
                       .centre = CentreOf(i),
                       .gain = adjustments[i].gain,
                       .hueShift = Radians(adjustments[i].degrees)};

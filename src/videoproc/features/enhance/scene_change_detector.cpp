@@ -61,7 +61,8 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
 }
 
 /// Counts the luma of `zones` by `zones` parts of the plane.
-Status CountFilmZones(GpuDevice& device, const HwSurface& histograms, const HwSurface& luma, uint32_t zones) {
+Status CountZonesByKernel(GpuDevice& device, const HwSurface& histograms, const HwSurface& luma,
+                          uint32_t zones) {
     constexpr uint32_t kColumns = 32;
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8) / 4 / zones, height = luma.height / zones;
     return KernelLaunch(device, KernelName::CountZones)
@@ -71,8 +72,8 @@ Status CountFilmZones(GpuDevice& device, const HwSurface& histograms, const HwSu
         .Run({AlignUp(width, kColumns), 128, zones * zones}, {kColumns, 8, 1});
 }
 
-Status CompareFilmZones(GpuDevice& device, const BrightnessHistory& history, uint32_t levels, uint32_t down,
-                        uint32_t across) {
+Status CompareZonesByKernel(GpuDevice& device, const BrightnessHistory& history, uint32_t levels,
+                            uint32_t down, uint32_t across) {
     return KernelLaunch(device, KernelName::CompareZones)
         .Buffer(history.counts)
         .Buffer(history.before)
@@ -99,7 +100,7 @@ Status SceneChangeDetector::MakeMemory(bool isProtected) {
 
 /// Counts the luma of each zone into `counts_`.
 Status SceneChangeDetector::Count(const HwSurface& luma, uint32_t width, uint32_t height) {
-    if (usesKernels_) return CountFilmZones(device_, *counts_->MainPlane(), luma, kZonesAcross);
+    if (usesKernels_) return CountZonesByKernel(device_, *counts_->MainPlane(), luma, kZonesAcross);
     const Status status = ClearOnGpu(*counts_);  // the shader adds to what is there
     return status == Status::Ok ? CountZoneLevels(device_, *counts_->MainPlane(), luma, width, height)
                                 : status;
@@ -129,7 +130,7 @@ Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& ar
                                     .summary = *summaries_[current_]->MainPlane(),
                                     .lastSummary = *summaries_[1 - current_]->MainPlane(),
                                     .result = *result_->MainPlane()};
-    status = usesKernels_ ? CompareFilmZones(device_, history, kLevels, kZonesAcross, kZonesAcross)
+    status = usesKernels_ ? CompareZonesByKernel(device_, history, kLevels, kZonesAcross, kZonesAcross)
                           : CompareZoneLevels(device_, history, isHdr);
     if (status == Status::Ok) ++pictures_;
     return status;

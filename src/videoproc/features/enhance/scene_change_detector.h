@@ -24,9 +24,9 @@ Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bo
 
 // The same by kernels, for any number of zones across and down.
 
-Status CountFilmZones(GpuDevice& device, const HwSurface& counts, const HwSurface& luma, uint32_t zones);
-Status CompareFilmZones(GpuDevice& device, const BrightnessHistory& history, uint32_t levels, uint32_t down,
-                        uint32_t across);
+Status CountZonesByKernel(GpuDevice& device, const HwSurface& counts, const HwSurface& luma, uint32_t zones);
+Status CompareZonesByKernel(GpuDevice& device, const BrightnessHistory& history, uint32_t levels,
+                            uint32_t down, uint32_t across);
 
 /// Measures how much each picture's brightness differs from that of the one before, to find scene changes.
 /// The GPU compares histograms of nine zones; the result stays in its memory, where other programs read it,
