@@ -40,8 +40,8 @@ float ThresholdOf(float level, float middle) {
                          : kLowest + part / kUsual * (middle - kLowest);
 }
 
-constexpr float kMiddle =
-    10;  // threshold for the usual level; 15 for fields that are smaller or larger than HD
+// Thresholds for the usual level: for HD and most frames, and for pictures of other sizes.
+constexpr float kMiddle = 10, kMiddleOfOthers = 15;
 
 /// Denoises a plane by a kernel, for GPUs that don't draw.
 Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
@@ -59,8 +59,9 @@ Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Wei
     const uint32_t bytes = current.GetWidthInFormat(HwFormat::R8);
     launch.Set(std::array{0, 0, static_cast<int32_t>(bytes), static_cast<int32_t>(current.height)});
     launch.Set(weights.slope, weights.offset, weights.least);
-    if (!planes.target)
-        launch.Set(int32_t{current.role == PlaneRole::BottomField}, current.role == PlaneRole::Frame ? 1 : 2);
+    const int32_t firstLine = current.role == PlaneRole::BottomField ? 1 : 0,
+                  lineStep = current.role == PlaneRole::Frame ? 1 : 2;
+    if (!planes.target) launch.Set(firstLine, lineStep);
     return launch.Run(current.GetWidthInFormat(HwFormat::R8G8B8A8), current.height, kGroup);
 }
 
@@ -118,7 +119,8 @@ bool FitsTarget(const VideoSurface& target, const SurfaceRect& to, const VideoSu
 }  // namespace
 
 float FindDenoiseThreshold(float level, uint64_t pixels) {
-    return ThresholdOf(level, pixels > 768 * 576 && pixels <= 1920 * 1088 ? kMiddle : 15);
+    const bool isHd = pixels > 768 * 576 && pixels <= 1920 * 1088;
+    return ThresholdOf(level, isHd ? kMiddle : kMiddleOfOthers);
 }
 
 Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float threshold) {

@@ -57,10 +57,11 @@ std::array<DetailBand, 3> FindDetailBands(uint32_t level, uint32_t width, float 
     constexpr uint32_t kSmallWidth = 720;
     const bool isBoosted = width <= kSmallWidth && enlargement > 2;
     const uint32_t row = std::min(level, kStrongest) + (isBoosted ? kStrongest : 0);
-    const float threshold = row == 0 ? 0 : row <= kStrongest ? 12 : 64;
+    // The first row adds nothing. Enlarged pictures have higher edges, in 8-bit steps.
+    const float factor = row == 0 ? 0 : 0.25f, threshold = row == 0 ? 0 : row <= kStrongest ? 12 : 64;
     std::array<DetailBand, 3> bands;
     for (size_t i = 0; i < bands.size(); ++i)
-        bands[i] = {kBandStrengths[row][i], row == 0 ? 0 : 0.25f, threshold};
+        bands[i] = {.strength = kBandStrengths[row][i], .factor = factor, .threshold = threshold};
     return bands;
 }
 

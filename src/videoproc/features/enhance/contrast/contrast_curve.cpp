@@ -112,7 +112,7 @@ void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
     smooth_.mean.MoveTowards(luma.mean, frames, weight);
     const Ends reference = tuning.adaptsToBlocks ? FollowBlocks(luma, weight)
                                                  : Ends{smooth_.black.Value(), smooth_.white.Value()};
-    slope_ = tuning.makesCurve ? BuildAnchorCurve(reference) : 2048;
+    slope_ = tuning.makesCurve ? BuildAnchorCurve(reference) : kUnitSlope;
 }
 
 /// Returns black and white for `adaptsToBlocks`: moved by how much of the picture is dark and bright, but not
@@ -161,7 +161,7 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
 /// Draws the curve from statistics: level up to black, a Bezier curve from black to white, and level from
 /// there. With `adaptsToBlocks`, lines to the ends replace the level parts. `reference` bends the curve: its
 /// black and white are the same as the smoothed ones, or from `FollowBlocks`. Returns the slope of the
-/// middle, times 2048.
+/// middle, times `kUnitSlope`.
 uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     const auto [low, lowerPercent] = LiftBlack();
     const auto bottom = static_cast<int32_t>(low), top = static_cast<int32_t>(tuning.output.high);
@@ -204,12 +204,13 @@ uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     return SlopeBetween(curve_, static_cast<uint32_t>(first), static_cast<uint32_t>(second));
 }
 
-/// Returns the mean slope between two lumas, times 2048 and limited to 0.8 to 1.2, as the gain of chroma.
+/// Returns the mean slope between two lumas, times `kUnitSlope`, limited to 0.8 to 1.2: the gain of chroma.
 uint32_t ContrastCurve::SlopeBetween(const ToneCurve& curve, uint32_t from, uint32_t to) {
     constexpr int32_t kLeast = 1638, kMost = 2457;  // 0.8 and 1.2
-    if (from >= to || to >= curve.size()) return 2048;
+    if (from >= to || to >= curve.size()) return kUnitSlope;
     const auto rise = static_cast<int32_t>(curve[to]) - static_cast<int32_t>(curve[from]);
-    return static_cast<uint32_t>(std::clamp(rise * 2048 / static_cast<int32_t>(to - from), kLeast, kMost));
+    const int32_t slope = rise * int32_t{kUnitSlope} / static_cast<int32_t>(to - from);
+    return static_cast<uint32_t>(std::clamp(slope, kLeast, kMost));
 }
 
 /// Equalises the histogram, and smooths the curve over the scene.

@@ -19,6 +19,9 @@ struct LumaStatistics {
     std::array<float, 4> blockSums{};
 };
 
+/// Slopes of curves, and the factors for chroma that follow them, are stored times this.
+inline constexpr uint32_t kUnitSlope = 2048;
+
 /// How `ContrastCurve` makes tone curves. Luma has ten bits unless a comment says otherwise.
 struct ContrastTuning {
     explicit constexpr ContrastTuning(uint32_t bins) : equalisation(bins) {}
@@ -26,7 +29,7 @@ struct ContrastTuning {
     uint32_t smoothingFrames = 128;  ///< pictures of a scene over which the curve is averaged
     bool smoothsNodes = true;        ///< also smooths the points of curves from a histogram
     CurveRange output{};
-    uint32_t fixedChromaGain = 0;  ///< 2048 is 1; 0: chroma follows the slope of the curve
+    uint32_t fixedChromaGain = 0;  ///< times `kUnitSlope`; 0: chroma follows the curve
 
     EqualisationTuning equalisation;  ///< for curves from a histogram
     bool makesPlainCurve = false;     ///< also makes `PlainCurve`, for developers
@@ -75,7 +78,7 @@ public:
     std::span<const float> ClippedHistogram() const {
         return std::span(clipped_).first(tuning.equalisation.bins);
     }
-    /// The factor for chroma that suits the curve, times 2048.
+    /// The factor for chroma that suits the curve, times `kUnitSlope`.
     uint32_t ChromaGain() const { return tuning.fixedChromaGain != 0 ? tuning.fixedChromaGain : slope_; }
     /// Makes the next picture begin a new scene.
     void Restart() { scenes_ = {}; }
@@ -122,7 +125,7 @@ private:
     std::array<float, kMostBins> clipped_{};
     SceneState smooth_, beforeScene_;  ///< of this scene, and as they were when it began
     SceneDetector scenes_;
-    uint32_t slope_ = 2048;  ///< of the curve's middle, times 2048
+    uint32_t slope_ = kUnitSlope;  ///< of the curve's middle
 
     static constexpr ToneCurve MakeStraight() {
         ToneCurve curve{};

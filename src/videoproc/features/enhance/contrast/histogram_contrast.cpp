@@ -70,8 +70,8 @@ ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     tuning.smoothingFrames = std::max(features.Tuned("contrastSmoothingFrames", 128u), 1u);
     tuning.smoothsNodes = features.Tuned("contrastSwitchK", true);
     if (!features.Tuned("contrastAdaptiveChroma", true)) {
-        const uint32_t gain = features.Tuned("contrastFixedChromaGain", 2048u);
-        tuning.fixedChromaGain = gain != 0 ? gain : 2048;
+        const uint32_t gain = features.Tuned("contrastFixedChromaGain", kUnitSlope);
+        tuning.fixedChromaGain = gain != 0 ? gain : kUnitSlope;
     }
     return tuning;
 }
@@ -300,8 +300,9 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
                                    .from = area,
                                    .constants = constants});
     if (status != Status::Ok) return status;
-    return DrawWithChromaGain(newChroma, chroma, pairs,
-                              settings.adjustsContrast ? static_cast<float>(curve_.ChromaGain()) : 2048);
+    return DrawWithChromaGain(
+        newChroma, chroma, pairs,
+        settings.adjustsContrast ? static_cast<float>(curve_.ChromaGain()) : kUnitSlope);
 }
 
 Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, const SurfaceRect& area,

@@ -121,16 +121,8 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
         VideoSurface* const denoised = denoiser_.DenoiseFrame(*picture, denoise, isRepeated);
         if (denoised) picture = denoised;
     }
-    if (status == Status::Ok) {
-        status = AdjustContrast(picture, settings, isRepeated);
-        // Without the enhancement, the frame can still be shown.
-        if (status != Status::Ok) {
-            TracePoint(TraceCategory::VideoProcessing);
-            enhancer_.Invalidate();
-            status = Status::Ok;
-        }
-    }
     if (status != Status::Ok) return status;
+    Enhance(picture, settings, isRepeated);
     if (pulldown_ && !(pulldown_->kind == FilmCadence::Kind::Film24 ? settings.finds24 : settings.finds30))
         pulldown_.reset();
     // The application's surfaces must not get a text.
@@ -139,18 +131,23 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
     return DrawDebugText(*picture, text, {.x = 6, .y = 20});
 }
 
-/// Runs the combined enhancer on the frame. Its history ends with the first frame that it doesn't support.
-Status FrameMaker::AdjustContrast(VideoSurface*& picture, const FrameSettings& settings, bool isRepeated) {
+/// Runs the combined enhancer on the frame, which is shown as it is if that fails. The enhancer's history
+/// ends then, and with frames that it doesn't support.
+void FrameMaker::Enhance(VideoSurface*& picture, const FrameSettings& settings, bool isRepeated) {
     if (!settings.enhancer.IsOn() || !FindPlane(*picture, 1) || !KnowsPlanesOf(picture->GetFormat()) ||
         ComesFromBlit(*picture)) {
         enhancer_.Invalidate();
-        return Status::Ok;
+        return;
     }
     Status status = EnsureSurface(device_, adjusted_, *picture, picture->GetFormat());
     if (status == Status::Ok)
         status = enhancer_.Process(*adjusted_, *picture, WholeRect(*picture), settings.enhancer, isRepeated);
-    if (status == Status::Ok) picture = adjusted_.get();
-    return status;
+    if (status == Status::Ok) {
+        picture = adjusted_.get();
+    } else {
+        TracePoint(TraceCategory::VideoProcessing);
+        enhancer_.Invalidate();
+    }
 }
 
 /// Deinterlaces the picture by the best mode for its format and neighbours: fields of the application's own

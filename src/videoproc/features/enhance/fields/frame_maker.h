@@ -56,7 +56,7 @@ private:
     Status AddEdges(const SurfaceRect& part, DeintMode mode, bool isOdd);
     Status Spread(VideoSurface*& picture, bool isOdd);
     Status EnsureFrame(VideoSurface& like);
-    Status AdjustContrast(VideoSurface*& picture, const FrameSettings& settings, bool isRepeated);
+    void Enhance(VideoSurface*& picture, const FrameSettings& settings, bool isRepeated);
 
     GpuDevice& device_;
     DeintStage deinterlacer_;
