@@ -85,11 +85,11 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
     Status status = Traced(TraceCategory::VideoProcessing, MakeSurfaces(*from));
     const uint32_t count = std::exchange(count_, 0);  // a failure below leaves no history
     if (status == Status::Ok)
-        status = Traced(TraceCategory::VideoProcessing, Run(*to, *from, weights, *motion, count > 0));
+        status = Traced(TraceCategory::VideoProcessing, DenoiseLuma(*to, *from, weights, *motion, count > 0));
     const HwSurface *const toChroma = FindPlane(target, 1), *const fromChroma = FindPlane(source, 1);
     if (status == Status::Ok && toChroma && fromChroma)
         status =
-            Traced(TraceCategory::VideoProcessing, RunChroma(*toChroma, *fromChroma, weights, count > 0));
+            Traced(TraceCategory::VideoProcessing, DenoiseChroma(*toChroma, *fromChroma, weights, count > 0));
     if (status != Status::Ok) return status;
     std::ranges::reverse(pictures_);
     count_ = count + 1;
@@ -117,8 +117,8 @@ Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
 
 /// Denoises luma into `target`, and keeps a copy for the next picture. Without a last picture (`hasLast` is
 /// false) the source is averaged with itself, which changes nothing.
-Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
-                          const BlockMotion& motion, bool hasLast) {
+Status BlockDenoiser::DenoiseLuma(const HwSurface& target, const HwSurface& source,
+                                  const BlockWeights& weights, const BlockMotion& motion, bool hasLast) {
     constexpr float kUnknown = 0.001f;  // the program expects it after the weights
     const auto& [last, present] = pictures_;
     const BlockPlanes planes{.source = source,
@@ -139,8 +139,8 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
 
 /// Denoises chroma against the same position of the last picture, by the usual filter: the program for blocks
 /// only takes luma.
-Status BlockDenoiser::RunChroma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
-                                bool hasLast) {
+Status BlockDenoiser::DenoiseChroma(const HwSurface& target, const HwSurface& source,
+                                    const BlockWeights& weights, bool hasLast) {
     const auto& [last, present] = pictures_;
     const HwSurface& kept = *FindPlane(*present, 1);
     // Differences from this many 8-bit steps on aren't noise. The program for luma has the same limit.

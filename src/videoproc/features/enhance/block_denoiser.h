@@ -53,10 +53,10 @@ public:
 
 private:
     Status MakeSurfaces(const HwSurface& luma);
-    Status Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
-               const BlockMotion& motion, bool hasLast);
-    Status RunChroma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
-                     bool hasLast);
+    Status DenoiseLuma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
+                       const BlockMotion& motion, bool hasLast);
+    Status DenoiseChroma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
+                         bool hasLast);
 
     GpuDevice& device_;
     std::array<OwnedSurface, 2> pictures_;  ///< the last two pictures, denoised; the newest first

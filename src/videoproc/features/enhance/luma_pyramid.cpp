@@ -135,7 +135,8 @@ void LumaPyramid::StartFor(const SurfaceRect& rect, Measurement measurement, boo
 }
 
 /// Makes one of `levels_`, filled with `value`, unless it fits the area already.
-Status LumaPyramid::Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value) {
+Status LumaPyramid::EnsureLevel(OwnedSurface& surface, const Size& size, SurfaceFormat format,
+                                uint32_t value) {
     const auto level = static_cast<size_t>(&surface - levels_.data());
     if (ready_[level]) return Status::Ok;
     const HeapType heapType = measurement_ == Measurement::Histogram ? HeapType::Dynamic : HeapType::GpuOnly;
@@ -148,7 +149,7 @@ Status LumaPyramid::Keep(OwnedSurface& surface, const Size& size, SurfaceFormat 
 }
 
 /// Makes the first `count` surfaces of the top level for the next picture, unless they fit.
-Status LumaPyramid::KeepTops(size_t count, SurfaceFormat format) {
+Status LumaPyramid::EnsureTops(size_t count, SurfaceFormat format) {
     const Size size = area_.DividedBy(kTopBlock, kTopBlock);
     Status status = Status::Ok;
     for (size_t i = 0; i < count && status == Status::Ok; ++i) {
@@ -172,11 +173,11 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
 
     // The three levels have a histogram of 32 counts for 16 by 8, 64 by 64 and 256 by 256 pixels. The first
     // spreads it over two surfaces, with a byte for each count, the others over eight, with 32 bits.
-    Status status = KeepTops(kTops, kCounts);
+    Status status = EnsureTops(kTops, kCounts);
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i)
-        status = Keep(levels_[i], {16 * tops.width, 32 * tops.height}, kCounts);
+        status = EnsureLevel(levels_[i], {16 * tops.width, 32 * tops.height}, kCounts);
     for (size_t i = 2; i < 2 + kTops && status == Status::Ok; ++i)
-        status = Keep(levels_[i], {4 * tops.width, 4 * tops.height}, kCounts);
+        status = EnsureLevel(levels_[i], {4 * tops.width, 4 * tops.height}, kCounts);
     if (status != Status::Ok) return status;
 
     const PassList<const HwSurface*> first{levels_[0]->MainPlane(), levels_[1]->MainPlane()};
@@ -234,8 +235,8 @@ Status LumaPyramid::Draw(const Pair& pair, const HwSurface& luma, const SurfaceR
                    whole{tops.width * 256 / step, tops.height * 256 / step};
         const bool isTop = level == kTopLevel;
         OwnedSurface* const drawn = isTop ? &tops_[present_][pair.tops] : &levels_[pair.levels + 2 * level];
-        Status status = isTop ? Status::Ok : Keep(drawn[0], whole, pair.format, pair.outside);
-        if (status == Status::Ok && !isTop) status = Keep(drawn[1], whole, pair.format);
+        Status status = isTop ? Status::Ok : EnsureLevel(drawn[0], whole, pair.format, pair.outside);
+        if (status == Status::Ok && !isTop) status = EnsureLevel(drawn[1], whole, pair.format);
         if (status != Status::Ok) return status;
         const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
         const SurfaceRect from = level == 0 ? BlocksFrom(area.left, area.top, 4 * width, 4 * height)
@@ -259,8 +260,8 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& picture,
     const SurfaceRect area = WholeBlocksOf(picture);
     StartFor(area, Measurement::Statistics, luma.IsProtected());
     if (area_.width == 0 || area_.height == 0) return Status::Ok;
-    Status status = KeepTops(2, SurfaceFormat::X8);
-    if (status == Status::Ok) status = KeepTops(4, SurfaceFormat::XRGB8888);
+    Status status = EnsureTops(2, SurfaceFormat::X8);
+    if (status == Status::Ok) status = EnsureTops(4, SurfaceFormat::XRGB8888);
     constexpr Pair kLimits{
         passes::kBlockLimits, passes::kBlockLimitsNext, SurfaceFormat::X8, 0, 0, 0xFFFFFFFF};
     constexpr Pair kSums{passes::kBlockSums, passes::kBlockSumsNext, SurfaceFormat::XRGB8888, 6, 2, 0};

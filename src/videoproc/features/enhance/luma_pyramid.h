@@ -41,8 +41,8 @@ private:
 
     enum class Measurement : uint8_t { Histogram, Statistics };
     void StartFor(const SurfaceRect& area, Measurement measurement, bool isProtected);
-    Status Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value = 0);
-    Status KeepTops(size_t count, SurfaceFormat format);
+    Status EnsureLevel(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value = 0);
+    Status EnsureTops(size_t count, SurfaceFormat format);
     struct Pair;
     Status Draw(const Pair& pair, const HwSurface& luma, const SurfaceRect& area);
 

@@ -48,23 +48,25 @@ struct CadenceClassifier::Evidence {
 CadenceClassifier::Evidence CadenceClassifier::Weigh(const FieldDifference& difference) const {
     constexpr int32_t kSteady = 100'000, kFewCombs = 100;
     const Thresholds& t = isLarge_ ? kLargeFields : kSmallFields;
-    const int32_t a = Limited(difference.combsWithNext), b = Limited(difference.neighbourDifferences);
-    const int32_t high = std::max(a, lastCombs_), low = std::min(a, lastCombs_);
+    const int32_t withNext = Limited(difference.combsWithNext),
+                  differences = Limited(difference.neighbourDifferences);
+    const int32_t high = std::max(withNext, lastCombs_), low = std::min(withNext, lastCombs_);
     const auto [least, most] = std::ranges::minmax(lows_);
     const bool isStable = low < least + kSteady && low >= most - kSteady;
     const bool isLow = isStable && low < t.low && most < t.low;
-    return {.withNext = a,
+    return {.withNext = withNext,
             .withPrevious = lastCombs_,
             .low = low,
             .isStable = isStable,
             .isLow = isLow,
             .isVeryLow = isStable && low < t.veryLow && most < t.veryLow,
             .repeats = isLow && Limited(difference.combsWithBoth) < kFewCombs &&
-                       (b < t.repeatDifferences || (b < t.almostRepeatDifferences && a < t.repeatCombs)),
+                       (differences < t.repeatDifferences ||
+                        (differences < t.almostRepeatDifferences && withNext < t.repeatCombs)),
             .isOneSided = isStable && static_cast<float>(high) >= static_cast<float>(low) * t.ratio,
             .hasIsolatedRepeat = HasIsolatedRepeat(history_),
-            .neighboursAgree =
-                !(static_cast<float>(b) * kSteady > static_cast<float>(std::abs(b - lastDifferences_)))};
+            .neighboursAgree = !(static_cast<float>(differences) * kSteady >
+                                 static_cast<float>(std::abs(differences - lastDifferences_)))};
 }
 
 /// Returns the symbol of a field that isn't repeated: 'p' or 'n' if its partner is the field before or the

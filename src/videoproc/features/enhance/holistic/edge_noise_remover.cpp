@@ -77,7 +77,7 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     while (high < kHalf && -slope[high] > depth / 2) ++high;
     const float centre = static_cast<float>(low + high) / 256;
 
-    // The fall in relation to the slopes around two higher frequencies.
+    // The fall in relation to the slopes around two higher frequencies, `q` and the higher `p`.
     const float size = (std::max(static_cast<float>(width), 720.0f) - 720) / 1200 * 1.6f + 1;
     const float p = std::min(slope[102], slope[103]), q = std::min(slope[89], slope[90]);
     const float far = depth / (std::abs(p) * size + kTiny), near = depth / (std::abs(q) * size + kTiny);
