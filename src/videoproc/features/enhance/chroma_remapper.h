@@ -29,7 +29,7 @@ Status RemapChroma(GpuDevice& device, Shader program, const ChromaPlanes& planes
 struct ChromaRemapSettings {
     Shader program{};  ///< one of those that `RemapChroma` takes
     ChromaChange change{};
-    std::array<float, 5> blueWhites{};  ///< as `RemapChroma` takes them
+    std::array<float, 5> blueWhites{};  ///< which whites get bluer, and by how much: see `RemapChroma`
 };
 
 /// Makes colours more vivid, and those near skin more alike, on GPUs without the programs of `ColorEnhancer`.

@@ -45,8 +45,8 @@ public:
     }
 
 private:
-    float red_, green_, blue_, yellow_;
-    float inner_, outer_ = 0;  // squares of distances from grey
+    float red_, green_, blue_, yellow_;  // gains of these hues
+    float inner_, outer_ = 0;            // squares of distances from grey
 };
 
 /// Moves hues towards that of skin. `ChromaChange::Pull` says what its numbers mean.

@@ -55,7 +55,7 @@ private:
 
     /// Scales all moves so that none exceeds the limit, which is lower for pictures with few different lumas.
     void Limit(float strength) {
-        constexpr float kStrength = 0.15f;
+        constexpr float kStrength = 0.15f;  // of half the range, for a strength of 1
         const float most = std::clamp(strength * kStrength, 0.0f, 1.0f) * (kMovedLumas - 1) * 0.5f;
         const auto used = static_cast<float>(
             std::ranges::count_if(counts_, [this](uint32_t count) { return count > few_; }));

@@ -81,8 +81,8 @@ char CadenceClassifier::FindSymbol(const Evidence& e) const {
     return isClear && !e.neighboursAgree ? 'n' : 'x';
 }
 
-/// Finds the symbol and the partner of a field that hardly differs from its neighbours. After a 'p' it can
-/// only be an 'n'.
+/// Finds the symbol and the partner of a field that hardly differs from its neighbours: 'o', both have its
+/// picture, but after a 'p' always 'n', as in all cycles.
 FilmPartner CadenceClassifier::FollowRepeat(const Evidence& evidence, char& symbol) {
     symbol = history_.back() == 'p' ? 'n' : 'o';
     expected_ = 'p';

@@ -5,7 +5,8 @@
 namespace mmd {
 namespace {
 
-/// All known cycles, with their type and how many fields must match. The first that matches is taken.
+/// All known cycles, with their type and how many fields must match. The first that matches is taken. A field
+/// has the picture of the one before ('p'), of the next one ('n') or of both ('o').
 constexpr CadenceCycle kCycles[] = {
     {5, "pnpnopnpnpno", 24},    {7, "pnoooopnoo", 20}, {kCadence32, "pnopn", 15}, {kCadence22, "pn", 16},
     {8, "pnoooooopnooooo", 15}, {3, "pnpnpnpnoo", 20}, {4, "pnpnopnopn", 20},     {6, "pnooo", 20},
@@ -67,6 +68,7 @@ bool AcceptsRepeatSymbol(const CadenceHistory& history, char field) {
     // 2:2 pulldown may change to a cycle with repeated fields.
     for (const size_t start : {0u, 1u})
         if (EndsWith(history, "pn", start, kShort)) return true;
+    // Types 7 and 8 have long runs of 'o', where ten fields may not tell whether another one follows.
     return std::ranges::any_of(kCycles, [&](const CadenceCycle& cycle) {
         return Continues(history, cycle.fields, cycle.type >= 7 ? kLong : kShort, field);
     });
