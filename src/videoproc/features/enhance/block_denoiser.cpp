@@ -137,8 +137,7 @@ Status BlockDenoiser::DenoiseLuma(const HwSurface& target, const HwSurface& sour
     return status == Status::Ok ? AverageBlocks(device_, planes, CountBlocks(source)) : status;
 }
 
-/// Denoises chroma against the same position of the last picture, by the usual filter: the program for blocks
-/// only takes luma.
+/// Denoises chroma against the same position of the last picture, as the program for blocks only takes luma.
 Status BlockDenoiser::DenoiseChroma(const HwSurface& target, const HwSurface& source,
                                     const BlockWeights& weights, bool hasLast) {
     const auto& [last, present] = pictures_;

@@ -8,8 +8,8 @@
 
 namespace mmd {
 
-/// How the chroma of a video changes, whatever its luma is. Strengths go from 0 to 1, and so does saturation,
-/// the distance from grey.
+/// How the chroma of a video changes for any luma. Strengths and saturation, the distance from grey, are 0 to
+/// 1.
 struct ChromaChange {
     bool isVivid = false;  ///< raises saturation, by `vividness`
     struct Vividness {

@@ -161,8 +161,7 @@ Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const 
     hasLearnt_ = knowsSkin && status == Status::Ok;
     if (status == Status::Ok && settings.sectors) status = UpdateTables(*settings.sectors);
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
-    // The program copies 2 by 2 pixels of luma for each chroma sample, and so leaves out the last line or
-    // column of an odd number.
+    // The program copies 2 by 2 pixels of luma at once, and leaves out an odd last line or column.
     if (status == Status::Ok && (luma.width % 2 != 0 || luma.height % 2 != 0))
         status = ScalePlane(newLuma, luma, area, area);
     if (status != Status::Ok) return status;

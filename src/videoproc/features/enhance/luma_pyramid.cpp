@@ -262,6 +262,7 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& picture,
     if (area_.width == 0 || area_.height == 0) return Status::Ok;
     Status status = EnsureTops(2, SurfaceFormat::X8);
     if (status == Status::Ok) status = EnsureTops(4, SurfaceFormat::XRGB8888);
+    // The numbers are the first surface in `levels_` and in `tops_`, and what stands outside the picture.
     constexpr Pair kLimits{
         passes::kBlockLimits, passes::kBlockLimitsNext, SurfaceFormat::X8, 0, 0, 0xFFFFFFFF};
     constexpr Pair kSums{passes::kBlockSums, passes::kBlockSumsNext, SurfaceFormat::XRGB8888, 6, 2, 0};

@@ -33,6 +33,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
     if (zoneWidth == 0 || zoneHeight == 0) return Status::Failed;
     const bool isDeep = luma.format == HwFormat::R16;
     const auto inverse = [](uint32_t size) { return std::bit_cast<uint32_t>(1 / static_cast<float>(size)); };
+    // The constants are the size of the picture, its inverse, the size of a zone, and the zones across.
     const PassImage pixels = IntegerImage(isDeep ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8);
     return ComputePass(device, isDeep ? Shader::CountDeepZones : Shader::CountZones, pass_tag::kSceneChange)
         .Constants({{1, {width, height, 1}},

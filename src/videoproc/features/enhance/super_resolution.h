@@ -50,8 +50,7 @@ private:
 
     GpuDevice& device_;
     OwnedSurface sums_;  ///< the sharpened luma, a float for each pixel
-    /// What the programs of the first two bands leave for the next one: for each pixel a 32-bit value, and
-    /// two times a byte.
+    /// What the first two bands leave for the next one: for each pixel a 32-bit value, and two times a byte.
     std::array<std::array<OwnedSurface, 3>, 2> bands_;
     OwnedSurface copy_;  ///< of the picture, to compare with
 };

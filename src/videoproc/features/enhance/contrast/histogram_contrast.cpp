@@ -48,8 +48,8 @@ ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
         return std::clamp(features.Tuned(name, usual), 0.0f, 1.0f);
     };
     EqualisationTuning& equalisation = tuning.equalisation;
-    // Mode 0 takes the equalised curve alone, the other one mixes it with a straight line. Most defaults
-    // depend on that.
+    // Mode 0 takes only the equalised curve, others mix it with a straight line. Most defaults depend on
+    // that.
     const bool blends = features.Tuned("contrastMode", 1u) != 0;
     equalisation.blendsLinear = blends;
     equalisation.nodePlace = static_cast<EqualisationTuning::NodePlace>(

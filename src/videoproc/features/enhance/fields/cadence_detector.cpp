@@ -12,8 +12,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/scaling/surface_blit.h"
 
-// With each call the GPU compares one more field with its neighbours, and the CPU classifies the one before,
-// whose counts are ready.
+// Each call has the GPU compare one more field with its neighbours, and classifies the one before.
 
 namespace mmd {
 namespace {

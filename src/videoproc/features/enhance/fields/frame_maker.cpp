@@ -91,8 +91,7 @@ void FrameMaker::Follow(const BlitParams& params) {
     needsMotionMaps_ = true;
 }
 
-/// Deinterlaces interlaced pictures, denoises progressive ones, and runs the combined enhancer if there is
-/// one.
+/// Deinterlaces interlaced pictures, denoises others, and runs the combined enhancer if the GPU has it.
 Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, const FrameSettings& settings) {
     const BlitSample& sample = params.Current();
     const bool hasFields = params.ShowsField() && settings.deinterlacing != DeintMode::None,

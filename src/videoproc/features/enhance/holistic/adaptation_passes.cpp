@@ -188,7 +188,7 @@ Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts
                  GroupsFor(Shader::SmoothLeftEdges, part.Width() / kBlock, part.Height() / kBlock));
 }
 
-/// Measures the mean and the range of 4 by 4 pixels.
+/// Measures the mean and the range of 4 by 4 pixels. A thread group does 224 by 56 pixels.
 Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength) {
     const auto [left, top, width, height] = WholePlanePart(luma);
     return RunOn(
@@ -197,7 +197,7 @@ Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurfa
         {{&map, true}, {&strength}}, {(width + 223) / 224, (height + 223) / 224 * 4}, &luma);
 }
 
-/// Smooths the means of blocks with banding.
+/// Smooths the means of blocks with banding. A thread group does 56 by 13 blocks.
 Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const FlatMapSize& size) {
     const auto& [across, down, pitch] = size;
     return RunOn(Shader::SmoothFlatBlocks,
@@ -312,22 +312,22 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
     const auto offset = [&](uint32_t pitch) { return WordsOf(pitch * part.top + part.left); };
     const uint32_t sourcePitch = BytePitch(source), targetPitch = BytePitch(target);
     const PlanePart whole = WholePlanePart(source);
-    return RunOn(Shader::AverageNoise,
-                 records::AverageNoise{.sourceOffset = offset(sourcePitch),
-                                       .mapOffset = offset(average.mapPitch),
-                                       .targetOffset = offset(targetPitch),
-                                       .columns = WordsOf(part.Width()),
-                                       .rows = part.Height(),
-                                       .sourcePitch = WordsOf(sourcePitch),
-                                       .mapPitch = average.mapPitch / 4,
-                                       .targetPitch = WordsOf(targetPitch),
-                                       .gain = average.gain,
-                                       .curves = average.isSecond ? 48u : 32u,
-                                       .mode = average.mode,
-                                       .left = part.left / 4,
-                                       .top = part.top},
-                 {{&source}, {&noisy}, {&weights}, {&target, true}},
-                 OverlappingGroups(whole.right, whole.bottom, 62));
+    return RunOn(
+        Shader::AverageNoise,
+        records::AverageNoise{.sourceOffset = offset(sourcePitch),
+                              .mapOffset = offset(average.mapPitch),
+                              .targetOffset = offset(targetPitch),
+                              .columns = WordsOf(part.Width()),
+                              .rows = part.Height(),
+                              .sourcePitch = WordsOf(sourcePitch),
+                              .mapPitch = average.mapPitch / 4,
+                              .targetPitch = WordsOf(targetPitch),
+                              .gain = average.gain,
+                              .curves = average.isSecond ? 48u : 32u,  // where they begin in `weights`
+                              .mode = average.mode,
+                              .left = part.left / 4,
+                              .top = part.top},
+        {{&source}, {&noisy}, {&weights}, {&target, true}}, OverlappingGroups(whole.right, whole.bottom, 62));
 }
 
 /// Writes the constant factors of the Fourier transform to the GPU, once.

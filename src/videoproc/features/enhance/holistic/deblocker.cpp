@@ -19,8 +19,7 @@
 namespace mmd {
 namespace {
 
-/// Extends a part to begin with a whole block. Encoders divide pictures into blocks from the first pixel on,
-/// whatever is shown.
+/// Extends a part to begin with a whole block. Encoders divide pictures into blocks from the first pixel on.
 PlanePart FromWholeBlocks(const PlanePart& part) {
     constexpr uint32_t kSide = 8;
     return {part.left / kSide * kSide, part.top / kSide * kSide, part.right, part.bottom};

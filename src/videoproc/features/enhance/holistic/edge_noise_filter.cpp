@@ -37,8 +37,7 @@ EdgeNoiseParams MixParams(const EdgeNoiseParams& from, const EdgeNoiseParams& to
 /// Interpolates the filter's parameters between those of three strengths.
 EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height) {
     if (!(strength > 0 && strength <= 1)) return {};
-    // There are parameters for the strengths 0, 0.5 and 1. Those for the curves grow with the picture's
-    // shorter side.
+    // There are parameters for the strengths 0, 0.5 and 1. The curves grow with the picture's shorter side.
     const float r = std::clamp(static_cast<float>(std::min(width, height)), 480.0f, 1080.0f) / 600;
     const float soft = 0.3f * r + 0.6f, hard = 0.4f * r + 0.4f;
     const std::array<float, 8> weakCurves{0.8f, 0, 1, 0.35f * r + 3, soft, std::min(0.25f * r + 0.3f, soft),

@@ -12,7 +12,7 @@ namespace mmd {
 
 /// How the filter for mosquito noise works at one strength.
 struct EdgeNoiseParams {
-    std::array<int32_t, 3> edgeThresholds{20, 45, 4};  ///< for `FindEdges`, in 8-bit steps
+    std::array<int32_t, 3> edgeThresholds{20, 45, 4};  ///< 8-bit steps; edges above the second are strong
     int32_t spread = 0;  ///< how different pixels may be that are averaged, in hundredths of the range
     int32_t gain = 0;    ///< of the filter, in percent above 1
     int32_t passes = 0;  ///< 0 for one pass, else two
