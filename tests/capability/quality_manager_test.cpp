@@ -22,8 +22,8 @@ using std::chrono::seconds;
 using Computer = EngineComputer;
 using Clocks = EngineComputer::Clocks;
 
-/// Features and clocks follow from the blit's streams, but clocks are requested only after somebody holds a
-/// reference to the manager.
+/// Features and clocks follow from the blit's streams, but clocks are requested only while a reference to the
+/// manager is held.
 TEST(QualityManager, GivesAStreamTheFeaturesAndClocksThatItNeeds) {
     struct Case {
         sim::Chip chip;

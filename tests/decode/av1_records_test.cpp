@@ -77,7 +77,7 @@ TEST(Av1Grain, GrowsAlongStraightLines) {
     const Case cases[] = {
         {{{64, 40}}, 40, 40, 40},
         {{{0, 0}, {255, 255}}, 0, 128, 255},
-        // points at the same position or in the wrong order are skipped
+        // no line is drawn between points at the same position or in the wrong order
         {{{10, 4}, {128, 90}, {128, 7}, {90, 60}}, 4, 60, 60},
         {{}, 0, 0, 0},
     };

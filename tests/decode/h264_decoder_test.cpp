@@ -376,7 +376,7 @@ TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
     expectFilters({480, 368});
     stream.SetSize(160, 368);
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    expectFilters({320, 368});  // the side with the same size keeps its filters
+    expectFilters({320, 368});  // narrower pictures aren't scaled horizontally
     stream.decoder.SetScaledOutput(320, 402);
     EXPECT_EQ(stream.Decode(), Status::Failed) << "higher than the target";
 

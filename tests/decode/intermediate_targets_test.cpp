@@ -356,7 +356,7 @@ TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
     }
 }
 
-/// Other programs may also write to a decode target.
+/// Not only decoders write to the targets.
 TEST(IntermediateTargets, FollowTheirTargets) {
     for (const Mode mode : {Mode::Shared, Mode::PerUse, Mode::Kept}) {
         Application application({.intermediateMode = mode});

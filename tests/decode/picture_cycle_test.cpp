@@ -280,7 +280,7 @@ TEST(PictureCycle, RefusesWhatItCannotSubmit) {
 TEST(PictureCycle, ReportsWhatTheEngineSays) {
     Stream stream;
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
-    // The engine counts on after 16 bits.
+    // The engine's numbers may need more than 16 bits.
     for (const uint32_t number : {1u, 2u, 0x10003u}) ASSERT_EQ(stream.Decode(number), Status::Ok);
     Bytes status(24);
     ASSERT_EQ(stream.decoder.ReadStatus(status), Status::Ok);

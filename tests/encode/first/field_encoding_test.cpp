@@ -130,7 +130,8 @@ TEST(FieldEncoding, ServesRandomRequests) {
             if (dice.Chance(10)) {
                 const uint32_t result = fields.encoder.SetParameters(VideoEncoder::kPictures, settings());
                 EXPECT_TRUE(result == 0 || refuses) << i;
-                // All waiting pictures are coded at the end, which are more than the engine can hold at once.
+                // New settings have all waiting pictures coded first, which may be more than the engine can
+                // hold at once.
                 for (int again = 0; again < 5; ++again) fields.Collect();
             }
         }

@@ -112,8 +112,8 @@ TEST(SessionCommands, KeepLongPeriodsOfRateControl) {
     EXPECT_EQ(application.Read(kGetRate, 28), kPeriod);
 }
 
-/// An application may read the current rates, and set how many bits each temporal layer gets. The shares must
-/// be as set.
+/// Applications may read the frame rate of each temporal layer to share out the bits. Together, the layers
+/// must have the stream's frame rate.
 TEST(SessionCommands, ShareAStreamsPicturesAmongItsLayers) {
     Application application({.width = kWidth, .height = kHeight, .layers = 4});
     const auto add = [&](uint32_t layers) {
@@ -168,7 +168,8 @@ TEST(SessionCommands, ServeOldApplicationsWithLayers) {
     EXPECT_EQ(application.Encode(1), 0u);
 }
 
-/// The same for a restart with unchanged properties.
+/// Memory runs out while another session begins, or while this one restarts with the same properties. This
+/// one must continue.
 TEST(SessionCommands, BeginOnceThereIsMemory) {
     Application application;
     ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}});

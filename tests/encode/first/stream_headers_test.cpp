@@ -264,8 +264,7 @@ TEST(StreamHeaders, KeepWhatBaselinePromises) {
     EXPECT_EQ(stream.pictures[0].sequence.constraints, kIsConstrained);
 }
 
-/// The frame rate changes while parameter sets are repeated with each third picture, or at the application's
-/// request. Pictures have several slices, of which players lose less.
+/// Pictures have several slices, so that players lose less of a damaged one.
 TEST(StreamHeaders, TellOfEachSlice) {
     constexpr uint32_t kInSlice = 47, kBlocks = 300;
     TellingFilm film;

@@ -312,7 +312,7 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
 }
 
 /// Before the engine has started the session, the host drops two pictures one after the other, so that the
-/// start is sent again. Then it drops the first start.
+/// start is sent again. Then the engine loses the first start.
 TEST(OfferedSessions, NeedOnlyTheLastOfTheirStarts) {
     for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));

@@ -51,7 +51,7 @@ public:
     /// Returns nothing if the request can't be met.
     virtual std::optional<CodedPicture> Encode(sim::SurfaceHandle picture, const Wish& wish) = 0;
 
-    bool forgets = false;  ///< drops kept pictures to which no picture may refer
+    bool forgets = false;  ///< a reference to one kept picture drops the others
 };
 
 template <class Property, PropertyEncoder::Interface kInterface>
@@ -311,8 +311,8 @@ TEST(Outages, LeaveWhatOthersReferTo) {
     CountOnKeptPicture<DecodeEngineHevc>(sim::kChip141);
 }
 
-/// Unless the application asks for it, a lost picture is never used as a reference again once it isn't named
-/// any longer.
+/// Once a picture has referred to a single kept one, the others can't be used any more, unless the
+/// application has asked for that.
 template <class T>
 void ForgetPictures(const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});

@@ -33,7 +33,7 @@ using encode_test::Rgb;
 using encode_test::ShownAt;
 using sim::VideoEncoder;
 
-/// Few windows have a multiple of the block size.
+/// The sizes of few windows are multiples of the block size.
 constexpr std::array<std::array<uint32_t, 2>, 3> kSizes{{{320, 240}, {254, 148}, {338, 212}}};
 constexpr uint32_t kFormats[] = {sim::kXrgb8888, sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010,
                                  encode_test::kAbgr2101010};
@@ -316,7 +316,7 @@ const Newer kNewer[] = {On<H264>("H.264, first engine", EncoderInterface::H264, 
                         On<DecodeEngineHevcProperty>("HEVC, decode engine's own interface",
                                                      EncoderInterface::DecodeEngineHevc, sim::kChip141)};
 
-/// A session of a newer encoder, written only from the comments of `mmd/property_encoder_records.h`.
+/// A session of a newer encoder, which uses the records of `mmd/property_encoder_records.h` directly.
 class NewerSession {
 public:
     NewerSession(sim::Dx9Device& device, Desktop& desktop, const Newer& ids)

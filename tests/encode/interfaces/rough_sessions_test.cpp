@@ -101,7 +101,7 @@ const Encoder kEncoders[] = {
     DecodeEngineOn("HEVC, decode engine's own interface", sim::kChip141),
 };
 
-/// An application that rarely fetches its outputs, on an engine with random delays.
+/// An application that fetches its outputs irregularly, on an engine with random delays.
 template <typename Device>
 class Session : encode_test::Dice {
 public:

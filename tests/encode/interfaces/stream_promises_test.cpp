@@ -227,8 +227,8 @@ TEST(StreamPromises, AreRefusedWherePlayersDoNotKnowThem) {
     }
 }
 
-/// Parameter sets, messages and key pictures are requested continuously, also before pictures that are
-/// dropped.
+/// Parameter sets and messages are requested for each picture, also for those that are dropped, and key
+/// pictures for some.
 TEST(StreamPromises, HoldWithoutUpperLayers) {
     constexpr uint32_t kPictures = 34;
     sim::Testbed bed({.chip = sim::kChip146});
@@ -569,7 +569,7 @@ TEST(StreamPromises, OfTheDecodeEnginesOwnInterfaceHaveARate) {
     EXPECT_EQ(pictures.at(0).sequence.usability->PicturesPerSecond(), 30);
 }
 
-/// Concatenated recordings have key pictures on request only, with a message that belongs to each.
+/// The recordings have no periodic IDR pictures, and a message with each picture at which players can begin.
 TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());

@@ -68,7 +68,7 @@ const Words kHevcDeblocking{{2, kMinus1}, {3, 2}, {4, 3}, {5, kMinus4}};
 const Words kH264Options{{0, 1}, {2, 2}, {3, 1}, {4, 1}, {5, 100}, {6, 41}};
 const Words kH264Deblocking{{1, kMinus1}, {2, 2}};
 
-// The second picture, and the addresses of its references.
+// The second picture, and the index at which engines keep it.
 const Words kPicture{{0, 1}, {1, 115'200}, {6, 512}, {7, 256}, {10, 1}};
 
 const Engine kEngines[] = {

@@ -56,7 +56,7 @@ TEST(H264Session, GivesThePicturesBack) {
 struct RandomSession : encode_test::Dice {
     using Dice::Dice;
 
-    /// Sets the level first, then the number of references, then what depends on it.
+    /// Sets the number of references first, then what depends on it.
     void Prepare(PropertyEncoder& encoder) {
         layers = 1 + Up(3);
         longTerm = Chance(50) ? Up(4) : 0;
@@ -214,7 +214,7 @@ TEST(H264Session, GivesCodedPictures) {
     }
 }
 
-/// For certain uses, some engines need copies of the pictures, and report on their tuning tables.
+/// For certain uses, some engines need copies of the pictures, and others a file of tuning tables.
 TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
     constexpr uint32_t kCommonUse = 1;
     struct Case {
@@ -266,7 +266,8 @@ TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
                                                                    {kPredicted, 3}}));
 }
 
-/// Waiting pictures are copied, and on some engines all are. The copy of a field has only its own lines.
+/// Waiting pictures are copied, and on some engines all are. This must also work for fields, whose height
+/// can't change during a session.
 TEST(H264Session, CodesFieldsOfCopies) {
     for (const bool copiesAll : {false, true}) {
         SCOPED_TRACE(copiesAll);

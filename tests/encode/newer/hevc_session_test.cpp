@@ -344,7 +344,7 @@ TEST(HevcSession, PutsHeadersWhereTheyAreWanted) {
             ASSERT_EQ(film.Add(), 0u);
         }
         std::vector<uint32_t> start{kDelimiter, 32, 33, 34};
-        if (chip.family != 142) start.push_back(kMessage);  // this engine can't write messages
+        if (chip.family != 142) start.push_back(kMessage);  // the engine of family 142 can't write any
         start.push_back(kIdr);
         std::vector<uint32_t> expected = start;
         expected.insert(expected.end(), {kDelimiter, kTrailing});
