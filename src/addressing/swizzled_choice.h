@@ -31,6 +31,7 @@ constexpr uint32_t WithinSizeLimit(uint32_t blocks, uint32_t limit) {
            ~((limit < 65536 ? kBlock64k : 0) | (limit < 4096 ? kBlock4k : 0) | (limit < 256 ? kBlock256 : 0));
 }
 
+/// Whether the format packs two pixels of 16 bits together.
 constexpr bool PacksPixelPairs(uint32_t format) { return format == 39 || format == 40; }
 
 struct SwizzleModeRequest {

@@ -55,7 +55,7 @@ ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height)
 /// Views show the planes of another object, or one of them in another format. The object that a chain of
 /// views begins with is their root; it has the surfaces and the locks.
 ///
-/// The root works on a copy of shared surfaces that kernels can't use, updated before and written back after.
+/// Of shared surfaces that kernels can't use, the root has a copy, updated before and written back after use.
 class MemObject : public Object, public PooledMemory {
 public:
     using enum ComputeMemory::Flag;

@@ -217,8 +217,7 @@ public:
     static uint32_t GetDefaultConfig(CodecFlag codec);
     /// Returns a configuration by its number, as applications see it.
     static std::optional<HostDecodeConfig> GetDecodeConfig(uint32_t number);
-    /// What Direct3D 11 applications are told: bits for the engine's abilities, then two numbers whose
-    /// meaning isn't known. All are 0 for codecs without a record.
+    /// For Direct3D 11 applications: bits of abilities, and two unknown numbers. All 0 without a record.
     std::array<uint32_t, 3> GetDecoderCapsRecord(CodecFlag codec) const;
 
     // Scaling and converting pictures while they are decoded.

@@ -81,8 +81,7 @@ struct DecodeConfig {
     uint32_t performanceMode = 0;  ///< passed on to the engine with H.264 and HEVC
 };
 
-/// Returns the heap for decoded pictures: `heapType`, which the GPU prefers, but `HeapType::Video` for
-/// protected ones up to family 143.
+/// The heap for pictures: `heapType`, which the GPU prefers, or `Video` for protected ones up to family 143.
 HeapType PictureHeap(const AdapterInfo& info, HeapType heapType, bool isProtected);
 
 }  // namespace mmd

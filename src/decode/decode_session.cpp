@@ -166,8 +166,7 @@ Status DecodeSession::SendDestroyMessage() {
     return SubmitStreamMessage(submission, /*creates=*/false);
 }
 
-/// Has the host run deferred messages. Messages that open or close the stream share a buffer, so the next one
-/// would overwrite one that the engine hasn't read.
+/// Has the host run deferred messages, as the next one to open or close the stream overwrites their buffer.
 Status DecodeSession::SendRefusedWork() { return Submits() ? submitter_->SendRefusedWork() : Status::Ok; }
 
 /// Submits a message that opens the stream, or closes it if `creates` isn't set, and waits for the engine.

@@ -93,8 +93,7 @@ public:
     Status SetExternalBuffer(size_t index, uint64_t offset, VideoSurface* buffer);
     void ClearExternalBuffers() { externalBuffers_ = {}; }
 
-    // Passed on to the submitter: requests for CPU-readable copies of decoded pictures, and whether to mark
-    // targets as decoded and to tell the host about them.
+    // For the submitter: requests for CPU copies, and whether to mark targets as decoded and tell the host.
     Status ConfigureIntermediateSurfaces(const Submitter::IntermediateRequest& request, uint32_t& pitch);
     void ReleaseIntermediateSurfaces();
     Status SetMarkDecoded(bool mark);

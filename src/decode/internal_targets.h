@@ -13,10 +13,9 @@
 
 namespace mmd {
 
-/// The surfaces in which the engine keeps reference pictures on GPUs whose decode targets are separate
-/// textures (`DecodeFeature::ArrayOfTextures`). The engine writes each picture twice: into the application's
-/// target, and into one of these surfaces, where later pictures find it. Pictures are identified by the index
-/// that the application gives their targets.
+/// Surfaces for the engine's reference pictures on GPUs whose decode targets are separate textures
+/// (`DecodeFeature::ArrayOfTextures`). It writes each picture twice: into the application's target, and into
+/// one of these, where later pictures find it. Pictures are known by the application's index for the target.
 class InternalTargets {
 public:
     static constexpr size_t kMostReferences = 16;

@@ -47,9 +47,8 @@ DecodeMessage::Opening HevcDecoder::DescribeStream() const {
     return opening;
 }
 
-/// Returns the number of pictures that the engine keeps, the present one included: two at least, even in
-/// streams without references. Before the first picture tells, memory is made for as many as the standard
-/// allows, or for fewer if the stream has large pictures.
+/// The number of pictures that the engine keeps, with the present one: at least two, even without references.
+/// Before the first picture tells, as many as the standard allows, or fewer if the pictures are large.
 uint32_t HevcDecoder::CountReferencePictures() const {
     constexpr uint64_t kPixelsOfLargePicture = 8'192'000;
     if (!Stream().references) return uint64_t{GetWidth()} * GetHeight() < kPixelsOfLargePicture ? 17 : 8;

@@ -57,8 +57,8 @@ uint64_t Vp9Decoder::CountPixels(uint32_t width, uint32_t height) const {
     return AlignUp(width, targetGranularity_) * AlignUp(height, targetGranularity_);
 }
 
-/// Returns the size of the engine's work memory, which depends on the largest picture that the GPU decodes.
-/// What the memory consists of isn't known.
+/// Bytes of work memory, by the largest picture that the GPU decodes. What the memory consists of isn't
+/// known.
 uint64_t Vp9Decoder::GetWorkBufferSize() const {
     const CodecFlag codec = isTenBit_ ? CodecFlag::Vp9Profile2 : CodecFlag::Vp9;
     if (environment_.caps.IsSizeSupported(8192, 4352, codec)) return 10'857'728;

@@ -12,7 +12,7 @@ namespace mmd {
 /// The library's half of a Direct3D 11 host's device, with an adapter of its own.
 class DxxDevice final : public GpuDevice {
 public:
-    /// Null if the device can't be made. `callbacks`: those in `args`; missing ones are earlier devices'.
+    /// Null if it can't be made. `callbacks`: those in `args`; some missing ones are from earlier devices.
     static std::unique_ptr<DxxDevice> Create(const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
 
     DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
