@@ -103,8 +103,8 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     }
     const bool bringsPicture = IsNewInputPhase(request.rates.ratio, phase);
     const float share = ShareOf(request.rates.ratio, phase, options_.isEvenlySpaced);
-    // Evenly spaced frames need a new picture's motion before it's known. From then on, they are a frame
-    // late.
+    // Evenly spaced frames also lie between pictures when a new one comes, whose motion isn't known yet. From
+    // then on, each frame shows what was due at the one before.
     isDelayed_ = isDelayed_ || (bringsPicture && share != 0);
     const size_t delay = isDelayed_ && bringsPicture ? 1 : 0;
     const float shownShare = isDelayed_ ? lastShare_.value_or(0) : share;
