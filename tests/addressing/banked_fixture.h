@@ -39,7 +39,7 @@ inline PixelSurface ToPixelSurface(const SurfaceLayoutOutput& layout) {
             .tileInfo = layout.tileInfo};
 }
 
-/// Random configurations, with small numbers.
+/// Small random numbers for configurations.
 class Dice {
 public:
     explicit Dice(uint32_t seed) : random_(seed) {}

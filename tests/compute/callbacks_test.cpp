@@ -164,7 +164,7 @@ TEST(Callbacks, MayCloseTheDeviceWhileOtherThreadsBeginCalls) {
         });
 }
 
-/// Signals and callbacks come from several threads, and each callback does something else.
+/// Signals and callbacks come from several threads, and callbacks submit further commands.
 TEST(Callbacks, ComeOnceWhateverTheyDo) {
     OnBothHosts([]<typename Device>(Device& device) {
         constexpr int kThreads = 3, kRounds = 40;

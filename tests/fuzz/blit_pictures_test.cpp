@@ -284,7 +284,7 @@ public:
     void ShowSomething();
 
 private:
-    /// Switches off all improvements, which would change the pictures.
+    /// Switches off improvements that would change the pictures.
     static std::vector<std::pair<std::string, std::string>> PlainSettings() {
         return {{"Denoise_ENABLE_DEF", "0"}, {"ColorStretch_ENABLE_DEF", "0"}};
     }

@@ -12,8 +12,8 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
-// The simulated encode engines must report faults for packets that no driver should write, and must not
-// crash.
+// The simulated encode engines must not crash on packets that no driver should write. Their faults are
+// ignored.
 
 namespace mmd::encode_packets_test {
 namespace {
@@ -39,7 +39,7 @@ public:
     encode_test::Dice dice{1};
 };
 
-/// Lets applications encode a few pictures with wrong packets, and then some with correct ones.
+/// Lets applications encode a few pictures with wrong packets, once for each seed.
 template <typename Engine>
 void Confuse(const sim::Chip& chip, auto encode) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});

@@ -86,7 +86,7 @@ TEST(EncoderCommands, MayHoldAnything) {
             const CommandForm& form = kCommandForms[random() % std::size(kCommandForms)];
             constexpr uint32_t kBytes = 2200, kLongest = 1024, kOthers = 0x5EED5EED;
             ApplicationRecord in(kBytes), out(kBytes), further(kBytes), answer(kBytes);
-            // In half of the rounds, sizes are valid, so that some streams are created.
+            // In half of the steps, sizes are valid, so that some streams are created.
             const bool isUsual = random() % 2 == 0;
             for (ApplicationRecord* const record : {&in, &further}) {
                 for (int i = 0; i < 12; ++i) record->Put(4 * (random() % 24 + 1), Number(random));

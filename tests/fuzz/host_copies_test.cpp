@@ -82,7 +82,7 @@ struct Application {
         if (data) {
             data[40] = std::byte{88};
             Unlock(surface);
-            // Hosts can't be told whether the change was written back, so both results are right.
+            // Hosts can't be told whether the change was written back, so the old value is accepted, too.
             const int value = At(surface, 0, 40, 0);
             outcome = value == 88 ? Outcome::Right : value == 77 ? Outcome::Refused : Outcome::Wrong;
         } else if (outcome == Outcome::Right) {

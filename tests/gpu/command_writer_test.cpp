@@ -101,7 +101,7 @@ TEST(CommandWriter, TagsASubmissionWithItsPasses) {
     EXPECT_THAT(gpu.context.registerTags, ElementsAre(uint64_t{1} << 49 | 1));
 }
 
-/// In the meantime, another thread releases a surface.
+/// Another thread that asks for a writer in the meantime has to wait.
 TEST(CommandWriter, IsOneThreadsAtATime) {
     StreamDevice gpu(sim::kChip130);
     std::future<void> other;

@@ -102,7 +102,7 @@ struct TracedMarker {
     bool operator==(const TracedMarker&) const = default;
 };
 
-/// The markers that the first shader engine has recorded. All others must have the same number.
+/// The markers that the first shader engine has recorded.
 std::vector<TracedMarker> MarkersOf(const std::string& file) {
     TraceFileHeader header;
     EXPECT_GE(file.size(), sizeof(header));

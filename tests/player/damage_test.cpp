@@ -135,8 +135,8 @@ TEST(Damage, IsNoneWherePicturesComeAgain) {
     }
 }
 
-/// A network may deliver pictures twice. In H.264 most of the repeated pictures push others out of the DPB;
-/// the library must ignore them.
+/// A network may deliver pictures twice. In H.264 most repeated pictures would push others out of the DPB, so
+/// only one that doesn't is repeated.
 TEST(Damage, IsNoneWherePicturesComeTwice) {
     struct Case {
         const char* name;

@@ -53,7 +53,7 @@ struct Message {
 /// Reads all messages of a unit. `reader` is past the unit's header.
 std::vector<Message> ReadMessages(UnitReader& reader);
 
-/// HRD parameters. All other fields are named as in the standards.
+/// HRD parameters.
 struct BufferModel {
     struct Schedule {
         uint64_t bitRate = 0, bufferBits = 0;

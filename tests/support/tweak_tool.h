@@ -18,7 +18,7 @@ namespace mmd {
 
 /// Stands for the developers' tool, which changes tuning values through shared memory. All test processes of
 /// the computer share this memory, so a lock file lets one of them use it at a time. Create it before a
-/// ManualClock, with which waiting for the lock would never end.
+/// ManualClock, which would cut the wait for the lock short.
 class TweakTool {
 public:
     TweakTool() {

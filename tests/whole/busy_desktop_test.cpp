@@ -129,7 +129,7 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
     HostCreateOverlayRequest overlay{
         .picture = {.resource = shown.resource, .destination = {0, 0, 64, 32}, .source = {0, 0, 64, 32}}};
     Works(device.Call<DeviceEntry::CreateOverlay>(overlay));
-    // The display has a single overlay plane, so players may have to ask for it until another one closes it.
+    // The overlay has the display's only plane, so players repeat the call until it's closed.
     const AtEnd hide([&] {
         if (overlay.overlay == Ticket::None) return;
         uint32_t result = 0;

@@ -38,7 +38,7 @@ int Rain(float x, float y, float time) {
 }
 int Still(float x, float y, float) { return int(60 + 90 * FilmNoise(x / 40, y / 30)); }
 
-/// The last frame of a video, as a player shows it with this strength of noise reduction.
+/// The last frame of a video with this much noise, as a player shows it.
 template <typename Device>
 std::vector<std::byte> Play(sim::Testbed& bed, Device& device, Scene scene, float noise) {
     const VideoWindow window(device, {.width = kWidth, .height = kHeight, .format = sim::kArgb8888});

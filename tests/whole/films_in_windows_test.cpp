@@ -41,7 +41,7 @@ constexpr Look kLooks[] = {
     {"enlarged on NV12", sim::kNv12, sim::kNv12, {96, 64}, {144, 96}},
     {"packed, enlarged", sim::kYuy2, sim::kXrgb8888, {96, 64}, {144, 96}},
 };
-/// The last visible column shares its chroma sample with a column outside the source rectangle.
+/// The video's last column shares its chroma sample with a column of the window beside the video.
 constexpr Look kPackedLooks[] = {
     {"on packed windows", sim::kNv12, sim::kYuy2, {96, 64}, {61, 95}},
     {"packed, on packed windows", sim::kYuy2, sim::kYuy2, {48, 64}, {61, 95}},

@@ -43,7 +43,7 @@ const Settings kAllLogs{{"GetVS", "0x5A3C9601"},
                         {"KelEnableLogDump", "1"},
                         {"HevcEncEnableLogDump", "1"}};
 
-/// Returns the pictures that a player shows, and the streams of two encoders.
+/// Returns the pictures that a player shows, and the streams of all encoders of the GPU.
 std::vector<std::byte> UseAll(const sim::Chip& chip, const std::string& folder) {
     sim::HostDescription description{.chip = chip};
     if (!folder.empty()) description.settings = kAllLogs;

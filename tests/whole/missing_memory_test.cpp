@@ -17,8 +17,8 @@
 #include "support/main_film.h"
 #include "support/small_applications.h"
 
-// Allocations fail from some request on, while an application starts its work. It gets errors, and no crash
-// or wrong picture.
+// Allocations fail from some request on, while an application starts its work. As soon as there is memory
+// again, the same work must succeed.
 
 namespace mmd::missing_memory_test {
 namespace {

@@ -221,7 +221,7 @@ Seen Record(Device& device, uint32_t seed) {
     return seen;
 }
 
-/// Fills a buffer, copies it repeatedly, and returns its final contents.
+/// Fills a buffer with another value in each round and copies it, and returns how many values have arrived.
 template <typename Device>
 Seen Compute(Device& device, uint32_t seed) {
     constexpr uint64_t kBytes = 4096, kNone = 0;

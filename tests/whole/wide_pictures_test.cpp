@@ -11,7 +11,7 @@
 #include "whole/random_film.h"
 
 // Pictures up to the largest sizes that GPUs support, in all formats and in any order on one device. Each one
-// must look as a bilinear filter would show it.
+// must look as any correct filter would show it.
 
 namespace mmd::wide_pictures_test {
 namespace {
