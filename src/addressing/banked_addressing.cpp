@@ -72,7 +72,6 @@ uint32_t BankedAddressing::GetStoredSamples(const LayoutRequest& request) const 
     return FamilyClass() >= kLateEngine8 && request.numFrags != 0 ? request.numFrags : request.numSamples;
 }
 
-/// Finds the alignments that the request's tile mode would need, or nothing if it can't be laid out.
 std::optional<TileModeAddressing::MacroAlignments> BankedAddressing::GetMacroAlignments(
     const LayoutRequest& request) const {
     SurfaceLayoutOutput output{.tileInfo = request.tileInfo,
@@ -121,7 +120,6 @@ bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, Tile
     return true;
 }
 
-/// Chooses the tile parameters, then lays the surface out as its tile mode says.
 AddressingStatus BankedAddressing::ComputeClassLayout(const LayoutRequest& request,
                                                       SurfaceLayoutOutput& output) const {
     if (request.numFrags > request.numSamples) return AddressingStatus::InvalidParameter;

@@ -179,7 +179,6 @@ void AddressingE10::AdjustLayoutInput(LayoutRequest& request) const {
     request.width = std::max(request.basePitch >> std::min(request.mipLevel, 31u), 1u);
 }
 
-/// Takes tile mode, type and parameters from the row of the tile-mode table that the caller chose.
 AddressingStatus AddressingE10::ResolveTileIndex(LayoutRequest& request, uint32_t& macroModeIndex) const {
     if (request.tileIndex == kLinearGeneralIndex) {
         if (FamilyClass() == kFamily110) {  // on later families the request's own mode holds
@@ -246,7 +245,6 @@ void AddressingE10::ChooseTileMode(LayoutRequest& request) const {
     PrepareTileMode(request);
 }
 
-/// Makes the surface partially resident, with tiles of 64 KiB. Others need more alignment than is accepted.
 void AddressingE10::ChoosePrtMode(LayoutRequest& request) const {
     const bool isDepth = request.flags.depth || request.flags.stencil;
     request.tileMode = TileMode::MacroThin;

@@ -67,7 +67,6 @@ protected:
     BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const override;
     uint64_t GetBankParity(const TileInfo& info) const override;
 
-    /// The parameters that row `index` gives a surface with elements of `bits`.
     virtual TableTile GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags, uint32_t bits,
                                    uint32_t samples) const;
     /// Whether a macro-tiled row has tiles of this type and with these parameters.

@@ -205,7 +205,6 @@ void AddressingE10Macro::ChooseTileMode(LayoutRequest& request) const {
     PrepareTileMode(request);
 }
 
-/// Makes the surface partially resident, as other tiles need more base alignment than the caller accepts.
 void AddressingE10Macro::ChoosePrtMode(LayoutRequest& request) const {
     if (Thickness(request.tileMode) > 1) {
         request.tileMode = TileMode::PrtThick;

@@ -84,7 +84,6 @@ uint32_t AddressingE6::ClassifyFamily(uint32_t familyId, uint32_t) {
     }
 }
 
-/// Decodes the configuration register. Returns false for codes without a meaning.
 bool AddressingE6::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     // A field of the register, by its first bit and length.
     const auto field = [&input](uint32_t first, uint32_t count) {
@@ -195,7 +194,6 @@ TileMode AddressingE6::GetLevelTileMode(const LayoutRequest& request) const {
     return AdjustTileMode(request, mode);
 }
 
-/// Settles the tile mode, then lays the surface out as it says.
 AddressingStatus AddressingE6::ComputeClassLayout(const LayoutRequest& request,
                                                   SurfaceLayoutOutput& output) const {
     const bool isWhole = std::has_single_bit(request.bpp) && std::has_single_bit(request.numSamples);
@@ -280,7 +278,6 @@ BitRow AddressingE6::GetPipeBits(const TileInfo&, bool) const {
     }
 }
 
-/// Builds the macro tile of a surface: which coordinate bits feed each bit of an element's address.
 std::optional<TiledBlock> AddressingE6::BuildMacroBlock(const PixelSurface& surface) const {
     if (static_cast<uint32_t>(surface.tileMode) > 15) return std::nullopt;
     const uint32_t thickness = Thickness(surface.tileMode);

@@ -76,7 +76,6 @@ private:
         uint32_t gapStart = 0;
         uint32_t gapBits = 0;
 
-        /// The address bits for a block's number, and the number that an address has.
         uint64_t PlaceBlock(uint64_t block) const;
         uint64_t BlockAt(uint64_t address) const;
     };

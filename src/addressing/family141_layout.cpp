@@ -20,7 +20,6 @@ constexpr uint32_t kTailOffsetsLog2 = 20;  // the list is for 2^20 bytes
 
 }  // namespace
 
-/// Pads the surface to whole blocks and places its mip levels.
 AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const {
     const BlockBits block = layout.block;
     const SwizzledSurfaceFlags& flags = surface.flags;

@@ -201,7 +201,6 @@ SwizzledMetaAddress Family141Addressing::LocateMetadata(MetadataKind kind,
             .bit = kind == MetadataKind::Mask ? static_cast<uint32_t>(address & 1) * 4 : 0};
 }
 
-/// Finds the first pixel that the depth metadata at `offset` describes: its block, then its place there.
 AddressingStatus Family141Addressing::ComputeDepthMetaCoord(const SwizzledMetaSurface& described,
                                                             uint64_t offset, uint32_t pipeBankXor,
                                                             ElementCoord& element) const {

@@ -137,7 +137,6 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
     return pattern;
 }
 
-/// The mode's pattern for elements of 2^elementLog2 bytes, or an empty row if it can't hold such surfaces.
 BitRow Family141Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMode, uint32_t elementLog2,
                                            uint32_t fragments) const {
     const SwizzleMode mode = Mode(swizzleMode);

@@ -145,7 +145,6 @@ uint64_t Family143Addressing::ComputeSubresourceOffset(const SubresourceOffsetRe
     return request.slice.slice * request.sliceSize + request.blockOffset;
 }
 
-/// Whether the surface may have its swizzle mode, by its kind and use.
 bool Family143Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
     const SwizzledSurfaceFlags& flags = surface.flags;
     const bool manyFragments = surface.fragments > 1;

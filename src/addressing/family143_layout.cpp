@@ -28,7 +28,6 @@ ElementCoord TailOrigin(uint32_t offset, BlockBits tile) {
 
 }  // namespace
 
-/// Pads the surface to whole blocks and places its mip levels.
 AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const {
     const BlockBits block = layout.block;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);

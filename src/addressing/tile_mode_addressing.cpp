@@ -29,7 +29,6 @@ AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const
     return engine->ComputeLayout(input, output);
 }
 
-/// Turns pixels into elements, settles the mode, has the engine lay out, and adapts sizes for callers.
 AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& input,
                                                    SurfaceLayoutOutput& output) const {
     if (Thickness(input.tileMode) > 1 && input.numSamples > 1) return AddressingStatus::InvalidParameter;

@@ -42,7 +42,6 @@ Status BitstreamPool::Find(uint32_t bytes, DecodeBufferRing*& found) {
     return found ? Status::Ok : Status::Failed;
 }
 
-/// Opens a buffer for a new picture.
 Status BitstreamPool::Acquire(uint32_t bytes) {
     // The last picture's buffer is still open if that picture never ended.
     if (current_) {
@@ -55,7 +54,6 @@ Status BitstreamPool::Acquire(uint32_t bytes) {
     return status;
 }
 
-/// Moves the present picture's data to a larger buffer, unless `bytes` fit into its own.
 Status BitstreamPool::Reserve(uint32_t bytes) {
     if (!current_) return Status::Failed;
     if (bytes <= current_->Capacity()) return Status::Ok;

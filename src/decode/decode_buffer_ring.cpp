@@ -119,7 +119,6 @@ Status DecodeBufferRing::Lock() {
     return status;
 }
 
-/// Moves on to the next buffer and locks it, or empties the present one if it is still open.
 Status DecodeBufferRing::Open() {
     if (!IsReady()) return Status::Failed;
     if (!open_) {

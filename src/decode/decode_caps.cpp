@@ -135,7 +135,6 @@ bool DecodeCaps::IsTargetFormat(CodecFlag codec, SurfaceFormat format) const {
     return std::ranges::find(GetOutputFormats(codec), format) != GetOutputFormats(codec).end();
 }
 
-/// Lists the buffers in which applications send a codec's pictures of this size.
 DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint32_t width,
                                                            uint32_t height) const {
     // Parameters and matrices have the size of the codec's records, such as `HostH264Parameters`. A slice has

@@ -76,7 +76,6 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
     return surface.get();
 }
 
-/// Returns a surface for the engine to write. The second field of a frame gets that of the first.
 VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, SurfaceFormat format,
                                                  PlaneRole lines) {
     const bool isField = lines != PlaneRole::Frame;

@@ -117,7 +117,6 @@ void DecodeSession::FinishStatistics() {
     statistics_.reset();
 }
 
-/// Closes the engine's stream and releases everything.
 void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
     FinishStatistics();

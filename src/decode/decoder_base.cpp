@@ -143,7 +143,6 @@ void DecoderBase::ConfirmStream() {
     confirmed_ = {Stream(), targetGranularity_};
 }
 
-/// Takes the reports on all pictures that the engine has decoded, without waiting.
 Status DecoderBase::CollectFeedback() {
     if (!initialized_) return Status::Failed;
     while (!feedback_.IsEmpty()) {

@@ -117,7 +117,6 @@ bool FeedbackQueue::HoldsTarget(Ticket target) const {
     return false;
 }
 
-/// Removes the oldest picture if the engine has reported on it, or after a wait.
 Status FeedbackQueue::TakeOldest(bool wait, Picture& picture, PictureReport& report) {
     if (IsEmpty()) return Status::Failed;
     OwnedSurface& buffer = slots_[first_].buffer;
@@ -152,7 +151,6 @@ Status FeedbackQueue::Open() {
     return status;
 }
 
-/// Fills the open buffer for the engine, and adds its picture to the queue.
 Status FeedbackQueue::Push(const Picture& picture, uint32_t logLevel) {
     if (!open_) return Status::Failed;
     Slot& slot = slots_[IndexOf(count_)];

@@ -405,7 +405,6 @@ void IntermediateTargets::ReleasePool() {
     pool_.reset();
 }
 
-/// Drops the copy of a target's last picture, and prepares for that of the next one.
 Status IntermediateTargets::Renew(VideoSurface& target, bool hasFields) {
     // Without a requested size, the pool is made for the first target.
     if (IsShared() && !pool_) {

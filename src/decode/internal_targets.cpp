@@ -26,7 +26,6 @@ const InternalTargets::Target* InternalTargets::FindReference(uint8_t index) con
     return found == references_.end() ? nullptr : &*found;
 }
 
-/// Finds a surface for the present picture, and releases those that it doesn't refer to.
 Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t height, bool isProtected) {
     picture_ = picture;
     isProtected_ = isProtected;

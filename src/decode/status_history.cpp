@@ -21,7 +21,6 @@ void StatusHistory::Push(const PictureStatus& status) {
     count_ = std::min(count_ + 1, kEntries);
 }
 
-/// Fills `out` with the newest entries, the last one first, and the rest with zeros.
 void StatusHistory::Take(std::span<std::byte> out) {
     const size_t entryBytes = entries_.size() / kEntries;
     for (; count_ > 0 && out.size() >= entryBytes; --count_) {

@@ -183,7 +183,6 @@ void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
     }
 }
 
-/// Sends the hints about the engine's next work that have changed since the last call.
 void HostGpuContext::FlushEngineValues() {
     if (!device_.UsesClockTable()) return;
     const std::scoped_lock lock(valuesLock_);

@@ -285,7 +285,6 @@ bool H264Decoder::IsPictureComplete() const {
     return VldDecoderBase::IsPictureComplete() && matricesReceived_;
 }
 
-/// Completes the engine's record, and writes it into the message.
 Status H264Decoder::FinalizeMessage() {
     record_.scalingLists = SortScalingLists(matrices_, hasZigZagLists_);
     if (!UsesInternalTargets()) {

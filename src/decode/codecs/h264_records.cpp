@@ -82,7 +82,6 @@ void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record
     record.usedForReference = host.usedForReference;
 }
 
-/// Brings scaling lists into raster order, if they are in zig-zag order or seem to be.
 HostH264Matrices SortScalingLists(const HostH264Matrices& host, bool isZigZag) {
     if (!isZigZag && !NeverFall(host)) return host;
     HostH264Matrices sorted;
@@ -93,7 +92,6 @@ HostH264Matrices SortScalingLists(const HostH264Matrices& host, bool isZigZag) {
     return sorted;
 }
 
-/// Describes the picture's view for the engine. Returns nothing if the stream doesn't have it.
 std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host) {
     const uint32_t count = host.viewsMinus1 + 1U;
     const uint16_t current = host.currentView;
@@ -110,7 +108,6 @@ std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host) {
     return record;
 }
 
-/// Returns the size of a picture's frame, though some applications give the height of a field.
 H264FrameSize GetFrameSize(const HostH264Parameters& host, const H264FrameSize& current, uint64_t mostRows) {
     H264FrameSize size{(host.widthInMbsMinus1 + 1U) * 16, (host.heightInMbsMinus1 + 1U) * 16};
     if (host.flags.frameMbsOnly) return size;

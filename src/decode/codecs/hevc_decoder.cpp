@@ -107,7 +107,6 @@ uint64_t HevcDecoder::GetTenBitWorkBytes() const {
 
 bool HevcDecoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
 
-/// Fills the engine's record. Returns nothing for invalid parameters.
 std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byte> data) {
     HostHevcParameters parameters;
     if (data.size() != sizeof parameters) return {};

@@ -248,7 +248,6 @@ void IdctDecoder::WriteMessageFields() {
     message.Set(Field::MacroblockBytes, parts_[kMacroblocks].Used());
 }
 
-/// Lists the message of the ended picture for the submitter, with all buffers that the engine needs for it.
 Status IdctDecoder::BuildDecodeMessage(DecodeSubmission& submission) {
     if (!IsInitialized() || !messageReady_) return Status::Failed;
     submission = {};

@@ -65,7 +65,6 @@ uint64_t Vc1Decoder::GetReferenceMemorySize() const {
            AlignUp(columns * 16, targetGranularity_) * rows * 96;
 }
 
-/// Fills the engine's record. Returns nothing for invalid parameters.
 std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte> data) {
     HostVc1Parameters parameters;
     if (data.size() != sizeof parameters) return {};

@@ -448,7 +448,6 @@ Status VldDecoderBase::HandOver(const VideoSurface& output) {
     return feedback_.Push({output.GetTicket(), Picture().status}, environment_.caps.GetFirmwareLogMode());
 }
 
-/// Lists the message of the ended picture for the submitter, with all buffers that the engine needs for it.
 Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
     if (!IsInitialized() || !messageReady_) return Status::Failed;
     submission = {};

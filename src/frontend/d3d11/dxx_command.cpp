@@ -159,7 +159,6 @@ std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecod
     return nullptr;
 }
 
-/// The surfaces of a command's resources, null where there is none on this device.
 std::vector<VideoSurface*> DxxCommand::SurfacesOf(const DxxDecoderExtension& command,
                                                   const uint32_t* slices) const {
     std::vector<VideoSurface*> surfaces;

@@ -248,7 +248,6 @@ uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     return From(status, kFailed);
 }
 
-/// Has the engine scale or convert the next pictures.
 uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, uint32_t colorSpace) {
     // DXGI colour spaces of BT.2020, which the engine can't convert to.
     constexpr uint32_t kUnknownSpaces[] = {10, 11};

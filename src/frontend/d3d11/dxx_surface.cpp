@@ -107,7 +107,6 @@ void DxxVideoSurface::CloseSlice(uint32_t index) {
     if (index != 0 && index <= slices_.size()) slices_[index - 1].reset();
 }
 
-/// The host reports where the slice's memory lies from now on, also while the slice is locked.
 Status DxxVideoSurface::SetLayout(const DxxSliceLayout& layout) {
     if (layout.pitch == 0 && height_ > 1) {  // all rows would lie upon each other
         TracePoint(TraceCategory::Surfaces);

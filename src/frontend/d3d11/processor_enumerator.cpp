@@ -137,7 +137,6 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
             .streamStates = kStreams};
 }
 
-/// Whether pictures of one format and colour space can be converted to another and keep their look.
 bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
     const auto& [from, fromColors, to, toColors, isSupported] = conversion;
     const bool knowsHlg = device_.Adapter().GetSettings().GetValue(Setting::EnableHLGSupport) == 1;

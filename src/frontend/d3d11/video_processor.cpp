@@ -133,7 +133,6 @@ float ControlValue(const VideoProcessor::Stream& stream, uint32_t filter) {
 
 }  // namespace
 
-/// Empty if the application has set no colours.
 std::optional<PictureColors> ProcessorColors::Find(bool isYuv) const {
     if (kind == Kind::Bits) {
         // Direct3D 11's bits.

@@ -76,7 +76,6 @@ uint32_t ElementsInHostPixel(SurfaceFormat format) {
     return format == SurfaceFormat::X8 ? 4 : format == SurfaceFormat::XX88 ? 2 : 1;
 }
 
-/// Fills in `record` and `heapType`.
 Status AllocationDesc::Fill(GpuDevice& device, const SurfaceRequest& request, uint32_t width, uint32_t height,
                             SurfaceFormat format) {
     const bool hasSwizzleModes = InfoOf(device).Hardware().hasSwizzleModes;

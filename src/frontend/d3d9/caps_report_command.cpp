@@ -8,7 +8,6 @@
 
 namespace mmd {
 
-/// Returns 1 after a report, and 0 without one, unlike other devices.
 uint32_t CapsReportCommand::Execute(const HostExtensionBlit& blit) {
     constexpr uint32_t kReported = 1, kNothing = 0;
     SystemReportRequest request;

@@ -65,7 +65,6 @@ uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
 
 // The ring.
 
-/// Begins a use of the ring, which is made for the first one.
 Status DisplayPlane::Create(const PlaneRequest& request) {
     if (isLeft_ && !IsFree()) return Status::Failed;
     PlaneRequest ring = request;
@@ -83,7 +82,6 @@ Status DisplayPlane::Create(const PlaneRequest& request) {
     return Status::Ok;
 }
 
-/// Begins a use of the ring, for one display. `sourceId` 0xFFFFFFFF is the first one.
 Status DisplayPlane::CreateForSource(uint32_t sourceId, PlaneRequest request) {
     constexpr uint32_t kFirst = 0xFFFFFFFF;
     const auto target = InfoOf(device_).GetDisplayTarget(sourceId != kFirst ? sourceId : 0);
@@ -94,7 +92,6 @@ Status DisplayPlane::CreateForSource(uint32_t sourceId, PlaneRequest request) {
     return Create(request);
 }
 
-/// Begins a use of the ring, for a plane that the host shows on any display.
 Status DisplayPlane::CreateForHost(SurfaceFormat format) {
     const DisplaySize size = InfoOf(device_).GetMaxTargetSize();
     return Create({.format = format,
@@ -128,7 +125,6 @@ void DisplayPlane::SetRects(const SurfaceRect& destination) {
     state_.changes |= OverlayState::kDestination;
 }
 
-/// The plane is visible where the desktop has these colours; empty: everywhere.
 void DisplayPlane::SetDestColorKey(std::optional<HostColorKey> key) {
     const auto [low, high] = key.value_or(HostColorKey{state_.destinationKeyLow, state_.destinationKeyHigh});
     if (state_.destinationKeyOn == key.has_value() && state_.destinationKeyLow == low &&
@@ -140,7 +136,6 @@ void DisplayPlane::SetDestColorKey(std::optional<HostColorKey> key) {
     state_.changes |= OverlayState::kDestinationKey;
 }
 
-/// Pixels with these colours are transparent; empty: none.
 void DisplayPlane::SetSourceColorKey(std::optional<HostColorKey> key) {
     const auto [low, high] = key.value_or(HostColorKey{state_.sourceKeyLow, state_.sourceKeyHigh});
     if (state_.sourceKeyOn == key.has_value() && state_.sourceKeyLow == low && state_.sourceKeyHigh == high)
@@ -243,7 +238,6 @@ void DisplayPlane::GiveUp() {
     if (!isLeft_) Release();
 }
 
-/// Whether nothing shows the plane. First tries again to hide one that was given up.
 bool DisplayPlane::IsFree() {
     if (isLeft_) GiveUp();
     return !isShown_;
@@ -268,7 +262,6 @@ DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
 
 // Flips.
 
-/// Marks the end of the picture that was drawn on `buffer` in the graphics commands, and submits them.
 DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     constexpr uint32_t kBudget = 512;
     const VideoSurface* const surface = GetBuffer(buffer);

@@ -262,7 +262,6 @@ void Dx9GpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = field::kMarker, .highKind = field::kPresence});
 }
 
-/// Returns the synchronisation objects of an allocation, and makes them for the first caller.
 std::shared_ptr<SyncObjects> Dx9GpuContext::Share(HostHandle allocation) const {
     const std::scoped_lock lock(sharedLock_);
     std::erase_if(shared_, [](const auto& entry) { return entry.second.expired(); });

@@ -106,7 +106,6 @@ Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
     return Flip(picture.resource, picture.subresource);
 }
 
-/// Shows the next picture at the same place, or one of its fields.
 Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fields) {
     picture_.resource = resource;
     picture_.subresource = subresource;

@@ -370,7 +370,6 @@ void Dx9VideoSurface::ReportToHost() {
     SetProperty({.kind = HostAllocationProperty::kPlain});
 }
 
-/// From now on, `ResolveHostBuffer` finds another surface of the device for this one; null ends that.
 void Dx9VideoSurface::LinkTo(Dx9VideoSurface* other) {
     linked_ = other;
     HostAllocationProperty property{.kind = HostAllocationProperty::kLink};

@@ -44,7 +44,6 @@ CompositionResult OutputChain::Open(const OutputChainRequest& request) {
     return result;
 }
 
-/// Makes new surfaces if the display's size or rotation has changed.
 void OutputChain::FollowDisplay() {
     const auto display = InfoOf(device_).GetDisplayTarget(request_.display);
     const bool isSame = display && display->width == display_.width && display->height == display_.height &&

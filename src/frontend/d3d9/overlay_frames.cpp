@@ -26,7 +26,6 @@ SurfaceFormat CopyFormat(const VideoSurface& picture) {
 
 }  // namespace
 
-/// Returns true from the sixth picture in a row that came quickly. `now` is in milliseconds.
 bool OverlayPace::IsFast(uint32_t now) {
     // Pictures that come within 22 ms are fast: 50 or 60 a second. The average begins again with the first
     // interval, and then weighs the last five.
@@ -99,7 +98,6 @@ Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) 
     return status;
 }
 
-/// Makes a frame of one field of the picture, and of pictures before it.
 Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     constexpr uint32_t kMostPictures = 3;
     constexpr int64_t kLongestGap = platform::kTicksPerSecond / 8;
@@ -176,8 +174,6 @@ void OverlayFrames::Announce(const BlitParams& params, VideoSurface& shown) {
     manager.TellProvider(device_.SerialNumber(), number_);
 }
 
-/// Blends the picture with the last one, on displays that need it and while pictures come fast
-/// (`OverlayPace`).
 Status OverlayFrames::Smooth(VideoSurface*& picture) {
     const std::optional<float> weight = ReadTemporalBlend(FeatureSettings(device_));
     if (!weight || !(*weight > 0)) return Status::Ok;
