@@ -311,7 +311,7 @@ void WatchBlending(KernelBed& bed, uint32_t program, uint32_t border, const Chec
         check);
 }
 
-/// The border colour is the same whether or not the video reaches the edge of the target.
+/// The shader gets the border colour although the video fills the whole target.
 TEST(SentShaders, SeeTheBorderOfVideosInStepsOf256) {
     KernelBed bed(sim::kChip120);
     WatchBlending(bed, 1046, 0x108040, [](const RawProgram& program) {
@@ -902,7 +902,7 @@ TEST(SentKernels, KnowThatFilmsHaveTenBits) {
 }
 
 /// A red ten-bit video. The matrix has its rows in the order of the target's components. Newer GPUs only have
-/// kernels for a fixed order, and always get blue first.
+/// kernels for a fixed order, and always get the row for red first.
 TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
     // the order in which the components of a pixel are bound
     constexpr uint32_t kRgba = 0xFAC, kBgra = 0xF2E;
@@ -961,7 +961,7 @@ TEST(SentKernels, GetRowsAsTheTargetsColorsAreBound) {
     }
 }
 
-/// The same for ten-bit targets.
+/// Kernels for ten-bit targets add the levels of the studio range themselves, too.
 TEST(SentKernels, KnowThatTargetsHaveTenBits) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface plane = bed.Make(64, 32, SurfaceFormat::ARGB8888),

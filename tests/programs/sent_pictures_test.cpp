@@ -99,7 +99,8 @@ TEST(SentPictures, BeginWhereTheirProgramsExpectIt) {
     }
 }
 
-/// YV12 is converted to packed pixels by the texture sampler, without a table of weights, at each size.
+/// YV12 is converted to packed pixels by the texture sampler, without a table of weights, also if it's
+/// scaled.
 TEST(SentPictures, AreReadByTheSamplerWhereYv12BecomesPixels) {
     DrawBed bed(sim::kChip120);
     const OwnedSurface planes = bed.Make(160, 96, SurfaceFormat::YV12),
@@ -330,7 +331,8 @@ TEST(SentPictures, LieOverEachOtherByTheirNumber) {
     }
 }
 
-/// The motion map is read for the deinterlaced frame, and for the one that keeps the motion.
+/// The program that updates the motion of a whole frame gets the map first, then the previous and the next
+/// field.
 TEST(SentPictures, TellWhatMovedInAFrame) {
     DrawBed bed(sim::kChip120);
     const OwnedSurface last = bed.Dull(90, 150), present = bed.Dull(90, 150), next = bed.Dull(90, 150),
@@ -392,8 +394,8 @@ TEST(SentPictures, HaveAsManyLinesAsTheirField) {
               (std::vector<uint32_t>{1001}));
 }
 
-/// With this developer setting, pictures are downscaled exactly 2:1: luma with a program of its own, chroma
-/// with that of kernels.
+/// With this developer setting, pictures are downscaled exactly 2:1, by programs of their own for luma and
+/// for the chroma that kernels scale.
 TEST(SentPictures, AreHalvedPixelByPixel) {
     TweakTool tool;
     tool.Set(0, "ScalerHalvesExactly", 1);

@@ -226,8 +226,8 @@ TEST(SentShaders, StrengthenColors) {
         EXPECT_LT(sent.at(shader).constants.at(4 * index), 0x10000u) << shader << " gets a whole number";
 }
 
-/// The CPU evaluates the statistics of the previous picture, so that it never waits for the GPU, and writes
-/// the table.
+/// If the CPU learns, it evaluates the statistics of the previous picture, so that it never waits for the
+/// GPU.
 TEST(SentShaders, FindSkinByWhatWasLearned) {
     for (const bool learnsOnCpu : {false, true}) {
         SCOPED_TRACE(learnsOnCpu);

@@ -243,7 +243,7 @@ TEST(Dispatch, RunsComputeShadersWhereTheyExist) {
 
 TEST(Dispatch, GivesThreadsTheirOwnMemory) {
     DrawBed bed(sim::kChip130);
-    bed.bed.onProblem = [](const std::string&) {};  // the program writes to uninitialised memory
+    bed.bed.onProblem = [](const std::string&) {};  // the simulated GPU can't run this program
     {
         const CommandScope scope(bed.device);
         ASSERT_EQ(bed.shaders.BindShader(*scope, Shader::DrawSmoothChroma), Status::Ok);
