@@ -56,8 +56,8 @@ public:
     Status SetMarkDecoded(bool mark) override;
     Status SetHostNotify(bool notify) override;
 
-    /// Also waits for the GPU after a stream's first pictures; the GPU's family decides how many. Doesn't
-    /// wait for pictures that still have to be converted if the host refuses to lock them.
+    /// Also waits for the GPU after each of a stream's first pictures; the GPU's family decides how many. If
+    /// the host refuses to lock a picture that is still to be converted, this doesn't wait for that picture.
     Status EndFrame() override;
 
 private:
@@ -67,7 +67,7 @@ private:
     /// `Create` has reported success, but nobody knows yet whether the decoder exists.
     bool isPromised_ = false;
     bool isCreating_ = false;  ///< the thread may still run
-    /// Option that was set meanwhile; `Session` applies it, as the next one.
+    // Options that were set while the thread created the decoder: `Session` applies them. Empty: not set.
     std::optional<bool> marksDecoded_;
     std::optional<bool> notifiesHost_;
     uint32_t framesAwaited_ = 0;  ///< first pictures after which `EndFrame` has waited

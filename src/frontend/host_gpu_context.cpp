@@ -68,7 +68,7 @@ Status HostGpuContext::Open(const EngineRequest& request, EngineStream& stream) 
         if (status == Status::Ok && NeedsStream(first)) status = OpenStream(request, stream);
         if (status == Status::Ok && first) {
             status = OnFirstStreamOpen();
-            if (status != Status::Ok) EndStream(std::exchange(stream, {}), true);
+            if (status != Status::Ok) EndStream(std::exchange(stream, {}), /*last=*/true);
         }
         if (status != Status::Ok && first) DestroyContext();
     }
@@ -200,6 +200,7 @@ void HostGpuContext::FlushEngineValues() {
     }
 }
 
+/// `first` and `second`: load and stream's handle on Direct3D 9, handle and load on Direct3D 11.
 uint32_t HostGpuContext::SendWorkload(const EngineStream& stream, uint32_t first, uint32_t second) const {
     return SendWords(device_, {.words = {first, second}, .operation = EngineWordsRequest::kSetBoth},
                      NameStream(stream.syncObject));

@@ -56,8 +56,8 @@ protected:
 
     /// The host's number for the engine.
     virtual uint32_t HostEngine() const = 0;
-    /// Whether this use needs a fence of its own. `first`: it is the context's first use.
-    virtual bool NeedsStream(bool first) const = 0;
+    /// Whether this use of the context needs a fence of its own.
+    virtual bool NeedsStream(bool isFirstUse) const = 0;
     /// Makes the host's context. Returns 0 if the host refuses.
     virtual HostHandle MakeContext(const EngineRequest& request, uint32_t flags) = 0;
     virtual void EndContext() = 0;

@@ -60,8 +60,8 @@ void DxxGpuContext::CreateSyncObject() {
 uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_).id; }
 
 /// Plain and JPEG engines have one fence for all uses. The register engine's first use has its context's.
-bool DxxGpuContext::NeedsStream(bool first) const {
-    if (first && kind_ == EngineKind::Register) return false;
+bool DxxGpuContext::NeedsStream(bool isFirstUse) const {
+    if (isFirstUse && kind_ == EngineKind::Register) return false;
     return form_ != ContextForm::Plain && !IsJpeg();
 }
 

@@ -10,8 +10,8 @@ namespace mmd {
 
 class DxxDevice;
 
-/// A job context of a Direct3D 11 host. Graphics uses the host's own context. Hosts synchronise engines
-/// themselves, for surfaces that they were told about with `MakeResident`.
+/// A job context of a Direct3D 11 host. Graphics uses the host's own context. A stream is one use of the
+/// engine, with its own fence. Hosts synchronise engines themselves, on the surfaces of `MakeResident`.
 class DxxGpuContext final : public HostGpuContext {
 public:
     DxxGpuContext(DxxDevice& device, EngineKind kind);
@@ -47,21 +47,20 @@ private:
     bool TellProtection();
 
     uint32_t HostEngine() const override;
-    bool NeedsStream(bool first) const override;
+    bool NeedsStream(bool isFirstUse) const override;
     HostHandle MakeContext(const EngineRequest& request, uint32_t flags) override;
     void EndContext() override;
     Status OnFirstStreamOpen() override;
     bool MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) override;
     void EndFence(HostHandle syncObject) override;
     bool SendEngineValues(const uint32_t* values, uint32_t mask) override;
-    EscapeOptions NameEngine() const override;
-    EscapeOptions NameStream(HostHandle syncObject) const override;
+    EscapeOptions NameEngine() const override;                       ///< for escapes about the engine
+    EscapeOptions NameStream(HostHandle syncObject) const override;  ///< for escapes about one of its streams
 
     static ContextForm FormOf(EngineKind kind);
 
-    uint32_t syncObject_ = 0;  ///< the host's handle; 0: none
-    /// Next value to signal. 0 is always reached: the host's objects begin with it.
-    uint32_t fenceValue_ = 1;
+    uint32_t syncObject_ = 0;                ///< the host's handle; 0: none
+    uint32_t fenceValue_ = 1;                ///< next value to signal; the host's objects begin with 0
     std::vector<ResidentSurface> resident_;  ///< surfaces that the host keeps in GPU memory until `Evict`
     bool isProtected_ = false;               ///< mode that the host knows
     /// Word that the host sets when a job has ended; null before the first marked job.

@@ -143,6 +143,7 @@ void SetBackground(DxxDevice*, const Ticket* place, int32_t isYuv, const float* 
     });
 }
 
+/// `bits` has flags, the older form of a colour space; it isn't a colour depth.
 void SetOutputColorBits(DxxDevice*, const Ticket* place, const uint32_t* bits) {
     With(place, [&](VideoProcessor& processor) {
         if (bits) processor.colors = {ProcessorColors::Kind::Bits, *bits};
@@ -164,6 +165,7 @@ void SetStereoOutput(DxxDevice*, const Ticket* place, int32_t enable) {
     With(place, [&](VideoProcessor& processor) { processor.isStereo = enable == 1; });
 }
 
+/// `bits` has flags, the older form of a colour space; it isn't a colour depth.
 void SetColorBits(DxxDevice*, const Ticket* place, uint32_t index, const uint32_t* bits) {
     WithStream(place, index, [&](Stream& stream) {
         if (bits) stream.colors = {ProcessorColors::Kind::Bits, *bits};

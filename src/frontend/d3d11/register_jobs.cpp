@@ -79,6 +79,7 @@ private:
     static constexpr uint32_t kTransferControl = 0x40AE, kTransferMask = 0x40AF, kTransferStart = 0x1400200;
     static constexpr uint32_t kPictureDistance = 0x4062, kPicturePlace = 0x4063, kTransferDone = 0x4065;
 
+    // The arguments between number and value are a condition and a type: 0 writes, 3 waits.
     void Set(uint32_t number, uint32_t value) { writer_.WriteRawRegister(number, 0, 0, value); }
     void WaitFor(uint32_t number, uint32_t value) { writer_.WriteRawRegister(number, 3, 3, value); }
 

@@ -59,26 +59,26 @@ struct ColorSpace {
 
 /// By DXGI number. The second value of `PictureColors` is studio range: of RGB, and of BT.2020 also of YUV.
 constexpr std::array<ColorSpace, 20> kSpaces{{
-    {PictureColors{Matrix::Bt709}},
-    {PictureColors{Matrix::Bt709, false, TransferFunction::Linear}},
-    {PictureColors{Matrix::Bt601, true}},
-    {.isWide = true},
-    {},
-    {PictureColors{Matrix::FullBt601}},
-    {PictureColors{Matrix::Bt601}, ChromaSiting::Left},
-    {PictureColors{Matrix::FullBt601}, ChromaSiting::Left},
-    {PictureColors{Matrix::Bt709}, ChromaSiting::Left},
-    {PictureColors{Matrix::FullBt709}, ChromaSiting::Left},
-    {PictureColors{Matrix::Bt2020, true}, ChromaSiting::Left, true},
-    {PictureColors{Matrix::Bt2020}, ChromaSiting::Left, true},
-    {PictureColors{Matrix::Bt2020, false, TransferFunction::Pq}, ChromaSiting::Middle, true},
-    {PictureColors{Matrix::Bt2020, true, TransferFunction::Pq}, ChromaSiting::Left, true},
-    {.isWide = true},
-    {PictureColors{Matrix::Bt2020, true}, ChromaSiting::TopLeft, true},
-    {PictureColors{Matrix::Bt2020, true, TransferFunction::Pq}, ChromaSiting::TopLeft, true},
-    {PictureColors{Matrix::Bt2020}, ChromaSiting::Middle, true},
-    {PictureColors{Matrix::Bt2020, true, TransferFunction::Hlg}, ChromaSiting::TopLeft, true},
-    {PictureColors{Matrix::Bt2020, false, TransferFunction::Hlg}, ChromaSiting::TopLeft, true},
+    {PictureColors{Matrix::Bt709}},                                   // 0: RGB, BT.709
+    {PictureColors{Matrix::Bt709, false, TransferFunction::Linear}},  // 1: linear RGB
+    {PictureColors{Matrix::Bt601, true}},                             // 2: studio RGB
+    {.isWide = true},                                                 // 3: BT.2020 studio RGB
+    {},                                                               // 4: reserved
+    {PictureColors{Matrix::FullBt601}},                               // 5: full range, as JPEG
+    {PictureColors{Matrix::Bt601}, ChromaSiting::Left},               // 6: BT.601
+    {PictureColors{Matrix::FullBt601}, ChromaSiting::Left},           // 7: full BT.601
+    {PictureColors{Matrix::Bt709}, ChromaSiting::Left},               // 8: BT.709
+    {PictureColors{Matrix::FullBt709}, ChromaSiting::Left},           // 9: full BT.709
+    {PictureColors{Matrix::Bt2020, true}, ChromaSiting::Left, true},  // 10: BT.2020
+    {PictureColors{Matrix::Bt2020}, ChromaSiting::Left, true},        // 11: full BT.2020
+    {PictureColors{Matrix::Bt2020, false, TransferFunction::Pq}, ChromaSiting::Middle, true},  // 12: PQ RGB
+    {PictureColors{Matrix::Bt2020, true, TransferFunction::Pq}, ChromaSiting::Left, true},     // 13: PQ
+    {.isWide = true},                                                    // 14: PQ studio RGB
+    {PictureColors{Matrix::Bt2020, true}, ChromaSiting::TopLeft, true},  // 15: BT.2020
+    {PictureColors{Matrix::Bt2020, true, TransferFunction::Pq}, ChromaSiting::TopLeft, true},  // 16: PQ
+    {PictureColors{Matrix::Bt2020}, ChromaSiting::Middle, true},  // 17: BT.2020 RGB
+    {PictureColors{Matrix::Bt2020, true, TransferFunction::Hlg}, ChromaSiting::TopLeft, true},   // 18: HLG
+    {PictureColors{Matrix::Bt2020, false, TransferFunction::Hlg}, ChromaSiting::TopLeft, true},  // 19: HLG
 }};
 
 ColorSpace SpaceOf(uint32_t number) { return number < kSpaces.size() ? kSpaces[number] : ColorSpace{}; }

@@ -55,16 +55,16 @@ uint32_t HostFormat(SurfaceFormat format) {
 }
 
 /// Traces requests that look like mistakes: a swizzled surface in a format that the host knows by other
-/// pixels, an odd width of laid-out NV12, two swizzles at once, or a fixed heap that isn't one of the two
-/// that can be fixed.
+/// pixels, laid-out NV12 whose width isn't a multiple of 4, two swizzles at once, or a fixed heap that isn't
+/// one of the two that can be fixed.
 void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record, SurfaceFormat format) {
     using enum SurfaceFormat;
     constexpr uint32_t kSwizzles = SurfaceRequest::kSwizzle | SurfaceRequest::kDefaultSwizzle;
-    const bool isSmall = format == X8 || format == XX88 || format == X32B32G32R32F;
+    const bool hasOtherPixels = format == X8 || format == XX88 || format == X32B32G32R32F;
     const bool isLaidOut = format == NV12Tiled || format == NV12Stacked;
     const bool movesFixedHeap = request.flags & SurfaceRequest::kFixedHeap &&
                                 request.heapType != HeapType::Visible && request.heapType != HeapType::Cached;
-    if (isSmall && request.flags & kSwizzles) TracePoint(TraceCategory::Surfaces);
+    if (hasOtherPixels && request.flags & kSwizzles) TracePoint(TraceCategory::Surfaces);
     if (isLaidOut && record.width % 4 != 0) TracePoint(TraceCategory::Surfaces);
     if ((request.flags & kSwizzles) == kSwizzles) TracePoint(TraceCategory::Surfaces);
     if (movesFixedHeap) TracePoint(TraceCategory::Surfaces);

@@ -40,7 +40,7 @@ uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
     overlay->colorKeyCaps |= 0x3;
     overlay->effectCaps |= 0x4F;
     overlay->maxVisibleOverlays = 1;
-    overlay->minOverlayStretch = 32;
+    overlay->minOverlayStretch = 32;  // in thousandths, as the next
     overlay->maxOverlayStretch = 512'000;
     return kOk;
 }

@@ -55,7 +55,7 @@ uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
         case SurfaceFormat::EAPI:
             return Fourcc("EAPI");
         case SurfaceFormat::AYUV2101010:
-            return 0x2AAA;
+            return 0x2AAA;  // the driver's number for it
         case SurfaceFormat::P010:
             return Fourcc("P010");
         default:
@@ -63,7 +63,7 @@ uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
     }
 }
 
-// The ring.
+// The ring: the surfaces that the plane shows in turn.
 
 Status DisplayPlane::Create(const PlaneRequest& request) {
     if (isLeft_ && !IsFree()) return Status::Failed;
@@ -97,7 +97,7 @@ Status DisplayPlane::CreateForHost(SurfaceFormat format) {
     return Create({.format = format,
                    .width = size.width,
                    .height = size.height,
-                   .fewestSurfaces = 3,
+                   .fewestSurfaces = 3,  // one is shown, one waits, one is drawn
                    .mode = PlaneMode::Host});
 }
 
@@ -183,7 +183,7 @@ HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
             .description = &description};
 }
 
-/// Sends an escape about the plane to the kernel-mode driver. Returns false if it fails.
+/// Sends an escape about the plane to the driver. False if it fails. What `flag` tells the host isn't known.
 bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
                         bool flag) {
     return device_.Escape(code, request, std::as_writable_bytes(std::span(&answer, 1)), {.flag = flag}) == 0;
@@ -278,9 +278,9 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     }
     writer->EndCommands();
     writer->SubmitAndTime();
-    if (const VideoSurface* const second = GetBuffer(buffer, true)) {
+    if (const VideoSurface* const second = GetBuffer(buffer, /*second=*/true)) {
         writer->BeginCommands(kBudget, false);
-        second->MainPlane()->EmitSync(state_.flip, field::kFlip, 1);
+        second->MainPlane()->EmitSync(state_.flip, field::kFlip, /*lastValue=*/1);
         writer->EndCommands();
         writer->SubmitAndTime();
     }

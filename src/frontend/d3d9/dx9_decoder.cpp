@@ -115,7 +115,7 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     const Ref<VideoSurface> output = session.GetOutputSurface();
     QualityOf(device_).FlushPowerRequests(device_);
     const EngineKind engine = session.GetEngine();
-    const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
+    const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;  // no picture has begun
 
     // The engine's work counts as a use by graphics, so that graphics and other engines wait for it.
     if (output) device_.GetEngineWriter(engine)->Context().BeginAccess(SyncSide::Graphics, *output.Get());

@@ -85,7 +85,7 @@ Dx9GpuContext::~Dx9GpuContext() { DestroyContext(); }
 uint32_t Dx9GpuContext::HostEngine() const { return InfoOf(device_).GetHostEngine(kind_); }
 
 /// The fence of a JPEG engine's first use is that of its context.
-bool Dx9GpuContext::NeedsStream(bool first) const { return !(first && IsJpeg()); }
+bool Dx9GpuContext::NeedsStream(bool isFirstUse) const { return !(isFirstUse && IsJpeg()); }
 
 /// Makes the host's context for the engine. Older hosts can only make those without a power state.
 HostHandle Dx9GpuContext::MakeContext(const EngineRequest&, uint32_t flags) {
@@ -142,7 +142,7 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
     if (kind_ == EngineKind::Graphics) {
         // Reserve the memory now: `AddAllocation` and `ReleaseBuffer` can't report that it has run out.
         named_.reserve(named_.size() + allocations);
-        inTurn_.reserve(named_.capacity());
+        syncInUse_.reserve(named_.capacity());
     }
     if (acquire && HasContext()) {
         buffer_ = static_cast<uint32_t*>(acquire(device_.HostDevice(), context_, dwords, allocations));
@@ -182,10 +182,10 @@ bool Dx9GpuContext::ReleaseBuffer() {
     if (!HasContext()) return true;
     const auto release = Host().HostReleaseCommandBuffer;
     FindShared();
-    for (const auto& objects : inTurn_) objects->BeginAccess(SyncSide::Graphics, context_);
+    for (const auto& objects : syncInUse_) objects->BeginAccess(SyncSide::Graphics, context_);
     if (release) release(device_.HostDevice(), context_);
-    for (const auto& objects : inTurn_) objects->EndAccess(SyncSide::Graphics, context_);
-    inTurn_.clear();
+    for (const auto& objects : syncInUse_) objects->EndAccess(SyncSide::Graphics, context_);
+    syncInUse_.clear();
     // The host doesn't say whether it has run the commands. `committed_` stays set after a release that had
     // some, so that the host is asked again before a surface is released. Only once: there is no other way to
     // make it run commands, and one that ignored both requests would never show a frame.
@@ -206,7 +206,7 @@ void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
     }
     if (kind_ == EngineKind::Graphics && (named_.empty() || named_.back() != relocation.allocation))
         named_.push_back(relocation.allocation);
-    if (relocation.highKind == 0 ? NameLowHalf(relocation, 0) : NameBothHalves(relocation)) return;
+    if (relocation.highKind == 0 ? NameLowHalf(relocation, /*flags=*/0) : NameBothHalves(relocation)) return;
     DropBuffer();  // the GPU would read or write at a wrong address
     TracePoint(TraceCategory::Commands);
 }
@@ -281,8 +281,8 @@ void Dx9GpuContext::FindShared() {
     for (const HostHandle allocation : shared_.empty() ? std::span<HostHandle>() : std::span(named_)) {
         const auto known = shared_.find(allocation);
         auto objects = known == shared_.end() ? nullptr : known->second.lock();
-        if (objects && std::ranges::find(inTurn_, objects) == inTurn_.end())
-            inTurn_.push_back(std::move(objects));
+        if (objects && std::ranges::find(syncInUse_, objects) == syncInUse_.end())
+            syncInUse_.push_back(std::move(objects));
     }
     named_.clear();
 }

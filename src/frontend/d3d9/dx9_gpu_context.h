@@ -51,7 +51,7 @@ private:
     void FindShared();
 
     uint32_t HostEngine() const override;
-    bool NeedsStream(bool first) const override;
+    bool NeedsStream(bool isFirstUse) const override;
     HostHandle MakeContext(const EngineRequest& request, uint32_t flags) override;
     void EndContext() override;
     void OnContextMade() override;
@@ -65,9 +65,8 @@ private:
     // Only used by the context for graphics.
     bool hasCommitted_ = false;      ///< commands were committed since the last release
     std::vector<HostHandle> named_;  ///< allocations that commands reference which don't run yet
-    /// Objects that are acquired while the host runs the commands.
-    std::vector<std::shared_ptr<SyncObjects>> inTurn_;
-    mutable platform::Mutex sharedLock_;  ///< guards `shared_`
+    std::vector<std::shared_ptr<SyncObjects>> syncInUse_;  ///< of shared `named_`, while commands run
+    mutable platform::Mutex sharedLock_;                   ///< guards `shared_`
     /// Synchronisation objects of each shared allocation.
     mutable std::unordered_map<HostHandle, std::weak_ptr<SyncObjects>> shared_;
 };

@@ -88,7 +88,7 @@ Status Dx9Overlay::Begin() {
     Plane()->AcquireNext(backBuffer_);
     Plane()->SetSourceId(displaySource_);
     SetColorKeys(picture_);
-    const Status status = Present(backBuffer_, true, picture_.resource, picture_.subresource);
+    const Status status = Present(backBuffer_, /*isNext=*/true, picture_.resource, picture_.subresource);
     if (status != Status::Ok) return status;
     return Plane()->Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }

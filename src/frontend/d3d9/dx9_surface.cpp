@@ -30,7 +30,7 @@ enum HostAllocationFlags : uint32_t {
     kNoOverlay = 0x1,  ///< the host sets it; removed for surfaces of overlays
     kIsBuffer = 0x10,
     kHasHeaps = 0x40,    ///< `heaps` is the library's choice
-    kHasLayout = 0x120,  ///< `layoutSize` and `layoutAlignment` are valid
+    kHasLayout = 0x120,  ///< `layoutSize` and `layoutAlignment` are valid; only the host knows why two bits
     kPhysicalAccess = 0x800,
 };
 
@@ -288,8 +288,7 @@ Status Dx9VideoSurface::SetupAllocation() {
 Status Dx9VideoSurface::RefreshAllocation() {
     {
         const std::scoped_lock turn(layoutLock_);
-        if (laidOutAs_ != format_)
-            return Status::Ok;  // after a change of format, the caller makes the planes
+        if (laidOutAs_ != format_) return Status::Ok;  // the caller makes the planes for a new format
     }
     return SetupAllocation();
 }

@@ -14,15 +14,15 @@ namespace mmd {
 /// afterwards. Callbacks name the surface by the host's resource and the index in it (subresource).
 class Dx9VideoSurface : public VideoSurface {
 public:
-    // Entries for the host (mmd/host_interface.h). It has the library make its half of a surface, which tells
-    // in `allocation` what memory that needs, and end it; lock and unlock a surface that the host can't map
-    // itself; and note the size of its memory.
+    // Entries for the host (mmd/host_interface.h).
+    /// Makes the library's half of a surface, and writes to `allocation` what memory the host must allocate.
     static Ticket Create(GpuDevice* device, const HostCreateArguments* arguments, uint32_t subresource,
                          HostAllocationRecord* allocation);
     static void Destroy(GpuDevice* device, Ticket ticket);
+    /// Gives the application a copy of a surface that the host can't map; `UnlockByHost` writes it back.
     static uint32_t LockByHost(GpuDevice* device, Ticket ticket, HostLockArguments* lock);
     static uint32_t UnlockByHost(GpuDevice* device, Ticket ticket, const void* unlock);
-    static void SetSize(GpuDevice* device, Ticket ticket, uint64_t size);
+    static void SetSize(GpuDevice* device, Ticket ticket, uint64_t size);  ///< bytes, for statistics
 
     /// The library's surface for one of the host's; null if there is none on this device.
     static Dx9VideoSurface* Find(GpuDevice& device, HostHandle resource, uint32_t subresource);

@@ -5,7 +5,6 @@
 #include "frontend/host_result.h"
 
 namespace mmd {
-
 namespace {
 
 using namespace host_result;

@@ -64,7 +64,7 @@ CompositionResult OutputChain::Begin() {
     // There is only one plane. If it has surfaces, something else is going to show it.
     if (!plane->IsFree() || plane->GetBufferCount() != 0) return NoRoom;
     const PlaneRequest ring{.format = request_.isDeep ? SurfaceFormat::AYUV8888 : SurfaceFormat::XRGB8888,
-                            .fewestSurfaces = 3,
+                            .fewestSurfaces = 3,  // one is shown, one waits, one is drawn
                             .mode = request_.hasPairs ? PlaneMode::FieldPairs : PlaneMode::Immediate,
                             .tenBits = request_.isDeep};
     if (plane->CreateForSource(request_.display, ring) != Status::Ok) return NoRoom;

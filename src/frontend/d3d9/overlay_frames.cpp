@@ -16,7 +16,6 @@
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
-
 namespace {
 
 /// Format for copies of the picture: NV12 in any memory layout is copied to plain NV12.

@@ -58,7 +58,7 @@ Status OverlayMirror::CreateUnderlay() {
                                              .width = width_,
                                              .height = height_,
                                              .desktopBits = display->bitsPerPixel,
-                                             .fewestSurfaces = 3,
+                                             .fewestSurfaces = 3,  // one is shown, one waits, one is drawn
                                              .mode = PlaneMode::Underlay});
     if (status != Status::Ok) {
         Hide();

@@ -20,8 +20,7 @@ bool CallHost(Callback callback, Arguments... arguments) {
 }  // namespace
 
 std::unique_ptr<HostSyncObject> HostSyncObject::Create(HostHandle device) {
-    constexpr uint32_t kObjectKind =
-        0x0FFFFFFF;  // the only kind that the library needs; known to the host only
+    constexpr uint32_t kObjectKind = 0x0FFFFFFF;  // the only kind needed; only the host knows its meaning
     std::unique_ptr<HostSyncObject> object(new (std::nothrow) HostSyncObject(device));
     const auto create = Host().HostCreateObject;
     if (object && create) object->object_ = create(device, kObjectKind, 0);
