@@ -256,7 +256,8 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
         thickness == 1 ? std::min<size_t>(tile.size(), 3 + Log2(info.tileSplitBytes)) : tile.size();
     const std::span<const uint64_t> splitBits = tileBits.subspan(splitAt);
 
-    // On one bank, micro tiles lie side by side, those of other pipes between them, and below each other.
+    // The offset on one bank of one pipe: bits in the micro tile, then of the tile's column, then of its row.
+    // Tiles of other pipes lie between neighbouring columns, so these count from bit `tileX` of x.
     const uint32_t tileX = 3 + Log2(pipes);
     block.row = BitRow(tileBits.first(splitAt));
     for (uint32_t i = 0; i < Log2(info.bankWidth); ++i) block.row.Append(CoordBit(Axis::X, tileX + i));
@@ -284,6 +285,7 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
     }
     block.pipe = {.shift = 3 + Log2(pipeInterleave_), .log2 = Log2(pipes)};
     block.bank = {.shift = block.pipe.shift + Log2(pipes) + Log2(bankInterleave_), .log2 = banksLog2};
+    // The address, lowest bits first: offset | pipe | offset | bank | rest of the offset | split.
     if (!PlaceFields(block, pipeBits, bankBits, splitBits)) return std::nullopt;
     return block;
 }

@@ -19,9 +19,8 @@ constexpr uint32_t Modes(std::initializer_list<uint32_t> modes) {
 
 }  // namespace
 
-/// 0xFFFFFFFF: the families have all 32 modes.
 Family141Addressing::Family141Addressing(const SurfaceAddressingCreateInput& input)
-    : SwizzledAddressing(input, 0xFFFFFFFF) {}
+    : SwizzledAddressing(input, 0xFFFFFFFF) {}  // all 32 modes
 
 /// Notes early revisions, and returns the class of both families.
 uint32_t Family141Addressing::ClassifyFamily(uint32_t familyId, uint32_t revision) {
@@ -72,7 +71,7 @@ uint32_t Family141Addressing::ComputePipeBankXor(const PipeBankXorRequest& reque
         const uint32_t factor = bank == 1 ? 1 : (1u << (bank - 1)) - 1;
         return index * factor % (1u << bank) << pipe;
     }
-    // Sixteen banks have an order of their own, for elements up to 32 bits and for wider ones.
+    // Sixteen banks, the most there are, have an order for elements up to 32 bits, and one for wider ones.
     constexpr uint8_t kNarrow[] = {0, 7, 4, 3, 8, 15, 12, 11, 1, 6, 5, 2, 9, 14, 13, 10};
     constexpr uint8_t kWide[] = {0, 7, 8, 15, 4, 3, 12, 11, 1, 6, 9, 14, 5, 2, 13, 10};
     const uint32_t bits = request.flags.fragmentMask ? FragmentMaskBits(request.samples, request.fragments)
@@ -82,7 +81,8 @@ uint32_t Family141Addressing::ComputePipeBankXor(const PipeBankXorRequest& reque
 
 /// Finds the offset from which one slice of a mip level can be used as a surface of its own.
 uint64_t Family141Addressing::ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const {
-    // A surface made of the slice gets this XOR value for its addresses. Its offset mustn't contain it, too.
+    // The slice begins at `tailOffset ^ inBlock` in its block. A surface made of it also XORs its offsets
+    // with `inBlock`, which moves its offset 0 to `inBlock`: so it has to begin by as much earlier.
     const uint64_t inBlock = uint64_t{ComputeSlicePipeBankXor(request.slice)} << config_.interleave;
     return request.slice.slice * request.sliceSize + (request.tailOffset ^ inBlock) + request.blockOffset -
            inBlock;

@@ -69,11 +69,11 @@ private:
     uint32_t GetBlockAlignment(uint32_t swizzleMode) const;
     static constexpr uint32_t kPartlyResidentAlignment = 65536;
 
-    /// Where an element's metadata lies, in units of four bits. The metadata block's number fills `gapBits`
-    /// address bits from `gapStart` on, below those that choose the pipe, and all bits above the row.
+    /// Where an element's metadata lies, in units of four bits. Address bits, highest first:
+    ///     block number, upper bits | row, with the pipe | block number, lowest `gapBits` | row, lower bits
     struct MetaPattern {
         BitRow row;
-        uint32_t gapStart = 0;
+        uint32_t gapStart = 0;  ///< first address bit of the block number's lowest bits
         uint32_t gapBits = 0;
 
         uint64_t PlaceBlock(uint64_t block) const;
@@ -84,10 +84,12 @@ private:
     MetaPattern BuildMetaPattern(MetadataKind kind, const SwizzledMetaSurface& surface,
                                  const SwizzledMetaLayout& layout, uint32_t selector) const;
     BitRow MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const;
+    /// The equations of the bits that choose a render back end, a unit that writes pixels to memory.
     BitRow BackendEquations() const;
     /// Whether an entry describes several slices of a volume.
     bool HasThickMetadata(MetadataKind kind, const SwizzledMetaSurface& surface) const;
     uint32_t MetaPipeBits(const SwizzledMetaSurface& surface) const;
+    /// `spans`: a block reaches over all pipes and render back ends.
     uint32_t CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick, bool spans) const;
 
     /// Block sizes and types of a swizzle mode that suit a surface.

@@ -12,8 +12,8 @@ constexpr Axis MipChainAxis(const ElementCoord& size, bool thick) {
     return size.x < size.y ? Axis::Y : Axis::X;
 }
 
-/// Moves `position` from a mip level of size `size` to level `next`. With the chain along x, levels 1 and 3
-/// lie below the one before them, all others to its right; with the chain along y it's the other way round.
+/// Moves `position` from a mip level of size `size` to level `next`. Levels 1 and 3 lie below the one before
+/// them, or to its right if the chain runs along y. All others follow it along the chain: in x, y or z.
 constexpr void MoveToNextLevel(ElementCoord& position, const ElementCoord& size, Axis chain, uint32_t next) {
     const bool aside = next == 1 || next == 3;
     if (chain == Axis::Y ? !aside : aside) {

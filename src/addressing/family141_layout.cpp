@@ -122,7 +122,8 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
         }
     }
 
-    // Make room for level 1 below level 0 (or beside it): half its blocks, two if level 3 is below level 2.
+    // Make room for level 1 below level 0 (or beside it): half of its blocks. If there is a level 3, at least
+    // two: one for level 2, which lies beside level 1, and one for level 3 below that.
     const uint32_t lastPlace = std::min(layout.firstTailLevel, surface.mipLevels - 1);
     if (lastPlace == 0) {
         // One block holds everything; only what is reported of level 0 shrinks.
@@ -130,7 +131,7 @@ bool Family141Addressing::LayOutMipChain(const SwizzledSurface& surface, Swizzle
         layout.height = layout.levels[0].height;
         if (thick) layout.depth = layout.levels[0].depth;
         layout.startsInTail = true;
-        layout.chainGrowsDown = true;
+        layout.chainGrowsDown = true;  // only reported to callers: no level lies below another
     } else {
         const auto growth = [lastPlace](uint32_t blocks) {
             return std::max((blocks + 1) / 2, lastPlace > 2 ? 2u : 1u);

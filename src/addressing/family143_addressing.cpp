@@ -86,10 +86,8 @@ BitRow Family143Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
                 return {};
         }
     }
-    const size_t byFragments = fragments == 1   ? 0
-                               : fragments == 2 ? 1
-                               : fragments == 4 ? 2
-                                                : 3;  // index of the table for 1, 2, 4 or 8 fragments
+    // Index of the table for 1, 2, 4 or 8 fragments.
+    const size_t byFragments = fragments == 1 ? 0 : fragments == 2 ? 1 : fragments == 4 ? 2 : 3;
     switch (swizzleMode) {
         case 1:
             return row(kPattern256bS);

@@ -54,14 +54,14 @@ constexpr MetaPatterns<kBits> ForEachConfig(BuildRow build) {
 /// With 64 pipes and 8 bytes, one of the pipe equations has no third bit.
 constexpr auto MaskRow(uint32_t interleave, uint32_t pipes, uint32_t size) {
     const BitRow thirdBits = pipes == 6 && size == 3 ? ParseRow("z4 z3 z2 z1 0 z0") : SliceBits(pipes);
-    return PlacePipes<17>(ParseRow(kPlainBits[pipes]), PipeEquations(pipes, thirdBits), 0, interleave + 1,
-                          PipeSpan(interleave, pipes));
+    return PlacePipes<17>(ParseRow(kPlainBits[pipes]), PipeEquations(pipes, thirdBits), /*leading=*/0,
+                          /*start=*/interleave + 1, PipeSpan(interleave, pipes));
 }
 
 /// The row for depth metadata, with entries of four bytes: 3 address bits lie inside one.
 constexpr auto DepthRow(uint32_t interleave, uint32_t pipes, uint32_t fragmentsLog2) {
     const BitRow equations = PipeEquations(pipes, SliceBits(std::min(pipes, 6 - fragmentsLog2)));
-    return PlacePipes<18>(ParseRow(kPlainBits[pipes]), equations, 3, interleave + 1,
+    return PlacePipes<18>(ParseRow(kPlainBits[pipes]), equations, /*leading=*/3, /*start=*/interleave + 1,
                           std::max<size_t>(13, pipes + 12));
 }
 
@@ -70,7 +70,7 @@ constexpr auto DepthRow(uint32_t interleave, uint32_t pipes, uint32_t fragmentsL
 constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t element) {
     BitRow thirdBits = SliceBits(pipes);
     std::string_view first = element == 3 ? "y2" : element == 4 ? "x2 y2" : "";
-    std::string_view afterSix;  // these come after six plain bits, as they also stand in a pipe equation
+    std::string_view afterSix;  // also in a pipe equation, so the GPU has them later: after six plain bits
     if (element == 3 && pipes == 6) {
         thirdBits = ParseRow("z4 z3 z2 z1 y2 z0");
         first = "", afterSix = "y2";
@@ -90,7 +90,7 @@ constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t elem
         }
         plain.Append(common[i]);
     }
-    return PlacePipes<17>(plain, PipeEquations(pipes, thirdBits), 1, interleave + 1,
+    return PlacePipes<17>(plain, PipeEquations(pipes, thirdBits), /*leading=*/1, /*start=*/interleave + 1,
                           PipeSpan(interleave, pipes));
 }
 
@@ -121,7 +121,7 @@ constexpr std::array<uint64_t, 17> UnalignedCompressionRow(uint32_t pipes, uint3
         sets[0] = pair3;
     }
     for (const uint64_t set : ParseRow("x5 y5 x6 y6 x7 y7 x8 y8 x9 y9")) sets.Append(set);
-    return PlacePipes<17>(sets, {}, 1, 17, 13);
+    return PlacePipes<17>(sets, {}, /*leading=*/1, /*start=*/17, /*length=*/13);
 }
 
 /// A table for GPUs with 1, 2 and more pipes each, which has a row for each element size.

@@ -1,12 +1,12 @@
 #include "addressing/pattern_pipes.h"
 #include "addressing/pattern_tables.h"
 
-// Swizzle patterns of depth surfaces on GPU families 143 and 146: blocks of 64 KiB, spread over pipes, the
+// Patterns of depth surfaces (Z) on GPU families 143 and 146: blocks of 64 KiB, spread (X) over pipes, the
 // channels of the GPU's memory. Each number of fragments, the values stored for a pixel, has a listing.
 //
 // Listings have a group of rows for each element size (1 to 16 bytes), a row for each number of pipes (1 to
 // 64). First come the coordinate bits of an element's offset, lowest first (s: of the fragment), without
-// those that choose the pipe. These XOR a bit of x, a bit of y (PipePair) and a third, which comes second.
+// those that choose the pipe. These XOR a bit of x, one of y (PipePair), and one from the row's second text.
 
 namespace mmd {
 namespace {

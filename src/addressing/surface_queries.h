@@ -95,7 +95,7 @@ struct FragmentMaskLayout {
     TileMode tileMode = TileMode::MacroThin;
     TileInfo tileInfo{};
     uint32_t tileIndex = kNoIndex;
-    uint32_t macroModeIndex = kNoMacroMode;
+    uint32_t macroModeIndex = kNoMacroMode;  ///< row of the GPU's table of macro tiles, or kNoIndex
 };
 
 }  // namespace mmd

@@ -107,9 +107,9 @@ public:
         : first_(block), tile_(thick ? ThickTile(elementLog2) : ThinTile(elementLog2)), thick_(thick) {
         // The first level takes half the block, as if the block's last doubling were undone. Each doubling
         // takes the next side: depth, height, width of thick blocks, and height, width of thin ones.
-        if (thick && blockLog2 % 3 == 2) {
+        if (thick && blockLog2 % 3 == 2) {  // 128 KiB, 1 MiB
             --first_.z;
-        } else if (thick ? blockLog2 % 3 == 0 : blockLog2 % 2 == 1) {
+        } else if (thick ? blockLog2 % 3 == 0 : blockLog2 % 2 == 1) {  // 4, 256 KiB; thin: 128, 512 KiB
             --first_.y;
         } else {
             --first_.x;

@@ -19,7 +19,8 @@ constexpr uint64_t kTileY1 = CoordBit(Axis::Y, 4);
 /// In which order engine 10 stores the entries of 4 x 4 tiles, as far as they lie on the same pipe.
 struct TileOrder {
     uint32_t groupShift = 0;  ///< 2^n of the 16 tiles lie on one pipe
-    /// Coordinate bits that number a tile's entry. Above groupShift bits, neighbouring groups mix entries.
+    /// Coordinate bits that number a tile's entry. Each bit above `groupShift` doubles the neighbouring
+    /// groups that mix their entries: in configuration 8, two groups of 4 tiles share 8 entries.
     BitRow tile{};
 };
 
