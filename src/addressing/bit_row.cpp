@@ -63,7 +63,7 @@ uint64_t EvaluateRow(std::span<const uint64_t> row, uint64_t coord) {
 
 uint32_t RowRank(std::span<const uint64_t> row, uint64_t free) {
     XorSystem system;
-    for (const uint64_t set : row) system.Add(set & free, false);
+    for (const uint64_t set : row) system.Add(set & free, /*value=*/false);
     return system.Rank();
 }
 

@@ -76,7 +76,7 @@ void AddressingE10::BuildEquations() {
                                         mode == TileMode::Macro3dExtraThick;
             const bool isTooDeep = type == TileType::Depth && bits > 32;
             if (IsLinear(mode) || differsBySlice || isTooDeep) continue;
-            const TileInfo tile = GetTableTile(i, {}, bits, 1).info;
+            const TileInfo tile = GetTableTile(i, /*flags=*/{}, bits, /*samples=*/1).info;
             if (IsMacroTiled(mode)) {
                 const bool isSplit = MicroTileBytes(mode, bits) > tile.tileSplitBytes;
                 const bool isUnused = FamilyClass() == kFamily110 && !(kFamily110Sizes[i] >> size & 1);
@@ -104,7 +104,7 @@ uint32_t AddressingE10::AddEquation(TileMode mode, TileType type, uint32_t bits,
         LayoutRequest request{};
         request.bpp = bits;
         SurfaceLayoutOutput output{.tileInfo = info};
-        if (!ComputeMacroAlignments(request, mode, 1, output)) return kNoIndex;
+        if (!ComputeMacroAlignments(request, mode, /*samples=*/1, output)) return kNoIndex;
         tiles.info = output.tileInfo;
     }
     const std::optional<TiledBlock> block =

@@ -222,7 +222,7 @@ void AddressingE10Macro::OptimizeClassTileMode(LayoutRequest& request) const {
     const bool alignsFreely = request.maxBaseAlign == 0 || request.maxBaseAlign >= kPrtTileBytes;
     if (!GetTileModeTraits(request.tileMode).prt && request.numSlices > 1 && alignsFreely) {
         const uint32_t thickness = Thickness(request.tileMode);
-        const TileInfo info = GetTableTile(kPrtThickEntry, request.flags, request.bpp, 1).info;
+        const TileInfo info = GetTableTile(kPrtThickEntry, request.flags, request.bpp, /*samples=*/1).info;
         const uint64_t macroBytes = uint64_t{request.bpp} * 8 * thickness * GetPipes(info) * info.banks *
                                     info.bankWidth * info.bankHeight;
         const bool staysThick = thickness > 1 && macroBytes <= kPrtTileBytes;
@@ -299,7 +299,7 @@ uint32_t AddressingE10Macro::FindStencilEntry(const LayoutRequest& request,
     TileInfo wanted = macroModes_[depth.macroModeIndex];
     for (uint32_t i = 0; i < kMicroDepthEntry; ++i) {
         if (!IsMacroTiled(tileModes_[i].mode)) continue;
-        const TableTile tile = GetTableTile(i, request.flags, 8, request.numSamples);
+        const TableTile tile = GetTableTile(i, request.flags, /*bits=*/8, request.numSamples);
         wanted.tileSplitBytes = tile.info.tileSplitBytes;
         wanted.pipeConfig = tile.info.pipeConfig;
         const bool splitFits = !depth.addressableKeys || tile.info.tileSplitBytes >= request.numSamples * 64;
@@ -503,12 +503,12 @@ AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSiz
 
 AddressingStatus AddressingE10Macro::ComputeColorKeyAddress(const CompressionKeyInput& input,
                                                             PixelAddress& key) const {
-    return ComputeKeyAddress(input, 4, key);
+    return ComputeKeyAddress(input, /*keyBits=*/4, key);
 }
 
 AddressingStatus AddressingE10Macro::ComputeDepthKeyAddress(const CompressionKeyInput& input,
                                                             PixelAddress& key) const {
-    return ComputeKeyAddress(input, 32, key);
+    return ComputeKeyAddress(input, /*keyBits=*/32, key);
 }
 
 /// Finds the compression key, of `keyBits`, for a byte of a surface. A micro tile's key lies on the pipe of

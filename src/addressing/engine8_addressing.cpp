@@ -79,7 +79,7 @@ AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
     const bool hasTile = GetPlainTile(request.bpp).size() > 0;
     const bool isSinglePlane = request.numSamples <= 1 && request.numSlices <= 1 && request.mipLevel == 0;
     if (!isKnownToGpu || !hasTile || !isSinglePlane) return AddressingStatus::InvalidParameter;
-    ChooseTileInfo(request, request.tileMode, 1, output);
+    ChooseTileInfo(request, request.tileMode, /*samples=*/1, output);
     output.tileMode = request.tileMode;
     output.baseAlign = rowSize_ * banks_ * pipes_;
     output.pitchAlign = AlignForDisplay(request.flags, 8);
@@ -88,7 +88,7 @@ AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
     Extent extent = PadDimensions(request, request.tileMode, output.pitchAlign, output.heightAlign);
     extent.pitch =
         GrowSide(extent.pitch, output.pitchAlign, extent.height * request.bpp / 8, output.baseAlign);
-    return StoreExtent(extent, request.bpp, 1, output);
+    return StoreExtent(extent, request.bpp, /*samples=*/1, output);
 }
 
 /// Chooses tile type and parameters. Without macro tiles, those left open by the caller get the least value.

@@ -205,14 +205,14 @@ AddressingStatus Family141Addressing::ComputeDepthMetaCoord(const SwizzledMetaSu
                                                             uint64_t offset, uint32_t pipeBankXor,
                                                             ElementCoord& element) const {
     const SwizzledMetaSurface surface = Complete(described);
-    AddressingStatus status = CheckMetaAddress(MetadataKind::Depth, surface, 0);
+    AddressingStatus status = CheckMetaAddress(MetadataKind::Depth, surface, /*selector=*/0);
     if (status != AddressingStatus::Success) return status;
     SwizzledMetaLayout layout;
     status = ComputeMetaInfo(MetadataKind::Depth, surface, layout);
     if (status != AddressingStatus::Success) return status;
     if (offset >= layout.totalSize) return AddressingStatus::InvalidParameter;
 
-    const MetaPattern pattern = BuildMetaPattern(MetadataKind::Depth, surface, layout, 0);
+    const MetaPattern pattern = BuildMetaPattern(MetadataKind::Depth, surface, layout, /*selector=*/0);
     const uint64_t pipe = pipeBankXor & ((1u << MetaPipeBits(surface)) - 1);
     const uint64_t address = (offset ^ (pipe << config_.interleave)) << 1;
     const uint64_t block = pattern.BlockAt(address);

@@ -151,11 +151,11 @@ BitRow Family141Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
 std::optional<AddressEquation> Family141Addressing::BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                                   uint32_t elementLog2) const {
     const bool depthOrder = Mode(swizzleMode).type == SwizzleType::Depth;
-    if (kind == ResourceKind::Plane && elementLog2 == 4 && depthOrder) return std::nullopt;
-    if (FindPatternRow(kind, swizzleMode, elementLog2, 1).size() == 0) return std::nullopt;
+    if (kind == ResourceKind::Plane && elementLog2 == 4 && depthOrder) return std::nullopt;  // reason unknown
+    if (FindPatternRow(kind, swizzleMode, elementLog2, /*fragments=*/1).size() == 0) return std::nullopt;
 
     const bool thick = IsThick(kind, swizzleMode);
-    const Pattern pattern = BuildPattern(kind, swizzleMode, elementLog2, 0);
+    const Pattern pattern = BuildPattern(kind, swizzleMode, elementLog2, /*fragmentsLog2=*/0);
     AddressEquation equation = StartEquation(pattern.row.size(), elementLog2);
     for (size_t bit = elementLog2; bit < pattern.row.size(); ++bit) {
         equation.addr[bit] = EquationTerm(pattern.plain[bit], elementLog2);

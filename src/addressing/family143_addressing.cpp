@@ -125,7 +125,7 @@ BitRow Family143Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
 /// Turns the mode's pattern into an equation for callers. Returns nothing if there is no pattern.
 std::optional<AddressEquation> Family143Addressing::BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                                   uint32_t elementLog2) const {
-    const BitRow row = FindPatternRow(kind, swizzleMode, elementLog2, 1);
+    const BitRow row = FindPatternRow(kind, swizzleMode, elementLog2, /*fragments=*/1);
     if (row.size() == 0) return std::nullopt;
     return MakeEquation(row, elementLog2, BlockOf(kind, swizzleMode, elementLog2, 1));
 }

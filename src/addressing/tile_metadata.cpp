@@ -160,7 +160,7 @@ uint64_t TileModeAddressing::GetMetadataOffset(const MetadataRequest& request, c
 
 /// Whether there is a rule that chooses the pipe. Without one, several tiles would share an entry.
 bool TileModeAddressing::KnowsPipes(const TileInfo& info) const {
-    return 1u << GetPipeBits(info, false).size() == GetPipes(info);
+    return 1u << GetPipeBits(info, /*plainPipes=*/false).size() == GetPipes(info);
 }
 
 AddressingStatus TileModeAddressing::MetadataAddressFromCoord(const MetadataRequest& request,
@@ -182,7 +182,7 @@ PixelAddress TileModeAddressing::GetMetadataAddress(const MetadataRequest& reque
                                                     const MetadataLayout& layout,
                                                     const ElementCoord& coord) const {
     const uint32_t pipes = GetPipes(request.tileInfo);
-    const uint64_t pipe = EvaluateRow(GetPipeBits(request.tileInfo, false), PackCoord(coord));
+    const uint64_t pipe = EvaluateRow(GetPipeBits(request.tileInfo, /*plainPipes=*/false), PackCoord(coord));
     const uint64_t offset =
         coord.z * (layout.sliceSize * 8 / pipes) + GetMetadataOffset(request, layout, coord.x, coord.y);
     const uint64_t interleaveBits = uint64_t{pipeInterleave_} * 8;

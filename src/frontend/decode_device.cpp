@@ -25,8 +25,7 @@ Status DecodeDevice::CreateCodecDecoder(const DecodeStreamInfo& info, bool delay
     return status;
 }
 
-/// Opens the engine's stream, and leaves the codec decoder to the thread. If that can't start, creates it at
-/// once.
+/// Opens the engine's stream. The thread creates the codec decoder, or this function if none can start.
 Status ThreadedDecodeDevice::Create(const DecodeStreamInfo& info) {
     if (const Status status = Session().CreateSubmitter(info); status != Status::Ok) return status;
     constexpr bool kDelayedStart = true;

@@ -32,8 +32,7 @@ uint32_t SendWords(GpuDevice& device, const EngineWordsRequest& request, const E
 constexpr uint32_t kOwnContext = 0x80;
 constexpr uint32_t PowerStateFlags(uint32_t handle) { return (handle & 0x1F) << 1; }
 
-/// The flag by which the host distinguishes kinds of encoders. What each stands for is known to the host
-/// only.
+/// The flag by which the host distinguishes kinds of encoders. Only the host knows what each stands for.
 constexpr uint32_t EncoderFlags(EngineKind kind) {
     switch (kind) {
         case EngineKind::OldDisplayEncode:
@@ -112,7 +111,7 @@ Status HostGpuContext::TakePowerState() {
         !QueryPowerEscapeSupport(device_)) {
         return Status::Ok;
     }
-    const Status status = RequestContextPowerState(device_, {}, powerState_);
+    const Status status = RequestContextPowerState(device_, /*clocks=*/{}, powerState_);
     if (status == Status::Ok) {
         QualityOf(device_).AddPowerContext(powerState_);
     } else {
@@ -169,8 +168,7 @@ void HostGpuContext::Close(const EngineStream& stream) {
     if (last) DestroyContext();
 }
 
-/// Ends the fence of a use. Some engines' fences end with their context, so the driver isn't told of the last
-/// one.
+/// Ends a use's fence. Some engines' last fence ends with its context, so the driver isn't told of it.
 void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
     const bool fenceEndsWithContext = last && (form_ == ContextForm::Plain || IsJpeg());
     if (IsTracked()) {

@@ -31,7 +31,7 @@ public:
     using DxxCommand::DxxCommand;
 
     uint32_t Execute(const DxxDecoderExtension& command) override {
-        const std::vector<VideoSurface*> surfaces = SurfacesOf(command, nullptr);
+        const std::vector<VideoSurface*> surfaces = SurfacesOf(command, /*slices=*/nullptr);
         const ShaderTestWords words{
             .data = command.input,
             .bytes = command.input ? command.inputSize : 0,

@@ -60,7 +60,7 @@ private:
     Status Tell(Status (DxxResidencyModule::*operation)(EngineKind, std::span<const ResidentSurface>) const) {
         const DxxVideoSurface* const surface = surface_.Get();
         if (!surface) return Status::Ok;
-        const ResidentSurface entry{surface, surface->SliceIndex()};
+        const ResidentSurface entry{surface, surface->SliceIndex()};  // decoders tell the index, not a count
         return (residency_.*operation)(engine_, {&entry, 1});
     }
 
@@ -264,7 +264,7 @@ uint32_t DxxDecoder::Extension(const DxxDecoderExtension& extension) {
     if ((extension.function & 0xFF) != kReportStatus || !extension.output) return kUnexpected;
     if (!decoder_) return kInvalidArgument;
     const std::span out(static_cast<std::byte*>(extension.output), extension.outputSize);
-    return ReportStatus(out, CodecSet(CodecFlag::Mpeg4)) ? kOk : kFailed;
+    return ReportStatus(out, /*others=*/CodecSet(CodecFlag::Mpeg4)) ? kOk : kFailed;
 }
 
 }  // namespace mmd

@@ -15,26 +15,26 @@ struct DxgiFormat {
 
 using enum SurfaceFormat;
 constexpr DxgiFormat kDxgiFormats[] = {
-    {2, X32B32G32R32F},
-    {10, R16G16B16A16F},
-    {15, SurfaceFormat::R32G32, false},
-    {16, SurfaceFormat::R32G32, false},
-    {17, SurfaceFormat::R32G32},
-    {18, SurfaceFormat::R32G32, false},
-    {24, RGB2101010},
-    {28, ABGR8888},
-    {29, ABGR8888_SRGB},
-    {42, SurfaceFormat::R32, false},
-    {49, XX88},
-    {61, X8},
-    {87, ARGB8888},
-    {88, XRGB8888},
-    {89, RGB2101010_XR_BIAS},
-    {91, ARGB8888_SRGB},
+    {2, X32B32G32R32F},                  // R32G32B32A32_FLOAT
+    {10, R16G16B16A16F},                 // R16G16B16A16_FLOAT
+    {15, SurfaceFormat::R32G32, false},  // R32G32_TYPELESS
+    {16, SurfaceFormat::R32G32, false},  // R32G32_FLOAT
+    {17, SurfaceFormat::R32G32},         // R32G32_UINT
+    {18, SurfaceFormat::R32G32, false},  // R32G32_SINT
+    {24, RGB2101010},                    // R10G10B10A2_UNORM
+    {28, ABGR8888},                      // R8G8B8A8_UNORM
+    {29, ABGR8888_SRGB},                 // R8G8B8A8_UNORM_SRGB
+    {42, SurfaceFormat::R32, false},     // R32_UINT
+    {49, XX88},                          // R8G8_UNORM
+    {61, X8},                            // R8_UNORM
+    {87, ARGB8888},                      // B8G8R8A8_UNORM
+    {88, XRGB8888},                      // B8G8R8X8_UNORM
+    {89, RGB2101010_XR_BIAS},            // R10G10B10_XR_BIAS_A2_UNORM
+    {91, ARGB8888_SRGB},                 // B8G8R8A8_UNORM_SRGB
     {100, AYUV8888},
     {103, NV12},
     {104, P010},
-    {106, NV12, false},
+    {106, NV12, false},  // 420_OPAQUE
     {107, YUY2},
 };
 

@@ -74,7 +74,7 @@ HostHandle DxxGpuContext::MakeContext(const EngineRequest& request, uint32_t fla
                                   .flags = flags};
     DxxCreatedObject output;
     const auto create = Device().Callbacks().CreateContext;
-    return create(device_.HostDevice(), &input, &output, nullptr) == 0 ? output.handle : 0;
+    return create(device_.HostDevice(), &input, &output, /*data=*/nullptr) == 0 ? output.handle : 0;
 }
 
 void DxxGpuContext::EndContext() {

@@ -32,7 +32,7 @@ public:
     HostHandle Resource() const { return arguments_.resource; }
     /// False until the host has allocated memory.
     bool HasMemory() const { return hasMemory_; }
-    /// Null: the host has allocated the memory.
+    /// Whether the library has allocated the memory itself, not the host.
     bool HasOwnMemory() const { return memory_ != nullptr; }
     const DxxResourceArguments& Arguments() const { return arguments_; }
     HostHandle Allocation() const { return layout_.allocation; }

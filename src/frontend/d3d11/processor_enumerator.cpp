@@ -68,7 +68,7 @@ bool HasColors(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
 bool HaveLikeLight(uint32_t first, uint32_t second) {
     const auto lightOf = [](uint32_t space) {
         return ProcessorColors{ProcessorColors::Kind::Space, space}
-            .Find(false)
+            .Find(/*isYuv=*/false)
             .value_or(PictureColors{})
             .ToColorimetry();
     };
@@ -129,7 +129,7 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
         if ((modes & FrameRateModes::kWithModel) != 0 && adapter.Panel().GetUserChoices().frameRateConv)
             conversions += 2;
     }
-    return {.device = 25,  // bits of conversions between colour spaces
+    return {.device = 25,  // converts linear light (1), YUV matrices (8) and nominal ranges (16)
             .features = kConstriction | kStereo | kRotation | kAlpha | (knowsLight ? kHdr : 0),
             .filters = kColorControls,
             .rateConversions = conversions,
@@ -141,7 +141,8 @@ bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
     const auto& [from, fromColors, to, toColors, isSupported] = conversion;
     const bool knowsHlg = device_.Adapter().GetSettings().GetValue(Setting::EnableHLGSupport) == 1;
     if ((from == kP010 || to == kP010) && !TakesTenBits()) return false;
-    if (!HasColors(from, fromColors, false, knowsHlg) || !HasColors(to, toColors, true, knowsHlg))
+    if (!HasColors(from, fromColors, /*isOutput=*/false, knowsHlg) ||
+        !HasColors(to, toColors, /*isOutput=*/true, knowsHlg))
         return false;
     if (!ConvertsHdr() && !HaveLikeLight(fromColors, toColors)) return false;
     if (from == kP010) return true;

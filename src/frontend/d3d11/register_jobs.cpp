@@ -122,7 +122,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
 
     const auto writer = device.GetEngineWriter(EngineKind::Register);
     const SequenceWatch watch(writer->Kind());
-    writer->BeginCommands(kBudget, true);
+    writer->BeginCommands(kBudget, /*wantPreamble=*/true);
     if (!writer->EnsureRoom(kBudget)) {
         writer->AbortCommands();
         return Status::Failed;

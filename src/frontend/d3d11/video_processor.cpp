@@ -151,7 +151,7 @@ bool ProcessorColors::IsStudioRgb() const {
 }
 
 bool ProcessorColors::IsPq() const {
-    const std::optional<PictureColors> colors = kind == Kind::Space ? Find(false) : std::nullopt;
+    const std::optional<PictureColors> colors = kind == Kind::Space ? Find(/*isYuv=*/false) : std::nullopt;
     return colors && colors->curve == TransferFunction::Pq;
 }
 
@@ -210,7 +210,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, ListSurfaces(*output, shown));
     const ProtectedWork protection(device_, ShowsProtected(outputs, shown));
     device_.GetPerfMonitor().BeginFrame();
-    outputs[0]->ApplyUnderlayState(true);
+    outputs[0]->ApplyUnderlayState(/*force=*/true);
     const uint32_t mode = SettingsOf(device_).GetValue(Setting::DX11_1_VpBltMode);
     const bool isComposable = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other &&
                               !IsSwizzledForDisplay(*outputs[0]);
@@ -234,7 +234,7 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
         const DxxVideoSurface* const surface = view ? OfDevice(device_, view->Surface(next)) : nullptr;
         if (surface) used_.push_back({surface, view->Count(), isInput});
     };
-    add(&output, false);
+    add(&output, /*isInput=*/false);
     if (isStereo) add(&output, false, 1);  // the host may only keep the slice that it is told
     for (size_t i = 0; i < shown.size(); ++i) {
         if (shown[i].isEnabled == 0) continue;

@@ -225,7 +225,7 @@ DisplayPlane::Answer DisplayPlane::Hide() {
         if (destroy && !CallHost(destroy, device_, record)) return Answer::Failed;
         state_.flip = 0;  // the host counts the flips of the next overlay from the start
     } else {
-        const EscapeBlock<32> request{32};
+        const EscapeBlock<32> request{32};  // only its own size, in bytes
         OverlayFlipAnswer answer;
         if (!Tell(driver_escape::kHideOverlay, request.Bytes(), answer)) return Answer::Failed;
     }
@@ -270,7 +270,7 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     const uint32_t changes = state_.changes;
     const SequenceWatch watch;
     const auto writer = device_.MainWriter();
-    writer->BeginCommands(kBudget, false);
+    writer->BeginCommands(kBudget, /*wantPreamble=*/false);
     if (FlipsByStream()) {
         WriteFlipData(*surface->MainPlane());
     } else {
@@ -279,7 +279,7 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     writer->EndCommands();
     writer->SubmitAndTime();
     if (const VideoSurface* const second = GetBuffer(buffer, /*second=*/true)) {
-        writer->BeginCommands(kBudget, false);
+        writer->BeginCommands(kBudget, /*wantPreamble=*/false);
         second->MainPlane()->EmitSync(state_.flip, field::kFlip, /*lastValue=*/1);
         writer->EndCommands();
         writer->SubmitAndTime();

@@ -321,7 +321,7 @@ EscapeOptions Dx9GpuContext::NameStream(HostHandle syncObject) const {
 /// Reports what the submission did, for the driver's log: `tags` has a bit for each `pass_tag`.
 void Dx9GpuContext::SendPassTags(uint64_t tags) {
     if (!SettingsOf(device_).IsOn(Setting::JobTagging)) return;
-    JobTag<67> tag(kPassTags, 40);
+    JobTag<67> tag(kPassTags, 40);  // sizes in bytes: of the whole block, and of its payload
     tag.Put(tag.kPayload, HostEngine());
     tag.Put(tag.kPayload + 16, tags);
     device_.Escape(driver_escape::kJobTag, tag.Bytes(), {});
@@ -335,7 +335,7 @@ void Dx9GpuContext::SendSubmissionTag(SubmissionTag& submission) {
     JobTag<99> tag(kSubmissionTag, sizeof(submission));
     tag.Put(tag.kPayload, submission);
     device_.Escape(driver_escape::kJobTag, tag.Bytes(), {});
-    words[0] = words[2] = words[3] = 0;
+    words[0] = words[2] = words[3] = 0;  // why the others stay for the next submission isn't known
 }
 
 }  // namespace mmd

@@ -74,7 +74,7 @@ bool OverlayMirror::Notify(OverlayNotice::State state) {
                                .width = width_,
                                .height = height_,
                                .pitch = first ? first->MainPlane()->GetPitchInFormat(HwFormat::R8G8B8A8) : 0};
-    EscapeBlock<32> answer{32};
+    EscapeBlock<32> answer{32};  // begins with its own size, in bytes
     return device_.Escape(notice.kCode, std::as_bytes(std::span(&notice, 1)), answer.Bytes()) == 0;
 }
 
