@@ -36,10 +36,9 @@ struct FrameStream {
     struct View {
         VideoSurface* surface = nullptr;  ///< null: the stream has nothing for this eye
         SurfaceRect source{};
-        int64_t start = 0;
+        int64_t start = 0;  ///< as in `Picture`
         int64_t end = 0;
-        /// The picture before HDR conversion, if its luma key or its alpha has to cut out `surface`.
-        VideoSurface* matte = nullptr;
+        VideoSurface* matte = nullptr;  ///< has the luma key or alpha that `surface` lost; null: nothing lost
         std::optional<Processed> processed{};  ///< empty: `surface` is the application's own
         PooledVector<Picture> past{};          ///< the oldest first
         PooledVector<Picture> future{};
@@ -57,7 +56,7 @@ struct FrameStream {
     bool showsOddField = false;
     DeintMode deinterlacer{};
     RateConversion rates{};
-    std::optional<int64_t> lastNewPictureTime{};  ///< in ticks; empty: not known
+    std::optional<int64_t> lastNewPictureTime{};  ///< in `platform::Ticks()`; empty: not known
     bool isMain = true;  ///< demo modes, which show a feature's effect, apply to this stream
 
     bool IsVideo() const;

@@ -514,7 +514,7 @@ void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurfac
     if (read.surface == layer.surface) return;
     shown.surface = read.surface;
     shown.source = read.part;
-    shown.wholeSource = {};
+    shown.wholeSource = {};  // empty: filters may read all of the smaller copy
     shown.ClipTo(layer.destination);
     layer = shown;
 }

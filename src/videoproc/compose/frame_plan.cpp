@@ -74,7 +74,7 @@ bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const Fr
         return false;
     if (IsRgbFrame(frame))
         return plan.format == frame.format || (IsPlainRgb(plan.format) && IsRgbOfEightBits(frame.format));
-    // YUV frames need the same YUV: the same transfer function, gamut and matrix.
+    // YUV frames need the same YUV, with colour controls applied; for packed frames, that is done before.
     const bool hasSameYuv =
         plan.hdrState == Converted || (stream.colors.ToColorimetry().IsLike(frame.colors.ToColorimetry()) &&
                                        stream.colors.InFullRgb().ToRgb() == frame.colors.ToRgb());
@@ -84,8 +84,8 @@ bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const Fr
 
 }  // namespace
 
-/// Decides how a stream gets the frame's range of RGB. Graphics get it by a matrix. Video gets limited RGB if
-/// the stream or the frame asks for it, unless the user has chosen a range.
+/// Decides how a stream gets the frame's range of RGB. For graphics, a matrix limits or widens it. Video gets
+/// limited RGB if the stream or the frame asks for it, unless the user has chosen a range.
 StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::Range;
     if (!stream.isVideo) {
@@ -100,10 +100,10 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
         isStudio(stream.colors) || isStudio(frame.colors) ? RgbRange::Studio : RgbRange::Full;
     if (frame.userRange.value_or(wanted) != RgbRange::Studio) return Unchanged;
     if (IsHdr(frame)) return IsBt2020(stream.colors) ? Unchanged : ByMatrix;
-    // The matrix can't limit the range if the user's gamma is applied after it, or for BT.2020 and converted
-    // HDR, which only become full-range RGB. Keyed video that was converted before is SDR in YUV by now.
+    // Keyed video that HDR conversion has prepared is SDR in YUV by now, whose matrix can limit the range.
     if (stream.needsHdrConversion && stream.hasKey && frame.hdrSupport == HdrSupport::BeforeCompositing)
         return ByMatrix;
+    // BT.2020 and HDR only become full-range RGB, and gamma follows the matrix: a grey layer limits these.
     return IsBt2020(stream.colors) || stream.needsHdrConversion || frame.gamma != 1 ? ByGreyLayer : ByMatrix;
 }
 

@@ -250,13 +250,13 @@ Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
     return Status::Ok;
 }
 
-/// Returns the black layer, which is the alpha plane, and the one with the colours.
+/// Returns the layers for a graphic: its alpha, as black that darkens what lies below, and colours to add.
 PremultipliedGraphics::Layers PremultipliedGraphics::LayersOf(size_t index) const {
     const Graphic& graphic = graphics_[index];
     Layers layers{graphic.layer, graphic.layer};
     for (size_t i = 0; i < layers.size(); ++i) {
         layers[i].surface = i == 0 ? graphic.atlas->latest[0] : graphic.atlas->brightened.get();
-        layers[i].wholeSource = {};  // so that a single step draws all of these
+        layers[i].wholeSource = {};  // alike for all graphics, so that a single step draws them
         layers[i].ClipTo(graphic.destination);
     }
     layers[1].isAdditive = true;

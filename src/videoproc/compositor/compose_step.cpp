@@ -61,7 +61,7 @@ std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
             static_cast<float>((height != 0 ? height : plane.height) * plane.rowsOfPixels)};
 }
 
-/// The video's matrix to RGB and the target's back to YUV then cancel each other out.
+/// Whether the step copies one video in its own colours, as the matrices to RGB and back cancel out.
 bool ComposeStep::KeepsColors(const OutputCurve& curve) const {
     return inputs.size() == 1 && layers.videos == 1 && !layers.hasColor && inputs[0].alpha == 1 &&
            inputs[0].colorimetry.IsLike(colors.colorimetry) && curve.exponent == 1 &&

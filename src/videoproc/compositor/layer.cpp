@@ -130,7 +130,7 @@ bool FrameLayer::ClipTo(const PixelRect& area) {
     return true;
 }
 
-/// Moves each edge outwards, if the whole source has pixels there.
+/// Moves each edge outwards, for filters to read more, if the whole source has pixels there.
 FrameLayer FrameLayer::WithMargin(int32_t pixels) const {
     FrameLayer shown = *this;
     if (IsEmpty(wholeSource)) return shown;
@@ -141,7 +141,7 @@ FrameLayer FrameLayer::WithMargin(int32_t pixels) const {
         const SurfaceRect part = shown.SourceOf(wider);
         if (!Clipped(part, wholeSource).HasSizeOf(part)) continue;
         shown.destination = wider;
-        shown.source = Clipped(part, wholeSource);
+        shown.source = Clipped(part, wholeSource);  // only removes rounding errors
     }
     return shown;
 }

@@ -62,13 +62,13 @@ struct FrameLayer {
     Colorimetry colorimetry{};
     uint32_t rotation = 0;         ///< clockwise, in degrees
     bool replaces = false;         ///< overwrites the layers below, even where its pixels are transparent
-    bool hasTargetSiting = false;  ///< RGB whose pixels are sited like the target's chroma
+    bool hasTargetSiting = false;  ///< RGB that needn't be moved to the siting of the target's chroma
     bool isFromTarget = false;     ///< what the target held before, with the display's gamma
     bool isAdditive = false;       ///< added to the layers below instead of blended
 
-    /// Programs can't add layers, only blend them. An additive layer is brighter by this factor, and its
-    /// alpha is lower by the same: what it adds is the same, and the layers below hardly get darker. Half
-    /// floats can store such bright colours, and the change below stays under a ten-bit step.
+    /// Programs can't add layers, only blend: color * alpha + below * (1 - alpha). So an additive layer has
+    /// its colours multiplied and its alpha divided by this: it adds the same, and darkens what lies below by
+    /// less than a ten-bit step. Half floats can store such bright colours.
     static constexpr float kAdditiveGain = 4096;
 
     bool operator==(const FrameLayer&) const = default;

@@ -166,7 +166,7 @@ void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& text
                            .format = isTarget ? FormOf(step).format : first.format});
     }
     const bool isPacked = format == SurfaceFormat::YUY2;
-    const HwSurface& chroma = input.Chroma();
+    const HwSurface& chroma = input.Chroma();  // `first` again for packed video, and for RGB read as video
     add(first, {.selects = {X, Zero, Zero, Zero}, .format = isPacked ? HwFormat::R8G8 : first.format});
     const ComponentSelects redThenBlue = isPacked            ? ComponentSelects{W, Y, Zero, Zero}
                                          : &chroma == &first ? ComponentSelects{Y, Z, Zero, Zero}
@@ -359,9 +359,9 @@ void ShaderCompositor::Lists::AddVertices(const ComposeStep& step, const Piece& 
         {{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
     // `fractions`: the corners' positions as shares of the region's width and height.
     const PixelRect& area = piece.region->area;
-    const int32_t size = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12 ? 2 : 1;
-    const auto partOf = [size](int32_t element, int32_t begin, int32_t end) {
-        return static_cast<float>(element * size - begin) / static_cast<float>(end - begin);
+    const int32_t perElement = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12 ? 2 : 1;
+    const auto partOf = [perElement](int32_t element, int32_t begin, int32_t end) {
+        return static_cast<float>(element * perElement - begin) / static_cast<float>(end - begin);
     };
     vertices.resize(vertices.size() + kCorners);
     const std::span<Vertex> added = std::span(vertices).last(kCorners);
@@ -376,16 +376,16 @@ void ShaderCompositor::Lists::AddVertices(const ComposeStep& step, const Piece& 
         const ComposeInput& input = step.inputs[layer];
         const SurfaceView& view = *input.surface->GetPlane(input.view);
         const auto cornersOf = CornersOf(piece.region->sources[layer], input.rotation);
-        const auto at = [&](size_t vertex, size_t axis) {
+        const auto at = [&](size_t vertex, size_t axis) {  // position in the source; `axis`: 0 is x, 1 is y
             const auto [x, y] = fractions[vertex];
             return std::lerp(std::lerp(cornersOf[0][axis], cornersOf[1][axis], x),
                              std::lerp(cornersOf[3][axis], cornersOf[2][axis], x), y);
         };
-        const auto add = [&](const std::array<float, 2>& first, const HwSurface& plane) {
+        const auto add = [&](const std::array<float, 2>& offset, const HwSurface& plane) {  // in pixels
             if (next == kTextures) return;
             const auto [width, height] = input.ExtentOf(plane);
             for (size_t i = 0; i < kCorners; ++i)
-                added[i].textures[next] = {(at(i, 0) + first[0]) / width, (at(i, 1) + first[1]) / height};
+                added[i].textures[next] = {(at(i, 0) + offset[0]) / width, (at(i, 1) + offset[1]) / height};
             ++next;
         };
         add({kTexelCenter, kTexelCenter}, *view.GetPlaneResource(0));

@@ -73,7 +73,7 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
 }
 
 ComposeInput DescribeTarget(const ComposeOutput& output) {
-    const bool isVideo = IsVideo(nullptr, output.target);
+    const bool isVideo = IsVideo(/*layer=*/nullptr, output.target);  // null: what the target holds
     return {.surface = &output.target,
             .isVideo = isVideo,
             .matrix = isVideo ? CscMatrix(InverseOf(output.colors.toYuv)) : CscMatrix(),

@@ -260,7 +260,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     if (videos.streamCount != 0) load.videos = videos;
     load.processor = number_;
     manager.SetStreamInfoPCOM(device_, load);
-    manager.TellProvider(device_.SerialNumber(), number_);
+    manager.TellProvider(device_.SerialNumber(), number_);  // the capability provider, if it wants the modes
 }
 
 /// Draws the layers of one view onto the target.

@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// Divides the frame at the layers' edges into cells of the same layers, and goes down through these in each.
+/// Cuts the frame into cells at all layers' edges. In each, counts its pixels for layers, from the top down.
 ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
     // In `open_`: whether the cell still counts for a group, and whether layers below are visible there.
     constexpr uint8_t kMain = 1, kOther = 2, kVisible = 4;

@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-/// Counts pixels read for a frame and covered on it, by the main video and all others, to tell GPU load.
+/// Measures GPU load: the pixels read for a frame and covered on it, by the main video and by all others.
 class LoadMeter {
 public:
     ComposingReport Measure(const ViewLayers& layers);

@@ -90,7 +90,7 @@ private:
     PixelRect target_{};
     bool isRgb_ = true;                                 ///< the frame's format is RGB
     std::array<std::array<MemoryPlane, 2>, 2> planes_;  ///< two for each view
-    OwnedSurface reduced_;                              ///< the result of `Reduce`
+    OwnedSurface reduced_;                              ///< by `Reduce`: the main video at 720 x 480
     bool mayReduce_ = false;  ///< `Reduce` hasn't been used for this frame: it has only one surface
     std::array<Ticket, CompositionStreams::kMost>
         graphicsAbove_{};   ///< the latest surfaces for `HasBeenAbove`

@@ -81,7 +81,7 @@ Status SmoothChromaJob(const Job& job) {
 /// Surfaces: target, source.
 Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
 
-/// Surfaces: luma, then for left and upper edges of blocks two strengths and two maps of artefacts.
+/// Surfaces: luma; strengths at left, at upper edges of blocks; artefacts at both. Word: strength, 1 to 100.
 Status BlockEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart part = WholePlanePart(luma);

@@ -264,8 +264,8 @@ Status BlendHistory(const Job& job) {
                          .constants = FloatConstants({{job.Number(0)}})});
 }
 
-// The passes of `VpScalePass`: scaling with six taps, whose weights are `job[2]`, and sharpening.
-
+/// Runs a pass of `VpScalePass`: scales with six taps, whose weights are `job[2]`. The constants are the size
+/// of the source in samples, of which U and V together are one, and the size of a byte as a share of it.
 Status ScalePhases(const Job& job) {
     const bool isChroma = job.id == Shader::ScaleChromaByPhases;
     const HwSurface& source = job.Plane(1, isChroma);
@@ -277,7 +277,7 @@ Status ScalePhases(const Job& job) {
         {.targets = {&job.Plane(0, isChroma)}, .images = {&source, &job.Plane(2)}, .constants = constants});
 }
 
-/// `Sharpen` draws as much as its target has, `SharpenToYuy2` as much as its source has.
+/// The next pass. `Sharpen` draws as much as its target has, `SharpenToYuy2` as much as its source has.
 Status Sharpen(const Job& job) {
     const HwSurface &target = job.Plane(0), &luma = job.Plane(1);
     const ConstantList constants =
@@ -380,7 +380,7 @@ Status Compose(const Job& job) {
 
 constexpr JobNeeds kByTaps{.moreSurfaces = MoreSurfaces::Ignored, .rects = JobRects::WholeNumbers};
 constexpr JobRow kRows[] = {
-    // job, surfaces, words, function, needs, answer
+    // job, surfaces, words (1071: three for each of 357 shaders), function, needs, answer
     {Shader::Copy, 2, 11, Copy, {.kernelWords = 9, .rects = JobRects::Numbers}},
     {Shader::OverlayOnPlaneOld, 2, 0, BlendDrawn, {.chroma = 0b1}},
     {Shader::OverlayOnPlane, 2, 0, Blend, {.moreSurfaces = MoreSurfaces::IgnoredWithKernels}},

@@ -78,7 +78,7 @@ Status GammaJob(const Job& job) {
 }
 
 constexpr JobRow kColorEnhancementRows[] = {
-    // job, surfaces, words, function, needs: `memory` has a surface's number and its least bytes
+    // job, surfaces, words, function, needs: `chroma` has a bit per surface, `memory` {surface, least bytes}
     {Shader::CountColors, 2, 0, CountColorJob, {.chroma = 0b10, .memory = {{{0, 3 * kTable}}}}},
     {Shader::PackColorCounts, 2, 1, PackCountsJob, {.memory = {{{0, kTable}, {1, 3 * kTable}}}}},
     {Shader::LearnSkin, 7, 1, SkinJob, {.memory = {{{0, kTable}, {1, kTable}, {2, kTable}, {3, kTable}}}}},

@@ -24,13 +24,13 @@ T ReadCommand(const void* data) {
     return values;
 }
 
-/// `SteadyingStep::Scale`. Edges come as top, bottom, left and right.
+/// `SteadyingStep::Scale`, for applications that stabilise videos. Edges: top, bottom, left, right.
 Status ScaleByCommand(VideoSurface& target, VideoSurface& source, const void* data) {
     const auto command = ReadCommand<SteadyingScale>(data);
     const auto rectOf = [](const std::array<float, 4>& edges) {
         return SurfaceRect{edges[2], edges[0], edges[3], edges[1]};
     };
-    const float rotation = command.rotation >= 0 && command.rotation < 360 ? command.rotation : 0;
+    const float rotation = command.rotation >= 0 && command.rotation < 360 ? command.rotation : 0;  // degrees
     return VpScalePass(target.Device())
         .Run(target, source, rectOf(command.to), rectOf(command.from), static_cast<uint32_t>(rotation));
 }

@@ -58,7 +58,7 @@ Status Reduce(const Job& job) {
 Status CountBlocksJob(const Job& job) {
     const HwSurface& luma = job.Plane(2);
     SurfaceRect area = WholeRect(job[2]);
-    area.right = std::min(area.right, WholeRect(luma).right);  // an element may hold several pixels
+    area.right = std::min(area.right, WholeRect(luma).right);  // in elements, if these hold several pixels
     return CountBlockLumas(job.device, {&job.Plane(0), &job.Plane(1)}, luma, area);
 }
 /// Surfaces: eight parts of the summed histograms, then those that are summed.

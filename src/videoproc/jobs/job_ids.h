@@ -8,9 +8,9 @@ namespace mmd {
 
 using programs::Shader;
 
-/// Jobs by kernels, several shaders or the CPU, as tools number them. `Older`, `Newer`: rate converters.
+/// Jobs by kernels, several shaders or the CPU; other numbers are shaders. `Older`, `Newer`: rate converters.
 enum class KernelJob : uint16_t {
-    HalveVideo = 152,
+    HalveVideo = 152,  ///< up to 157: motion search
     SearchVideo = 153,
     SearchVideoWithHistory = 154,
     FilterField = 155,
@@ -22,22 +22,22 @@ enum class KernelJob : uint16_t {
     MergeMasks = 164,
     InterpolateByOlder = 166,
     CorrectOlderVectors = 167,
-    FindDetails = 178,
+    FindDetails = 178,  ///< up to 181: detail enhancement
     FindFartherDetails = 179,
     AddDetails = 180,
     FindFartherDetailsSmall = 181,
     ChangeGamma = 182,
-    FindRinging = 183,
+    FindRinging = 183,  ///< up to 186: removal of ringing
     BlurMaps = 184,
     SmoothSmall = 185,
     TakeRingingAway = 186,
     CompareFields = 187,
-    DoubleLines = 196,
+    DoubleLines = 196,  ///< and 197: `DirectionalScaler`
     DoubleColumns = 197,
     MapTones = 201,
     ReportPrograms = 202,
     Compose = 204,
-    SearchVideoWithModel = 329,
+    SearchVideoWithModel = 329,  ///< up to 334: motion search that knows how most blocks move
     FilterFieldWithModel = 330,
     RefineFieldWithModel = 331,
     FindMotion = 332,
@@ -48,18 +48,18 @@ enum class KernelJob : uint16_t {
     ShiftNewerVectors = 337,
     CorrectNewerVectors = 338,
     InterpolateByNewer = 339,
-    CompareVideoZones = 340,
+    CompareVideoZones = 340,  ///< and 341: changes of scene
     CountVideoZones = 341,
-    Bob = 343,
+    Bob = 343,  ///< up to 346: deinterlacing
     DeintMotionChroma = 344,
     UpdateMotionMap = 345,
     DeintEdges = 346,
-    ToLight = 348,
+    ToLight = 348,  ///< to linear light, in half floats; up to 354: HDR conversion
     FilterVideoToRgb = 351,
     FilterVideoToYuv = 352,
     FilterFloatsToYuv = 353,
     FilterTenBitsToYuv = 354,
-    ScaleLuma = 355,
+    ScaleLuma = 355,  ///< and 356: `PolyphaseScaler`
     ScaleChroma = 356,
 };
 

@@ -238,7 +238,7 @@ Status CompareFields(const Job& job) {
 }
 
 constexpr JobRow kRestorationRows[] = {
-    // job, surfaces, words, function, needs
+    // job, surfaces, words, function, needs: bytes of the only word, and a bit per surface that needs chroma
     {Shader::EnhanceDetail, 2, 1, EnhanceDetail},
     {Shader::DenoiseWithHistory, 3, 1, DenoisePicture},
     {Shader::Denoise, 3, 1, DenoisePicture},

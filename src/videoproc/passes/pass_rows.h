@@ -4,11 +4,11 @@
 #include "videoproc/passes/shader_pass.h"
 
 /// The passes that draw: a `ShaderPass` for each shader and way of using it. Images and targets stand in the
-/// order in which the shader numbers them. The constants of a shader are explained where they are computed.
-/// The columns of each row:
+/// order in which the shader numbers them. Constants are explained where they are computed. Columns:
 ///
 ///     shader, tag, where the first texel is sampled, {images}, {targets}, `sourceImage`, {`pixels`}
 ///
+/// Sources that the sampler filters are sampled at the `Centre` of texels, most others at their `Corner`.
 /// `sourceImage` is the number of the image that the source rectangle refers to; without it, the first one. A
 /// "word" is four bytes of a plane, with four 8-bit or two 16-bit samples, which are processed at once.
 namespace mmd::passes {
@@ -38,7 +38,7 @@ inline constexpr ComponentSelects kLumaOnly{X, One, Zero, Zero}, kUyvyLuma{Y, On
 inline constexpr ComponentSelects kYuy2Chroma{Y, W, Zero, Zero}, kUyvyChroma{X, Z, Zero, Zero};
 inline constexpr ComponentSelects kBlueFirst{Z, Y, X, W}, kTwice{X, Y, X, Y}, kOpaque{X, Y, Z, One};
 
-// Images and targets that several shaders have. `kOwn`, `kOwnOut`: in the plane's own format.
+// For several shaders. `kOwn`, `kOwnOut`: in the plane's own format. `Bgr`: the shader gets byte 2 first.
 inline constexpr PassImage kOwn = In(None), kWord = In(R8G8B8A8), kPlane = In(R8);
 inline constexpr PassImage kWordBgr = In(R8G8B8A8, Nearest, kBlueFirst), kWeights = In(R32G32B32A32F);
 inline constexpr PassImage kChroma = In(None, Linear, kPair), kBytePairs = In(R8G8, Linear, kPair);
@@ -104,7 +104,7 @@ inline constexpr ShaderPass kOverlayOnYuy2{Shader::OverlayOnYuy2,
                                            1,
                                            kYuy2Pixels};
 /// Three passes that do the same for UYVY, which has no shader of its own: that for planes draws luma, U and
-/// V in turn. It can only draw the first byte of an element, so for V, red and blue are exchanged.
+/// V in turn. It blends the first two bytes of an element, so for V, the third, red and blue are exchanged.
 inline constexpr ShaderPass kOverlayOnUyvy[] = {
     {Shader::OverlayOnPlane,
      0,
@@ -226,7 +226,7 @@ inline constexpr ShaderPass kAdjustChromaWords{Shader::AdjustChroma, 0, Corner, 
 inline constexpr ShaderPass kAdjustWords{Shader::AdjustYuy2, 0, Corner, {kWord}, {kWordOut}};
 /// Replaces chroma by a table (`RemapChroma`), makes whites bluer (`TouchWhites`, by luma), or both at once.
 constexpr ShaderPass RemapChroma(Shader shader) {
-    const PassImage table = In(R8G8, Nearest, kTwice);
+    const PassImage table = In(R8G8, Nearest, kTwice);  // U and V, for both chroma samples of a word
     if (shader == Shader::RemapChroma)
         return {shader, pass_tag::kColorTable, Corner, {kWord, table}, {kWordOut}};
     if (shader == Shader::TouchWhites) return {shader, 0, Corner, {kWord, kWord, table}, {kWordOut}};
@@ -350,7 +350,7 @@ inline constexpr ShaderPass kCountLumaNext{
 inline constexpr ShaderPass kCountLumaLast{
     Shader::SumBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
 // Apply a curve of 256 lumas, the image after the picture, with dither to hide its steps as the last image.
-// `Rgb` curves apply to red, green and blue instead of luma, so that hues stay, and read luma and chroma.
+// `Rgb` curves keep hues: they apply to RGB, made of luma and chroma, whose values may lie between entries.
 inline constexpr PassImage kCurve = Numbers(R32F, NumberClass::Scaled);
 inline constexpr ShaderPass kApplyCurve{
     Shader::ApplyLumaCurve, pass_tag::kDrawnContrast, Corner, {kWord, kCurve}, {kWordOut}};

@@ -41,7 +41,7 @@ SurfaceRect AlignToChroma(const VideoSurface& picture, const SurfaceRect& part) 
 std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const SurfaceRect& part) {
     const auto [across, down] = ChromaSubsampling(picture);
     const SurfaceRect aligned = AlignToChroma(picture, part);
-    const ChromaSiting siting = picture.GetChromaSiting();
+    const ChromaSiting siting = picture.GetChromaSiting();  // from the middle of a sample's pixels
     return {aligned.left - part.left + across / 2 + siting.right,
             aligned.top - part.top + down / 2 + siting.below};
 }

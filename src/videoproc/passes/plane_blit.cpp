@@ -62,7 +62,7 @@ struct PlaneCopy {
         return (isTiled && isWhole && IsUprightBilinear() && to.HasSizeOf(from)) ||
                (had != wanted && CanCopyWords());
     }
-    /// Whether a copy in dwords would shift chroma: it can't begin within a sample, as one rectangle does.
+    /// Whether a copy in dwords would shift chroma, as a rectangle begins within a sample and dwords don't.
     bool ShiftsChromaAsWords() const {
         const auto beginsBetween = [](const SurfaceRect& rect) {
             return rect.left != std::floor(rect.left) || rect.top != std::floor(rect.top);

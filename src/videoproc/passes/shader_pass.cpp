@@ -155,11 +155,11 @@ private:
         place.textureWidth = size.width != 0 ? ConvertCountBetweenFormats(size.width, format, plane.format)
                                              : plane.GetWidthInFormat(format);
         place.textureHeight = size.height != 0 ? size.height : plane.height;
-        const bool dependsOnScale = image.reading == Reading::LinearIfScaled;
+        const bool dependsOnScale = image.reading == Reading::LinearIfScaled;  // unscaled: unfiltered
         if (pass_.texels != FirstTexel::Centre || (dependsOnScale && !isScaled_)) return;
         for (float SurfaceRect::*edge :
              {&SurfaceRect::left, &SurfaceRect::top, &SurfaceRect::right, &SurfaceRect::bottom})
-            place.texture.*edge += 0.5f;
+            place.texture.*edge += 0.5f;  // from the texel's corner to its centre, for filters
     }
 
     const ShaderPass& pass_;

@@ -26,7 +26,7 @@ Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
 
 EdgeRule ReadEdges(const GpuDevice& device) {
     const TweakParameters& tweaks = TweaksOf(device);
-    const EdgeRule usual;
+    const EdgeRule usual;  // `slope` and `offset` select edges, in units that only the kernels know
     return {.slope = tweaks.GetFloat("DirectionalSlope", usual.slope),
             .offset = tweaks.GetFloat("DirectionalOffset", usual.offset)};
 }

@@ -55,7 +55,7 @@ struct FormatConverter::Conversion {
     /// Draws the pass from `from` to `to`, after it has filled in the rectangles and sizes of `work`.
     Status Draw(const ShaderPass& pass, PassWork work) const {
         work.to = work.targets[0]->ScaleRectToSurface(to);
-        const HwSurface& first = *work.images[0];
+        const HwSurface& first = *work.images[0];  // packed video is bound twice: as luma and as chroma
         work.from =
             rotation == 0 ? PartToRead(*work.targets[0], to, first, from) : first.ScaleRectToSurface(from);
         work.rotation = rotation;

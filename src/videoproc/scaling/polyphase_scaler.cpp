@@ -308,8 +308,8 @@ Status PolyphaseScaler::Update(Table<Key>& table, const Key& key, const MakeValu
     // A host that refuses one allocation often grants the next. Without weights, this frame would alias.
     for (int attempt = 0; !table.surface && attempt < 2; ++attempt)
         status = CreateSurface(device_, table.surface, kWeights, 1, SurfaceFormat::XRGB8888, kWrittenByCpu);
-    // `kDiscard` replaces the memory, so the host doesn't wait for programs that still read the old values.
     if (status != Status::Ok) return status;
+    // `kDiscard` replaces the memory, so the host doesn't wait for programs that still read the old values.
     SurfaceLock lock(*table.surface, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
     const std::vector<float> values = makeValues();
@@ -412,7 +412,7 @@ bool PolyphaseScaler::WantsExactHalving(const Request& request) const {
            TweaksOf(device_).GetBool("ScalerHalvesExactly", false);
 }
 
-/// Whether `Halve` can do the request: its shader begins at the pictures' corners, and keeps the depth.
+/// Whether `Halve` can do the request: its shader has 4x4 taps, begins at the corners, and keeps the depth.
 bool PolyphaseScaler::CanHalveExactly(const Request& request) const {
     const auto& [to, from] = std::tie(request.to, request.from);
     return request.shader->mode == static_cast<uint32_t>(ScalerFilter::Taps44) &&

@@ -40,37 +40,37 @@ struct SurfaceBlit {
         const VideoScaler* const videoScaler = options.videoScaler;
         switch (way) {
             using enum CopyPlan::Way;
-            case ToFields:
+            case ToFields:  // to a decode target that stores one field after the other
                 return CopyToFields();
-            case Weave:
+            case Weave:  // from such a target
                 return WeaveFrame();
-            case ByPhases:
+            case ByPhases:  // downscales NV12 with six taps, and sharpens it
                 return Resources()->phaseScaler.Run(destination, source, to, from, options.rotation);
             case ViaYuy2:
                 return ScaleUyvy();
             case ViaNv12:
                 return CopyToNv12First();
-            case FilterToRgb:
+            case FilterToRgb:  // with the filter that the caller has chosen for this video
                 return videoScaler->scaler.ScaleToRgb(destination, source, to, from,
                                                       RgbColors(*options.matrix, options.gamma),
                                                       videoScaler->choice.filter);
-            case ToRgb:
+            case ToRgb:  // bilinearly, or with four taps
                 return ConvertToRgb(destination, source, to, from, options);
-            case Repack:
+            case Repack:  // between layouts of 8-bit YUV
                 return Resources()->converter.Convert(destination, source, to, from, options.rotation,
                                                       options.chromaShift);
             case RgbToPlanes:
                 return ConvertToPlanes();
-            case FilterToYuy2:
+            case FilterToYuy2:  // from NV12 or P010
                 return ScaleBeforePacking();
-            case ViaAyuv:
+            case ViaAyuv:  // to packed targets
                 return ScalePacked();
             case ResampleChroma:
                 return videoScaler->scaler.ResampleChroma(destination, source, to, from);
-            case Filter:
+            case Filter:  // between two YUV or two RGB formats, with four taps or more
                 return videoScaler ? FilterVideo(destination, to)
                                    : Resources()->scaler.Scale(destination, source, to, from);
-            case Copy:
+            case Copy:  // the same, bilinearly if it scales
                 return CopyView(PlaneRole::Frame, to, from);
             case Host:
                 break;
@@ -79,7 +79,7 @@ struct SurfaceBlit {
     }
 
     platform::Locked<BlitResources> Resources() const { return source.Device().Get<BlitResources>(); }
-    /// Scales with the video's own filter. After steps of `PictureReader`, this one is a later step.
+    /// Scales with the video's own filter, which has other weights after a downscale by `PictureReader`.
     Status FilterVideo(VideoSurface& target, const SurfaceRect& place) const {
         const auto& [scaler, choice] = *options.videoScaler;
         const ScalerStep step = !choice.shrinks     ? ScalerStep::None
@@ -293,7 +293,7 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
         case XX88:
             colors[0] = y | (color & 0xFF00);
             break;
-        case X32B32G32R32F:
+        case X32B32G32R32F:  // the GPU converts the bytes to floats, red first
         case R16G16B16A16F:
             colors[0] = alpha | v << 16 | u << 8 | y;
             break;

@@ -70,9 +70,9 @@ CompositionCaps DescribeComposition(GpuDevice& device) {
     caps.flags |= ImprovesVideos(device) ? Caps::kImproves : Caps::kOnlyComposes;
     if (hasOverlay) caps.flags |= Caps::kHasOverlay;
     if (HasDeepOverlay(device)) caps.flags |= Caps::kHasDeepOverlay;
-    features.WithEngine([&](const CapabilityEngine& engine) {
+    features.WithEngine([&](const CapabilityEngine& engine) {  // `Pcom` stands for frame composition
         const FeatureModes::ComposingLimits& limits = engine.GetPcomSupportedModes().pcomLimits;
-        caps.mostFrames = limits.frameRate;
+        caps.mostFrames = limits.frameRate;  // per second
         caps.mostPixels = limits.width * limits.height;
     });
     caps.videoFormats = caps.secondVideoFormats = ListOf({Fourcc("NV12"), Fourcc("YUY2")});

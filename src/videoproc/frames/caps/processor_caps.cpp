@@ -13,7 +13,7 @@ namespace {
 
 using enum SurfaceFormat;
 
-struct Processor {
+struct Processor {  // a deinterlacer, which Direct3D 9 applications choose by its GUID
     Guid kind;
     NeighbouringPictures neighbours;
     uint32_t method;  ///< `HostProcessorCaps::deinterlacing`
