@@ -130,7 +130,8 @@ class Worker {
 public:
     Worker(ComputeApplication& app, uint32_t seed) : app_(app), random_(seed) {}
 
-    /// Filters a part of the picture in two passes, and returns whether the result is right.
+    /// Copies a part of the picture twice, as a filter with two passes would, and returns whether the result
+    /// is right.
     bool Filter(const Picture& picture) {
         if (Random(8) == 0) EndContext();
         if (!context_) context_ = app_.MakeContext();

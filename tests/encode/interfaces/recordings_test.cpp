@@ -68,8 +68,8 @@ public:
         return window;
     }
     void Resize() { size = kSizes[Up(kSizes.size() - 1)]; }
-    /// Waits for the next picture. Sometimes the computer sleeps until counters of milliseconds or
-    /// nanoseconds wrap around.
+    /// Waits for the next picture. Sometimes the computer sleeps so long that counters of milliseconds or
+    /// nanoseconds may wrap around.
     void Wait() {
         constexpr std::chrono::hours kDay{24};
         clock_.Suspend(!Chance(5) ? platform::ms{40} : Chance(50) ? 49 * kDay : 104 * kDay);

@@ -173,7 +173,7 @@ TEST(VideoProcess, ColorsEnlargedFilmsUpToTheLastPixelOfPackedTargets) {
         }
 }
 
-/// In the target, other pixels share chroma samples than in the video.
+/// At odd positions in the target, other pixels share chroma samples than in the video.
 TEST(VideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
     constexpr uint32_t kWidth = 96, kHeight = 64;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})

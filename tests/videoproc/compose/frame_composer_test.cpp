@@ -137,7 +137,7 @@ TEST(FrameComposer, KeysFilmsThatGetSmaller) {
         }
 }
 
-/// Chroma of both formats is left-sited, but the video's pixels are larger than those of the frame.
+/// Chroma of the video and of the frame is left-sited, but the video's pixels are larger.
 TEST(FrameComposer, KeepsTheColorsOfEnlargedFilmsInPlaceOnPlanes) {
     constexpr uint32_t kRatio = 4, kSize = 32 * kRatio;
     constexpr double kFirst = 40, kStep = 12;

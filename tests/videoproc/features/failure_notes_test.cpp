@@ -36,7 +36,8 @@ struct NotedBed : FeatureBed {
     std::set<uint32_t> files;
 };
 
-/// If memory is missing, the log must name the feature that needed it, not only its caller.
+/// If memory is missing, the log must say so. For a feature's first allocation, it must name the feature, not
+/// only its caller.
 TEST(FeatureFailures, AreNotedWhereTheyHappen) {
     struct Case {
         const char* file;

@@ -103,8 +103,8 @@ TEST(ContrastJobs, MeasureBlocks) {
     }
 }
 
-/// The histograms of blocks, of groups of blocks and of the whole picture are the same in each surface
-/// format.
+/// The histogram of a picture is added up from those of blocks and of groups of blocks. It's the same,
+/// whatever surface format holds the counts.
 TEST(ContrastJobs, CountLumasInSteps) {
     constexpr size_t kCounts = 8;
     for (const SurfaceFormat format : {X32B32G32R32F, XRGB8888}) {

@@ -166,7 +166,7 @@ TEST(SurfaceBlit, ScalesPackedPicturesWithColorsAtTheirLeftPixels) {
             }
 }
 
-/// Colours depend neither on the bit depth nor on the programs in use.
+/// Each plane must be filled up to its last column and line, also in pictures of one pixel.
 TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const SurfaceFormat format : {NV12, YV12})
@@ -193,7 +193,7 @@ TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
             }
 }
 
-/// Chroma may be sited in the centre of its pixels or at the left one.
+/// A chroma sample changes if the last one of its pixels is in the target rectangle.
 TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
     constexpr int kOld = 7, kU = 90, kV = 200, kSide = 30;
     constexpr int kLeft = 3, kTop = 4, kRight = 21, kBottom = 18;

@@ -47,7 +47,7 @@ TEST(ScalingBlit, FineStripesFadeOnSmallPictures) {
     }
 }
 
-/// The chroma siting, and the programs that a GPU has for it, make no difference.
+/// Also with left-sited chroma, whatever programs a GPU has for that.
 TEST(ScalingBlit, KeepsFineDetailOfFilmsThatShrink) {
     constexpr uint32_t kSize = 96, kSmaller = 64, kEdge = 8;
     const auto waveAt = [](float x, float y) { return 126 + 60 * std::sin(x * 1.2f + y / 2); };
@@ -73,7 +73,7 @@ TEST(ScalingBlit, KeepsFineDetailOfFilmsThatShrink) {
     }
 }
 
-/// The chroma siting makes no difference.
+/// Also with left-sited chroma.
 TEST(ScalingBlit, ShrinksPlanesWithTheFilterThatIsWanted) {
     using enum ScalerFilter;
     PictureBed bed(sim::kChip130);
@@ -118,8 +118,8 @@ TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
         }
 }
 
-/// After a move by one pixel, other pixels share a chroma sample, so chroma must be resampled even without
-/// scaling.
+/// After a move by an odd number of pixels, other pixels share a chroma sample, so chroma must be resampled
+/// even without scaling.
 TEST(ScalingBlit, MovesChromaByAPixel) {
     constexpr uint32_t kSize = 40;
     constexpr int kStep = 6;  // from one chroma sample to the next
@@ -170,7 +170,8 @@ TEST(ScalingBlit, MovesNoChromaButThePartsOwn) {
             }
 }
 
-/// The last column and the last line of an odd size have chroma samples of their own.
+/// The chroma plane of an odd size has more than half as many samples. That mustn't shift or widen what is
+/// drawn.
 TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
     constexpr uint32_t kWidth = 125, kHeight = 97;
     constexpr std::byte kOther{3};

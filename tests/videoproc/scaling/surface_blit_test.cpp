@@ -80,7 +80,7 @@ TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
     }
 }
 
-/// Pixels outside the source rectangle don't bleed in.
+/// Colours depend neither on the bit depth nor on the programs in use.
 TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
     constexpr int kLuma = 190, kGrey = 203;
     const auto fill = [](BlitBed& bed, VideoSurface& picture) {
@@ -580,7 +580,7 @@ TEST(SurfaceBlit, ShrinksEachSideAsMuchAsItHasTo) {
     }
 }
 
-/// The ratio may be slightly more than 2:1 if an edge crops the picture. Sampling between two pixels would
+/// The ratio may be slightly less than 2:1 if an edge crops the picture. Sampling between two pixels would
 /// then miss every second line.
 TEST(SurfaceBlit, KeepsLinesOfPicturesThatHardlyMissAHalf) {
     constexpr uint32_t kColumns = 100;

@@ -253,7 +253,7 @@ TEST(ColorEnhancer, LeavesWoodBrown) {
     EXPECT_GT(bed.Likeness(*target, *wood, 1), 45);
 }
 
-/// Whatever is done to neighbouring hues, reducing a colour's saturation mustn't change its hue.
+/// Colours that lose all of their saturation mustn't turn into their opposite.
 TEST(ColorEnhancer, TakesColorAwayDownToGrey) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface colors = bed.Paint([](uint32_t, uint32_t) { return 110; },

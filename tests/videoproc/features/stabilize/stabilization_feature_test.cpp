@@ -211,7 +211,7 @@ TEST(StabilizationOverlay, FusesByKernelWhereThereIsOne) {
     }
 }
 
-/// A refused allocation delays the video, but neither stops it nor leaves visible errors.
+/// A refused allocation may make one picture fail. After that, stabilisation goes on.
 TEST(StabilizationFeature, SurvivesRefusals) {
     for (int refused = 1; refused <= 24; refused += 3) {
         SCOPED_TRACE(refused);
