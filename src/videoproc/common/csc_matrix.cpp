@@ -151,7 +151,7 @@ std::optional<ColorControls> UserColorsOfFrame::Find(const GpuDevice& device) {
 
 /// Returns the controls that apply. If the user has any, the application's only do with `ignoresUser`.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
-    // Demo modes, which show the original beside the improved picture, override the user's choices for it.
+    // The original that demo modes show beside the improved picture ignores the application's controls, too.
     if (QualityOf(device).IsOverridden()) return {};
     const auto user = UserColorsOfFrame::Find(device);
     if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
@@ -252,8 +252,8 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
         if (IsToRgb(conversion)) {
             const auto& [y, u, v] = adjusted[row];
             const double sum = double{u} * offsets_[1] + double{y} * offsets_[0] + double{v} * offsets_[2];
-            rows_[row] = {y, u, v, static_cast<float>((sum + lift) / 255 + kUpwards)};
-        } else {
+            rows_[row] = {y, u, v, static_cast<float>((sum + lift) / 255 + kUpwards)};  // grey stays grey
+        } else {  // factors from RGB are stored as rows for blue, green and red
             const float grey = factors[0][0] + factors[1][0] + factors[2][0];  // Y for a step of grey
             const float addedToLuma = row == 0 ? (colors.brightness + lift * grey) / 255 : 0;
             rows_[row] = {adjusted[2][row], adjusted[1][row], adjusted[0][row], offsets[row] + addedToLuma};

@@ -118,8 +118,7 @@ public:
     CscMatrix For(const VideoSurface& surface) const;
     /// Exchanges the rows for red and blue if the RGB target has red first in memory.
     CscMatrix InOrderOf(const VideoSurface& target) const;
-    /// Adapts the matrix to the surface's YUV and to the RGB target.
-    CscMatrix For(const VideoSurface& surface, const VideoSurface& target) const;
+    CscMatrix For(const VideoSurface& surface, const VideoSurface& target) const;  ///< and `InOrderOf`
     HostColorConversion ForHost() const;  ///< for the host's own copies of YUV surfaces to RGB
 
     std::array<float, 3> Convert(const std::array<float, 3>& color) const;  ///< components: 0 to 1

@@ -22,7 +22,7 @@ Status WriteWeights(GpuDevice& device, OwnedSurface& surface, const std::array<f
                     float strength);
 /// The same for passes that use these weights for all ratios.
 inline Status WriteCubicWeights(GpuDevice& device, OwnedSurface& surface) {
-    return WriteWeights(device, surface, {1, 1}, 4);
+    return WriteWeights(device, surface, /*ratios=*/{1, 1}, /*strength=*/4);
 }
 
 /// The same with weights that result in a `sharpness` from -50 to 50 at these ratios.

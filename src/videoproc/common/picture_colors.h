@@ -23,7 +23,8 @@ struct PictureColors {
     enum class Matrix : uint8_t { Bt601, Bt709, FullBt601, Bt2020, FullBt709 };
 
     Matrix matrix = Matrix::Bt601;
-    /// Studio range (16 to 235): of RGB and BT.2020 pictures, or else of the RGB to which YUV is converted.
+    /// Whether RGB has studio range (16 to 235): the picture, or what its YUV becomes. `matrix` says the
+    /// range of YUV, except for BT.2020: there, `isStudio` is the range of the YUV.
     bool isStudio = false;
     programs::TransferFunction curve{};
 
