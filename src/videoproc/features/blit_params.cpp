@@ -59,7 +59,7 @@ bool IsContinuous(const BlitParams& params) {
     if (pictures.size() < 3) return false;
     const BlitSample &last = pictures.back(), &middle = *(pictures.end() - 2), &first = *(pictures.end() - 3);
     const int64_t duration = last.end - last.start;
-    // Applications that don't tell times pass 0.
+    // Up to two pictures may be missing between two others. Applications that don't tell times pass 0.
     const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
                                              middle.start - first.start <= 3 * duration);
     const bool hasFields =
@@ -110,8 +110,7 @@ DeintMode ChooseDeinterlacer(const BlitParams& params) {
     if (present.format.IsInterlaced() && !IsConstricted(params, present)) available |= kPresent;
     if (current < last && CanBeNeighbour(params, present, pictures[current + 1]) &&
         pictures[current + 1].start - present.start <= mostDistance)
-        available |=
-            current == 0 ? kNext | kPrevious : kNext;  // the next one also replaces one before the first
+        available |= current == 0 ? kNext | kPrevious : kNext;  // also replaces one before the first
     auto mode = static_cast<size_t>(params.wantedDeinterlacer);
     while ((kNeeds[mode] & ~available) != 0) --mode;
     return static_cast<DeintMode>(mode);
@@ -150,6 +149,7 @@ bool IsOddFieldDue(const BlitParams& params) {
 PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampleFormat>(formatWord & 0xFF)) {
     const uint32_t rangeCode = formatWord >> 12 & 7, matrixCode = formatWord >> 15 & 7;
     if (rangeCode <= 2) range = static_cast<RgbRange>(rangeCode);
+    // 1: BT.709, 2: BT.601. Others have no conversion: the output's matrix or the picture's size decides.
     if (matrixCode == 1 || matrixCode == 2) matrix = static_cast<TransferMatrix>(matrixCode);
 }
 

@@ -31,7 +31,8 @@ public:
 
     uint32_t Modes(VqFeature feature) const;  ///< the feature's modes that run now; 0 while it is off
     bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (Modes(feature) & modes) != 0; }
-    /// The modes of sharpening that run now. `DetailModes::kAfterScaling` is `SuperResolution`.
+    /// The modes of sharpening that run now: those of `DetailEnhance`, or else, while super resolution is on,
+    /// only `DetailModes::kAfterScaling`, as that feature sharpens pictures after it has scaled them.
     uint32_t DetailModes() const;
     /// Features whose strength may follow the pictures instead of the user's choice.
     enum class Adaptive : uint32_t { MosquitoNoise = 1, Denoise = 2, Deblocking = 4 };

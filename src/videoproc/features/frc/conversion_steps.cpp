@@ -15,8 +15,8 @@ Status BlurLuma(GpuDevice& device, KernelName kernel, const HwSurface& target, c
     return KernelLaunch(device, kernel)
         .Buffer(source)
         .Buffer(target)
-        .Set(0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
-             source.GetPitchInFormat(HwFormat::R32), 1.0f)
+        .Set(/*outputOffset=*/0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
+             source.GetPitchInFormat(HwFormat::R32), /*factor=*/1.0f)
         .Run({DivideUp(words, covered) * kColumns, AlignUp(source.height, kRows), 1}, {kColumns, kRows, 1});
 }
 

@@ -205,7 +205,7 @@ constinit const MotionEstimator::Kernels MotionEstimator::kPlain{KernelName::Old
     MotionEstimator::kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors, true};
 
 Status MotionEstimator::MakeFields(Fields& fields) {
-    const auto blocks = [](uint32_t pixels) { return ((pixels + 7) / 8 + 1) & ~1u; };
+    const auto blocks = [](uint32_t pixels) { return ((pixels + 7) / 8 + 1) & ~1u; };  // an even number
     uint32_t width = blocks(width_), height = blocks(height_);
     Status status = Status::Ok;
     for (size_t i = 0; i <= levels_ && status == Status::Ok; ++i) {
@@ -372,7 +372,7 @@ Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwS
         if (status != Status::Ok) return status;
     }
     const SurfaceRect* const area = level == 0 && pending_ ? &pending_->area : nullptr;
-    return Refine(*first, *second, fields[level + 1], fields[level], area, isSearched ? 1 : 2);
+    return Refine(*first, *second, fields[level + 1], fields[level], area, /*gain=*/isSearched ? 1 : 2);
 }
 
 /// Runs the search kernel for a level.
@@ -447,6 +447,7 @@ Status MotionEstimator::PrepareCounts() {
 Status MotionEstimator::FindModel(Direction direction, size_t level, const MotionField& field) {
     const uint32_t most = LongestVector(level), side = 2 * most + 1;
     const HwSurface& memory = *counts_->MainPlane();
+    // The sum of the counts lies before the histogram, in the same memory.
     const VectorCounts counts{memory, memory, most, most, side, countsUsed_ + kSumBytes, countsUsed_};
     countsUsed_ += CountBytes(level);
     Status status = CountVectors(device_, *field.vectors->MainPlane(), counts);

@@ -31,6 +31,7 @@ bool NewerRateConverter::IsAvailable(const FeatureSettings& settings) {
                                 NewerInterpolate, NewerInterpolateDifficult, CompareZones, CountZones});
 }
 
+/// Two pictures last so many output frames; uneven ones need one less. Why 5 without a ratio isn't known.
 uint32_t NewerRateConverter::GetHistoryDepth(RateRatio ratio) const {
     if (ratio == RateRatio::TwoForOne || (ratio == RateRatio::FiveForTwo && !options_.isEvenlySpaced))
         return 4;
@@ -199,7 +200,7 @@ Status NewerRateConverter::UpdateVectorFields() {
                                                 .fallback = *fallback_->MainPlane(),
                                                 .difficult = *difficult_->MainPlane(),
                                                 .shift = kHalfPixelShift,
-                                                .timeCoefficient = 25,
+                                                .timeCoefficient = 25,  // what it does isn't known
                                                 .strength = options_.strength,
                                                 .longVector = static_cast<uint32_t>(longVector),
                                                 .hidden = static_cast<uint32_t>(hidden),

@@ -43,8 +43,7 @@ private:
     std::array<uint32_t, 3> size_{};  ///< width and height of the video, and `Options::analysisLevel`
 
     SurfaceRing blurred_{4};  ///< the last pictures, downscaled and blurred, to find static parts
-    /// Masks of static parts, and of blocks that motion doesn't explain.
-    OwnedSurface stillParts_, difficult_;
+    OwnedSurface stillParts_, difficult_;  ///< masks: static parts, and blocks that motion doesn't explain
 
     bool isPending_ = false;  ///< the newest picture's motion was only searched in one direction yet
     /// Output is delayed by one more frame: each shows what the one before would have shown.

@@ -89,7 +89,7 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurfac
         .Image(older, R, compute::ChannelType::UnsignedInt32)
         .Image(luma, R, compute::ChannelType::UnsignedInt32)
         .Image(*FindPlane(step.output, 1), R, compute::ChannelType::UnsignedInt32)
-        .Set(words, luma.height, 0u, 0u, step.share, across, down, uint32_t{step.hasHistory},
+        .Set(words, luma.height, /*left=*/0u, /*top=*/0u, step.share, across, down, uint32_t{step.hasHistory},
              uint32_t{step.usesStill}, uint32_t{step.drawsMarks})
         .Buffer(step.fallback)
         .Run(words, luma.height, kGroup);

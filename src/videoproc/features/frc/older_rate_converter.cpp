@@ -32,6 +32,7 @@ bool OlderRateConverter::IsAvailable(const FeatureSettings& settings) {
            settings.HasShaders({Shader::CountZones, Shader::CompareZones});
 }
 
+/// Two pictures, in output frames. Without a ratio, frames aren't delayed.
 uint32_t OlderRateConverter::GetHistoryDepth(RateRatio ratio) const {
     return ratio == RateRatio::FiveForTwo ? 5 : ratio == RateRatio::TwoForOne ? 4 : 0;
 }
@@ -233,7 +234,7 @@ Status OlderRateConverter::UpdateVectors() {
                                                 .fallback = *fallback_->MainPlane(),
                                                 .longVector = limits.longVector,
                                                 .hidden = limits.hidden,
-                                                .shift = 6,
+                                                .shift = 6,  // what it does isn't known, nor `timeDivisor`
                                                 .unpackShift = kUnpackShift,
                                                 .density = kVectorDensity,
                                                 .timeDivisor = 4,

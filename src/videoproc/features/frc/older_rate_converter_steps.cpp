@@ -125,7 +125,7 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidde
         .Image(older, R, compute::ChannelType::UnsignedInt32)
         .Buffer(luma)
         .Buffer(chroma)
-        .Set((range.right + 3) / 4, range.bottom, 0u, 0u, luma.GetPitchInFormat(HwFormat::R32),
+        .Set((range.right + 3) / 4, range.bottom, /*offsets=*/0u, 0u, luma.GetPitchInFormat(HwFormat::R32),
              chroma.GetPitchInFormat(HwFormat::R32), step.share, across, down, uint32_t{step.hasHistory},
              uint32_t{step.usesStill}, uint32_t{usesHidden}, uint32_t{step.drawsMarks})
         .Buffer(step.fallback)

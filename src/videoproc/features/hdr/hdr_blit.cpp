@@ -31,7 +31,7 @@ MetadataCheck CheckOf(const GpuDevice& device) {
 constexpr float kSdrFactor = 125;
 
 constexpr PictureColors kSdr{PictureColors::Matrix::Bt709};
-constexpr PictureColors kHdr10{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq};
+constexpr PictureColors kHdr10{PictureColors::Matrix::Bt2020, /*isStudio=*/true, TransferFunction::Pq};
 
 /// The colours of pictures without a description, by their format.
 PictureColors UsualColors(SurfaceFormat format) {
@@ -56,7 +56,7 @@ bool IsBt2020(const PictureColors& colors) { return colors.matrix == PictureColo
 /// Writes into the picture how it was converted, for developers. `isMappedLast`: by a second step.
 void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool isMappedLast) {
     const std::string_view work = !isMappedLast           ? "Bypass"
-                                  : conversion.keepsTones ? "clolor mapping only"
+                                  : conversion.keepsTones ? "clolor mapping only"  // sic
                                                           : "tone+color mapping";
     DrawDebugText(target, "HDR processing : " + std::string(work), {.x = 10, .y = 250});
     uint32_t line = 265;

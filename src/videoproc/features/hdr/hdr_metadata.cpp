@@ -48,7 +48,7 @@ bool IsHdr(SurfaceFormat format, const std::optional<PictureColors>& colors) {
     return format == P010 || format == R16G16B16A16F || format == RGB2101010;
 }
 
-/// The metadata for a display that isn't described.
+/// The metadata for a display that isn't described: 80 nits for SDR, 500 for HDR.
 HdrMetadata UsualDisplay(SurfaceFormat target, const std::optional<PictureColors>& colors) {
     if (colors)
         return {PrimariesOf(colors->ToColorimetry().gamut), kDisplays[IsHdr(target, colors) ? 1 : 0].range};

@@ -32,8 +32,7 @@ struct HdrDescriptions {
 inline constexpr LuminanceRange kHlgRange{0.05f, 1000};
 
 /// Returns the metadata for converting a video: from settings, else from `given`, which may be null. Missing
-/// and impossible values become those that are usual for the colours, or for the format `source` if these are
-/// empty.
+/// and impossible values become those that are usual for `colors` or, if these are empty, for the format.
 HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source,
                                  const std::optional<PictureColors>& colors = {});
 /// The same for the display that shows `target`.

@@ -100,7 +100,7 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
                                                 const VideoSurface*& curve) {
     constexpr uint32_t kEntries = 1024;
     constexpr float kDarkestNits = 0.01f, kKneeShare = 0.94f;  // of the display's peak
-    Status status = EnsureNumbers(device_, statistics_, 6, CountsRequest(source.IsProtected()));
+    Status status = EnsureNumbers(device_, statistics_, /*height=*/6, CountsRequest(source.IsProtected()));
     if (status == Status::Ok)
         status = EnsureNumbers(device_, curve_, kEntries, PictureRequest(source.IsProtected()));
     if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), /*isHdr=*/true);
@@ -110,7 +110,7 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
                  .Buffer(*detector_.Histograms())
                  .Buffer(*detector_.Result())
                  .Buffer(*statistics_->MainPlane())
-                 .Set(hundredth, 99 * hundredth, static_cast<float>(hundredth) / 2)
+                 .Set(/*black=*/hundredth, /*white=*/99 * hundredth, static_cast<float>(hundredth) / 2)
                  .Run({256, 1}, {256, 1});
     if (status != Status::Ok) return status;
     status = KernelLaunch(device_, KernelName::MakeToneCurve)
@@ -144,14 +144,14 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
                               .Buffer(*detector_.Histograms())
                               .Buffer(*detector_.Result())
                               .Set(SceneChangeDetector::kZones, static_cast<int32_t>(levels[0]),
-                                   static_cast<int32_t>(levels[1]), 0, 16, 64)
+                                   static_cast<int32_t>(levels[1]), /*threshold=*/0, /*left=*/16, /*top=*/64)
                               .Run({256, 1}, {256, 1});
     if (status != Status::Ok) return status;
     return KernelLaunch(device_, KernelName::DrawToneCurve)
         .Image(*luma, compute::ChannelOrder::R, type)
         .Image(*chroma, compute::ChannelOrder::RG, type)
         .Buffer(*curve_->MainPlane())
-        .Set(1024u, 256u, 0, 255, 0, 768)
+        .Set(/*entries=*/1024u, /*values=*/256u, /*darkest=*/0, /*brightest=*/255, /*left=*/0, /*top=*/768)
         .Run({1024, 1}, {256, 1});
 }
 
@@ -175,11 +175,11 @@ Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
         .Set(WholeCorners(light.from), WholeCorners(light.to))
         .Image(*target, OrderOfRgb(light.target->GetFormat()))
         .Data(FlatRows(matrices.fromXyz))
-        .Set(display.most, std::min(display.least, kMostBlack), kMapsGamut, isSdr ? 1 : 2,
+        .Set(display.most, std::min(display.least, kMostBlack), kMapsGamut, /*output=*/isSdr ? 1 : 2,
              int32_t{keepsTones}, kUnchanged, kUnchanged, kUnchanged, brightest)
         .Data(FlatRows(matrices.toTarget))
         .Run(static_cast<uint64_t>(light.to.right - light.to.left),
-             static_cast<uint64_t>(light.to.bottom - light.to.top), kGroup, 2);
+             static_cast<uint64_t>(light.to.bottom - light.to.top), kGroup, /*dimensions=*/2);
 }
 
 }  // namespace mmd

@@ -231,7 +231,7 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     hasAnyBar_ = down.areFound || across.areFound;
     hasBars_ = hasAnyBar_ && AreBarsEven(settings);
     const std::span lines(rows);
-    const auto sum = [&](size_t index) {  // over all rows, of one of the four lists of `MeasureRows`
+    const auto sum = [&](size_t index) {  // of a list of `MeasureRows`: 2: squares, 3: sums
         const std::span part =
             lines.subspan(index * static_cast<size_t>(height), static_cast<size_t>(height));
         return std::accumulate(part.begin(), part.end(), 0.0);

@@ -501,7 +501,7 @@ CameraPathEstimator::Window CameraPathEstimator::FindSharedWindow(const Path& pa
 /// Smooths the path of the shared motion, and writes the corrections, which lead there from the mean path.
 void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels& models,
                                        StabilizationFrameRecord& record) {
-    Advance(2);
+    Advance(/*paths=*/2);
     Merge(models);
     AddSharedPath(models, ContinuesScene(frame));
     if (frame.restarts) Restart();

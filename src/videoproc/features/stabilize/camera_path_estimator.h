@@ -94,10 +94,9 @@ private:
     std::vector<FrameState> frames_;
     /// The last smooth position of each path, by channel. It stays while the camera doesn't move.
     std::array<std::array<float, 4>, kMostModels> carried_{};
-    std::array<float, 4> strengths_{};  ///< by channel: how far the smooth path is followed
-    /// How far up to ten frames lie from the smooth path, across and down.
-    std::array<PooledVector<float>, 2> deviations_;
-    float shakeRatio_ = 0;  ///< as `DetectShake` computed it last
+    std::array<float, 4> strengths_{};               ///< by channel: how far the smooth path is followed
+    std::array<PooledVector<float>, 2> deviations_;  ///< of up to ten frames from the smooth path, x and y
+    float shakeRatio_ = 0;                           ///< as `DetectShake` computed it last
 };
 
 }  // namespace mmd

@@ -51,7 +51,7 @@ Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRe
                      toYuv = CscMatrix(ColorConversion::RgbToBt709).Rows();
     const auto pixelSize = [](uint32_t size) { return 1 / static_cast<float>(size); };
     const HwSurface& logoPlane = *logo.MainPlane();
-    ConstantList constants = FloatConstants({{1, alpha}});
+    ConstantList constants = FloatConstants({{1, alpha}});  // the shader's, each with its number
     const auto add = [&](uint32_t index, const std::array<float, 4>& value) {
         constants.push_back({index, std::bit_cast<std::array<uint32_t, 4>>(value)});
     };
@@ -61,7 +61,7 @@ Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRe
     }
     add(13, {pixelSize(luma->width), pixelSize(luma->height)});
     add(14, {pixelSize(logoPlane.width), pixelSize(logoPlane.height)});
-    add(9, {0, 1});
+    add(9, {0, 1});  // what for isn't known
     return RunPass(target.Device(), passes::kBlendLogo,
                    {.targets = {even, odd, chroma},
                     .images = {luma, chroma, &logoPlane},

@@ -318,7 +318,7 @@ uint32_t FindNearest(const Cell& cell, std::span<const Cell> peaks) {
     return nearest;
 }
 
-/// Compresses a cost, in three sections with ever smaller slopes: 1, 1/16 and 1/64.
+/// Flattens the lowest and the highest costs: the slope is 1/64 up to 520, 1 up to 9283, and then 1/16.
 int32_t Flatten(int32_t cost) {
     return std::max(std::min(cost - 512, cost / 16 + 8192),
                     std::min(std::max(cost - 512, cost / 16 + 8192), cost / 64));

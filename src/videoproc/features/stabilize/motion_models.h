@@ -25,12 +25,10 @@ struct BlockMatch {
 
 /// How the vectors of a search become weighted blocks. A match's cost is the difference of both blocks.
 struct MatchOptions {
-    /// The least span between the costs of a block. Blocks below it are flat, and get less weight.
-    float leastSpan = 8196;
-    /// The highest weight of blocks that don't move with the others, if `capsDoubtful`.
-    float doubtfulWeight = 0;
+    float leastSpan = 8196;    ///< between a block's costs; flat blocks have less, and get a lower weight
+    float doubtfulWeight = 0;  ///< the most for blocks that don't move with the others, if `capsDoubtful`
     bool capsDoubtful = true;
-    bool flattensCosts = false;  ///< very high costs count as little more than high ones
+    bool flattensCosts = false;  ///< the lowest and the highest costs hardly differ
     /// Pixels of the level at its edges in which blocks don't count, if `hasMargins`.
     std::array<float, 2> margins{};
     bool hasMargins = false;
@@ -67,9 +65,8 @@ struct ModelSettings {
     int32_t peakRadius = 2;        ///< half pixels by which the vectors of two models differ at least
 };
 
-/// Finds a motion for each group of blocks that move alike, where blocks tend to stay in the group of the
-/// blocks near them in the picture before. The first model stands still, if there is more than one. `width`
-/// is that of the whole picture, in pixels.
+/// Finds a motion for each group of blocks that move alike. Blocks tend to join the group that was near them
+/// in the picture before. The first of several models stands still. `width`: of the whole picture, in pixels.
 MotionModels FindModelsByNeighbours(PooledVector<BlockMatch>& blocks, std::span<const BlockMatch> before,
                                     const ModelSettings& settings, float width);
 /// Finds a motion for each of the most frequent vectors, from the blocks with similar ones.

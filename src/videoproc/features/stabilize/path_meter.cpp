@@ -39,11 +39,12 @@ private:
     std::vector<Bar> bars_;
 };
 
-/// For separate parts. `code`: strength and fading (4 bits each, from the lowest on), then 3 for the share of
-/// blocks and 1 for a mark: of the first model, the second, all others. `flags`: 1: a gap, 2: a still camera.
+/// Shows separate parts. From the right: strength, fading, blocks without a model, then those of each model.
+/// `code` has 4 bits for each of the first two, then 3 and a mark for the first model, the second (if
+/// strong), and no model (if too many). `flags`: 1: the path has a gap, 2: the camera is still.
 Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     Bars bars;
-    bars.AddPanel(kBarDistance * models + 24);
+    bars.AddPanel(kBarDistance * models + 24);  // three bars, one for each model, and the edges
     bars.AddLevel(13, 64, 64 * (code & 15) / 15);
     bars.AddLevel(18, 64, 64 * (code >> 4 & 15) / 15);
     for (uint32_t k = 0; k < models; ++k) {
@@ -58,16 +59,17 @@ Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     return bars;
 }
 
-/// For a shared motion: `code` has 4 bits for each channel's strength; `flags` is from `PackFlags`.
+/// Shows a shared motion: how far scale, angle, across and down are stabilised (4 bits of `code` each), and
+/// `flags`: a gap, no strong model, a gap in spite of one, a restart, a still camera, each strong model.
 Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
     constexpr uint32_t kFlagPositions[] = {28, 23, 18, 13, 33};
     Bars bars;
-    bars.AddPanel(34);
+    bars.AddPanel(34);  // five bars and the edges
     for (uint32_t k = 0; k < 4; ++k)
         bars.AddLevel(28 - kBarDistance * k, 64, 64 * (code >> (4 * k) & 15) / 15);
     for (uint32_t i = 0; i < std::size(kFlagPositions); ++i)
         bars.AddMark((flags >> i & 1) != 0, kFlagPositions[i], 78);
-    bars.AddLevel(33, 44, 44 * (code >> 16 & 15) / 15, kDark);
+    bars.AddLevel(33, 44, 44 * (code >> 16 & 15) / 15, kDark);  // empty: nothing sets these bits
     for (uint32_t k = 0; k < models; ++k)
         bars.AddMark((flags >> (5 + k) & 1) != 0, 33, 73 - kBarDistance * k);
     return bars;
@@ -81,14 +83,14 @@ uint32_t PackShade(Shade shade, SurfaceFormat format) {
 
 }  // namespace
 
-/// Draws the bars that developers want, by what the path estimator has packed into `newest`.
+/// Draws bars that show developers how strongly the video is stabilised, and by which models of motion.
 Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features) {
     constexpr uint32_t kShownModels = 4, kParts = 1, kShared = 2, kHeight = 79;
     if (!features.Tuned("ShakeMeter", false)) return Status::Ok;
     const uint32_t models = std::min(features.Tuned("ShakeMeterBars", kShownModels), kShownModels);
     const uint32_t style = features.Tuned("ShakeMeterStyle", kShared);
     const uint32_t width = target.GetWidth(), height = target.GetHeight();
-    const uint32_t needed = style == kParts ? kBarDistance * models + 24 : 34;
+    const uint32_t needed = style == kParts ? kBarDistance * models + 24 : 34;  // the panel's
     if ((style != kParts && style != kShared) || height <= kHeight || width <= needed) return Status::Ok;
     const Bars bars = style == kParts ? ShowParts(newest.code, newest.flags, models)
                                       : ShowShared(newest.code, newest.flags, models);

@@ -10,7 +10,7 @@ namespace mmd {
 class FeatureSettings;
 
 /// How a camera's path is found and smoothed. Arrays of four are for the channels of `CameraMotion`: scale,
-/// angle, across and down. Distances are in widths of the picture.
+/// angle, across and down. Distances are in widths of the picture. How the defaults were found isn't known.
 struct PathSettings {
     /// Whether a picture's parts have a motion each, or all share the motion of the camera.
     enum class Kind : uint8_t { SeparateParts, SharedMotion };
@@ -23,7 +23,7 @@ struct PathSettings {
     uint32_t delay = 1;  ///< frames by which output is delayed, to know where the camera goes
 
     // Which motion counts.
-    uint32_t changeLimit = 211;          ///< `SearchedFrame::change` from which on another scene begins
+    uint32_t changeLimit = 211;          ///< change of brightness, up to 1023, that begins a scene
     bool ignoresUnreliable = false;      ///< ignores models that don't fit their blocks
     float mergeDistance = 2.5f / 1920;   ///< models that differ by less are merged
     float strongShare = 2;               ///< per cent of all weights that make a model strong
@@ -40,7 +40,7 @@ struct PathSettings {
     uint32_t degree = 2;                             ///< of the polynomial, 0 to 2
     float fitErrorLimit = 0.05f;                     ///< positions that it misses by more are removed
     float keptShare = 1;       ///< the part of all weights that has to stay; 1: the path is fitted only once
-    uint32_t fitRounds = 813;  ///< the most positions that are removed
+    uint32_t fitRounds = 813;  ///< the most positions that are removed; paths have only 256
     bool usesWeights = true;   ///< positions count by the weight of their blocks
 
     // How far the smooth path is followed.

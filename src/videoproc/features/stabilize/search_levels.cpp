@@ -151,7 +151,7 @@ SearchLevels DoubleLevels(const LevelSettings& settings) {
     }
     std::ranges::reverse(all.levels);
     for (size_t i = 0; i < all.levels.size(); ++i) all.levels[i].index = static_cast<uint32_t>(i);
-    ChooseLevels(all, settings, all.levels.size() < 3 ? 0 : all.levels.size() - 3);
+    ChooseLevels(all, settings, all.levels.size() < 3 ? 0 : all.levels.size() - 3);  // the third smallest
     // The coarsest level has few blocks, so it gets one more in each direction, which reach its edges.
     SearchLevel& coarsest = all.levels[all.coarsest];
     coarsest.blocks = ++coarsest.across * ++coarsest.down;
@@ -179,7 +179,7 @@ SearchLevels HalveLevels(const LevelSettings& settings) {
         width = std::max(width / 2, 1u);
         height = std::max(height / 2, 1u);
     } while (all.levels.back().down > 2 * settings.smallest[1] && all.levels.size() < SearchLevels::kMost);
-    ChooseLevels(all, settings, 0);
+    ChooseLevels(all, settings, /*finest=*/0);
     return all;
 }
 

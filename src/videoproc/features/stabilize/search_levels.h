@@ -16,10 +16,9 @@ struct SearchLevels {
     static constexpr size_t kMost = 10;
 
     std::vector<programs::SearchLevel> levels;
-    size_t coarsest = 0;  ///< level at which the search begins
-    size_t finest = 0;    ///< level at which it ends
-    /// Blocks of the coarsest level, across and down, without half ones at its edges.
-    std::array<uint32_t, 2> grid{};
+    size_t coarsest = 0;             ///< level at which the search begins
+    size_t finest = 0;               ///< level at which it ends
+    std::array<uint32_t, 2> grid{};  ///< blocks of the coarsest level, without half ones at its edges
 
     const programs::SearchLevel& operator[](size_t level) const { return levels[level]; }
 };

@@ -121,6 +121,7 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
         if (levels_[i].width <= BorderDetector::kMostWidth &&
             levels_[i].height <= BorderDetector::kMostHeight)
             borderLevel_ = i;
+    // Also makes larger pictures than are searched, from which the others are scaled down step by step.
     for (size_t i = levels_.coarsest + 1; i-- > std::min<size_t>(levels_.finest, 1);) {
         const uint32_t width = levels_[i].width, height = levels_[i].height;
         const Status status =
@@ -335,7 +336,7 @@ std::optional<BlockMotion> StabilizationFeature::Motion() const {
                        *stages_[finest].picture->MainPlane()};
 }
 
-/// Searches a single level. Vectors go through other memory if the caller's is too small for the search.
+/// Searches one level, for applications' commands and for tools. Copies vectors if their memory is too small.
 Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     const HwSurface *now = FindPlane(comparison.now, 0), *before = FindPlane(comparison.before, 0);
     if (!now || !before) return Status::Failed;
@@ -346,6 +347,7 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     settings.finest = static_cast<int32_t>(comparison.level);
     const SearchLevels levels = comparison.findsParts ? HalveLevels(settings) : DoubleLevels(settings);
     SearchLevel level = levels[levels.coarsest];
+    // `DoubleLevels` has added a column and a row that reach the edges, as this is its coarsest level.
     if (comparison.leavesEdges && !comparison.findsParts) {
         level.blocks = --level.across * --level.down;
         level.isCentred = 1;
@@ -378,7 +380,7 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     if (status != Status::Ok) return status;
     const PerfScope section(
         device, comparison.findsParts ? perf_section::kSearchBlocks : perf_section::kSearchBlocksByOlder);
-    status = SearchBlocks(device, {*vectors, *now, *before, *predictors->MainPlane()}, level, 0);
+    status = SearchBlocks(device, {*vectors, *now, *before, *predictors->MainPlane()}, level, /*mode=*/0);
     if (status == Status::Ok && own) status = ReadCounts(*own, bytes);
     return status == Status::Ok && own ? WriteBytes(comparison.vectors, bytes, VideoSurface::kWriteOnly)
                                        : status;

@@ -97,8 +97,7 @@ private:
     bool isActive_ = false;                          ///< the last picture was searched
     Method method_{};                                ///< of the last picture
     bool foundPath_ = false;                         ///< `findsPath` of the last picture
-    /// The finest level that `BorderDetector` takes; empty if there is none.
-    std::optional<size_t> borderLevel_;
+    std::optional<size_t> borderLevel_;              ///< the finest that `BorderDetector` takes, if any
     BorderDetector borders_;
     CameraPathEstimator estimator_;
     OwnedSurface scratch_;  ///< for `SmoothVectors`
@@ -106,7 +105,7 @@ private:
     BlockView view_;
 };
 
-/// A single search between two pictures.
+/// A single search between two pictures, for applications that stabilise videos themselves, and tools.
 struct PictureComparison {
     VideoSurface& vectors;  ///< gets a `BlockVector` for each block
     VideoSurface& now;

@@ -127,7 +127,7 @@ StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const Stabilizat
     return frames;
 }
 
-/// Draws one plane, from a single frame or from all, as `SteadySettings::mode` says.
+/// Draws one plane, from a single frame or, in the modes 3 and 4, from all, which fill each other's gaps.
 Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const Frames& all,
                                        const StabilizationFrameRecord& record,
                                        const SteadySettings& settings) {
@@ -227,7 +227,7 @@ Status StabilizationOverlay::Draw(VideoSurface& target, VideoSurface& source,
                                   uint32_t taken, const std::optional<SurfaceRect>& part) {
     const PerfScope section(device_, perf_section::kStabilizationOverlay);
     Status status = Status::Ok;
-    if (!weights_) status = WriteWeights(device_, weights_, {1, 1}, 1);
+    if (!weights_) status = WriteWeights(device_, weights_, /*ratios=*/{1, 1}, /*strength=*/1);
     if (ring_.Count() == 0) taken = std::max(taken, 1u);
     for (; status == Status::Ok && taken > 0; --taken) status = Keep(source);
     if (status != Status::Ok) return status;
