@@ -195,7 +195,7 @@ Status PremultipliedGraphics::Brighten(Atlas& atlas, Compositor& compositor, con
     brightenStep_.colors = colors;
     brightenStep_.inputs = {{.surface = &plain, .colorimetry = colors.colorimetry}};
     // Programs have a matrix, and so a gain, for videos only.
-    ReadRgbAsVideo(brightenStep_.inputs[0], true, FrameLayer::kAdditiveGain);
+    ReadRgbAsVideo(brightenStep_.inputs[0], /*isRedFirst=*/true, FrameLayer::kAdditiveGain);
     return compositor.Draw({&brightenStep_, 1});
 }
 

@@ -53,7 +53,7 @@ bool ComposePlan::PlanOneByOne(std::span<const FrameLayer> layers, StepMaker& ma
         const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, maker);
         if (parts_.empty()) continue;
-        const bool ignoresTarget = i == 0 || layer.IsOpaque();
+        const bool ignoresTarget = i == 0 || layer.IsOpaque();  // else null, for its content, lies below
         if (!Add(ignoresTarget ? Stack{&layer} : Stack{nullptr, &layer}, parts_, maker)) return false;
     }
     return true;
@@ -108,7 +108,7 @@ bool ComposePlan::AddTranslucent(const FrameLayer& layer, StepMaker& maker) {
     if (!Merge(layer, maker)) {
         covered_ = parts_;
         for (const PixelRect& area : uncovered_) SubtractRect(covered_, area);
-        if (!Add({nullptr, &layer}, covered_, maker)) return false;
+        if (!Add({/*target*/ nullptr, &layer}, covered_, maker)) return false;
     }
     return uncovered_.empty() || Add({&layer}, uncovered_, maker);
 }
@@ -185,7 +185,7 @@ bool ComposePlan::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker)
         covered_.insert(covered_.end(), uncovered_.begin(), uncovered_.end());
     }
     filled_ = covered_;
-    return covered_.empty() || Add({}, covered_, maker);
+    return covered_.empty() || Add({}, covered_, maker);  // a step without layers draws black
 }
 
 }  // namespace mmd

@@ -219,7 +219,7 @@ void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t pla
             if (input.isVideo && input.surface->GetFormat() != SurfaceFormat::YUY2) add(input);
     };
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(peakFactor(input)); });
-    if (planarVideos == 0) launch.Set(1.0f);
+    if (planarVideos == 0) launch.Set(1.0f);  // kernels without such videos take a factor, too
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(int32_t{IsP010(*input.surface)}); });
 }
 

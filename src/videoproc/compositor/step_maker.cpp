@@ -33,7 +33,7 @@ FixedList<SurfaceRect, kMostComposed> SourcesOf(StepLayers layers, const PixelRe
 /// Counts the layers of each kind. Returns nothing if there are too many, or they aren't in the order that
 /// programs draw: a colour or graphics, then videos, then more graphics.
 std::optional<ComposedLayers> CountLayers(StepLayers layers, const VideoSurface& target) {
-    if (layers.empty()) return ComposedLayers{.hasColor = true};
+    if (layers.empty()) return ComposedLayers{.hasColor = true};  // black
     ComposedLayers counts;
     counts.hasColor = IsColor(layers[0]);
     counts.graphicsBelow = !counts.hasColor && !IsVideo(layers[0], target);

@@ -96,7 +96,7 @@ bool Shrinks(const FrameLayer& layer) {
            layer.source.bottom - layer.source.top > bottom - top;
 }
 
-/// `ComposingReport::frameRateConversion` for each `RateRatio`.
+/// `ComposingReport::frameRateConversion` for each `RateRatio`: none, 24 to 60 and 30 to 60 frames a second.
 constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
 
 /// Returns the area to compose if the frame is converted for its output later. Each pass of a composition
@@ -273,7 +273,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         RunFeatures(view, target);
         layers.isReady = true;
     }
-    if (layers.all.empty()) layers.Add({.destination = target_});
+    if (layers.all.empty()) layers.Add({.destination = target_});  // black
     // The user may have chosen a range for video, known since `Announce`, which the matrices don't have yet.
     const FrameFacts frame{.format = target.GetFormat(),
                            .gamma = GetOutputCurve(device_).exponent,

@@ -217,7 +217,7 @@ Status CountEdgesJob(const Job& job) {
 }
 
 constexpr JobRow kAdaptationRows[] = {
-    // job, surfaces, words, function, needs: `memory` has a surface's number and its least bytes
+    // job, surfaces, words, function, needs: `chroma` has a bit per surface, `memory` {surface, least bytes}
     {Shader::CopyRows, 2, 0, CopyRowsJob},
     {Shader::FindFlatChroma, 2, 0, FlatChromaJob, {.chroma = 0b1}},
     {Shader::DrawSmoothChroma, 4, 7, SmoothChromaJob, {.chroma = 0b1001, .memory = {{{2, kTable}}}}},

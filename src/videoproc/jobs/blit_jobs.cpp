@@ -140,7 +140,7 @@ Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const S
     if (kind == 1) return WriteCubicWeights(job.device, weights);
     const std::array ratios = RatiosOf(from, to);
     if (kind != 2 || !(ratios[0] > 0) || !(ratios[1] > 0)) return Status::Failed;
-    return WriteFittedWeights(job.device, weights, ratios, 0);
+    return WriteFittedWeights(job.device, weights, ratios, /*sharpness=*/0);
 }
 
 // These jobs always run the shader that they are named after, even where a blit would choose a better one.
@@ -325,7 +325,7 @@ Status ScalePlaneByKernel(const Job& job) {
 
 // The two passes of `DirectionalScaler`, which doubles pictures along edges.
 
-constexpr EdgeRule kJobEdges{.slope = 33, .offset = 199.5f, .isBilinear = true};
+constexpr EdgeRule kJobEdges{.slope = 33, .offset = 199.5f, .isBilinear = true};  // as tools expect
 
 Status DoubleLinesOf(const Job& job) { return DoubleLines(job[0], job[1], job[1].GetHeight(), kJobEdges); }
 
@@ -334,7 +334,7 @@ Status DoubleColumnsOf(const Job& job) {
     const SurfaceRect all = WholeRect(job[0]);
     const SurfaceRect picture{0, 0, all.bottom, all.right / 2};
     return DoubleColumns(job[2], job[0], job[1], {0, 0, 2 * all.bottom, all.right}, picture,
-                         {StandardMatrix(job), 1, kJobEdges});
+                         {StandardMatrix(job), /*gamma=*/1, kJobEdges});
 }
 
 /// Answers which programs the GPU has: a `JobProgram` for each shader, which all draw up to family 125.
@@ -381,7 +381,7 @@ Status Compose(const Job& job) {
 constexpr JobNeeds kByTaps{.moreSurfaces = MoreSurfaces::Ignored, .rects = JobRects::WholeNumbers};
 constexpr JobRow kRows[] = {
     // job, surfaces, words (1071: three for each of 357 shaders), function, needs, answer
-    {Shader::Copy, 2, 11, Copy, {.kernelWords = 9, .rects = JobRects::Numbers}},
+    {Shader::Copy, 2, 11, Copy, {.kernelWords = 9, .rects = JobRects::Numbers}},  // kernels don't rotate
     {Shader::OverlayOnPlaneOld, 2, 0, BlendDrawn, {.chroma = 0b1}},
     {Shader::OverlayOnPlane, 2, 0, Blend, {.moreSurfaces = MoreSurfaces::IgnoredWithKernels}},
     {Shader::OverlayOnYuy2, 2, 0, Blend, {.moreSurfaces = MoreSurfaces::IgnoredWithKernels}},

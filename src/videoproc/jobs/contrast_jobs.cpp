@@ -239,7 +239,7 @@ Status DelayJob(const Job& job) {
 }
 
 constexpr JobRow kContrastRows[] = {
-    // job, surfaces, words, function, needs, answer
+    // job, surfaces, words, function, needs (`chroma`: a bit per surface; `memory`: surface, bytes), answer
     {Shader::FindBlockMeans, 2, 0, BlockMeansJob},
     {Shader::FindBlockRanges, 2, 0, Reduce<passes::kBlockRanges, 1>},
     {Shader::FindBlockSteps, 2, 0, BlockStepsJob},

@@ -89,7 +89,7 @@ Status Deinterlace(const Job& job) {
 }
 
 constexpr JobRow kFieldJobRows[] = {
-    // job, surfaces, words, function, needs, answer
+    // job, surfaces, words, function (`true`: named after a kernel), needs (bytes of the word), answer
     {Shader::DeintMotion, 6, 1, Deinterlace<DeintProgram::Motion>, {.wordBytes = 3}, AnswerByKernels},
     {Shader::DeintMotionChroma,
      6,

@@ -71,7 +71,7 @@ Status SearchVideoWithModel(const Job& job) {
                                         .field = {job.Plane(2), job.Plane(5)},
                                         .model = job.Plane(3),
                                         .last = job.Plane(4),
-                                        .isAhead = job.words[1] != 0,
+                                        .isAhead = job.words[1] != 0,  // the first word is reserved
                                         .sceneChange = job.Plane(6),
                                         .findsHalves = job.words[2] != 0,
                                         .hasVectors = job.words[3] != 0});
@@ -188,7 +188,7 @@ Status MergeMasksJob(const Job& job) {
                                    .pixel = static_cast<float>(job.words[0]),
                                    .share = job.Number(1),
                                    .block = job.words[2]},
-                                  nullptr);
+                                  /*area=*/nullptr);
 }
 /// Tools also give a seventh surface and a fourth word, which no program reads.
 Status InterpolateByOlder(const Job& job) {
@@ -207,7 +207,7 @@ Status InterpolateByOlder(const Job& job) {
                                     .hasHistory = job.words[0] != 0,
                                     .usesStill = job.words[1] != 0,
                                     .drawsMarks = false},
-                                   job.words[2] != 0, nullptr);
+                                   /*usesHidden=*/job.words[2] != 0, /*area=*/nullptr);
 }
 Status CorrectOlderVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6}) || !IsShift(job.words[2]) || !IsShift(job.words[3]) ||

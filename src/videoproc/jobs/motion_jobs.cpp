@@ -167,7 +167,7 @@ Status MoveVectors(const Job& job) {
     const programs::SearchLevel grid = DescribeGrid(now.GetWidthInFormat(HwFormat::R8), now.height);
     if (!HasBytes(vectors, grid.blocks * sizeof(programs::BlockVector))) return Status::Failed;
     return MoveToHalfPixels(job.device, {vectors, now, job.Plane(2), job.Plane(3), job.Plane(4)},
-                            {grid.across, grid.down}, {kBlock / 4, kBlock}, 0);
+                            {grid.across, grid.down}, /*groupSize=*/{kBlock / 4, kBlock}, /*margin=*/0);
 }
 
 // Draw stabilised pictures. In jobs, they aren't transformed.
@@ -185,7 +185,7 @@ Status WarpPicture(const Job& job) {
                                   .source = from,
                                   .area = WholeRect(from),
                                   .outside = PlaneOutside::Border,
-                                  .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f},
+                                  .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f},  // black
                                   .comparison = {.zoom = 0}});
 }
 /// Surfaces: target, seven frames, weights of the filter.
@@ -208,7 +208,7 @@ Status FusePicture(const Job& job) {
     if (!areAlike || !HoldsPlane(fusion.target, *fusion.frames[0])) return Status::Failed;
     if (shader == Shader::FuseLumaCompared || shader == Shader::FuseChromaCompared)
         return FusePlanes(job.device, fusion, PlaneComparison{.weight = 1, .zoom = 1});
-    return FusePlanes(job.device, fusion, true);
+    return FusePlanes(job.device, fusion, /*byKernel=*/true);
 }
 
 constexpr JobRow kMotionRows[] = {
@@ -218,7 +218,7 @@ constexpr JobRow kMotionRows[] = {
     {Shader::WarpLuma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},
     {Shader::WarpChroma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},
     {Shader::FuseLuma, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
-    {Shader::FuseChroma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},
+    {Shader::FuseChroma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},  // tools expect this
     {Shader::FuseLumaCompared, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
     {Shader::FuseChromaCompared, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
     {Shader::MeasureRows, 2, 0, MeasurePictureRows},

@@ -70,7 +70,7 @@ Status Halve(const Job& job) {
     const auto run = keepsSize ? SmoothHalfLuma : HalveLuma;
     return run(job.device, job.Plane(0), job.Plane(1), job.Number(0), job.Number(1));
 }
-/// Surfaces: steps between coded blocks, luma. `LimitSteps` then has its result as the second surface.
+/// Surfaces: steps between coded blocks, luma. `LimitSteps` has steps second, and limits them to 1/16.
 Status FindSteps(const Job& job) { return FindBlockSteps(job.device, job.Plane(0), job.Plane(1)); }
 Status LimitSteps(const Job& job) { return LimitBlockSteps(job.device, job.Plane(0), job.Plane(1), 0.0625f); }
 

@@ -191,7 +191,7 @@ Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
     const bool takesOne = device.Get<ShaderLibrary>().HasProgram(fusesOne);
     const FusionDraw draw(fusion, takesOne ? 1 : PlaneFusion::kFrames);
     const Shader fusesSeven = isLuma ? Shader::FuseLuma : Shader::FuseChroma;
-    return draw.Run(device, takesOne ? fusesOne : fusesSeven, draw.MakeConstants(1, false));
+    return draw.Run(device, takesOne ? fusesOne : fusesSeven, draw.MakeConstants(1, /*isCompared=*/false));
 }
 
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
@@ -199,7 +199,7 @@ Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneCompa
     // A gain below 1 enlarges what lies between the bars.
     const float gain = fusion.hasBars ? TweaksOf(device).GetFloat("ShakeBarGain", 0.9f) : 1;
     const FusionDraw draw(fusion, PlaneFusion::kFrames);
-    Rows rows = draw.MakeConstants(gain, true);
+    Rows rows = draw.MakeConstants(gain, /*isCompared=*/true);
     // Constants 20 and 21: whether the plane is chroma, the comparison's weight, and the original's zoom.
     rows.push_back({isLuma ? 0.0f : 1.0f, comparison.weight});
     rows.push_back({gain * comparison.zoom});

@@ -102,7 +102,7 @@ KernelLaunch& KernelLaunch::Data(std::span<const float> values) {
 }
 
 KernelLaunch& KernelLaunch::Local(uint32_t bytes) {
-    if (isReady_) NoteFailure(objects_.kernel->SetArg(next_++, bytes, nullptr));
+    if (isReady_) NoteFailure(objects_.kernel->SetArg(next_++, bytes, nullptr));  // null: shared memory
     return *this;
 }
 
@@ -136,7 +136,7 @@ void KernelLaunch::NoteFailure(compute::CallStatus status) {
 
 Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group, uint32_t dimensions,
                          const std::source_location& place) {
-    if (group == 0) return Enqueue(2, {width, height, 1}, nullptr, {}, place);
+    if (group == 0) return Enqueue(/*dimensions=*/2, {width, height, 1}, /*group=*/nullptr, {}, place);
     const auto whole = [group](uint64_t items) { return AlignUp(items, group); };
     const Size groups{group, group, 1};
     return Enqueue(dimensions, {whole(width), whole(height), 1}, &groups, {}, place);

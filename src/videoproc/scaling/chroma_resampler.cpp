@@ -14,8 +14,8 @@ const HwSurface& ChromaResampler::Centered(VideoSurface& picture, const TextureS
     const HwSurface& own = *FindPlane(picture, 1);
     if (std::fabs(siting.right) < kLeast && std::fabs(siting.below) < kLeast) return own;
     // If there is no memory for the copy, a picture with slightly shifted chroma is better than none.
-    if (EnsureChroma(device_, copy_, own.width, own.height, true, NeedsProtection(target, picture)) !=
-        Status::Ok)
+    if (EnsureChroma(device_, copy_, own.width, own.height, /*isDeep=*/true,
+                     NeedsProtection(target, picture)) != Status::Ok)
         return own;
     const HwSurface& resampled = *copy_->MainPlane();
     return Move(resampled, picture, shown, siting) == Status::Ok ? resampled : own;

@@ -176,8 +176,8 @@ Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const Surf
     // The kernel scales a single plane. Without it, both are scaled, even if only luma is needed.
     const bool isLuma = planes == Planes::Luma;
     if ((isLuma || (UsesKernels(device_) && IsTwoPlane420(target.GetFormat()))) &&
-        taps.ScaleByKernel(target, picture, to, from, 0, step) == Status::Ok &&
-        (isLuma || taps.ScaleByKernel(target, picture, to, from, 1) == Status::Ok))
+        taps.ScaleByKernel(target, picture, to, from, /*plane=*/0, step) == Status::Ok &&
+        (isLuma || taps.ScaleByKernel(target, picture, to, from, /*plane=*/1) == Status::Ok))
         return Status::Ok;
     return stage.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88,
                               IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
@@ -188,7 +188,7 @@ Status PictureReader::ScaleSeparately(ReadPicture& read, const DownscalePlan& si
                                       const PictureSize& wanted, Buffers& buffers) {
     const SurfaceRect twice{0, 0, 2 * wanted[0], 2 * wanted[1]};
     const DownscalePlan chromaSizes =
-        PlanDownscale(SizeOf(read.part), SizeOf(twice), downscale_rules::kChroma, 2);
+        PlanDownscale(SizeOf(read.part), SizeOf(twice), downscale_rules::kChroma, /*subsampling=*/2);
     ReadPicture chromaPart = read;
     Status status = Downscale(read, sizes, Planes::Luma, buffers);
     if (status == Status::Ok) status = Downscale(chromaPart, chromaSizes, Planes::Chroma, buffers);

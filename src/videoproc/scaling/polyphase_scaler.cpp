@@ -285,7 +285,7 @@ Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, c
     // `Adaptive` has no weights for chroma, which the sampler scales.
     const bool changesDepth = GainBetween(destination, source) != 1;
     if (changesDepth && filter == ScalerFilter::Adaptive) filter = ScalerFilter::Taps88;
-    Request request{destination, source, to, from, FindShader(device_, filter, false)};
+    Request request{destination, source, to, from, FindShader(device_, filter, /*toRgb=*/false)};
     if (changesDepth && request.shader && request.shader->tables == 0) return Status::NotSupported;
     request.step = step;
     return Run(request, nullptr);
@@ -293,7 +293,7 @@ Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, c
 
 Status PolyphaseScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                    const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors) {
-    Request request{destination, source, to, from, FindShader(device_, filter, true)};
+    Request request{destination, source, to, from, FindShader(device_, filter, /*toRgb=*/true)};
     request.gamma = colors.GammaFor(device_);
     const CscMatrix scaled = colors.matrix.For(source, destination);
     return Run(request, &scaled);
@@ -440,7 +440,7 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
                                       const SurfaceRect& from, size_t plane, ScalerStep step) {
     const HwSurface* const target = FindPlane(destination, plane);
     if (!target || !FindPlane(source, plane)) return Status::Failed;
-    Request request{destination, source, to, from, nullptr};
+    Request request{destination, source, to, from, /*shader=*/nullptr};
     request.step = step;
     const Status status =
         RunKernel(request, plane, *target, source.GetChromaSiting(), destination.GetChromaSiting());
@@ -505,7 +505,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
 /// Scales chroma and centres it, by a kernel. If it is only moved, the GPU sampler's four taps do as well.
 Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                                     const SurfaceRect& from, const ChromaSiting& siting) {
-    const ShaderPass pass = passes::ScaleByTaps(false);
+    const ShaderPass pass = passes::ScaleByTaps(/*hasBorder=*/false);
     const bool prefersKernel = UsesKernels(device_) || !to.HasSizeOf(from);
     if ((prefersKernel && KernelsOf(device_).Find(KernelName::ScaleChroma)) ||
         !device_.Get<ShaderLibrary>().HasProgram(pass.shader))

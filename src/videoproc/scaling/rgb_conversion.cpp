@@ -72,7 +72,7 @@ const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
                       NeedsProtection(destination, source)) != Status::Ok)
         return pairs;
     const SurfaceRect all = WholeRect(pairs);
-    const float right = ChromaShift({2, 1})[0];
+    const float right = ChromaShift({2, 1})[0];  // in elements of two pixels
     const HwSurface& moved = *kept->MainPlane();
     const SurfaceRect part{right, 0, all.right + right, all.bottom};
     return MovePixels(moved, pairs, all, part, SizeUpTo(pairs, all)) == Status::Ok ? moved : pairs;

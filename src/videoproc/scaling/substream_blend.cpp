@@ -97,7 +97,7 @@ Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRe
         return DrawOver(plane, pass, over, from, to, pixels);
     };
     const HwSurface& first = *FindPlane(video, 0);
-    if (video.GetFormat() == SurfaceFormat::YUY2) return blend(passes::kOverlayOnYuy2, first, 2);
+    if (video.GetFormat() == SurfaceFormat::YUY2) return blend(passes::kOverlayOnYuy2, first, /*pixels=*/2);
     if (video.GetFormat() == SurfaceFormat::UYVY) {
         Status status = Status::Ok;
         for (const ShaderPass& pass : passes::kOverlayOnUyvy)

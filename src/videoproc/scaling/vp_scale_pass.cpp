@@ -113,7 +113,7 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
     Shown picture{&source, from};
     if (half_) {
         const Shown half{half_.get(), WholeRect(*half_)};
-        status = ScalePicture(half, half, picture, *firstWeights_, 0);
+        status = ScalePicture(half, half, picture, *firstWeights_, /*rotation=*/0);
         picture = half;
     }
     const Shown target{&destination, to}, scaled{scaled_.get(), WholeRect(*scaled_)};
@@ -135,7 +135,7 @@ Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool
         // Pictures that lose few of their lines look better with less vertical sharpening.
         const float few = TweaksOf(device_).GetFloat("VpScaleFewLines", 1.843f);
         if (ratios[1] >= kRatios[1][0] && ratios[1] < few) {
-            filters_[1].shares[1][1] = 0.1f;
+            filters_[1].shares[1][1] = 0.1f;  // of the second sharpening kernel in the main step
             filters_[1].sharpness = 0;
         }
     }
@@ -148,9 +148,9 @@ Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool
     if (!hasTwoSteps) half_.reset();
     if (status == Status::Ok && hasTwoSteps)
         status = keep(half_, oldSize[0] / filters_[0].firstFactor, oldSize[1] / filters_[1].firstFactor);
-    if (status == Status::Ok && (isNew || !mainWeights_)) status = WriteWeights(mainWeights_, 1);
+    if (status == Status::Ok && (isNew || !mainWeights_)) status = WriteWeights(mainWeights_, /*step=*/1);
     if (status == Status::Ok && hasTwoSteps && (isNew || !firstWeights_))
-        status = WriteWeights(firstWeights_, 0);
+        status = WriteWeights(firstWeights_, /*step=*/0);
     if (status != Status::Ok) filters_ = {};  // so that the next run writes the weights again
     return status;
 }
