@@ -129,7 +129,7 @@ Status BlockDenoiser::DenoiseLuma(const HwSurface& target, const HwSurface& sour
                              .blocks = *blocks_->MainPlane(),
                              .means = *means_->MainPlane(),
                              .sums = *sums_->MainPlane()};
-    Status status = DenoiseBlocks(device_, planes, 2 * motion.blocksAcross,
+    Status status = DenoiseBlocks(device_, planes, 2 * motion.blocksAcross,  // a vector has two elements
                                   {weights[0], weights[1], weights[2], kUnknown});
     if (status == Status::Ok)
         status = ScalePlane(*present->MainPlane(), target, WholeRect(target), WholeRect(target));

@@ -28,7 +28,7 @@ struct BlockPlanes {
     const HwSurface& sums;    ///< passed from `DenoiseBlocks` to `AverageBlocks`; what it holds isn't known
 };
 /// Averages each block of `planes.source` with the last picture where its vector leads. `weights` are a
-/// `BlockWeights` and 0.001, whose meaning isn't known. A row of the picture has `vectorsAcross` vectors.
+/// `BlockWeights` and 0.001, whose meaning isn't known. `vectorsAcross`: twice the blocks in a row.
 Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<float, 4>& weights);
 /// Writes the mean of the first `blockCount` of `planes.blocks` into `planes.means`, which must hold zeros.
@@ -37,7 +37,7 @@ Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t bloc
 /// How strongly `DenoiseBlocks` averages: the first number raises the largest difference that is noise, the
 /// others the share of the last picture. With three times 1, pictures stay as they are.
 using BlockWeights = std::array<float, 3>;
-/// Returns the numbers for a denoising level from 0, for three times 1, to 1.
+/// Returns the numbers for a denoising level: from three times 1 for level 0 to {5, 4, 5} for level 1.
 BlockWeights FindBlockWeights(float level);
 
 /// Denoises a stream by averaging each picture with the last: luma along its motion, chroma in place.

@@ -104,7 +104,7 @@ bool FillChromaTable(const ChromaChange& change, std::span<std::byte, kChromaTab
                 newV = (gain * color.v + 1) * kMiddle;
             }
             if (change.pullsHues) {
-                constexpr float kMiddle = 128;
+                constexpr float kMiddle = 128;  // why `GainOf` has another middle isn't known
                 if (const auto moved = pull.Move({newU / kMiddle - 1, newV / kMiddle - 1})) {
                     newU = moved->u * kMiddle + kMiddle;
                     newV = moved->v * kMiddle + kMiddle;

@@ -8,8 +8,7 @@
 
 namespace mmd {
 
-/// How the chroma of a video changes for any luma. Strengths and saturation, the distance from grey, are 0 to
-/// 1.
+/// How the chroma of a video changes for any luma. Strengths and saturation (distance from grey) are 0 to 1.
 struct ChromaChange {
     bool isVivid = false;  ///< raises saturation, by `vividness`
     struct Vividness {

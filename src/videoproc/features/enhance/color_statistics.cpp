@@ -28,7 +28,7 @@ Status WriteNumbers(VideoSurface& surface, const T& numbers) {
 /// Makes all buffers anew, filled with zeros, but for the luma scale, which begins with 1.
 Status ColorStatistics::MakeMemories(bool isProtected) {
     constexpr std::array<uint32_t, kMemories> kNumbers{
-        3 * kColorBins, kColorBins, kColorBins, kColorBins, 4, 4, 1};
+        3 * kColorBins, kColorBins, kColorBins, kColorBins, 4, 4, 1};  // 32-bit values, by `Memory`
     const SurfaceRequest counts = CountsRequest(isProtected);
     Status status = Status::Ok;
     for (size_t i = 0; i < kMemories && status == Status::Ok; ++i) {

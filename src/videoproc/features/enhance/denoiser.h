@@ -18,9 +18,8 @@ struct DenoiseSettings {
 };
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device);
 
-/// Returns the filter's threshold, in 8-bit steps, for a field or frame with this many pixels. Where a
-/// pixel's surroundings have changed by more since the last picture, something moves: the pixel isn't
-/// denoised.
+/// Returns the filter's threshold, in 8-bit steps, for a field or frame with this many pixels. Pixels whose
+/// surroundings have changed by more since the last picture aren't denoised, as something moves there.
 float FindDenoiseThreshold(float level, uint64_t pixels);
 
 /// One plane of the pictures that the filter reads and writes.

@@ -42,7 +42,7 @@ Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, const DetailMap
                     const std::source_location& place = std::source_location::current()) {
     const uint32_t words = WordsOf(luma), rows = RowsOf(luma, maps).height;
     return launch.Set(static_cast<int32_t>(words), static_cast<int32_t>(rows))
-        .Run(words, rows, group, 3, place);
+        .Run(words, rows, group, /*dimensions=*/3, place);
 }
 
 /// The area of a rectangle, of whole pixels.

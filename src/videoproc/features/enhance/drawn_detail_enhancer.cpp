@@ -237,7 +237,7 @@ Status DrawnDetailEnhancer::Clean(const HwSurface& target, const HwSurface& sour
     constexpr float kLeastWidth = 0.005f;  // the width for the strength 0, which so changes nothing
     return JoinSmallLuma(
         device_, target, {source, smoothHalf, limits},
-        {kLeastWidth, w.width, w.ringingPart, w.ringingOffset, 0, w.blockPart, w.blockOffset});
+        {kLeastWidth, w.width, w.ringingPart, w.ringingOffset, /*unused=*/0, w.blockPart, w.blockOffset});
 }
 
 }  // namespace mmd

@@ -56,7 +56,7 @@ Status ReadTop(VideoSurface& top, Take take) {
     return ReadElements<Element>(top, top.GetWidth(), top.GetHeight(), take);
 }
 
-/// The distance of two elements in texture coordinates, which the shaders that count luma need.
+/// The size of two by two elements in texture coordinates, which the shaders that count luma need.
 constexpr std::array<float, 4> TwoNumbers(uint32_t width, uint32_t height) {
     return {2 / static_cast<float>(width), 2 / static_cast<float>(height)};
 }
@@ -261,7 +261,7 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& picture,
     StartFor(area, Measurement::Statistics, luma.IsProtected());
     if (area_.width == 0 || area_.height == 0) return Status::Ok;
     Status status = EnsureTops(2, SurfaceFormat::X8);
-    if (status == Status::Ok) status = EnsureTops(4, SurfaceFormat::XRGB8888);
+    if (status == Status::Ok) status = EnsureTops(4, SurfaceFormat::XRGB8888);  // the other two
     // The numbers are the first surface in `levels_` and in `tops_`, and what stands outside the picture.
     constexpr Pair kLimits{
         passes::kBlockLimits, passes::kBlockLimitsNext, SurfaceFormat::X8, 0, 0, 0xFFFFFFFF};

@@ -16,8 +16,7 @@ Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface&
 /// Writes two 32-bit values for each line into `lines`: how many small differences it has, and their sum.
 Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                 const HwSurface& differences, const HwSurface& lines);
-/// Writes the mean difference of the quietest lines, where nothing moves, into `level`: a float, in 8-bit
-/// steps.
+/// Writes the mean difference of the quietest lines, where nothing moves, into `level`: 8-bit steps, a float.
 Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount);
 
 /// Measures how noisy a stream is: the GPU compares each picture with the one before, and the CPU reads the

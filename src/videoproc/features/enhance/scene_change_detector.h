@@ -42,8 +42,7 @@ public:
     /// too small to be divided into zones.
     Status Measure(VideoSurface& picture, const SurfaceRect& area, bool isHdr = false);
     /// Returns how much the last two pictures differ in `value`, from 0 to 1; 0 until there are two of the
-    /// same size. Waits for the GPU. A developer's setting writes the number into `picture`, if that isn't
-    /// null.
+    /// same size. Waits for the GPU. A developer's setting draws the number into `picture`, unless null.
     Status GetValue(float& value, VideoSurface* picture = nullptr);
 
     // Memory for other GPU programs; null before the first picture.

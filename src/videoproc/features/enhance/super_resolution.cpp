@@ -136,7 +136,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
     const HwSurface& sums = *sums_->MainPlane();
     const auto first = planes(bands_[0]), second = planes(bands_[1]);
     status = ComputePass(device_, Shader::AddFineBand, pass_tag::kBands)
-                 .Constants(constants(5, near))
+                 .Constants(constants(/*first=*/5, near))
                  .Writes(sums)
                  .Writes(*first[0])
                  .Writes(*first[1], 1)
@@ -145,7 +145,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
                  .Run({across(254), (luma.height + 1) / 2}, kThreads);
     if (status == Status::Ok && settings.bandCount > 1)
         status = ComputePass(device_, Shader::AddMiddleBand, pass_tag::kBands)
-                     .Constants(constants(8, middle))
+                     .Constants(constants(/*first=*/8, middle))
                      .Writes(sums)
                      .Writes(*second[0])
                      .Writes(*second[1], 1)
@@ -157,7 +157,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
                      .Run({across(252), luma.height}, kThreads);
     if (status == Status::Ok && settings.bandCount > 2 && far.strength > 0)
         status = ComputePass(device_, Shader::AddCoarseBand, pass_tag::kBands)
-                     .Constants(constants(5, far))
+                     .Constants(constants(/*first=*/5, far))
                      .Writes(sums)
                      .Reads(luma, 1)
                      .Reads(*second[0])

@@ -11,7 +11,7 @@ namespace mmd {
 std::optional<float> ReadTemporalBlend(const FeatureSettings& settings) {
     if (!settings.IsOn(VqFeature::LCDOverdrive) || !settings.HasShaders({passes::kBlendHistory.shader}))
         return {};
-    return settings.Choices().lrtcCoefficient / 100;
+    return settings.Choices().lrtcCoefficient / 100;  // the user's weight, in percent
 }
 
 /// Mixes `weight` of the picture with the rest of the history, which becomes the same mix.

@@ -67,7 +67,7 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
         .detailLevel = (modes & kSharpens) != 0 ? detail : 0,
         .detailRange = {features.Tuned("dcvLowLevel", (1 - detail) * 50 + 5),
                         features.Tuned("dcvHighLevel", 50.0f)},
-        .table = ReadContrastTableSettings(features, usesKernels, true),
+        .table = ReadContrastTableSettings(features, usesKernels, /*onlyCurve=*/true),
         .keepsChroma = features.Tuned("dcChromaGainOverride", 0u) == 1,
         .showsCurve = features.Tuned("dcCurveGraphOn", false)};
     const float keptZoom =
@@ -116,7 +116,7 @@ Status CombinedEnhancer::Process(VideoSurface& target, VideoSurface& source, con
         // Puts this picture in the place of the last one. Contrast needs its histogram first, which a run
         // into the same target provides; that output is overwritten below.
         if (settings.hasContrast) {
-            status = ChangeLuma(target, source, area, settings, false);
+            status = ChangeLuma(target, source, area, settings, /*isRepeated=*/false);
             ++pictures_;
         }
         if (status == Status::Ok) status = CopyBothPlanes(*delayed_[pictures_ % 2], source);

@@ -38,8 +38,7 @@ public:
     explicit CombinedEnhancer(GpuDevice& device) : device_(device), table_(device) {}
 
     /// Takes the next picture, `source`, and writes the last one into `target`. Both have the same format,
-    /// with two planes. `isRepeated`: `source` is the last picture again, and `target` gets the same as
-    /// before.
+    /// with two planes. `isRepeated`: `source` is the last picture again, and gives the same result.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const CombinedEnhancerSettings& settings, bool isRepeated = false);
     /// After a seek: the next picture is shown without delay, with contrast by its own histogram.

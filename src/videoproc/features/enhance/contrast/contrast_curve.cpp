@@ -153,15 +153,14 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
         level = levels[i] + ((mean - means[i]) * slope + 1024) / 2048;
     }
     level = std::min(std::max(level, levels.back()), levels.front());
-    const int32_t moved = mean <= 240 ? (mean - 238) / 4 : (mean - 235) / 10;
+    const int32_t moved = mean <= 240 ? (mean - 238) / 4 : (mean - 235) / 10;  // percent
     return {std::max(static_cast<uint32_t>(level), tuning.output.low),
             static_cast<uint32_t>(std::max(static_cast<int32_t>(tuning.lowerPercent) + moved, 0))};
 }
 
 /// Draws the curve from statistics: level up to black, a Bezier curve from black to white, and level from
 /// there. With `adaptsToBlocks`, lines to the ends replace the level parts. `reference` bends the curve: its
-/// black and white are the same as the smoothed ones, or from `FollowBlocks`. Returns the slope of the
-/// middle, times `kUnitSlope`.
+/// black and white are smoothed, or from `FollowBlocks`. Returns the middle slope times `kUnitSlope`.
 uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     const auto [low, lowerPercent] = LiftBlack();
     const auto bottom = static_cast<int32_t>(low), top = static_cast<int32_t>(tuning.output.high);
@@ -171,6 +170,7 @@ uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     int32_t lowerShoulder = 0, upperShoulder = 0;
     if (tuning.adaptsToBlocks && tuning.bendsEnds) {
         constexpr int32_t kShoulder = 768;
+        // Up to 24 for a low black (0 from 256 on), and up to 40 for a low mean (0 from 512 on).
         lowerShoulder = ((6144 - 24 * std::min(dark, 256)) >> 8) +
                         ((20480 - 40 * std::min(static_cast<int32_t>(smooth_.mean.Value()), 512)) >> 9);
         if (white != kShoulder)

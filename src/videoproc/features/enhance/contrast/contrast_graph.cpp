@@ -116,7 +116,7 @@ Status DrawContrastGraph(VideoSurface& target, const ContrastGraph& graph) {
 
 /// Draws the curve point by point, as filled rectangles on the target.
 void DrawContrastCurve(VideoSurface& target, const ToneCurve& curve) {
-    PlotCurves(curve, nullptr, CurveDivisor(target),
+    PlotCurves(curve, /*plainCurve=*/nullptr, CurveDivisor(target),
                [&](uint32_t left, uint32_t top, uint32_t right, uint32_t bottom, const GraphColor& color) {
                    right = std::min(right, target.GetWidth());
                    bottom = std::min(bottom, target.GetHeight());

@@ -11,7 +11,7 @@ namespace mmd {
 /// gamma where the GPU has them, else by drawing (`HistogramContrast`).
 class ContrastStage : public EnhancementStage {
 public:
-    explicit ContrastStage(GpuDevice& device) : ContrastStage(device, false) {}
+    explicit ContrastStage(GpuDevice& device) : ContrastStage(device, /*onlyForStabilised=*/false) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;
@@ -47,7 +47,7 @@ private:
 /// without this gamma. It therefore has to come after stabilisation.
 class SteadyGammaStage : public ContrastStage {
 public:
-    explicit SteadyGammaStage(GpuDevice& device) : ContrastStage(device, true) {}
+    explicit SteadyGammaStage(GpuDevice& device) : ContrastStage(device, /*onlyForStabilised=*/true) {}
 };
 
 }  // namespace mmd

@@ -136,6 +136,7 @@ LumaTable ContrastTable::MakeCurveTable(const LumaHistogram& counts, uint32_t pi
         table[i] = static_cast<float>(sum) / 32;
         moved[i] = std::abs(table[i] - static_cast<float>(i));
     }
+    // Lumas count only if more than 1 / 160 of the pixels have them, as in `ContrastEqualiser`.
     gain = MeasureSpreadGain(moved, counts, static_cast<uint32_t>(static_cast<float>(pixels) * 0.00625f));
     return table;
 }

@@ -205,7 +205,7 @@ HistogramMeasures MeasureHistogram(std::span<const float> histogram, uint32_t pi
 void BuildEqualisationCurve(ToneCurve& curve, std::span<const float> histogram,
                             const EqualisationTuning& tuning, const CurveRange& range, uint32_t pixels,
                             const CurveSmoothing& smoothing) {
-    Builder builder(histogram, tuning, range, pixels, false);
+    Builder builder(histogram, tuning, range, pixels, /*isPlain=*/false);
     builder.FindNodes(smoothing);
     builder.Draw(curve);
     if (tuning.rollsOffDark && !tuning.blendsLinear) RollOffDark(curve, range.low);
@@ -213,7 +213,7 @@ void BuildEqualisationCurve(ToneCurve& curve, std::span<const float> histogram,
 
 void BuildPlainEqualisationCurve(ToneCurve& curve, std::span<const float> histogram,
                                  const EqualisationTuning& tuning, const CurveRange& range, uint32_t pixels) {
-    Builder builder(histogram, tuning, range, pixels, true);
+    Builder builder(histogram, tuning, range, pixels, /*isPlain=*/true);
     builder.FindNodes({});
     builder.Draw(curve);
 }

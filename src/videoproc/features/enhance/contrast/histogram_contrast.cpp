@@ -48,8 +48,7 @@ ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
         return std::clamp(features.Tuned(name, usual), 0.0f, 1.0f);
     };
     EqualisationTuning& equalisation = tuning.equalisation;
-    // Mode 0 takes only the equalised curve, others mix it with a straight line. Most defaults depend on
-    // that.
+    // Mode 0 takes only the equalised curve, others mix it with a straight line. That sets most defaults.
     const bool blends = features.Tuned("contrastMode", 1u) != 0;
     equalisation.blendsLinear = blends;
     equalisation.nodePlace = static_cast<EqualisationTuning::NodePlace>(
@@ -86,8 +85,7 @@ float RaiseStudioLuma(float luma, float exponent) {
 /// The noise for dither, up to half an 8-bit step. All video processors of a device share it.
 class DitherNoise {
 public:
-    /// Returns `count` values. Those of the next picture begin one value later, and repeat after 128
-    /// pictures.
+    /// Returns `count` values. Those of each picture begin one value later, and repeat after 128 pictures.
     std::span<const float> For(uint32_t picture, size_t count) {
         constexpr size_t kRepeat = 128;
         for (values_.reserve(kRepeat + count); values_.size() < kRepeat + count;)

@@ -19,7 +19,7 @@ struct Thresholds {
     int32_t almostRepeatDifferences;  ///< enough if the combs are below `repeatCombs`
 };
 constexpr Thresholds kSmallFields{1.5f, 4000, 1500, 200, 20, 2000};
-constexpr Thresholds kLargeFields{3.5f, 24000, 9000, 1200, 120, 12000};
+constexpr Thresholds kLargeFields{3.5f, 24000, 9000, 1200, 120, 12000};  // counts times 6
 
 /// Converts a count, limited so that sums don't overflow.
 int32_t Limited(uint32_t count) {
@@ -41,7 +41,7 @@ struct CadenceClassifier::Evidence {
     bool repeats;                     ///< the field hardly differs from its neighbours
     bool isOneSided;                  ///< it has many more combs with one neighbour than with the other
     bool hasIsolatedRepeat;           ///< fields have repeated one at a time
-    bool neighboursAgree;             ///< the neighbours hardly differ, against those of the last field
+    bool neighboursAgree;             ///< neighbours are equal, or nearly so against those of the last field
 };
 
 /// Compares the counts of a field with the thresholds and with those of the last fields.
@@ -78,7 +78,7 @@ char CadenceClassifier::FindSymbol(const Evidence& e) const {
     if (static_cast<float>(e.low) * kEqual >= static_cast<float>(high)) return expected_;
     const bool isClear = e.isVeryLow || (e.isLow && e.hasIsolatedRepeat);
     if (e.withNext >= e.withPrevious) return isClear ? 'p' : 'x';
-    return isClear && !e.neighboursAgree ? 'n' : 'x';
+    return isClear && !e.neighboursAgree ? 'n' : 'x';  // why 'p' has no such condition isn't known
 }
 
 /// Finds the symbol and the partner of a field that hardly differs from its neighbours: 'o', both have its

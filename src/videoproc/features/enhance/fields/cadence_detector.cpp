@@ -24,7 +24,7 @@ const HwSurface* LumaOf(const SurfaceView* field) { return field ? field->GetPla
 
 Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurface& current,
                      const HwSurface& next, const HwSurface& counts, bool areOdd) {
-    constexpr uint32_t kGroup = 16, kPixels = 4;
+    constexpr uint32_t kGroup = 16, kPixels = 4;  // threads across and down; pixels of each
     device.MainWriter()->TagPass(pass_tag::kCadence);
     const auto width = static_cast<uint32_t>(DivideUp(previous.GetWidthInFormat(HwFormat::R8), kPixels));
     const uint32_t lines = previous.role == PlaneRole::Frame ? previous.height / 2 : previous.height;
@@ -81,7 +81,7 @@ void CadenceDetector::Detect(const FieldWindow& window) {
 /// Compares the next field with its neighbours on the GPU, and returns the counts of the present one, which
 /// the last call has compared. Zeros for the first field; empty after a failure.
 std::optional<FieldDifference> CadenceDetector::Measure(const FieldWindow& window) {
-    const HwSurface* const target = counts_.Target(false);
+    const HwSurface* const target = counts_.Target(/*isProtected=*/false);
     if (!target || MeasureFields(device_, *LumaOf(window.At(0)), *LumaOf(window.At(1)), *LumaOf(window.At(2)),
                                  *target, window.isOdd) != Status::Ok)
         return {};

@@ -5,11 +5,17 @@
 namespace mmd {
 namespace {
 
-/// All known cycles, with their type and how many fields must match. The first that matches is taken. A field
-/// has the picture of the one before ('p'), of the next one ('n') or of both ('o').
+/// All known cycles: type, symbols, and how many fields must match. The first match is taken. A field has the
+/// picture of the one before ('p'), the next ('n') or both ('o'). At the right: fields of each film picture.
 constexpr CadenceCycle kCycles[] = {
-    {5, "pnpnopnpnpno", 24},    {7, "pnoooopnoo", 20}, {kCadence32, "pnopn", 15}, {kCadence22, "pn", 16},
-    {8, "pnoooooopnooooo", 15}, {3, "pnpnpnpnoo", 20}, {4, "pnpnopnopn", 20},     {6, "pnooo", 20},
+    {5, "pnpnopnpnpno", 24},     // 3:2:3:2:2
+    {7, "pnoooopnoo", 20},       // 6:4
+    {kCadence32, "pnopn", 15},   // 3:2
+    {kCadence22, "pn", 16},      // 2:2
+    {8, "pnoooooopnooooo", 15},  // 8:7
+    {3, "pnpnpnpnoo", 20},       // 2:2:2:4
+    {4, "pnpnopnopn", 20},       // 2:3:3:2
+    {6, "pnooo", 20},            // 5:5
 };
 
 /// Whether the last `count` fields follow the cycle, with its symbol `start` first.

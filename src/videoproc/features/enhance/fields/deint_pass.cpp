@@ -69,7 +69,7 @@ struct DeintFactors {
 constexpr std::array<float, 4> SameFour(float value) { return {value, value, value, value}; }
 
 /// The distances, in texture coordinates, at which shaders that write both fields find the pixels to compare:
-/// beside, above, below, and two lines away.
+/// beside, across the missing line, away from it, and two lines across it (for chroma, always two below).
 std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
     if (program < DeintProgram::MotionChroma) return {0, f.Other(), 0, 0};
     const float far = program == DeintProgram::MotionChroma ? 2 / f.lines : 2 * f.Other();
@@ -92,7 +92,7 @@ ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool i
         constants = FloatConstants({SameFour(144 * kLevel),
                                     SameFour(16 * kLevel),
                                     SameFour(32 * kLevel),
-                                    {kUnit, kUnit, kUnit, 2 * kUnit}});
+                                    {kUnit, kUnit, kUnit, 2 * kUnit}});  // why one is doubled isn't known
     if (program == Edges) {
         std::array<float, 4> steps{1 / f.width};
         if (intoFrame) steps = {1 / f.width, f.Other(), -f.Other(), 2 * f.Other()};
@@ -202,13 +202,13 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
                           : order == compute::ChannelOrder::RG                     ? 2
                                                                                    : 1;
     const auto items = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(width), step));
-    // The rectangle: programs without motion maps count items across, the others bytes.
+    // The rectangle. Programs without maps count items across, others bytes. The height is the frame's.
     launch.Set(std::array{bytes(area.from.left), static_cast<int32_t>(area.from.top),
                           UsesMaps(program) ? width : static_cast<int32_t>(items), 2 * lines});
     const auto left = static_cast<float>(bytes(area.to.x));
     // The lines of a single field follow each other in its surface, while a frame has those of both by turns.
     const bool isInterleaved = planes.present->role != PlaneRole::Frame;
-    if (program == Previous) launch.Set(left, area.to.y);
+    if (program == Previous) launch.Set(left, area.to.y);  // others take it last, or not at all
     launch.Set(uint32_t{isOdd}, uint32_t{isInterleaved}, isInterleaved ? 2u : 1u);
     if (program != Previous && program != UpdateMotion) launch.Set(left, area.to.y);
 

@@ -80,14 +80,14 @@ Status DeintStage::Deinterlace(DeintMode mode, VideoSurface& frame, const FieldW
     if (mode == DeintMode::FiveFields) return fiveFields_.Deinterlace(frame, window);
     if (mode == DeintMode::None) return Status::Failed;
     const PerfScope section = MarkMode(device_, mode);
-    if (mode < DeintMode::CAF7Y) return RunPlanes(mode, false, &frame, window, area);
+    if (mode < DeintMode::CAF7Y) return RunPlanes(mode, /*updatesOnly=*/false, &frame, window, area);
     const PerfScope inner = MarkMode(device_, DeintMode::MA2);  // it uses the same program for chroma
-    return RunPlanes(mode, false, &frame, window, area);
+    return RunPlanes(mode, /*updatesOnly=*/false, &frame, window, area);
 }
 
 Status DeintStage::UpdateMotion(DeintMode mode, const FieldWindow& window) {
     if (mode < DeintMode::MA2 || mode > DeintMode::CAF7Y) return Status::Ok;
-    return RunPlanes(mode, true, nullptr, window, {});
+    return RunPlanes(mode, /*updatesOnly=*/true, /*frame=*/nullptr, window, {});
 }
 
 void DeintStage::Restart() {

@@ -26,6 +26,7 @@ FieldWindow FindFields(const BlitParams& params) {
     for (int distance = -2; distance <= 2; ++distance)
         window.At(distance) = FindField(params, present + distance);
     // At the beginning and after a seek, later fields replace earlier ones: static parts have the same lines.
+    // The next field's own position gets the third: the same field on both sides would show no motion.
     SurfaceView* const third = FindField(params, present + 3);
     window.isFirst = !window.At(-1);
     if (window.isFirst && window.At(1) && window.At(2) && third)

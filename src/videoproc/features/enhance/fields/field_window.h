@@ -22,8 +22,8 @@ struct KnownField {
     PlaneRole role{};
 };
 
-/// Five consecutive fields, with the present one in the middle. Fields that the application hasn't passed are
-/// null; if these lie before the present one, later fields with the same lines replace them.
+/// Five consecutive fields, with the present one in the middle. Missing later fields are null. Missing
+/// earlier ones are replaced by later ones with the same lines, or null if there aren't enough of these.
 struct FieldWindow {
     std::array<SurfaceView*, 5> fields{};  ///< in the order of time
     bool isOdd = false;                    ///< the present field has the odd lines

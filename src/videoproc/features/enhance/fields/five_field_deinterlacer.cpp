@@ -52,7 +52,7 @@ Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurf
         .Image(field)
         .Image(later)
         .Writes(counts)
-        .RunOver({size.width, size.height}, {16, 16}, {1, 2});
+        .RunOver({size.width, size.height}, {16, 16}, /*perThread=*/{1, 2});
 }
 
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
@@ -64,7 +64,7 @@ Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool i
     for (const HwSurface* const field : planes.fields) pass.Image(*field, kLumaField);
     return pass.Writes(planes.frame)
         .Reads(planes.copy)
-        .Writes(planes.motion, 16)
+        .Writes(planes.motion, /*elementBytes=*/16)
         .Reads(planes.lastHistory)
         .Writes(planes.history)
         .Writes(planes.counts)
@@ -82,7 +82,7 @@ Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPi
         .Image(planes.previous)
         .Image(planes.next)
         .Writes(planes.frame)
-        .Reads(planes.motion, 1)
+        .Reads(planes.motion, /*elementBytes=*/1)
         .RunOver({planes.field.GetWidthInFormat(HwFormat::R8), size.height}, kFieldThreads);
 }
 
@@ -175,12 +175,12 @@ Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
     status =
         JoinLuma(device_,
                  {{&luma, &field.Plane(-1, 0), &field.Plane(-2, 0), &field.Plane(1, 0), &field.Plane(2, 0)},
-                  MemoryOf(spread_),
-                  MemoryOf(motion_),
-                  target,
-                  MemoryOf(last),
-                  MemoryOf(next),
-                  MemoryOf(statistics_)},
+                  /*copy=*/MemoryOf(spread_),
+                  /*motion=*/MemoryOf(motion_),
+                  /*frame=*/target,
+                  /*lastHistory=*/MemoryOf(last),
+                  /*history=*/MemoryOf(next),
+                  /*counts=*/MemoryOf(statistics_)},
                  (isOdd ? 1 : 0) | (hasHistory ? 0 : kNoHistory), isLarge);
     if (status == Status::Ok) std::swap(last, next);
     return status;

@@ -13,8 +13,7 @@ namespace mmd {
 
 /// Whether the frame of this luma field needs the programs for larger pictures.
 bool NeedsLargeProgram(const HwSurface& field);
-/// Makes a frame of only this field, in `frame` and in `copy`: missing lines are the mean of those around
-/// them.
+/// Makes a frame of only this field, in `frame` and `copy`: missing lines are the mean of their neighbours.
 Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& frame, const HwSurface& copy,
                    bool isOdd, bool isLarge);
 /// Adds the pixels of two fields to 32 counts, by how much they differ.

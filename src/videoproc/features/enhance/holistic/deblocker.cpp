@@ -60,7 +60,7 @@ void Deblocker::Measure(const Size& area, std::optional<uint32_t> count) {
     measure_ = measure_ ? 0.875f * *measure_ + 0.125f * now : now;
     if (*measure_ >= kLeast)
         strength_ = static_cast<uint32_t>(
-            (std::clamp(*measure_, kFirst, kMost) - kFirst) * 99 / (kMost - kFirst) + 1.5f);
+            (std::clamp(*measure_, kFirst, kMost) - kFirst) * 99 / (kMost - kFirst) + 1.5f);  // 1 to 100
 }
 
 /// Counts the steps of a picture on the GPU, and measures with those of the picture before.

@@ -96,7 +96,7 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
 /// Judges by the last 15 pictures. A video counts as upscaled only near the beginning of a scene, and for as
 /// long as its values stay below somewhat higher limits.
 void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bool isFullHd) {
-    const float ratio = HighFrequencyRatio(spectrum, isFullHd ? 48 : 64);
+    const float ratio = HighFrequencyRatio(spectrum, /*cutoff=*/isFullHd ? 48 : 64);
     ratios_[pictures_ % kHistory] = ratio;
     dips_[pictures_ % kHistory] = SpectrumDip(spectrum, width);
     ++pictures_;
@@ -113,7 +113,7 @@ void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bo
 }
 
 bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
-    constexpr float kGoldenPart = 0.618034f;
+    constexpr float kGoldenPart = 0.618034f;  // why the fixed strength is the golden ratio isn't known
     const FeatureSettings& features = request.settings;
     isRepeated_ = request.isRepeated;
     const bool isFixed = features.Tuned("MosquitoNoiseFixedStrength",
@@ -197,7 +197,7 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
     if (status == Status::Ok)
         status = ScalePlanes(*small_->GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame),
                              WholeRect(*small_), WholeRect(source));
-    return status == Status::Ok ? filter_.Estimate(*small_, 1, settings.mode) : status;
+    return status == Status::Ok ? filter_.Estimate(*small_, /*strength=*/1, settings.mode) : status;
 }
 
 Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
