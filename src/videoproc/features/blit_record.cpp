@@ -30,9 +30,9 @@ void CopyBlitRecord(VideoSurface& target, VideoSurface& source) {
 }
 
 void RecordBlit(VideoSurface& target, const BlitParams& params) {
-    constexpr uint32_t kMost = 10;
+    constexpr uint32_t kMost = 10;  // features only ask whether it is 0; why others are limited isn't known
     BlitRecord record = ReadBlitRecord(target);
-    record.isDecoded = 1;
+    record.isDecoded = 1;  // as for the decoder's pictures, from which `blits` tells this one
     record.blits = std::min(record.blits + 1, kMost);
     record.range = static_cast<uint32_t>(params.format.range);
     record.hadFields = params.wantedDeinterlacer != DeintMode::None && !params.pictures.empty() &&

@@ -15,7 +15,7 @@ bool IsChromaWorthIt(const VideoSurface& picture) {
 
 /// Whether the picture gets the display's gamma here, not with RGB conversion, composition, or by the host.
 bool TakesGamma(VideoSurface& target) {
-    constexpr size_t kHostRecord = 7;  // of the surface's private data
+    constexpr size_t kHostRecord = 7;  // of the surface's private data; set if the host applies the gamma
     return !IsRgb(target.GetFormat()) && !IsComposed(target) && target.Blobs().Blob(kHostRecord).empty();
 }
 

@@ -180,6 +180,7 @@ Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCo
                        const HwSurface& zeros, const HwSurface& completion) {
     constexpr uint32_t kGroup = 16;
     const uint32_t width = 2 * counts.mostAcross + 1, height = 2 * counts.mostDown + 1;
+    // The kernel expects one work item more for every 16 cells of the histogram; what for isn't known.
     const auto items = [](uint32_t side) { return AlignUp(side + side / kGroup, kGroup); };
     return KernelLaunch(device, KernelName::FindMotionModel)
         .Buffer(counts.histogram, counts.histogramStart)
@@ -200,8 +201,8 @@ Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurfa
         .Run({1, 1, 1}, {1, 1, 1});
 }
 
-constinit const MotionEstimator::Kernels MotionEstimator::kPlain{KernelName::OlderFilterVectors,
-                                                                 KernelName::OlderRefineVectors, false},
+constinit const MotionEstimator::Kernels MotionEstimator::kPlain{
+    KernelName::OlderFilterVectors, KernelName::OlderRefineVectors, /*hasModel=*/false},
     MotionEstimator::kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors, true};
 
 Status MotionEstimator::MakeFields(Fields& fields) {
@@ -299,7 +300,7 @@ const HwSurface& MotionEstimator::SceneChangeForSearch(const HwSurface& sceneCha
     return frames_ > kFirstPictures ? sceneChange : *newScene_->MainPlane();
 }
 
-/// Searches all levels in one direction, from the coarsest to the finest.
+/// Searches all levels in one direction, from the coarsest to the finest. Only for kernels with a model.
 Status MotionEstimator::Estimate(Direction direction, const HwSurface& sceneChange) {
     const PerfScope section(device_, perf_section::kEstimateMotion);
     if (frames_ < 2) return Status::Ok;

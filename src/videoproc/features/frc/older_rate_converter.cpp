@@ -81,13 +81,13 @@ void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     const uint32_t strength = ToPercent(settings.Tuned("FrcStrength", requested));
     fallbackStrength_ = ToPercent(settings.Tuned("FrcFallbackStrength", fallbackStrength_));
     constexpr std::array<uint32_t, 3> kPresets{0, 50, 100};
-    const auto preset = static_cast<int32_t>(settings.Tuned("FrcFallbackPreset", ~0u));
+    const auto preset = static_cast<int32_t>(settings.Tuned("FrcFallbackPreset", ~0u));  // -1: none
     if (preset >= 0) fallbackStrength_ = kPresets[std::min<size_t>(static_cast<size_t>(preset), 2)];
     if (strength == strength_) return;
     strength_ = strength;
     const float share = static_cast<float>(strength) / 100;
     // Lower strengths move frames nearer to the newer picture. The defaults of `Shares` are those for 100.
-    shares_ = strength == 100 ? Shares{} : Shares{1 - 0.3333f * share, 1 - 0.5f * share};
+    shares_ = strength == 100 ? Shares{} : Shares{/*atStep1=*/1 - 0.3333f * share, 1 - 0.5f * share};
 }
 
 /// Compares the phase with the expected one. After others, parts of the search are missing: it begins anew.
@@ -253,7 +253,7 @@ Status OlderRateConverter::MergeMasks(const FilterRequest& request, size_t older
                                    .from = *parts->MainPlane(),
                                    .to = *merged_->MainPlane(),
                                    .fallback = *fallback_->MainPlane(),
-                                   .pixel = 2,
+                                   .pixel = 2,  // masks have half the size
                                    .share = share,
                                    .block = kVectorBlock},
                                   &request.area);

@@ -203,7 +203,7 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     if (status != Status::Ok) return status;
     HdrConversion first = conversion;
     first.target = linear_.get();
-    status = converter_.Run(first, 1, mapsTones, curve);
+    status = converter_.Run(first, /*factor=*/1, mapsTones, curve);
     if (status != Status::Ok) return status;
     HdrConversion second = conversion;
     second.source = linear_.get();

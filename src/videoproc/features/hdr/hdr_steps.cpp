@@ -81,8 +81,8 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
         .Data(weights_)
         .Data(FlatRows(MakeDecodingRows(source, conversion.sourceColors, conversion.controls)))
         .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedBytes, kLinesPerItem,
-             ratio[1] * 64 + 3, factor, static_cast<int32_t>(conversion.sourceColors.curve))
-        .Local(sharedBytes + 256)
+             /*sourceLines=*/ratio[1] * 64 + 3, factor, static_cast<int32_t>(conversion.sourceColors.curve))
+        .Local(sharedBytes + 256)  // what the kernel needs the rest for isn't known
         .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
         .Set(int32_t{mapsTones || curve}, toneRange);
     if (curve) launch.Buffer(*curve->MainPlane());

@@ -34,7 +34,7 @@ Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode) {
     const bool areLarge = level.mode == 0;
-    const auto half = [&](size_t axis) { return 0u - level.blockSize[axis] / 2; };
+    const auto half = [&](size_t axis) { return 0u - level.blockSize[axis] / 2; };  // negative
     const std::array<uint32_t, 4> size{level.width, level.height, 1};
     const auto part = [](uint32_t pixels) { return std::bit_cast<uint32_t>(1 / static_cast<float>(pixels)); };
     const std::array<uint32_t, 4> parts{part(level.width), part(level.height), part(1)};

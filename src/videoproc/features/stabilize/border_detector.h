@@ -81,13 +81,12 @@ private:
     void SmoothEdges(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
                      const FeatureSettings& settings);
 
-    /// The edges of the last pictures, in the order of `kEdges`.
-    std::array<std::array<int32_t, kMostAveraged>, 4> found_{};
-    std::array<std::array<float, kMostWindow>, 4> means_{};  ///< the last means of these
-    uint32_t frames_ = 0;                                    ///< pictures that were added to `found_`
-    uint32_t windowFrames_ = 0;                              ///< means that were added to `means_`
-    float confidence_ = 0;                                   ///< that there are bars, 0 to 1
-    ActiveArea active_;                                      ///< the result for the last picture
+    std::array<std::array<int32_t, kMostAveraged>, 4> found_{};  ///< the last pictures' edges, by `kEdges`
+    std::array<std::array<float, kMostWindow>, 4> means_{};      ///< the last means of these
+    uint32_t frames_ = 0;                                        ///< pictures that were added to `found_`
+    uint32_t windowFrames_ = 0;                                  ///< means that were added to `means_`
+    float confidence_ = 0;                                       ///< that there are bars, 0 to 1
+    ActiveArea active_;                                          ///< the result for the last picture
     bool hasBars_ = false;
 };
 

@@ -439,7 +439,7 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
     const size_t main = FindHeaviestPath(paths, output);
     const Path& path = paths_[main];
     const Window window = FindWindow(path, settings_.delay);
-    // All channels share one strength. It rises while the picture moves as a whole.
+    // All channels share one strength. It rises while the picture moves as a whole, and stays without motion.
     if (!settings_.adaptsStrength || !isStill || !path[output].isPresent)
         AdaptStrength(strengths_[0], path[output].isPresent, frames_[output].strongModels == 1);
     const float strength = std::clamp(strengths_[0], 0.0f, 1.0f);

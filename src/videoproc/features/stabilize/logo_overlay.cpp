@@ -138,8 +138,8 @@ bool LogoOverlay::Load() {
 
 /// Draws the logo that fits the height of the picture, while it shows.
 Status LogoOverlay::Draw(VideoSurface& target, bool isShaking) {
-    constexpr uint32_t kSmallest = 241;
-    constexpr std::array<uint32_t, 3> kHeights{360, 480, 720};
+    constexpr uint32_t kSmallest = 241;                         // lower pictures get no logo
+    constexpr std::array<uint32_t, 3> kHeights{360, 480, 720};  // of the highest pictures for logos 0 to 2
     const PerfScope section(device_, perf_section::kLogo);
     const uint32_t height = target.GetHeight();
     // Without a logo, the video is still shown.

@@ -28,9 +28,8 @@ struct MatchOptions {
     float leastSpan = 8196;    ///< between a block's costs; flat blocks have less, and get a lower weight
     float doubtfulWeight = 0;  ///< the most for blocks that don't move with the others, if `capsDoubtful`
     bool capsDoubtful = true;
-    bool flattensCosts = false;  ///< the lowest and the highest costs hardly differ
-    /// Pixels of the level at its edges in which blocks don't count, if `hasMargins`.
-    std::array<float, 2> margins{};
+    bool flattensCosts = false;      ///< the lowest and the highest costs hardly differ
+    std::array<float, 2> margins{};  ///< pixels at the edges whose blocks don't count, if `hasMargins`
     bool hasMargins = false;
 };
 /// Turns the vectors that were found in a level into weighted blocks.

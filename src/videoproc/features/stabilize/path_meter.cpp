@@ -23,7 +23,7 @@ constexpr uint32_t kBarWidth = 4, kBarDistance = 5, kLowerEdge = 9;
 class Bars {
 public:
     /// Adds the background, which begins at `left`.
-    void AddPanel(uint32_t left) { bars_.push_back({left, 79, 8, 8, kBlack}); }
+    void AddPanel(uint32_t left) { bars_.push_back({left, /*top=*/79, /*right=*/8, /*bottom=*/8, kBlack}); }
     /// A column that is filled from below.
     void AddLevel(uint32_t left, uint32_t height, uint32_t filled, Shade shade = kWhite) {
         bars_.push_back({left, height + kLowerEdge, left - kBarWidth, kLowerEdge, kGrey});

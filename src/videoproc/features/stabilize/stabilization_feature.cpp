@@ -56,7 +56,7 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
                          : features.Tuned("ShakeFollowsMeasured", false) ? PredictorSource::MovedBlocks
                                                                          : PredictorSource::Frequent;
     settings.nearness = features.Tuned("ShakeFrequentNearness", settings.nearness);
-    settings.view = {features.Tuned("ShakeShowsBlocks", false), features.Tuned("ShakeBlockView", 2u),
+    settings.view = {features.Tuned("ShakeShowsBlocks", false), /*mode=*/features.Tuned("ShakeBlockView", 2u),
                      features.Tuned("ShakeDoubtful", 25u), features.Tuned("ShakeLost", 40u)};
 }
 

@@ -62,6 +62,7 @@ SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t back
     settings.mode = mode >= 1 && mode < 6 ? static_cast<uint32_t>(mode) : 0;
     settings.usesLag = features.Tuned("ShakeUsesLag", true);
     settings.byKernel = features.UsesComputeShaders();
+    // Not if the shader draws the original itself, for `comparison`.
     settings.isBesideOriginal =
         showsHalf && !(features.IsOn(VqFeature::CameraShake, ShakeModes::kNewer) && showsOriginal);
     settings.comparison.weight = features.Tuned(

@@ -48,8 +48,7 @@ public:
 
 private:
     static constexpr uint32_t kFrames = StabilizationFrameRecord::kFrames;
-    // One more, as the newest frame may not have been searched yet.
-    static constexpr size_t kKept = kFrames + 1;
+    static constexpr size_t kKept = kFrames + 1;  // the newest frame may not have been searched yet
     using Frames = std::array<VideoSurface*, kFrames>;
 
     Status Keep(VideoSurface& source);
