@@ -349,7 +349,7 @@ Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, con
         return layer.surface && !layer.colorimetry.IsLike(colorimetry);
     });
     if (usesKernels_ || !convertsHdr || !KernelCompositor::ComposesHdr(device_)) return *compositor_;
-    if (!hdrCompositor_) hdrCompositor_ = MakeCompositor(device_, true);
+    if (!hdrCompositor_) hdrCompositor_ = MakeCompositor(device_, /*usesKernels=*/true);
     return *hdrCompositor_;
 }
 
@@ -434,7 +434,7 @@ Status FrameComposer::ColorToPicture(FrameLayer& color, OwnedSurface& picture, b
 /// Prepares layers whose size changes, as the compositor only has bilinear filters: downscales pictures, and
 /// lets `PremultipliedGraphics` turn each graphics layer with alpha into two. Also resamples videos' chroma.
 Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetColors& colors) {
-    // The lowest layer's alpha is ignored, so it is scaled as any opaque one.
+    // Not the lowest layer, as its alpha is ignored. Nor sources beyond their surface; why isn't known.
     const auto isScaledGraphic = [&](const FrameLayer& layer) {
         return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Graphics && !layer.replaces &&
                HasAlpha(layer.surface->GetFormat()) && layer.IsScaled() &&

@@ -19,14 +19,14 @@ Status CountColorJob(const Job& job) {
 /// Surfaces: histograms, counts. The word divides the counts.
 Status PackCountsJob(const Job& job) { return PackColorCounts(job.Plane(0), job.Plane(1), job.words[0]); }
 
-/// Surfaces: histograms, hues, smoothed hues, saturations, best hue, best saturation, scale of luma.
+/// Surfaces: histograms, hues, smooth hues, saturations, best hue and saturation, luma scale. Word: divisor.
 Status SkinJob(const Job& job) {
     return LearnSkin(job.Plane(0),
                      {job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5), job.Plane(6)},
                      job.words[0]);
 }
 
-/// Surfaces: skin table, histograms, scale of luma, best hue, best saturation.
+/// Surfaces: skin table, histograms, scale of luma, best hue, best saturation. The word is the strength.
 Status FindSkinJob(const Job& job) {
     constexpr uint32_t kShades = 256;  // of U and of V
     const HwSurface& table = job.Plane(0);
@@ -50,7 +50,7 @@ Status ChangeColorJob(const Job& job) {
 /// Surfaces: new colours, weights, sectors.
 Status SectorsJob(const Job& job) { return MakeSectorTables(job.Plane(0), job.Plane(1), job.Plane(2)); }
 
-/// Surfaces: source, target.
+/// Surfaces: source, target. The word is the strength, 0 to 10.
 Status CorrectChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     return CorrectChroma(to, job.Plane(0), from, WholePlanePart(from, to), job.words[0]);

@@ -146,7 +146,7 @@ Status FilterBlocks(const Job& job) {
                          job.Plane(0).width / 8,
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
-/// Surfaces: changes, vectors, mean, last mean. The first one stands in for surfaces that the shader ignores.
+/// Surfaces: changes, vectors, mean, last mean. Word: blocks. The first one stands in for ignored surfaces.
 Status SumBlocks(const Job& job) {
     const HwSurface &blocks = job.Plane(0), &vectors = job.Plane(1), &means = job.Plane(2),
                     &sums = job.Plane(3);
@@ -170,7 +170,7 @@ Status FindFartherDetails(const Job& job) {
     return FindDetail(job.device, job.Plane(0), {job.Plane(2), job.Plane(3), job.Plane(4)}, &filter,
                       job.id == KernelJob::FindFartherDetailsSmall);
 }
-/// Surfaces: luma, the results of `FindDetails`, target.
+/// Surfaces: luma, results of `FindDetails`, target. Words: zero crossing, edge strength, overshoot, gain.
 Status AddDetails(const Job& job) {
     if (!HoldLuma(job, {1, 2, 3}, job.Plane(0))) return Status::Failed;
     return AddDetail(job.device, job.Plane(4), job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)},
@@ -192,7 +192,7 @@ bool HoldsQuarter(const HwSurface& quarter, uint32_t across, uint32_t down) {
     return across <= quarter.GetPitchInFormat(HwFormat::R8G8) && down <= quarter.height;
 }
 
-/// Surfaces: luma, ranges, steps, quarter-size picture. The first word is the maps' pitch.
+/// Surfaces: luma, ranges, steps, quarter-size picture. Words: the maps' pitch; how much to look for banding.
 Status FindRinging(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     if (!HoldMapsOf(job, {1, 2}, luma, job.words[0]) ||

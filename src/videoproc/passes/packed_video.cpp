@@ -70,7 +70,7 @@ Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurf
                                            .chromaStart = chromaStart,
                                            .width = luma.width,
                                            .height = luma.height})
-            .Reads(source, 16)
+            .Reads(source, /*elementBytes=*/16)
             .Writes(planes)
             .Run({static_cast<uint32_t>(DivideUp(luma.width, kGroup)),
                   static_cast<uint32_t>(DivideUp(luma.height, kGroup))},

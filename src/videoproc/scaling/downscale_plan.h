@@ -28,7 +28,7 @@ struct DownscaleRule {
     static constexpr float kAlways = std::numeric_limits<float>::infinity();
 };
 
-namespace downscale_rules {
+namespace downscale_rules {  // each {maxRatio, stopRatio, lastFactor, maxStepRatio}
 
 /// The caller scales with eight taps, which do any step well.
 inline constexpr DownscaleRule kEightTaps{2.2f, 2.2f};
