@@ -120,7 +120,7 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
         .drawsVideosFirst = DrawsVideosFirst(frame, device),
         .userRange = UsersRange(device),
         .isProtected = frame.IsProtected()};
-    // Some kernels convert graphics to the frame's HDR curve while they compose, but only for RGB frames.
+    // Kernels convert graphics for RGB frames in HDR while they compose; for others, `StreamProcess` may.
     facts.composesRgbAsHdr =
         !IsYuv(format) && colors.curve != TransferFunction::Sdr && KernelCompositor::ComposesHdr(device);
     facts.siting = FindSiting(frame, facts, device.Adapter());
