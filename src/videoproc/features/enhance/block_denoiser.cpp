@@ -62,7 +62,7 @@ Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t bloc
         .Reads(planes.vectors, 16)
         .Writes(planes.means)
         .Reads(planes.sums)
-        .ReportsOneDimension()
+        .ReportsOneDimension()  // to the shader, which expects that instead of two
         .Run({static_cast<uint32_t>(DivideUp(blockCount, kReducers)), 1}, {kReducers, 1});
 }
 

@@ -71,7 +71,7 @@ Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const
 
 Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const HwSurface& sectors) {
     return ColorPass(colors, Shader::MakeSectorTables)
-        .Constants({{0, {}}})
+        .Constants({{0, {}}})  // one register of zeros
         .Writes(colors)
         .Writes(weights)
         .Reads(sectors)

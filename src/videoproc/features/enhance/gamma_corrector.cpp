@@ -29,7 +29,7 @@ Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix&
         .Set(gamma)
         .Image(newLuma, R, UnsignedInt32)
         .Image(*newChroma, R, UnsignedInt32)
-        .Run(luma.GetWidthInFormat(HwFormat::R32), (luma.height + 1) / 2, 8, 2);
+        .Run(luma.GetWidthInFormat(HwFormat::R32), (luma.height + 1) / 2, /*group=*/8, /*dimensions=*/2);
 }
 
 }  // namespace mmd

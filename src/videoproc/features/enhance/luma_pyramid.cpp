@@ -287,7 +287,7 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& picture,
         read(
             3, [&](float part) { squares += part; }, float{});
         const double pixels = double{area.right - area.left} * (area.bottom - area.top);
-        const double mean = sum * 255 / pixels;
+        const double mean = sum * 255 / pixels;  // luma is 0 to 1 in both sums; 65025 is 255 squared
         const double variance = (squares * 65025 - mean * mean * pixels) / std::max(pixels - 1, 1.0);
         // In 8-bit steps, while `LumaStatistics` has ten bits. A GPU that hung may have left any numbers.
         const bool isPossible = mean >= 0 && mean < 256 && variance < 256 * 256;

@@ -56,7 +56,7 @@ Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface
         .Constants(records::FindNoiseLevel{.lines = lineCount})
         .Reads(lines)
         .Writes(level)
-        .ReportsOneDimension()
+        .ReportsOneDimension()  // to the shader, which expects that instead of two
         .Run({1, 1}, kNoiseThreads);
 }
 

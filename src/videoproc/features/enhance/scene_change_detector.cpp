@@ -43,7 +43,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
                     {5, {kZonesAcross}}})
         .Image(luma, pixels)
         .Writes(counts)
-        .ReportsSizesOnly()
+        .ReportsSizesOnly()  // the shader expects zeros for other facts about its dispatch
         .Run({(zoneWidth + kColumns - 1) / kColumns, kRows}, {kColumns, kLines}, kZonesAcross * kZonesAcross);
 }
 
@@ -51,7 +51,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
 Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isHdr) {
     return ComputePass(device, isHdr ? Shader::CompareBrightZones : Shader::CompareZones,
                        pass_tag::kSceneChange)
-        .Constants({{0, {}}})
+        .Constants({{0, {}}})  // one register of zeros
         .Reads(history.counts)
         .Writes(history.before)
         .Writes(history.summary)
@@ -70,7 +70,7 @@ Status CountZonesByKernel(GpuDevice& device, const HwSurface& histograms, const 
         .Buffer(histograms)
         .Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8)
         .Set(width, height, zones)
-        .Run({AlignUp(width, kColumns), 128, zones * zones}, {kColumns, 8, 1});
+        .Run({AlignUp(width, kColumns), 128, zones * zones}, {kColumns, 8, 1});  // 16 groups of 8 lines
 }
 
 Status CompareZonesByKernel(GpuDevice& device, const BrightnessHistory& history, uint32_t levels,

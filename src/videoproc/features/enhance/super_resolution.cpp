@@ -79,7 +79,7 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
     }
     if (range == RgbRange::Full) std::tie(result.low, result.high) = std::pair{0.0f, 255.0f};
     if (range == RgbRange::From48To208) std::tie(result.low, result.high) = std::pair{48.0f, 208.0f};
-    const uint32_t comparison =
+    const uint32_t comparison =  // the demo mode compares by itself
         settings.Modes(VqFeature::DemoMode) != 0 ? 0 : settings.Tuned("DetailComparison", 0u);
     if (comparison <= static_cast<uint32_t>(DetailComparison::MiddleTwice))
         result.comparison = static_cast<DetailComparison>(comparison);
@@ -155,7 +155,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
                      .Reads(*first[1], 1)
                      .Reads(*first[2], 1)
                      .Run({across(252), luma.height}, kThreads);
-    if (status == Status::Ok && settings.bandCount > 2 && far.strength > 0)
+    if (status == Status::Ok && settings.bandCount > 2 && far.strength > 0)  // no other band needs it
         status = ComputePass(device_, Shader::AddCoarseBand, pass_tag::kBands)
                      .Constants(constants(/*first=*/5, far))
                      .Writes(sums)

@@ -24,7 +24,7 @@ Status CopyWords(GpuDevice& device, const HwSurface& target, const HwSurface& so
         .Buffer(target)
         .Set(kOrigin, kOrigin, std::array{width / kWord, source.height}, pitches[0] / kWord,
              pitches[1] / kWord)
-        .Run(width / kWord, source.height, kGroup, 2);
+        .Run(width / kWord, source.height, kGroup, /*dimensions=*/2);
 }
 
 }  // namespace

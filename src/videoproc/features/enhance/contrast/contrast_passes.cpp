@@ -133,7 +133,7 @@ Status EnhanceDelayed(const DelayedPlanes& planes, const PlanePart& part, const 
         .Image(planes.last, four)
         .Target(planes.target, ChannelOrder::Rgba, FourOf(planes.target))
         .Target(planes.next, ChannelOrder::Rgba, FourOf(planes.next))
-        .ReportsSizesOnly();
+        .ReportsSizesOnly();  // the shader expects zeros for other facts about its dispatch
     if (planes.table) pass.Reads(*planes.table).Writes(*planes.spentCounts).Writes(*planes.counts);
     return pass.Run(LumaGroups(part, bytes), kContrastThreads);
 }
@@ -151,7 +151,7 @@ Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, Shade
     return ComputePass(picture.Device(), shader)
         .Image(source, {HwFormat::None})
         .Target(target, ChannelOrder::Rgba, written)
-        .ReportsSize({picture.GetWidth(), picture.GetHeight()})
+        .ReportsSize({picture.GetWidth(), picture.GetHeight()})  // instead of the number of threads
         .ReportsSizesOnly()
         .RunOver({target.GetWidthInFormat(written), target.height}, {16, 4}, {1, rows});
 }

@@ -13,7 +13,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     settings_ = {};
     drawnSettings_ = {};
     gamma_ = 1;
-    isRepeated_ = request.isRepeated && !request.blit.playback.isImmediate;
+    isRepeated_ = request.isRepeated && !request.blit.playback.isImmediate;  // stills are measured anew
     // Stabilised videos get their gamma after that, from `SteadyGammaStage`, others from the usual stage.
     const bool adjustsContrast = choice.adjustsContrast && !onlyForStabilised_;
     const bool adjustsGamma = choice.adjustsGamma && choice.steadies == onlyForStabilised_;

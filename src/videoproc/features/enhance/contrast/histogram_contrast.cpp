@@ -37,7 +37,7 @@ private:
 /// Reads how the curve is made. All but the smoothing is as usual, unless a developer's tool overrides it.
 ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     ContrastTuning tuning(32);
-    if (usesHistogram) tuning.smoothingFrames = 1;
+    if (usesHistogram) tuning.smoothingFrames = 1;  // no smoothing
     if (!features.Tuned("contrastTuneOverride", false)) return tuning;
     // A tool may set any number, also a negative one. The histogram has 32 bins.
     const auto bin = [&](const char* name, uint32_t usual) {

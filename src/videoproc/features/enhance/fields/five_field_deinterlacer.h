@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-// The passes of the work. Luma has other programs for larger pictures, up to full HD.
+// The passes of the work. Luma has other programs for larger pictures, up to full HD but not beyond.
 
 /// Whether the frame of this luma field needs the programs for larger pictures.
 bool NeedsLargeProgram(const HwSurface& field);

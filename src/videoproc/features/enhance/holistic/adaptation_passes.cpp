@@ -70,7 +70,7 @@ Status RunOn(Shader shader, const Record& record, std::initializer_list<Memory> 
              const std::source_location& place = std::source_location::current()) {
     const AdaptationRow& row = RowOf(shader);
     ComputePass pass(memory.begin()->plane->owner->Surface().Device(), shader, row.tag);
-    pass.Constants(record).ReportsSizesOnly();
+    pass.Constants(record).ReportsSizesOnly();  // they expect zeros for other facts about the dispatch
     if (groups[1] * row.threads[1] == 1) pass.ReportsOneDimension();
     if (image) pass.Image(*image, row.image);
     const uint8_t* elementBytes = row.elements.data();
