@@ -92,7 +92,7 @@ bool ColorEnhancer::Prepare(const EnhancementRequest& request) {
     isRepeated_ = request.isRepeated;
     wanted_ = {};
     const auto isOn = [&](const char* name, VqFeature feature) {
-        return features.Tuned(name, features.IsOn(feature));
+        return features.Tuned(name, features.IsOn(feature));  // unless a developer's tool decides
     };
     if (!request.choice.enhancesColor ||
         !features.HasShaders({Shader::ChangeColors, Shader::MakeSectorTables}))

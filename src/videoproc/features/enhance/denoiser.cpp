@@ -134,7 +134,7 @@ DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDe
     const bool isOn =
         settings.Tuned("Denoise", settings.IsOn(VqFeature::Denoise, DenoiseModes::kPlain)) &&
         !settings.Tuned("DenoiseBypass", settings.IsOn(VqFeature::Denoise, DenoiseModes::kAlongMotion));
-    const float tuned = settings.Tuned("DenoiseLevel", -1.0f);
+    const float tuned = settings.Tuned("DenoiseLevel", -1.0f);  // unless a developer's tool sets it
     const bool measures =
         settings.Tuned("NoiseEstimator", settings.AdaptsItself(FeatureSettings::Adaptive::Denoise));
     return {

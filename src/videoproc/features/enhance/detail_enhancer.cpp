@@ -61,7 +61,7 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
     const float part = (level - 1) / (1 - kLowest);
     const auto between = [&](float low, float high) { return high + part * (high - low); };
     const float lowGain = settings.Tuned("DetailGainLow", 3.0f) * (level < kHalved ? 0.5f : 1);
-    const float highOvershoot = settings.Tuned("OvershootHigh", 0.95f);
+    const float highOvershoot = settings.Tuned("OvershootHigh", 0.95f);  // unless a developer's tool sets it
     DetailLimits limits{.zeroCrossing = between(settings.Tuned("ZeroCrossingLow", 10.0f / 255),
                                                 settings.Tuned("ZeroCrossingHigh", 25.0f / 255)),
                         .edgeStrength = between(settings.Tuned("EdgeStrengthLow", 40.0f / 255),

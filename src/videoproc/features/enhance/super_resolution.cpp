@@ -72,7 +72,7 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
                                    .bands = FindDetailBands(level, width, enlargement)};
     for (size_t i = 0; i < result.bands.size(); ++i) {
         const std::string number = std::to_string(i + 1);
-        DetailBand& band = result.bands[i];
+        DetailBand& band = result.bands[i];  // a developer's tool may replace its numbers
         band = {settings.Tuned("BandStrength" + number, band.strength),
                 settings.Tuned("BandFactor" + number, band.factor),
                 settings.Tuned("BandThreshold" + number, band.threshold)};

@@ -40,7 +40,7 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
     if (!features.IsOn(VqFeature::Denoise, DenoiseModes::kLarge)) modes &= ~kCleans;
     if ((features.DetailModes() & DetailModes::kLarge) == 0) modes &= ~kSharpens;
     if (!features.IsOn(VqFeature::DynamicContrast, ContrastModes::kLarge)) modes &= ~kAdjusts;
-    modes = features.Tuned("dcvModeMask", modes);
+    modes = features.Tuned("dcvModeMask", modes);  // a developer's tool may replace them
     if (!features.HasShaders({Shader::CopySingles, Shader::CopyPairs,
                               modes & kAdjusts ? Shader::EnhanceDelayedByTable : Shader::EnhanceDelayed}))
         return {};

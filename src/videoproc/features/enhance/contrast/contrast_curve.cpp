@@ -59,11 +59,11 @@ private:
     int32_t last_ = 0;  // x of the last point
 };
 
-/// Moves the luma of dark or bright blocks by their share of the picture, against the usual percentage: with
-/// fewer blocks than usual away from `next`, the luma of the blocks beyond them, with more towards it.
+/// Moves `level`, the luma of dark or bright blocks, towards `next`, that of the darkest or brightest ones,
+/// if the picture has more such blocks than usual; if it has fewer, away from it.
 float MoveLevel(float level, float next, float usualPercent, float percent) {
     if (usualPercent <= 0) return level;
-    const float factor = usualPercent > percent ? 0.5f : 2.0f;
+    const float factor = usualPercent > percent ? 0.5f : 2.0f;  // away from `next`, or towards it
     return level + (level - next) * (usualPercent - percent) / usualPercent * factor;
 }
 

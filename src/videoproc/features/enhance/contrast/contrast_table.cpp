@@ -20,7 +20,7 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
     ContrastTableSettings settings{
         .equaliser = {.displacementScale = features.Tuned("dcDisplacementScale", 0.5f),
                       .fadesHighlights = features.Tuned("dcHighlightFade", true)},
-        .chromaGainScale = features.Tuned("dcChromaGainScale", 1.0f),
+        .chromaGainScale = features.Tuned("dcChromaGainScale", 1.0f),  // unless a developer's tool sets it
         .mix = features.Tuned("dcEqualisationMix", features.Strengths().contrastShare),
         .firstBin = std::min(features.Tuned("dcEqualiseFirstBin", 16u), 254u),
         .endBin = std::min(features.Tuned("dcEqualiseEndBin", 240u), 255u)};

@@ -22,7 +22,7 @@ SurfaceRect OnFours(const SurfaceRect& rect) {
 }  // namespace
 
 DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& features, bool usesKernels) {
-    const bool followsLuma = features.Tuned("dcChromaFromLuma", false);
+    const bool followsLuma = features.Tuned("dcChromaFromLuma", false);  // unless a developer's tool sets it
     DynamicContrastSettings settings{
         .isOn = features.Modes(VqFeature::DynamicContrast) != 0 &&
                 features.HasShaders({Shader::CountLumas, Shader::MapLumas,

@@ -26,7 +26,7 @@ void FrameCadence::Restart() {
 
 /// Looks for film once five frames in a row were shown for a sixtieth of a second.
 std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t duration, const Wanted& wanted) {
-    constexpr int64_t kShortest = 166'001, kLongest = 166'999;  // about a sixtieth of a second
+    constexpr int64_t kShortest = 166'001, kLongest = 166'999;  // about a sixtieth of a second, in 100 ns
     constexpr uint32_t kRegular = 5;
     const bool isRegular = duration >= kShortest && duration <= kLongest;
     const uint32_t before = std::exchange(regularCount_, isRegular ? regularCount_ + 1 : 0);

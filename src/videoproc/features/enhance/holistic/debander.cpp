@@ -24,7 +24,7 @@ bool Debander::Prepare(const EnhancementRequest& request) {
     wanted_ = {
         .strength = std::min(
             features.Tuned("ContourStrength", features.Tuned("NoiseEstimator", false) ? 50u : usual), 100u),
-        .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true),
+        .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true),  // unless a developer's tool sets it
         .mode = (features.Tuned("ContourModeHigh", 0u) & 0xFF) << 8 |
                 (features.Tuned("ContourModeLow", 0u) & 0xFF)};
     return request.choice.adaptation.removesFalseContours && wanted_.strength != 0 &&

@@ -34,7 +34,7 @@ bool Deblocker::Prepare(const EnhancementRequest& request) {
     const bool adapts =
         features.Tuned("NoiseEstimator", features.AdaptsItself(FeatureSettings::Adaptive::Deblocking));
     if (!features.Tuned("MeasuresBlockiness", adapts)) wanted_ = LevelOf(features.Strengths().deblocking);
-    mode_ = features.Tuned("DeblockingMode", 0u);
+    mode_ = features.Tuned("DeblockingMode", 0u);  // unless a developer's tool sets it
     return request.choice.adaptation.removesBlocks &&
            features.HasShaders({Shader::MeasureBlockEdges, Shader::CompareBlockEdges, Shader::CopyBothPlanes,
                                 Shader::SmoothLeftEdges, Shader::SmoothUpperEdges, Shader::CountBlockEdges});

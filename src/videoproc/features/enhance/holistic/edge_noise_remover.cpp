@@ -128,7 +128,7 @@ bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
                .strength = isFixed ? kGoldenPart
                                    : features.Tuned("MosquitoNoiseStrength",
                                                     LevelOf(features.Strengths().mosquitoNoise)),
-               .mode = features.Tuned("MosquitoNoiseMode", 0u),
+               .mode = features.Tuned("MosquitoNoiseMode", 0u),  // unless a developer's tool sets it
                .smallWidth = features.Tuned("LowDetailWidth", 720u),
                .smallHeight = features.Tuned("LowDetailHeight", 480u),
                .gamma = features.Tuned("LowDetailGamma", 2.2f),
