@@ -64,10 +64,15 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) DropHistory();
     // Features don't run on RGB, and would show older pictures after it, so drop their history. The same when
     // range or matrix change, as delayed pictures would be shown with those of the present one.
+    // RGB in another place is a logo or a button, which the application draws between the video's pictures.
     if (!params.pictures.empty() && !ComesFromBlit(*params.Current().surface)) {
         const BlitSample& picture = params.Current();
         const Look look{!IsYuv(picture.surface->GetFormat()), picture.format.range, picture.format.matrix};
-        if (std::exchange(look_, look) != look) DropHistory();
+        const bool isBeside = look.isRgb && picture.destination != place_;
+        if (!isBeside) {
+            place_ = picture.destination;
+            if (std::exchange(look_, look) != look) DropHistory();
+        }
     }
     // `stages_` stays empty until the blit has succeeded, so that after a failure, the next one begins anew.
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);

@@ -54,7 +54,8 @@ private:
     BlitParams readable_;       ///< the current blit, with copies; a member, so that its memory is reused
     bool hasShown_ = false;     ///< a blit has succeeded
     bool isProtected_ = false;  ///< whether the last target was
-    Look look_;                 ///< of the last picture on which features could work
+    Look look_;                 ///< of the last picture that wasn't an earlier blit's target, nor a logo
+    SurfaceRect place_{};       ///< destination rectangle of that picture
     std::unique_ptr<Stages> stages_;
 };
 

@@ -86,7 +86,12 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     // Neither packed pictures, which get features on some targets, nor those from earlier blits count.
     const Look look{isImproved || IsPacked(shown.surface->GetFormat()), ColorsOf(stream, *shown.surface),
                     stream.rotation};
-    if (!ComesFromBlit(*shown.surface) && std::exchange(look_, look) != look) DropHistory();
+    // RGB in another place is a logo or a button, which the application draws with a blit of its own.
+    const bool isBeside = ComesFromBlit(*shown.surface) || (!isVideo && stream.destination != place_);
+    if (!isBeside) {
+        place_ = stream.destination;
+        if (std::exchange(look_, look) != look) DropHistory();
+    }
     const StreamFacts known = FactsOf(stream, shown, frame, facts, isImproved || hasFields);
     const StreamPlan plan = PlanStream(known, facts);
     // The user's colour controls are for displays, so YUV frames only get the application's.

@@ -61,7 +61,8 @@ private:
 
     GpuDevice& device_;
     DemoSplit process_;
-    Look look_;  ///< of the last picture
+    Look look_;            ///< of the last picture, but for RGB in another place than the one before
+    SurfaceRect place_{};  ///< destination rectangle of that picture
     /// The picture of an output frame, and its phase.
     using CountedFrame = std::pair<PhaseWatch::Picture, uint32_t>;
     PhaseWatch phase_;

@@ -105,12 +105,13 @@ public:
         PoolOf(*dx9_.Library())->Flush(WorkerKind::CapabilityRequests, dx9_.Library());
     }
 
-    int retouched = 0;  ///< a picture that comes as RGB
-    int recolored = 0;  ///< a picture with full range
+    int retouched = 0;     ///< a picture that comes as RGB
+    int recolored = 0;     ///< a picture with full range
+    bool hasLogo = false;  ///< each picture is followed by a logo in RGB
 
 private:
     static constexpr int64_t kDuration = 400'000;
-    static constexpr HostRect kWhole{0, 0, kWidth, kHeight};
+    static constexpr HostRect kWhole{0, 0, kWidth, kHeight}, kLogo{0, 0, 16, 16};
 
     void ShowAlone(int picture, int part) {
         const bool hasFields = film_ == Film::WithFields;
@@ -126,6 +127,14 @@ private:
                                .destination = kWhole});
         const int64_t now = picture * kDuration + part * kDuration / 2;
         EXPECT_EQ(blitter_.Blit(samples, {.targetTime = now, .target = kWhole}), 0u);
+        if (!hasLogo) return;
+        const HostVideoSample logo{.startTime = now,
+                                   .endTime = now + kDuration,
+                                   .format = uint32_t(HostSampleFormat::Progressive),
+                                   .resource = text_.resource,
+                                   .source = kLogo,
+                                   .destination = kLogo};
+        EXPECT_EQ(blitter_.Blit({logo}, {.targetTime = now, .target = kLogo}), 0u);
     }
     void ShowBelowText(int picture, int part) {
         constexpr CompositionRect kAll{0, 0, kWidth, kHeight}, kText{0, 0, 16, 16};
@@ -203,12 +212,22 @@ public:
         EXPECT_EQ(app_.Blit(output_, std::span(streams).first(text_ || below != 0 ? 2 : 1),
                             uint32_t(FramesOf(film_) * picture + part)),
                   0u);
+        if (hasLogo) {
+            const auto drawTo = [&](const HostRect& place) {
+                app_.Set(&DxxFunctionTable::SetTargetRect, 1, &place);
+                app_.Set(&DxxFunctionTable::SetDestinationRect, 0u, 1, &place);
+            };
+            drawTo({0, 0, 16, 16});
+            EXPECT_EQ(app_.Blit(output_, {logo_}), 0u);
+            drawTo({0, 0, kWidth, kHeight});
+        }
         return FindNumber(app_.device.View(window_));
     }
 
-    int retouched = 0;  ///< a picture that comes as RGB
-    int recolored = 0;  ///< a picture with full range
-    int below = 0;      ///< a picture below the others, if any
+    int retouched = 0;     ///< a picture that comes as RGB
+    int recolored = 0;     ///< a picture with full range
+    int below = 0;         ///< a picture below the others, if any
+    bool hasLogo = false;  ///< each picture is followed by a logo in RGB
 
 private:
     const Ticket* PictureOf(int number) {
@@ -223,7 +242,8 @@ private:
     const Film film_;
     ProcessorApplication app_;
     const sim::SurfaceHandle window_ = app_.Surface(sim::kArgb8888, 0);
-    const Ticket *const output_ = app_.Output(window_), *text_ = nullptr;
+    const Ticket *const output_ = app_.Output(window_),
+                        *const logo_ = app_.Input(app_.Surface(sim::kArgb8888, 0)), *text_ = nullptr;
     std::map<int, const Ticket*> pictures_;
 };
 
@@ -296,6 +316,24 @@ TEST(SteadyPauses, ShowNoOlderPicturesAfterOneInRgb) {
         ExpectOrder<Player9>(hasText, true);
         ExpectOrder<Player11>(hasText, true);
     }
+}
+
+template <typename Player>
+void ExpectSteadyBesideLogo() {
+    constexpr int kDelay = 2;  // of stabilised videos, in pictures
+    platform::ManualClock clock;
+    Player player(sim::ChipFor(130, 80), {"steady", {{"CmMode_Denoise", "0"}}}, false);
+    player.hasLogo = true;
+    for (int picture = 1; picture < 10; ++picture) {
+        clock.Advance(platform::ms(40));
+        EXPECT_EQ(player.Show(picture, 0), std::max(picture - kDelay, 1)) << "isn't stabilised";
+    }
+}
+
+/// Players draw logos and buttons in RGB through the video's own processor, with a blit of their own.
+TEST(SteadyPauses, StaySteadyBesideALogoInRgb) {
+    ExpectSteadyBesideLogo<Player9>();
+    ExpectSteadyBesideLogo<Player11>();
 }
 
 /// Delayed pictures would be shown with the colour space of the current one.
