@@ -66,7 +66,7 @@ PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
                        (std::max(duration, playback.time) >= kShortestPause && waited >= kShortestPause) ||
                        (duration >= kShortestPause && duration / 2 > lastDuration),
                    wasPaused = !isFirst && waited > 0 && WasPaused(waited);
-        if (isFirst || isOther) earliestStart_ = shown_.start;
+        if (!earliestStart_ || isOther) earliestStart_ = shown_.start;
         // The player has sought if, in this order: time jumps ahead by more than a second; it jumps back, but
         // not to the video's beginning, as in a loop, nor in reverse playback; pictures are left out, as for
         // thumbnails; or time doesn't advance and the last surface is gone, as another video begins.
@@ -75,7 +75,7 @@ PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
                               (lastDuration > 0 && playback.time - lastDuration >= kShortestPause) ||
                               (playback.time <= 0 && !isFirst && !last.surface);
         playback.isImmediate = isOther || isSought || stays || stayed || wasPaused || isStill;
-        earliestStart_ = std::min(earliestStart_, shown_.start);
+        earliestStart_ = std::min(*earliestStart_, shown_.start);
     }
     return playback;
 }

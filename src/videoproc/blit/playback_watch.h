@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "videoproc/features/blit_params.h"
 
@@ -15,8 +16,12 @@ namespace mmd {
 /// and so has the next one.
 class PlaybackWatch {
 public:
+    /// `earliestStart`: that of the watch before this one, if it followed the same video.
+    explicit PlaybackWatch(std::optional<int64_t> earliestStart = {}) : earliestStart_(earliestStart) {}
+
     /// Compares a blit with the last one.
     PlaybackStep Follow(const BlitParams& params);
+    std::optional<int64_t> EarliestStart() const { return earliestStart_; }
 
 private:
     /// Identifies what a blit shows: a picture, or one of its fields.
@@ -37,10 +42,11 @@ private:
 
     Picture shown_;
     // All times are ticks of 100 ns. Those of pictures come from the application.
-    SurfaceRect destination_{};       ///< where `shown_` was drawn first
-    int64_t shownSince_ = 0;          ///< when `shown_` was drawn first, by the computer's clock; 0: none was
-    int64_t lastStep_ = 0;            ///< from the start of the picture before to that of `shown_`
-    int64_t earliestStart_ = 0;       ///< the earliest start of a picture in this video
+    SurfaceRect destination_{};  ///< where `shown_` was drawn first
+    int64_t shownSince_ = 0;     ///< when `shown_` was drawn first, by the computer's clock; 0: none was
+    int64_t lastStep_ = 0;       ///< from the start of the picture before to that of `shown_`
+    std::optional<int64_t>
+        earliestStart_;               ///< the earliest start of a picture in this video; empty: none yet
     std::array<int64_t, 8> waits_{};  ///< how long each of the last pictures was shown; 0: not known
     int64_t duration_ = 0;            ///< from start to end of `shown_`
     uint32_t repetitions_ = 0;        ///< how often `shown_` was shown again

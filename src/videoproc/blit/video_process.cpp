@@ -39,6 +39,11 @@ VideoProcess::~VideoProcess() {
     device_.End<ChromaResampler>();
 }
 
+void VideoProcess::DropHistory() {
+    if (stages_) earliestStart_ = stages_->playback.EarliestStart();
+    stages_.reset();
+}
+
 /// Checks and clips the parameters, drops histories that don't fit the picture, and then replaces pictures
 /// that programs can't read, runs the features and draws.
 Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
@@ -75,7 +80,8 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
         }
     }
     // `stages_` stays empty until the blit has succeeded, so that after a failure, the next one begins anew.
-    std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
+    std::unique_ptr<Stages> stages =
+        stages_ ? std::move(stages_) : std::make_unique<Stages>(device_, std::exchange(earliestStart_, {}));
     const SequenceWatch watch;
     Status status = CopyTarget(*stages, target, readable);
     if (status == Status::Ok && !params.pictures.empty()) {

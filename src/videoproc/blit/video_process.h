@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
@@ -21,13 +23,16 @@ public:
     ~VideoProcess();
 
     Status Blit(VideoSurface& target, const BlitParams& params);
-    /// Drops surfaces and history, so that the next picture is treated like the first one.
-    void DropHistory() { stages_.reset(); }
+    /// Drops surfaces and history, so that the next picture is treated like the first one. Only the video's
+    /// earliest start is kept: else a seek back to its first picture would look like a loop, whose last
+    /// pictures are shown first.
+    void DropHistory();
 
 private:
     /// Everything that is kept from blit to blit, in the order in which a blit uses it.
     struct Stages {
-        explicit Stages(GpuDevice& device) : samples(device), pictures(device), drawing(device) {}
+        Stages(GpuDevice& device, std::optional<int64_t> earliestStart)
+            : samples(device), playback(earliestStart), pictures(device), drawing(device) {}
 
         SampleCopies samples;
         PlaybackWatch playback;
@@ -57,6 +62,7 @@ private:
     Look look_;                 ///< of the last picture that wasn't an earlier blit's target, nor a logo
     SurfaceRect place_{};       ///< destination rectangle of that picture
     std::unique_ptr<Stages> stages_;
+    std::optional<int64_t> earliestStart_;  ///< from `DropHistory` on, for the next `stages_`
 };
 
 }  // namespace mmd

@@ -307,6 +307,9 @@ void ExpectOrder(bool hasText, bool isRgb) {
         EXPECT_LE(shown, picture);
         EXPECT_EQ(shown >= kChanged, picture >= kChanged) << shown << " in place of " << picture;
     }
+    // Users look at the same cut again.
+    clock.Advance(platform::ms(40));
+    EXPECT_EQ(player.Show(kChanged + 1, 0), kChanged + 1) << "after a seek";
 }
 
 /// No feature processes pictures that the user has edited and saved as RGB, so they aren't delayed, and the
