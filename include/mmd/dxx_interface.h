@@ -293,6 +293,9 @@ struct DxxFunctionTable {
     /// Stabilisation stops while the device also has a decoder for another video or photo: an application
     /// that renders a video decodes others on another device. It also enlarges each stream about its own
     /// centre, so streams that show parts of one video leave this off.
+    /// A picture from another decoder than the last one begins another video, and features that compare
+    /// pictures start again with it. So an application that makes a video of photos decodes all of them with
+    /// one decoder: otherwise noise reduction and stabilisation have no effect.
     void (*SetAutoProcessing)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable){};
     /// Colour controls of a video: 0 brightness, 1 contrast, 2 hue, 3 saturation, in steps of
     /// `GetFilterRange`. RGB streams ignore them; a translucent black layer darkens these.
