@@ -37,7 +37,7 @@ bool BankedAddressing::HasValidShape(const TileInfo& info) {
 }
 
 AddressingStatus BankedAddressing::TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const {
-    bool valid = EncodeField(info.banks, 2, 4, codes.banks);
+    bool valid = EncodeField(info.banks, /*first=*/2, /*count=*/4, codes.banks);
     valid &= EncodeField(info.bankWidth, 1, 4, codes.bankWidth);
     valid &= EncodeField(info.bankHeight, 1, 4, codes.bankHeight);
     valid &= EncodeField(info.macroAspect, 1, 4, codes.macroAspect);
@@ -47,7 +47,7 @@ AddressingStatus BankedAddressing::TileInfoToRegisterFields(const TileInfo& info
 }
 
 AddressingStatus BankedAddressing::RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const {
-    bool valid = DecodeField(codes.banks, 2, 4, info.banks);
+    bool valid = DecodeField(codes.banks, /*first=*/2, /*count=*/4, info.banks);
     valid &= DecodeField(codes.bankWidth, 1, 4, info.bankWidth);
     valid &= DecodeField(codes.bankHeight, 1, 4, info.bankHeight);
     valid &= DecodeField(codes.macroAspect, 1, 4, info.macroAspect);

@@ -39,7 +39,7 @@ void SwizzledLevelMap::FillColumns(std::span<uint64_t> columns) const {
     uint64_t inBlock = 0;
     for (size_t x = 0; x < columns.size(); ++x) {
         columns[x] = (x >> block.x) * columnStride + inBlock;
-        inBlock ^= change[std::min(std::countr_zero(x + 1), 15)];
+        inBlock ^= change[std::min(std::countr_zero(x + 1), 15)];  // x has 16 bits
     }
 }
 

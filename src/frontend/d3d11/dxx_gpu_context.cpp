@@ -127,7 +127,7 @@ EscapeOptions DxxGpuContext::NameStream(HostHandle syncObject) const {
 Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     const DxxRuntimeCallbacks& host = Device().Callbacks();
     DropBuffer();
-    // Commands in the wrong mode have no effect, so there is no buffer if the host refuses the mode.
+    // Commands in the wrong mode (protected or not) have no effect: no buffer if the host refuses the mode.
     if (HasContext() && TellProtection()) {
         host.PrepareCommandBuffer(device_.HostDevice(), context_, dwords, allocations);
         buffer_ = static_cast<uint32_t*>(host.GetCommandBuffer(device_.HostDevice(), context_, dwords));

@@ -160,7 +160,7 @@ ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
     const ClientRecord question = command.Follow(offsetof(Command, input)),
                        place = command.Follow(&Command::output);
     if (!question || !place) return ClientStatus::InvalidArgument;
-    const ClientRecord answer = place.Follow(0);
+    const ClientRecord answer = place.Follow(0);  // `output` points to the address of the answer
     if (!answer) return ClientStatus::Failed;
     const auto told = Ask<JobValueRecord>(device_, driver_escape::kAskForJobValue,
                                           JobValueRecord{.value = question.Get<uint64_t>(0)});

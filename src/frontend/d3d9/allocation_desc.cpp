@@ -43,7 +43,7 @@ uint32_t HostFormat(SurfaceFormat format) {
         case XX88:
             return SurfaceFormatToD3dFormat(XRGB8888);
         case ARGB1555:
-            return 24;  // D3DFMT_X1R5G5B5
+            return 24;  // D3DFMT_X1R5G5B5; why not the format with alpha, 25, isn't known
         case X32B32G32R32F:
             return 116;  // D3DFMT_A32B32G32R32F
         case NV12Tiled:

@@ -179,7 +179,7 @@ HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
                                        const OverlayDescription& description) const {
     return {.allocation = surface.AllocationNumber(),
             .destination = state_.destination,
-            .source = state_.destination,
+            .source = state_.destination,  // pictures are drawn at the place where the display shows them
             .description = &description};
 }
 
@@ -206,7 +206,7 @@ DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
     } else {
         const OverlayShowEscape request{.displaySource = state_.displaySource,
                                         .destination = state_.destination,
-                                        .source = state_.destination,
+                                        .source = state_.destination,  // as in `MakeInfo`
                                         .description = MakeDescription(OverlayDescription::kShownByDriver)};
         OverlayFlipAnswer answer;
         if (!Tell(request.kCode, BytesOf(request), answer)) return Answer::Failed;
@@ -244,7 +244,7 @@ bool DisplayPlane::IsFree() {
 }
 
 DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
-    if (FlipsByStream()) return Answer::Done;
+    if (FlipsByStream()) return Answer::Done;  // `QueueFlip` has written the position after the picture
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
     if (IsHostMode()) {
@@ -324,7 +324,7 @@ void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
 DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation& presentation) {
     constexpr uint32_t kMoved =
         OverlayState::kSourceKey | OverlayState::kDestinationKey | OverlayState::kDestination;
-    if (FlipsByStream()) return Answer::Done;
+    if (FlipsByStream()) return Answer::Done;  // `QueueFlip` has written all that the host needs
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
     const bool isNew = (state_.changes & kMoved) != 0;

@@ -65,7 +65,7 @@ void ListStereoModes(GpuDevice& device, uint64_t window, CompositionCaps& caps) 
         if (!isPair || mode->isSupported != 1) continue;
         auto& list = caps.displayModes[mode->kind - mode->kFirst];
         if (list.count < list.entries.size())
-            list.entries[list.count++] = {mode->width, mode->height, mode->rate, 1};
+            list.entries[list.count++] = {mode->width, mode->height, mode->rate, /*isSupported=*/1};
     }
 }
 

@@ -209,7 +209,7 @@ uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, cons
                                                                  .height = request.height},
                                                                 pitch);
     if (status != Status::Ok) return kFailed;
-    if (request.width == 0 && request.height == 0) pitch = 0;
+    if (request.width == 0 && request.height == 0) pitch = 0;  // only known with the first target
     std::memcpy(static_cast<std::byte*>(output.data) + kPitch, &pitch, sizeof(pitch));
     return kOk;
 }
