@@ -83,7 +83,7 @@ void AdapterCore::LetGo() {
 
 /// Reads what the host says of the GPU, and then the settings, on which some of it depends.
 Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b) {
-    if (!process_) return Status::Failed;
+    if (!process_) return Status::Failed;  // the library isn't attached
     AdapterHwRecord record = BuildHwRecord(a, b, ProcessState::Get()->engineIds);
 
     for (size_t i = 0; i < cachedClocks_.size(); ++i) {
@@ -121,13 +121,14 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
 
     manager_ = CreateQualityManager();
     if (const Status status = manager_->Initialize(*this); status != Status::Ok) {
-        TracePoint(TraceCategory::Objects);
+        TracePoint(TraceCategory::Objects);  // only this failure is logged here; why isn't known
         return status;
     }
 
     quirks_ = std::make_unique<ChipQuirks>(variant_);
     quirks_->Init(*info_);
-    if (record.pipeCount > record.pipes.size()) return Status::Failed;
+    if (record.pipeCount > record.pipes.size()) return Status::Failed;  // an error of the host's
+    // Selects the first pipe whose pictures can be encoded, for the encoders.
     quirks_->SelectDisplayPipe(std::span(record.pipes).first(record.pipeCount));
     decodeCaps_ = std::make_unique<DecodeCaps>(DecodeCaps::ReadTraits(variant_, *settings_, *info_));
     return Status::Ok;

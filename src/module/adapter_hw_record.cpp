@@ -142,7 +142,7 @@ void ReadRecordA(const HostAdapterRecordA& a, AdapterHwRecord& record) {
     record.hostFlag1F6 = a.At<uint8_t>(0x1F6) & 1;
 }
 
-/// Reads the second record: clocks, engines, displays and the driver.
+/// Reads the second record: clocks, engines, displays, driver. Numbers in hexadecimal are offsets in it.
 void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     using namespace adapter_b;
     const auto bit = [&b](size_t offset, int number) { return (b.At<uint32_t>(offset) >> number & 1) != 0; };

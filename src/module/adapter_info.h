@@ -129,7 +129,7 @@ public:
     /// The clocks of the highest power level, but not higher than those that engine and memory have now.
     std::optional<LevelClocks> GetClockLimits(GpuDevice& device) const;
 
-    // Firmware and memory, as the last successful refresh found them.
+    // Firmware and memory. `QueryMemoryInfo` asks the driver; the others return its last answer.
     bool QueryMemoryInfo(GpuDevice& device);
     FirmwareInfo GetFirmwareInfo() const;
     /// A code for the type of memory, such as DDR4; 0 if it's unknown.
@@ -144,7 +144,7 @@ public:
     bool RefreshDisplayPowerFlag(GpuDevice& device);
     bool GetDisplayPowerFlag() const;  ///< if set, videos keep their quality on battery
     std::optional<DisplayTarget> GetDisplayTarget(size_t index) const;
-    /// The index of the target in the event dispatcher's list of displays.
+    /// The display's index in the list of the host's events, which only has connected ones; 0 for others.
     uint32_t GetDisplayTargetIndex(size_t index) const;
     /// A size in which the desktop of each display fits, as it is rotated.
     DisplaySize GetMaxTargetSize() const;
@@ -169,23 +169,23 @@ public:
     bool QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) const;
     /// A word that came with the displays' scaling mode. Its meaning isn't known.
     uint32_t GetDisplayCheckWord() const;
-    /// 1 or 2, or 0 if the driver hasn't reported one.
+    /// Which of two kinds of scaling displays have: 1 or 2, whose effect isn't known; 0 if not reported.
     uint32_t GetDisplayScalingMode() const;
     /// Has `GetDesktopSize` return the modes that the system has set, instead of the driver's targets.
     void ReadSystemModes(bool on);
     std::optional<std::array<uint32_t, 3>> QueryDisplayValues(GpuDevice& device) const;
 
 private:
-    /// What the last successful `Refresh` functions found, and what `ReadSystemModes` has set.
+    /// The driver's last answers to `QueryMemoryInfo` and the `Refresh` functions, and a test setting.
     struct Reported {
         FirmwareInfo firmware;
         uint32_t memoryType = 0;
-        bool readsSystemModes = false;
+        bool readsSystemModes = false;  ///< see `ReadSystemModes`
         bool displayPowerFlag = false;  ///< see `GetDisplayPowerFlag`
         uint32_t displayCheckWord = 0;
         uint32_t displayScalingMode = 0;
         std::array<DisplayTarget, kDisplayTargetCount> targets{};
-        std::array<uint32_t, kDisplayTargetCount> targetIndices{};
+        std::array<uint32_t, kDisplayTargetCount> targetIndices{};  ///< see `GetDisplayTargetIndex`
     };
 
     uint32_t GetTargetArea() const;

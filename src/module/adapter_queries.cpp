@@ -93,7 +93,7 @@ std::optional<EngineClocks> AskDisplayLibrary() {
     return {};
 }
 
-/// Successive numbers of Direct3D 9 formats with the same size.
+/// Successive numbers of Direct3D 9 formats with the same size: first, last, bits per pixel.
 struct FormatRange {
     uint32_t first;
     uint32_t last;
@@ -126,7 +126,7 @@ constexpr FourccFormat kFourccFormats[] = {
 
 }  // namespace
 
-bool AdapterInfo::RunsUnderHypervisor() { return platform::HasHypervisor("XenVMMXenVMM"); }
+bool AdapterInfo::RunsUnderHypervisor() { return platform::HasHypervisor(/*vendor=*/"XenVMMXenVMM"); }
 bool AdapterInfo::IsCompositionEnabled() { return platform::IsCompositionOn(); }
 bool AdapterInfo::IsWow64Process() { return platform::Is32BitOn64Bit(); }
 /// The version of the system itself: capability models have rows for single service packs.
@@ -299,13 +299,13 @@ bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
     bool known = false;
     for (uint32_t i = 0; i < kDisplayTargetCount; ++i) {
         DisplayTarget& target = targets[i];
-        target.flags |= 31;
+        target.flags |= 31;  // nothing reads these flags
         const auto ask = [&] {
             return Ask<DisplayAnswer>(device, driver_escape::kDisplay, DisplayRequest{.display = i});
         };
         auto answer = ask();
         if (!answer) answer = ask();  // once more: a display that has gone would stay until the next change
-        known = answer.has_value();
+        known = answer.has_value();   // the last display's answer counts
         if (!answer) continue;
         // The dispatcher only lists connected displays.
         if (answer->isConnected != 0) indices[i] = connected++;
@@ -330,7 +330,7 @@ void AdapterInfo::RefreshDisplays(GpuDevice& device) {
     if (!RefreshDisplayTargets(device)) TracePoint(TraceCategory::AdapterQueries);
 }
 
-/// Asks the driver how displays scale pictures, and remembers the answer.
+/// Asks the driver how displays scale pictures. If it names neither mode, the last one stays.
 bool AdapterInfo::RefreshDisplayScaling(GpuDevice& device) {
     const auto answer = Ask<DisplayScalingAnswer>(device, DriverRequest<20>(driver_request::kDisplayScaling));
     if (!answer) return false;
@@ -446,7 +446,8 @@ bool AdapterInfo::GetDesktopSpanFlag(const GpuDevice& device) const {
     return std::ranges::any_of(displays, [](const auto& display) { return display.flags & kSpanned; });
 }
 
-/// Returns a display's refresh rate, as the host's last event said; 0 without one.
+/// Returns a display's refresh rate, as the host's last event said; 0 without one. The event only lists
+/// connected displays. Others have index 0 here, and so get the rate of the first one that is connected.
 uint32_t AdapterInfo::GetTargetRefreshRate(const GpuDevice& device, size_t index) const {
     const auto displays = device.Adapter().Computer().Displays();
     const uint32_t entry = GetDisplayTargetIndex(index);

@@ -44,7 +44,7 @@ GpuDevice::GpuDevice(AdapterCore& adapter, HostHandle hostDevice, HostModules mo
           DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info()))),
       perfMonitor_(std::make_unique<PerfMonitor>(*this)),
       events_{platform::ManualResetEvent(true), platform::ManualResetEvent(true),
-              platform::ManualResetEvent(true), platform::ManualResetEvent(true)} {
+              platform::ManualResetEvent(true), platform::ManualResetEvent(true)} {  // set: no work runs
     const Settings& settings = adapter.GetSettings();
     blitTestSettings_.tossPoints = settings.GetValue(Setting::BltTossPoints);
     blitTestSettings_.profiling = settings.GetValue(Setting::BltProfiling);
@@ -115,8 +115,8 @@ uint32_t GpuDevice::ReadRegister(uint32_t number) {
     return 0;
 }
 
-/// Subscribes to the notices that the device answers, as far as the settings allow. Tools send theirs to all
-/// devices, and so without one.
+/// Subscribes to the notices that the device answers, as far as the settings allow. Those of tools name no
+/// device (null) and reach all. `NoticeKind::Device` takes or releases the lock of the one that it names.
 void GpuDevice::RegisterInRegistry() {
     const Settings& settings = adapter_->GetSettings();
     ObjectRegistry* const registry = ObjectRegistry::Get();
@@ -184,7 +184,7 @@ void GpuDevice::OnRegistryNotification(RegistryNotice& notice) {
         case NoticeKind::FirmwareLogModeQuery:
             notice.value = adapter_->GetDecodeCaps().GetFirmwareLogMode();
             break;
-        default:
+        default:  // `Dx11Query` and `DeviceSpare`: only the tools know what they are for
             break;
     }
 }

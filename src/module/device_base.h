@@ -141,8 +141,8 @@ protected:
     void SetDecodeConfig(const DecodeConfig& config);
 
 private:
-    static constexpr size_t kEvents = 4;  ///< for the kinds of notices up to `NoticeKind::DecodeDevice`
-    static constexpr size_t kLocks = 5;   ///< for those up to `NoticeKind::Device`
+    static constexpr size_t kEvents = 4;  ///< video processing, decoding, an unused one, decode devices
+    static constexpr size_t kLocks = 5;   ///< the same, and requests to the driver; both by `NoticeKind`
 
     void RegisterInRegistry();
     void UnregisterFromRegistry();

@@ -8,6 +8,7 @@
 namespace mmd {
 namespace {
 
+/// Whether it is one of the older encode engines. Newer ones get their values from the driver.
 bool IsEncoder(EngineKind kind) {
     return (kind >= EngineKind::FirstEncode && kind <= EngineKind::OldDisplayEncode) ||
            (kind >= EngineKind::DisplayEncode && kind <= EngineKind::Encode11);
@@ -29,7 +30,7 @@ GpuJobFence::Values* GpuJobFence::ValuesOf(EngineKind kind) {
 uint32_t GpuJobFence::NextValue(EngineKind kind) {
     const std::scoped_lock lock(lock_);
     Values* const values = ValuesOf(kind);
-    if (!values) return last_;
+    if (!values) return last_;  // not reached: callers check `IsTracked` first
     do {
         ++last_;
     } while (last_ == 0 || std::ranges::find(*values, last_) != values->end());

@@ -10,8 +10,8 @@ namespace mmd {
 
 class AdapterInfo;
 
-/// Provides fence values for streams, different ones for all open streams of the same engines. All devices of
-/// an adapter share it, as the decode engine identifies streams by these values.
+/// Provides the numbers by which engines tell their open streams apart, called fence values. All devices of
+/// an adapter share it, as they share the engines.
 class GpuJobFence {
 public:
     explicit GpuJobFence(const AdapterInfo& info) : info_(info) {}
@@ -19,8 +19,8 @@ public:
     /// Whether the library provides an engine's fence values. If not, the kernel-mode driver does.
     bool IsTracked(EngineKind kind) const;
 
-    /// Returns the next value, which is in use until `Release`. Never 0. For engines without tracked fences,
-    /// returns the last value again.
+    /// Returns a value that no open stream has, and that is in use until `Release`. Never 0. Only call it for
+    /// engines with `IsTracked`.
     uint32_t NextValue(EngineKind kind);
     void Release(EngineKind kind, uint32_t value);
 

@@ -78,7 +78,7 @@ void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     takeIfSet(HostBlt, record.HostBlt);
     if (record.HostQueryAllocationInfo) {
         take(HostQueryAllocationInfo, record.HostQueryAllocationInfo);
-        take(queriesExtendedHandles, record.HostAddAllocationRefEx != nullptr);
+        take(queriesExtendedHandles, record.HostAddAllocationRefEx != nullptr);  // knows `ExtendedAddress`
     }
     takeIfSet(HostSetColorConversion, record.HostSetColorConversion);
     takeIfSet(HostAcquireCommandBuffer, record.HostAcquireCommandBuffer);

@@ -22,8 +22,8 @@ namespace mmd {
 /// The callbacks of the Direct3D 9 host. If the host leaves out a callback, the one of an earlier hand-over
 /// remains, except for a few that always follow the record.
 struct HostCallbacks : MmdllHostRecord {
-    /// Whether the host had `HostAddAllocationRefEx` when it sent its allocation query. Surfaces then ask for
-    /// the newer kind of handles.
+    /// Whether surfaces ask for their GPU address with `HostSurfaceQuery::ExtendedAddress`, which only hosts
+    /// with `HostAddAllocationRefEx` answer, and not with `Address`.
     bool queriesExtendedHandles = false;
 
     /// Takes over all callbacks except those for overlays, which the hand-over replaces by functions of the

@@ -32,13 +32,13 @@ Ticket TicketTable::Issue(HostedObject& object) {
     if (index != kNoPlace) {
         firstFree_ = PlaceAt(index)->nextFree;
     } else {
-        index = places_;
+        index = placeCount_;
         if (!PlaceAt(index)) {
-            const size_t block = std::bit_width(index / kFirstBlock + 1) - 1;
+            const size_t block = std::bit_width(index / kFirstBlock + 1) - 1;  // as in `PlaceAt`
             if (block >= kBlocks) throw std::bad_alloc();
             blocks_[block].store(new Place[size_t{kFirstBlock} << block], std::memory_order_release);
         }
-        ++places_;
+        ++placeCount_;
     }
     Place& place = *PlaceAt(index);
     place.object.store(&object, std::memory_order_release);
@@ -51,7 +51,7 @@ void TicketTable::Withdraw(Ticket ticket) {
     Place& place = *PlaceAt(IndexOf(ticket));
     if (place.generation != GenerationOf(ticket)) return;
     place.object = nullptr;
-    if (++place.generation == 0) place.generation = 1;
+    if (++place.generation == 0) place.generation = 1;  // never 0, so that no ticket is 0
     place.nextFree = firstFree_;
     firstFree_ = IndexOf(ticket);
 }

@@ -44,7 +44,7 @@ private:
 
     std::array<std::atomic<Place*>, kBlocks> blocks_{};
     platform::Mutex lock_;           ///< guards what follows
-    uint32_t places_ = 0;            ///< how many entries were ever used
+    uint32_t placeCount_ = 0;        ///< how many entries were ever used
     uint32_t firstFree_ = kNoPlace;  ///< index of a free entry; the others follow through `nextFree`
     static constexpr uint32_t kNoPlace = UINT32_MAX;
 };

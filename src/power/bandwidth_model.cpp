@@ -37,7 +37,7 @@ struct LevelCost {
 };
 
 // The costs of levels 0 to 7, with the features that each level runs. Columns: cycles (source, display),
-// bytes (source scaled, source, display scaled, display), overhead, 10-bit overhead.
+// bytes (source scaled, source, display scaled, display), overhead, 10-bit overhead. Their origin is unknown.
 constexpr LevelCost kInterlacedCosts[kMaxFeatureLevel + 1] = {
     {0.4, 0.75, 2.25, 1.5, 0, 4, 1.01, 1},  // simple deinterlacing
     {1, 2, 9, 2.25, 0, 4, 1.05, 1},         // better deinterlacing, pulldown removal
@@ -56,7 +56,7 @@ constexpr LevelCost kProgressiveCosts[kMaxFeatureLevel + 1] = {
     {14, 2, 7.69, 1.51, 0, 4, 1.05, 1},    //
     {2.25, 2, 4, 2.5, 0, 4, 1.05, 1.375},  //
     {16.25, 2, 11, 4.01, 0, 4, 1.05, 1},   //
-    {30, 2, 13, 13, 0, 4, 1.05, 1},        //
+    {30, 2, 13, 13, 0, 4, 1.05, 1},        // why it takes more cycles than level 7 isn't known
     {6, 2, 9, 5, 0, 4, 1.05, 1},
 };
 
@@ -88,6 +88,7 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
     const double source = static_cast<double>(in.srcWidth) * in.srcHeight;
     const double display = static_cast<double>(in.dstWidth) * in.dstHeight;
     const double actualDisplay = static_cast<double>(in.actualDstWidth) * in.actualDstHeight;
+    // To compose the desktop, each pixel is written once and read once for each window, all with overhead.
     const double compositions = kDesktopFactor + kDesktopSurfaces * kDesktopFactor;
     const bool isDeepDesktop = in.monitorPixelDepth == 16;
 
@@ -154,7 +155,8 @@ bool BandwidthModel::HasAllInputs(const BandwidthInputs& in) {
 }
 
 /// Compares what desktop, display and video need in a second with what memory and GPU can do. Prints each
-/// value, for developers who want to know why a level doesn't run.
+/// value, for developers who want to know why a level doesn't run. With `in.multipleStream`, this is an
+/// additional video, and `totals` has what those before it need.
 bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTotals& totals) const {
     DebugPrint("==========START running model===================\n");
     DebugPrint("Assessing Mode         : %lu\n", static_cast<unsigned long>(level));
@@ -254,24 +256,24 @@ bool BandwidthModel::ConsidersEnhancedLevel(int level, const BandwidthInputs& in
 BestLevel BandwidthModel::FindBestLevel(const BandwidthInputs& inputs, BandwidthTotals& totals) const {
     if (inputs.forceLevel2) {
         RunModel(2, inputs, totals);
-        return {2, true};
+        return {2, /*passed=*/true};
     }
     const int first = inputs.srcFps > 30 ? 7 : 6;
-    if (CheckLevel(first, inputs, totals)) return {first, true};
-    if (ConsidersEnhancedLevel(4, inputs) && RunModel(4, inputs, totals)) return {4, true};
+    if (CheckLevel(first, inputs, totals)) return {first, /*passed=*/true};
+    if (ConsidersEnhancedLevel(4, inputs) && RunModel(4, inputs, totals)) return {4, /*passed=*/true};
     const bool isForced = inputs.forceLevel;
-    if ((GetMaxLevel() >= 1 || isForced) && RunModel(1, inputs, totals)) return {1, true};
-    return {0, (GetMaxLevel() >= 0 || isForced) && RunModel(0, inputs, totals)};
+    if ((GetMaxLevel() >= 1 || isForced) && RunModel(1, inputs, totals)) return {1, /*passed=*/true};
+    return {0, /*passed=*/(GetMaxLevel() >= 0 || isForced) && RunModel(0, inputs, totals)};
 }
 
-/// Tries level 5, then 3. Level 2, which doesn't stabilise, only runs if the caller forces it.
+/// Tries the levels that stabilise videos ("Sv"): 5, then 3. Level 2, which doesn't, only runs if forced.
 BestLevel BandwidthModel::FindBestSvLevel(const BandwidthInputs& inputs, BandwidthTotals& totals) const {
     if (inputs.forceLevel2) {
         RunModel(2, inputs, totals);
-        return {2, true};
+        return {2, /*passed=*/true};
     }
-    if (ConsidersEnhancedLevel(5, inputs) && RunModel(5, inputs, totals)) return {5, true};
-    return {3, ConsidersEnhancedLevel(3, inputs) && RunModel(3, inputs, totals)};
+    if (ConsidersEnhancedLevel(5, inputs) && RunModel(5, inputs, totals)) return {5, /*passed=*/true};
+    return {3, /*passed=*/ConsidersEnhancedLevel(3, inputs) && RunModel(3, inputs, totals)};
 }
 
 }  // namespace mmd

@@ -117,7 +117,8 @@ Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rul
     if (status != Status::Ok || !clocks) return status;
 
     DecodePowerQueue& queue = device.Adapter().PowerQueue();
-    // The driver may offer other clocks, which count once they are requested.
+    // The driver may offer other clocks, which count once they are requested. With Direct3D 11, only these
+    // two needs take them; why others don't isn't known.
     const bool takesOffers =
         rules == ClockRules::Dx9 || need == Need::FirstEncode || need == Need::EncodingDecode;
     EngineClocks offered;

@@ -51,7 +51,7 @@ bool Send(GpuDevice& device, EngineKind engine, EngineClockRequest<Clocks> messa
 
 using ClockMessage = EngineClockRequest<ClockRequest>;
 
-/// Whether clocks are requested for whole engines here, and not for each context by `power_capability.h`.
+/// Whether clocks are requested for engines, not for their contexts. The setting's name says the opposite.
 bool RequestsClocksOfEngines(const GpuDevice& device) {
     return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }

@@ -58,6 +58,7 @@ public:
     /// The same for capability engines, which repeat what fails: other clocks or no driver are failures here.
     Status RequestSystemClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine);
+    /// Requests limits within which the driver chooses an engine's clocks. `mode`: see `RequestDecodeClocks`.
     Status SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits, uint32_t mode,
                                   EngineKind engine);
 
@@ -65,6 +66,7 @@ public:
     std::optional<SustainableClocks> QuerySustainableClocks(GpuDevice& device);
     Status QueryEngineState(GpuDevice& device, ActivityQuery query,
                             EngineActivity* activity = nullptr) override;
+    /// Whether hosts can submit work through queues of the driver. The library itself doesn't ask.
     bool IsQueueModeSupported(GpuDevice& device);
 
     /// The clocks of encode engines.

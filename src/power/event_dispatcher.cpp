@@ -100,6 +100,7 @@ void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
     types[0] = 0;
     if (!device) return;
     const Settings& settings = device->Adapter().GetSettings();
+    // `Devazizev` is for tests: what chooses video features then isn't notified of decoders or events.
     if (settings.IsOn(Setting::Devazizev) || !settings.IsOn(Setting::RegisterForSupportedEvents)) return;
     constexpr uint32_t kWanted[] = {HostEvent::Power, HostEvent::VideoSettings, HostEvent::Displays,
                                     HostEvent::Protection, HostEvent::Heat};
@@ -218,7 +219,7 @@ void EventDispatcher::TryTo(uint32_t type, Reaction reaction) {
 }
 
 /// Repeats the reaction to events for which memory ran out or which the driver refused. Their contents are
-/// stored already, as that takes no memory. A driver that refuses again is asked with the next event.
+/// stored already, as that takes no memory. If the driver refuses again, only a new event repeats it.
 void EventDispatcher::RetryFailed(GpuDevice& device) {
     const uint32_t failed = failed_.exchange(0);
     for (const uint32_t type :

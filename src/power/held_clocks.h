@@ -18,13 +18,15 @@ public:
 
     /// Requests clocks that the device doesn't hold yet. If the driver refuses, the next call tries again.
     Status Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
-    /// Replaces the clocks of an engine that has some: now, or for `Resume` if the device is paused.
+    /// Replaces the clocks that an engine holds or, while paused, those that `Resume` will request. Unlike
+    /// `Hold`, does nothing for an engine without clocks.
     Status Change(GpuDevice& device, EngineKind engine, const ClockRequest& clocks);
     /// Requests graphics clocks for the next picture of a video processor. Several processors may show videos
     /// on the device at once: it gets the highest clocks that any of them has needed in the last two seconds.
     Status HoldToShow(GpuDevice& device, uint32_t processor, const ClockRequest& needed);
     /// The clocks that the device holds for an engine; all 0 for none.
     ClockRequest Of(const GpuDevice& device, EngineKind engine) const;
+    /// The highest clocks that any device, other than `except`, holds for an engine.
     ClockRequest Highest(EngineKind engine, const GpuDevice* except = nullptr) const;
 
     /// Releases the device's clocks because playback is paused or has ended, and remembers them for `Resume`.

@@ -48,14 +48,14 @@ bool QueryPowerEscapeSupport(DriverEscapes& driver) {
 
 /// Requests the lowest clocks that a context may run with. `handle`: its power state; 0 creates one.
 Status RequestContextPowerState(GpuDevice& device, const EngineClocks& clocks, uint32_t& handle) {
-    if (HasEngineRequests(device)) return Status::Ok;
+    if (HasEngineRequests(device)) return Status::Ok;  // `DecodePowerQueue` requests them instead
     return SendForContext(device, {.lowestEngineClock = clocks.engine, .lowestMemoryClock = clocks.memory},
                           handle);
 }
 
 /// Requests lower and upper limits for a context's clocks. `handle`: its power state; 0 creates one.
 Status RequestContextPowerLimits(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle) {
-    if (HasEngineRequests(device)) return Status::Ok;
+    if (HasEngineRequests(device)) return Status::Ok;  // `DecodePowerQueue` requests them instead
     return SendForContext(device,
                           {.lowestEngineClock = limits.lowestEngineClock,
                            .highestVideoClock = limits.highestVideoClock,

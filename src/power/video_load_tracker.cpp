@@ -226,6 +226,7 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
 }
 
 /// Requests the clocks of the group's most demanding stream; if the driver refuses, without lower limits.
+/// Requests nothing for a device whose clocks come from the host's table.
 Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
     const bool hasFullPower = device.Adapter().Computer().HasFullPower();
     const Stream* most = nullptr;
