@@ -232,7 +232,7 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
         use.toFinalSize = false;
         use.isOneSurface = true;
         use.hasFullChroma = IsRgb(target.GetFormat());
-        use.canBleed |= ReadsOutside(source, part, false);
+        use.canBleed |= ReadsOutside(source, part, /*isScaled=*/false);
     } else if (IsRgb(source.GetFormat())) {
         // RGB becomes NV12 to adjust its colours. There, edge pixels share chroma with those around the part.
         use.canBleed |= Around(part) != WholeRect(source);

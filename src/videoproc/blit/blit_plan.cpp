@@ -115,10 +115,11 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
         const bool isAsked = wanted != usual;       // by a developer
         // `Adaptive`, the usual choice of most GPUs, does nothing for pictures that keep their size.
         const bool isForced = isAsked || filter != ScalerFilter::Adaptive;
-        return {filter, shrinks && !isAsked, isForced && mayConvertHdr && !isNewest};
+        // It isn't known why pictures that keep their size only get the filter if HDR may be converted.
+        return {filter, shrinks && !isAsked, /*isForced=*/isForced && mayConvertHdr && !isNewest};
     }
     // The bilinear filter would alias: it skips pixels when it downscales.
-    if (shrinks) return {ScalerFilter::Taps88, true};
+    if (shrinks) return {ScalerFilter::Taps88, /*shrinks=*/true};
     if (!isNewest) return {};
     // The newest GPUs have no program for the bilinear filter. `Taps22` comes closest, `Taps44` is smooth.
     return {wanted != 0 || mayConvertHdr ? ScalerFilter::Taps44 : ScalerFilter::Taps22};

@@ -39,7 +39,7 @@ struct Extent {
                 if (place <= start || place >= last) return place;
                 const double pairs = (otherStart + (place - start) * step) / 2,
                              off = std::fabs(pairs - std::round(pairs));
-                if (off < least - 1e-4) best = place, least = off;
+                if (off < least - 1e-4) best = place, least = off;  // of equal ones, the first
             }
             return best;
         };
@@ -73,7 +73,7 @@ void ClipToSurfaces(BlitParams& params, const VideoSurface& target) {
             if (!IsEmpty(Clipped(sample.destination, shown)))
                 ClipAround(sample.destination, sample.source, shown);
             else
-                ClipTogether(sample.destination, sample.source, shown);
+                ClipTogether(sample.destination, sample.source, shown);  // hidden: needs no margin
         }
 }
 

@@ -50,7 +50,7 @@ Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode 
     const QualityManager& manager = QualityOf(device_);
     const bool isInterlaced = params.Current().format.IsInterlaced();
     const QualityManager::ScopedModes plain(manager, PlainModes(manager.GetRunningModes(), isInterlaced),
-                                            true);
+                                            /*isOverride=*/true);
     if (!plain_) plain_ = std::make_unique<VideoProcess>(device_);
     half.colors = {};
     return plain_->Blit(target, half);
@@ -77,8 +77,8 @@ Status DemoSplit::Blit(VideoSurface& target, const BlitParams& params, bool isMa
 
 /// Shows the picture in demo mode `Split` or `Plain`: the right half as usual, then the plain part.
 Status DemoSplit::Compare(VideoSurface& target, const BlitParams& params, Mode mode) {
-    const Status usual = mode == Mode::Split ? BlitHalf(target, params, mode, false) : Status::Ok;
-    const Status plain = BlitHalf(target, params, mode, true);
+    const Status usual = mode == Mode::Split ? BlitHalf(target, params, mode, /*isPlain=*/false) : Status::Ok;
+    const Status plain = BlitHalf(target, params, mode, /*isPlain=*/true);
     if (usual != Status::Ok || plain != Status::Ok) return usual != Status::Ok ? usual : plain;
     if (mode == Mode::Split && shared_.logo.Draw(target, params.target) != Status::Ok)
         TracePoint(TraceCategory::VideoProcessing);

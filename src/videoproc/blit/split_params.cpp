@@ -5,7 +5,8 @@
 namespace mmd {
 namespace {
 
-/// Clips a picture to its half of the target. Its source is cropped at whole pixels (right: every fourth).
+/// Clips a picture to its half of the target. Its source is cropped at whole pixels, and for the right half,
+/// where features run, at every fourth one, as they read four at once.
 void Cut(BlitSample& sample, const SurfaceRect& half, bool isRight) {
     SurfaceRect &from = sample.source, &to = sample.destination;
     const auto sourceAt = [&](float edge) {

@@ -125,6 +125,7 @@ Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams
                 Status status = EnsureSurface(device_, stages.beneath, target, target.GetFormat());
                 if (status == Status::Ok) status = BlitSurface(*stages.beneath, target);
                 if (status != Status::Ok) return status;
+                // Features recognise pictures by their original, and skip what earlier blits have drawn.
                 stages.beneath->SetOriginal(target);
                 CopyBlitRecord(*stages.beneath, target);
                 isCopied = true;
@@ -139,6 +140,7 @@ Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams
 bool VideoProcess::MayImprove(const BlitParams& params, bool wantsNv12) const {
     // Features have run already on targets of earlier blits, which may be shown between a video's pictures.
     VideoSurface& picture = *params.Current().surface;
+    // Most features need the planes of 4:2:0; the search for film takes any format.
     const bool hasPlanes = IsTwoPlane420(picture.GetFormat()) || (wantsNv12 && IsPacked(picture.GetFormat()));
     return params.ShowsField() ||
            (!ComesFromBlit(picture) && (hasPlanes || LooksForFilm(FeatureSettings(device_), device_)));

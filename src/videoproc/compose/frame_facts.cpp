@@ -130,8 +130,8 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
 HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
                       const FrameFacts& facts) {
     HdrDescriptions hdr{.source = ColorsOf(stream, picture), .target = facts.colors};
-    // Metadata would also tone-map video that is encoded like the frame, to the display's brightness. 4:2:0
-    // frames may never be displayed, so there it only is if the application describes a display.
+    // With metadata, even video that is encoded like the frame is tone-mapped, to the display's brightness.
+    // On 4:2:0 frames, which may never be displayed, only do that if the application describes a display.
     const bool hasDisplay = frame.display || !IsTwoPlane420(facts.format);
     if (!hdr.NeedsHdrConversion() && !hasDisplay) return hdr;
     const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };

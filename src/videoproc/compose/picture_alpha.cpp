@@ -61,9 +61,11 @@ Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& a
     // If the picture is grey, any colour will do: take the component before alpha.
     const int32_t shift = from == AlphaSource::Grey ? -1 : 0;
     if (status == Status::Ok)
-        status = Interleave(*mixed, colors, *alphaSource, compute::ChannelOrder::R, 4, area, shift);
-    return status == Status::Ok ? Interleave(target, colors, *mixed, compute::ChannelOrder::RG, 2, area)
-                                : status;
+        status =
+            Interleave(*mixed, colors, *alphaSource, compute::ChannelOrder::R, /*perPixel=*/4, area, shift);
+    return status == Status::Ok
+               ? Interleave(target, colors, *mixed, compute::ChannelOrder::RG, /*perPixel=*/2, area)
+               : status;
 }
 
 }  // namespace

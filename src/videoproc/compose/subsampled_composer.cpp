@@ -30,7 +30,8 @@ bool CanReadDirectly(const FrameLayer& layer, const ComposeOutput& output) {
 
 }  // namespace
 
-/// Cuts opaque layers that lie on others into an inner part to draw directly, and edges that share chroma.
+/// Cuts opaque layers that lie on others into an inner part to draw directly, and edges that share chroma
+/// with those. The lowest layer has nothing below to share with.
 void SubsampledComposer::SplitLayers(std::span<const FrameLayer> layers, const VideoSurface& target) {
     const PixelRect whole = WholeOf(target);
     // The target's own odd edge shares its chroma with nothing.

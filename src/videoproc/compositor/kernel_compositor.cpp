@@ -105,8 +105,9 @@ Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool hasOffset
 /// The order of a matrix' rows: HDR kernels for RGB want blue first, unless the target is bound in reverse.
 enum class RowOrder : bool { RedFirst, BlueFirst };
 RowOrder HdrRowOrder(const ComposeStep& step) {
-    return OrderOf(step, *step.target, true) == compute::ChannelOrder::RGBA ? RowOrder::BlueFirst
-                                                                            : RowOrder::RedFirst;
+    return OrderOf(step, *step.target, /*usesHdrKernel=*/true) == compute::ChannelOrder::RGBA
+               ? RowOrder::BlueFirst
+               : RowOrder::RedFirst;
 }
 void AddRows(KernelLaunch& launch, const Rows& rows, RowOrder order = RowOrder::RedFirst) {
     for (size_t i = 0; i < 3; ++i) launch.Set(rows[order == RowOrder::BlueFirst ? 2 - i : i]);

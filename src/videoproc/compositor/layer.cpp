@@ -92,6 +92,7 @@ bool FrameLayer::IsOpaque() const {
         case Kind::Graphics:
             return false;  // its pixels may have an alpha
         case Kind::Color:
+            // Fades raise `alpha`, and have 0 in the colour. With 255 there, it hides all, as hosts are told.
             return alpha == 255 || color >> 24 == 0xFF;
     }
     return false;

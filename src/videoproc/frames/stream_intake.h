@@ -80,9 +80,11 @@ private:
                                  std::span<VideoSurface*> surfaces);
     CompositionResult ReadPicture(CompositionStream& stream, MemoryPlane& plane);
     CompositionResult Add(CompositionStream& stream, VideoSurface*& surface, ViewLayers& layers);
+    /// Scales the main video to 720 x 480 first, if the application asks for that (`kIsReduced`).
     CompositionResult Reduce(CompositionStream& stream, VideoSurface*& surface);
     CompositionResult AddParts(const CompositionStream& stream, ViewLayers& layers) const;
-    /// Whether the graphics surface has been above other layers in this frame or a recent one.
+    /// Whether the graphics surface has been above other layers in this frame or a recent one. Only then its
+    /// alpha counts when it is the lowest layer: applications may leave that unset in others.
     bool HasBeenAbove(const VideoSurface& plane) const;
     void AddBackground(const CompositionStream& stream, const FrameLayer& lowest, ViewLayers& layers) const;
 

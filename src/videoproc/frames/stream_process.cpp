@@ -30,10 +30,10 @@ namespace {
 
 using programs::TransferFunction;
 
-constexpr PictureColors kPqYuv{PictureColors::Matrix::Bt2020, true, TransferFunction::Pq},
-    kHlgYuv{PictureColors::Matrix::Bt2020, true, TransferFunction::Hlg};
+constexpr PictureColors kPqYuv{PictureColors::Matrix::Bt2020, /*isStudio=*/true, TransferFunction::Pq},
+    kHlgYuv{PictureColors::Matrix::Bt2020, /*isStudio=*/true, TransferFunction::Hlg};
 /// HDR programs only know HLG as YUV. RGB in HLG is converted to YUV or back as SDR, which keeps the curve.
-constexpr PictureColors kAsSdr{PictureColors::Matrix::Bt2020, true};
+constexpr PictureColors kAsSdr{PictureColors::Matrix::Bt2020, /*isStudio=*/true};
 
 /// Returns the matrix from ten-bit RGB with XR bias, whose black is 384 and whose white is 894, to usual RGB.
 constexpr std::array<CscMatrix::Row, 3> WithoutBias() {

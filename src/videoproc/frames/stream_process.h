@@ -13,7 +13,9 @@
 namespace mmd {
 
 /// Prepares the pictures of a stream for `FrameComposer`, as `PlanStream` says: runs features, scales, and
-/// converts HDR. There is one for each eye of each stream, as features keep earlier pictures.
+/// converts HDR. There is one for each eye of each stream, as features keep earlier pictures. Most pictures
+/// take `Draw` or, straight onto the frame, `DrawInPlace`. Videos with a luma key take `ConvertKeyed` if
+/// their HDR is converted. Graphics take `ConvertRgb` for another range, and `Recode` for another curve.
 class StreamProcess {
 public:
     explicit StreamProcess(GpuDevice& device) : device_(device), process_(device) {}

@@ -24,6 +24,8 @@ Part SecondFieldOf(Part first) {
 
 }  // namespace
 
+/// Finds the picture or field that is due, and lets `StreamProcess` run the features on it and its
+/// neighbours. With an `output`, that also crops the picture, and scales it to its size there.
 Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output) {
     VideoSurface* const picture = video.surface;
     // Delayed pictures would be shown with the new one's colours, so drop the history if colours change.

@@ -194,9 +194,9 @@ Status TableJob(const Job& job) {
 /// Surfaces: source, target. The first word is the gain; `ScaleChromaByLuma` also has limits of luma.
 Status ChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
-    OwnedSurface stored;
-    const Status status =
-        EnsureSurface(job.device, stored, 4, 1, SurfaceFormat::XRGB8888, WorkspaceRequest(false));
+    OwnedSurface stored;  // the gain if the tool gives 0: also 0, as `MakeLumaTable` hasn't written it
+    const Status status = EnsureSurface(job.device, stored, 4, 1, SurfaceFormat::XRGB8888,
+                                        WorkspaceRequest(/*isProtected=*/false));
     if (status != Status::Ok) return status;
     const PlanePart part = WholePlanePart(from, to);
     if (job.id == Shader::ScaleChroma)

@@ -72,7 +72,7 @@ Status MapTones(const Job& job) {
                          .to = WholeRect(job[1]),
                          .from = WholeRect(job[0]),
                          .sourceColors = {PictureColors::Matrix::Bt2020},
-                         .targetColors = {PictureColors::Matrix::Bt709, false, curve},
+                         .targetColors = {PictureColors::Matrix::Bt709, /*isStudio=*/false, curve},
                          .stream = MetadataOf(words.film),
                          .display = MetadataOf(words.display),
                          .keepsTones = words.keepsTones != 0});
@@ -89,7 +89,7 @@ Status ToLight(const Job& job) {
               .source = &job[1],
               .to = job.WholeNumberRect(4),
               .from = job.WholeNumberRect(0),
-              .sourceColors = {PictureColors::Matrix::Bt2020, true, curve},
+              .sourceColors = {PictureColors::Matrix::Bt2020, /*isStudio=*/true, curve},
               .controls = ColorsOf(job.device, {.usesUserColors = true})},
              static_cast<float>(static_cast<int32_t>(job.words[kFactor])));
 }

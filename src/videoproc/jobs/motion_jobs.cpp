@@ -186,7 +186,7 @@ Status WarpPicture(const Job& job) {
                                   .area = WholeRect(from),
                                   .outside = PlaneOutside::Border,
                                   .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f},  // black
-                                  .comparison = {.zoom = 0}});
+                                  .comparison = {.zoom = 0}});  // weight 0: no comparison
 }
 /// Surfaces: target, seven frames, weights of the filter.
 Status FusePicture(const Job& job) {

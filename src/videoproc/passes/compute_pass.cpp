@@ -37,12 +37,13 @@ ComputePass& ComputePass::Image(const HwSurface& plane, const PassImage& image, 
 
 ComputePass& ComputePass::Reads(const HwSurface& plane, uint32_t elementBytes, uint32_t elements) {
     const uint32_t all = plane.GetSizeBytes() / elementBytes;
-    buffers_.push_back({&plane, elementBytes, elements != 0 ? std::min(elements, all) : all, false});
+    buffers_.push_back(
+        {&plane, elementBytes, elements != 0 ? std::min(elements, all) : all, /*isWritten=*/false});
     return *this;
 }
 
 ComputePass& ComputePass::Writes(const HwSurface& plane, uint32_t elementBytes) {
-    buffers_.push_back({&plane, elementBytes, plane.GetSizeBytes() / elementBytes, true});
+    buffers_.push_back({&plane, elementBytes, plane.GetSizeBytes() / elementBytes, /*isWritten=*/true});
     return *this;
 }
 

@@ -46,7 +46,7 @@ private:
     static constexpr size_t kPlanes = 3;
 
     struct Copy {
-        VideoSurface* original = nullptr;  ///< may be gone while the copy is spare
+        VideoSurface* original = nullptr;  ///< not valid while `Pool` keeps the copy for reuse
         OwnedSurface rows{};               ///< the linear surface
         /// For each plane, whether the copy has it, and whether a program writes it.
         std::array<bool, kPlanes> has{}, isWritten{};
@@ -59,7 +59,7 @@ private:
     std::unique_lock<platform::Mutex> lock_;  ///< the graphics lock, which guards the device's `Pool`
     const SequenceWatch watch_;               ///< whether commands were lost since the object was made
     std::list<Copy> copies_;
-    std::list<std::optional<HwSurface>> parts_;  ///< planes of copies, in their original's size
+    std::list<std::optional<HwSurface>> parts_;  ///< planes of copies that end early, as the caller's do
     AlignedPlanes pitched_;                      ///< copies for `TakeBuffer` with the pitch of the original
 };
 

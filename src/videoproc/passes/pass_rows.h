@@ -89,7 +89,8 @@ inline constexpr ShaderPass kAnaglyph{Shader::MakeAnaglyph, 0, Corner, {kOwn, kO
 /// Blends the last result with the new picture. Writes it twice: to show it, and as the next "last result".
 inline constexpr ShaderPass kBlendHistory{
     Shader::BlendHistory, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
-/// Blend an overlay (AYUV) with the video's plane, first image and target. Up to family 125, two shaders can.
+/// Blend an overlay (AYUV), image 1 and so the `sourceImage`, with the video's plane, image 0 and the target.
+/// Up to family 125, two shaders can.
 constexpr ShaderPass OverlayOnLuma(Shader shader = Shader::OverlayOnPlane) {
     return {shader, 0, Centre, {In(None, Nearest, kFirst), In(R8G8B8A8, Linear, kBlueFirst)}, {kOwnOut}, 1};
 }
@@ -240,48 +241,48 @@ constexpr ShaderPass RemapChroma(Shader shader) {
 
 inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut, kWordOut}};
 inline constexpr ShaderPass kDeintPrevious{Shader::DeintPrevious, pass_tag::kOneField,  Corner,
-                                           {kWord, kWord},        {kWordOut, kWordOut}, 1};
+                                           {kWord, kWord},        {kWordOut, kWordOut}, /*sourceImage=*/1};
 inline constexpr ShaderPass kDeintMotion{Shader::DeintMotion,
                                          pass_tag::kMotionAdaptive,
                                          Corner,
                                          {kWord, kWord, kWord, kWord, kWord},
                                          {kWordOut, kWordOut, kWordOut},
-                                         2};
+                                         /*sourceImage=*/2};
 inline constexpr ShaderPass kDeintMotionChroma{Shader::DeintMotionChroma,
                                                pass_tag::kMotionAdaptive,
                                                Corner,
                                                {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
                                                {kWordBgrOut, kWordBgrOut, kWordBgrOut},
-                                               2};
+                                               /*sourceImage=*/2};
 inline constexpr ShaderPass kDeintEdges{Shader::DeintEdges,
                                         pass_tag::kByEdges,
                                         Corner,
                                         {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
                                         {kWordBgrOut, kWordBgrOut, kWordBgrOut},
-                                        2};
-inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap,        pass_tag::kMotionMap, Corner,
-                                          {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        1};
+                                        /*sourceImage=*/2};
+inline constexpr ShaderPass kUpdateMotion{
+    Shader::UpdateMotionMap,        pass_tag::kMotionMap, Corner,
+    {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        /*sourceImage=*/1};
 
 // The same with all lines in one target, a whole frame, and a single map, for GPUs up to family 125.
 
 inline constexpr ShaderPass kBobToFrame{
     Shader::Copy, pass_tag::kBob, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
 inline constexpr ShaderPass kDeintPreviousToFrame{
-    Shader::DeintPreviousToFrame, pass_tag::kOneField, Corner, {kWord, kWord}, {kWordOut}, 1};
+    Shader::DeintPreviousToFrame, pass_tag::kOneField, Corner, {kWord, kWord}, {kWordOut}, /*sourceImage=*/1};
 inline constexpr ShaderPass kDeintMotionToFrame{
     Shader::DeintMotionToFrame,   pass_tag::kMotionAdaptive, Corner,
-    {kWord, kWord, kWord, kWord}, {kWordOut, kWordOut},      1};
+    {kWord, kWord, kWord, kWord}, {kWordOut, kWordOut},      /*sourceImage=*/1};
 inline constexpr ShaderPass kDeintMotionChromaToFrame{
     Shader::DeintMotionChromaToFrame,         pass_tag::kMotionAdaptive,  Corner,
-    {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, 1};
-inline constexpr ShaderPass kDeintEdgesToFrame{Shader::DeintEdgesToFrame,
-                                               pass_tag::kByEdges,
-                                               Corner,
-                                               {kWordBgr, kWordBgr, kWordBgr, kWordBgr},
-                                               {kWordBgrOut, kWordBgrOut},
-                                               1};
-inline constexpr ShaderPass kUpdateFrameMotion{Shader::UpdateFrameMotionMap,   pass_tag::kMotionMap, Corner,
-                                               {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        1};
+    {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, /*sourceImage=*/1};
+inline constexpr ShaderPass kDeintEdgesToFrame{
+    Shader::DeintEdgesToFrame,  pass_tag::kByEdges, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr},
+    {kWordBgrOut, kWordBgrOut},
+    /*sourceImage=*/1};
+inline constexpr ShaderPass kUpdateFrameMotion{
+    Shader::UpdateFrameMotionMap,   pass_tag::kMotionMap, Corner,
+    {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        /*sourceImage=*/1};
 
 // Remove noise and what compression leaves, and enhance detail.
 
@@ -374,7 +375,7 @@ inline constexpr ShaderPass kApplyRgbCurveToChroma{Shader::ApplyRgbCurveToChroma
                                                    Corner,
                                                    {kWord, kWord, kFilteredCurve},
                                                    {kWordOut},
-                                                   1};
+                                                   /*sourceImage=*/1};
 /// Blends an RGB logo with NV12. Images: luma, chroma, logo. Targets: even rows of luma, odd ones, chroma.
 inline constexpr ShaderPass kBlendLogo{
     Shader::BlendLogo,

@@ -49,7 +49,7 @@ std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const Surfac
 /// Compares the part with the whole pixels and chroma samples around it, which filters read.
 bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isScaled, bool isByKernels) {
     const SurfaceRect aligned = AlignToChroma(picture, part), pixels = Around(part), all = WholeRect(picture);
-    if (isByKernels && aligned.right < all.right) return true;
+    if (isByKernels && aligned.right < all.right) return true;  // they don't know where the part ends
     if (!isScaled) return aligned.left > 0 || aligned.top > 0;
     // Packed pictures may become 4:2:0 before they are scaled: then two lines share their chroma, too.
     const bool endsInPair =
@@ -67,7 +67,7 @@ bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurf
     const SurfaceRect rotated{part.top, part.left, part.bottom, part.right};
     if (!to.HasSizeOf(rotation % 180 != 0 ? rotated : part))
         return ReadsOutside(
-            picture, part, true,
+            picture, part, /*isScaled=*/true,
             IsRgb(sourceFormat) && IsTwoPlane420(targetFormat) && UsesKernels(picture.Device()));
     // Unscaled, only chroma can bleed in, and only where it is resampled.
     const SurfaceRect aligned = AlignToChroma(picture, part);
@@ -76,7 +76,7 @@ bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurf
     const auto subsampling = ChromaSubsampling(picture);
     const auto sourceOffset = FirstChromaOffset(picture, part), targetOffset = FirstChromaOffset(target, to);
     if (subsampling[0] > 1)
-        return ReadsOutside(picture, part, false) &&
+        return ReadsOutside(picture, part, /*isScaled=*/false) &&
                (subsampling != ChromaSubsampling(target) || sourceOffset != targetOffset);
     // From RGB: the target's first chroma sample may lie left of or above the part's first pixel.
     return (aligned.left > 0 && targetOffset[0] < sourceOffset[0]) ||

@@ -331,7 +331,8 @@ Status MovePixels(const HwSurface& target, const HwSurface& source, const Surfac
                   const SurfaceRect& from, const TextureSize& size) {
     if (target.format != source.format) return Draw({target, source, to, from, {}, size});
     GpuDevice& device = target.owner->Surface().Device();
-    if (UsesKernels(device)) return CopyByKernel(device, {target, source, to, from, {}, size}, true);
+    if (UsesKernels(device))
+        return CopyByKernel(device, {target, source, to, from, {}, size}, /*movesWithinPixels=*/true);
     return RunPass(device, passes::kMove,
                    {.targets = {&target}, .images = {&source}, .to = to, .from = from, .sizes = {size}});
 }

@@ -59,6 +59,7 @@ struct FormatConverter::Conversion {
         work.from =
             rotation == 0 ? PartToRead(*work.targets[0], to, first, from) : first.ScaleRectToSurface(from);
         work.rotation = rotation;
+        // `SizesOf` is for chroma in a plane of its own, with fewer texels than luma.
         const bool isOnePlane = std::ranges::count(work.images, &first) == std::ssize(work.images);
         const TextureSize size = SizeUpTo(first, first.ScaleRectToSurface(from));
         work.sizes = isOnePlane ? PassList<TextureSize>{size, size} : SizesOf(work.images, from);

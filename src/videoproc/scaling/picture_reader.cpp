@@ -24,6 +24,7 @@ DownscaleRule RuleFor(const VideoSurface& picture, const PictureReader::Use& use
     using namespace downscale_rules;
     const SurfaceFormat format = picture.GetFormat();
     if (IsSubsampled(format)) {
+        // These programs filter bilinearly, so steps end at twice the final size: they read all of that.
         if (use.hasFullChroma && use.isOneSurface) return use.toFinalSize ? kFewSteps : kBeforeHdr;
         return use.toFinalSize ? kToFinalSize : kEightTaps;
     }
@@ -179,6 +180,7 @@ Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const Surf
         taps.ScaleByKernel(target, picture, to, from, /*plane=*/0, step) == Status::Ok &&
         (isLuma || taps.ScaleByKernel(target, picture, to, from, /*plane=*/1) == Status::Ok))
         return Status::Ok;
+    // All steps of RGB are soft: the program that reads the picture next does the last one, which sharpens.
     return stage.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88,
                               IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
 }

@@ -110,7 +110,9 @@ FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep ste
     const auto cutoff =
         static_cast<float>(15.9062f * square * x - 20.3973f * square + 11.5964f * x - 0.7342f);
     const bool isDownscaled = ratio > 1;
-    return {isDownscaled ? 1 / std::min(cutoff, (span + 2) / 2) : 1, std::min(cutoff, span / 2), taps, phases,
+    // The window falls to 0 at the outermost taps or, where these limit the cutoff, up to a tap further out.
+    return {/*response=*/isDownscaled ? 1 / std::min(cutoff, (span + 2) / 2) : 1,
+            /*cutoff=*/std::min(cutoff, span / 2), taps, phases,
             isDownscaled ? FilterWindow::ResponseIfNeeded : FilterWindow::Wide};
 }
 
@@ -288,7 +290,7 @@ Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, c
     Request request{destination, source, to, from, FindShader(device_, filter, /*toRgb=*/false)};
     if (changesDepth && request.shader && request.shader->tables == 0) return Status::NotSupported;
     request.step = step;
-    return Run(request, nullptr);
+    return Run(request, /*matrix=*/nullptr);
 }
 
 Status PolyphaseScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -455,7 +457,8 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     constexpr float kMostRatio = 7;  // a group would need more shared memory than there is
     const PerfScope section(device_, perf_section::kPolyphaseScaler);
     const auto& [ratioX, ratioY] = request.ratio;
-    if (!request.IsValid(false) || ratioX > kMostRatio || ratioY > kMostRatio) return Status::Failed;
+    if (!request.IsValid(/*hasFewTaps=*/false) || ratioX > kMostRatio || ratioY > kMostRatio)
+        return Status::Failed;
     const bool isLuma = plane == 0;
     const uint32_t taps = isLuma ? kLumaTaps : kChromaTaps;
     const auto tapsFor = [&](size_t direction) {
@@ -509,7 +512,8 @@ Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& sourc
     const bool prefersKernel = UsesKernels(device_) || !to.HasSizeOf(from);
     if ((prefersKernel && KernelsOf(device_).Find(KernelName::ScaleChroma)) ||
         !device_.Get<ShaderLibrary>().HasProgram(pass.shader))
-        return RunKernel({source, source, to, from, nullptr}, 1, target, siting, ChromaSiting::Middle);
+        return RunKernel({source, source, to, from, /*shader=*/nullptr}, /*plane=*/1, target, siting,
+                         ChromaSiting::Middle);
     const HwSurface& chroma = *FindPlane(source, 1);
     const auto [x, y] = RatiosOf(to, from);
     float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;  // in chroma samples

@@ -290,7 +290,7 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
         case X8:
             colors[0] = y;
             break;
-        case XX88:
+        case XX88:  // two samples: Y, then U
             colors[0] = y | (color & 0xFF00);
             break;
         case X32B32G32R32F:  // the GPU converts the bytes to floats, red first
