@@ -54,11 +54,11 @@ class HuePull {
 public:
     explicit HuePull(const ChromaChange::Pull& change)
         : change_(change),
-          centre_(
+          centre_(  // settings of {20, 20} mean U and V of {112, 154}; grey is 128
               std::atan2((change.centre[1] - 20 + 154 - 128) * kRedScale, change.centre[0] - 20 + 112 - 128)),
           width_(2 * change.width / std::numbers::pi_v<float>),
           strength_(change.strength > 0.5f ? 1.4f + 0.8f * (change.strength - 0.5f)
-                                           : 2.8f * change.strength) {}
+                                           : 2.8f * change.strength) {}  // rises more slowly above the middle
 
     /// Returns the new colour; empty if the hue or the saturation is too far from skin to change.
     std::optional<Chroma> Move(const Chroma& color) const {

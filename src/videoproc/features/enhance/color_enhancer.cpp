@@ -134,9 +134,9 @@ Status ColorEnhancer::MakeSurfaces(bool isProtected) {
 /// Lets the GPU make the tables for these sectors, unless it has them already.
 Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
     if (last_ && AreEqual(*last_, sectors)) return Status::Ok;
-    last_.reset();  // a failure below leaves no valid tables
-    const SequenceWatch watch;
-    const ArrivalWatch arrivals(device_);
+    last_.reset();                         // a failure below leaves no valid tables
+    const SequenceWatch watch;             // notices commands that this thread loses
+    const ArrivalWatch arrivals(device_);  // notices commands that the host drops silently
     Status status = WriteBytes(*sectors_, std::as_bytes(std::span(&sectors, 1)));
     if (status == Status::Ok)
         status = MakeSectorTables(*colors_->MainPlane(), *weights_->MainPlane(), *sectors_->MainPlane());

@@ -40,20 +40,20 @@ Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uin
         .Constants(records::PackColorCounts{.scale = scale})
         .Reads(counts)
         .Writes(histograms)
-        .Run({3, 1}, {256, 1});
+        .Run(/*groups=*/{3, 1}, /*threads=*/{256, 1});
 }
 
 Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t scale) {
     return ColorPass(histograms, Shader::LearnSkin)
         .Constants(records::LearnSkin{.scale = scale})
-        .Reads(histograms, 2)
+        .Reads(histograms, /*elementBytes=*/2)
         .Writes(memory.hues)
         .Writes(memory.smoothHues)
         .Writes(memory.saturations)
         .Writes(memory.lumaScale)
         .Writes(memory.huePeak)
         .Writes(memory.saturationPeak)
-        .Run({1, 1}, {8, 32});
+        .Run(/*groups=*/{1, 1}, /*threads=*/{8, 32});
 }
 
 Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const HwSurface& huePeak,
@@ -66,7 +66,7 @@ Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const
         .Reads(lumaScale)
         .Reads(huePeak)
         .Reads(saturationPeak)
-        .Run({4, 32}, {32, 8});
+        .Run(/*groups=*/{4, 32}, /*threads=*/{32, 8});
 }
 
 Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const HwSurface& sectors) {
@@ -75,7 +75,7 @@ Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const
         .Writes(colors)
         .Writes(weights)
         .Reads(sectors)
-        .Run({32, 32}, {8, 8});
+        .Run(/*groups=*/{32, 32}, /*threads=*/{8, 8});
 }
 
 Status ChangeColors(const std::array<const HwSurface*, 2>& target,

@@ -136,7 +136,7 @@ Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& ma
     SetPictures(launch, luma, maps,
                 filter ? compute::ChannelType::UnsignedInt8 : compute::ChannelType::UnormInt8);
     if (filter) launch.Data(*filter);
-    return LaunchDetail(launch, luma, maps, filter ? 16 : 8);
+    return LaunchDetail(launch, luma, maps, /*group=*/filter ? 16 : 8);
 }
 
 Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
@@ -144,7 +144,7 @@ Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& lu
     KernelLaunch launch(device, KernelName::AddDetail);
     SetPictures(launch, luma, maps, compute::ChannelType::UnormInt8);
     launch.Image(target, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8).Set(limits);
-    return LaunchDetail(launch, luma, maps, 8);
+    return LaunchDetail(launch, luma, maps, /*group=*/8);
 }
 
 bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
@@ -197,7 +197,7 @@ Status DetailEnhancer::Run(const EnhancementStep& step) {
         const char* const title = !settings_.looksFurther ? "Detail Enhancement Ver2 Simple"
                                   : settings_.isSmall     ? "Detail Enhancement Ver2 Advanced SD"
                                                           : "Detail Enhancement Ver2 Advanced";
-        DrawDebugText(step.to, title, {10, 10, 0xFA8072, 0xB0E0E6});
+        DrawDebugText(step.to, title, {10, 10, /*foreground=*/0xFA8072, /*background=*/0xB0E0E6});
     }
     return status;
 }
@@ -213,7 +213,7 @@ void DetailEnhancer::ShowLimits(VideoSurface& picture) const {
     for (const auto& [name, value] : lines) {
         const uint32_t row = picture.GetHeight() > above ? picture.GetHeight() - above : 0;
         DrawDebugTextOnPlane(device_, *FindPlane(picture, 0), std::string(name) + ' ' + std::to_string(value),
-                             {10, row, 0, 255});
+                             {10, row, /*foreground=*/0, /*background=*/255});
         above -= 25;
     }
 }

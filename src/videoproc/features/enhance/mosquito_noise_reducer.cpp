@@ -40,7 +40,7 @@ Status DetectRinging(GpuDevice& device, const HwSurface& luma, const RingingMaps
         .Buffer(maps.steps)
         .Buffer(quarter)
         .Set(Signed(maps.pitch), Signed(quarter.GetPitchInFormat(HwFormat::R8G8)), Signed(contours))
-        .Run(ItemsAcross(luma), DivideUp(luma.height, 4), 8);
+        .Run(ItemsAcross(luma), DivideUp(luma.height, 4), /*group=*/8);
 }
 
 Status BlurRingingMaps(GpuDevice& device, const RingingMaps& maps, const RingingWeights& result,
@@ -53,7 +53,7 @@ Status BlurRingingMaps(GpuDevice& device, const RingingMaps& maps, const Ringing
         .Buffer(result.limits)
         .Data(curve)
         .Set(Signed(width), Signed(height), Signed(maps.pitch), Signed(strength))
-        .Run(width, height, 16);
+        .Run(width, height, /*group=*/16);
 }
 
 Status SmoothQuarter(GpuDevice& device, const HwSurface& quarter, const HwSurface& result,
@@ -79,7 +79,7 @@ Status RemoveRinging(GpuDevice& device, const HwSurface& target, const HwSurface
         .Buffer(weights.weights)
         .Buffer(weights.limits)
         .Set(Signed(pitch), strength)
-        .Run(ItemsAcross(luma), luma.height, 8);
+        .Run(ItemsAcross(luma), luma.height, /*group=*/8);
 }
 
 bool MosquitoNoiseReducer::Prepare(const EnhancementRequest& request) {

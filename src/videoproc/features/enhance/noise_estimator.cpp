@@ -75,7 +75,7 @@ Status NoiseEstimator::Measure(const HwSurface& luma) {
                                    {{pictures_[0], luma.width, luma.height},
                                     {pictures_[1], luma.width, luma.height},
                                     {differences_, luma.width, luma.height},
-                                    {rows_, 8 * luma.height}},
+                                    {rows_, 8 * luma.height}},  // two 32-bit values for each line
                                    PictureRequest(isProtected));
     if (status != Status::Ok) return status;
 

@@ -139,30 +139,30 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
                  .Constants(constants(/*first=*/5, near))
                  .Writes(sums)
                  .Writes(*first[0])
-                 .Writes(*first[1], 1)
-                 .Writes(*first[2], 1)
-                 .Reads(luma, 1)
+                 .Writes(*first[1], /*elementBytes=*/1)
+                 .Writes(*first[2], /*elementBytes=*/1)
+                 .Reads(luma, /*elementBytes=*/1)
                  .Run({across(254), (luma.height + 1) / 2}, kThreads);
     if (status == Status::Ok && settings.bandCount > 1)
         status = ComputePass(device_, Shader::AddMiddleBand, pass_tag::kBands)
                      .Constants(constants(/*first=*/8, middle))
                      .Writes(sums)
                      .Writes(*second[0])
-                     .Writes(*second[1], 1)
-                     .Writes(*second[2], 1)
-                     .Reads(luma, 1)
+                     .Writes(*second[1], /*elementBytes=*/1)
+                     .Writes(*second[2], /*elementBytes=*/1)
+                     .Reads(luma, /*elementBytes=*/1)
                      .Reads(*first[0])
-                     .Reads(*first[1], 1)
-                     .Reads(*first[2], 1)
+                     .Reads(*first[1], /*elementBytes=*/1)
+                     .Reads(*first[2], /*elementBytes=*/1)
                      .Run({across(252), luma.height}, kThreads);
     if (status == Status::Ok && settings.bandCount > 2 && far.strength > 0)  // no other band needs it
         status = ComputePass(device_, Shader::AddCoarseBand, pass_tag::kBands)
                      .Constants(constants(/*first=*/5, far))
                      .Writes(sums)
-                     .Reads(luma, 1)
+                     .Reads(luma, /*elementBytes=*/1)
                      .Reads(*second[0])
-                     .Reads(*second[1], 1)
-                     .Reads(*second[2], 1)
+                     .Reads(*second[1], /*elementBytes=*/1)
+                     .Reads(*second[2], /*elementBytes=*/1)
                      .Run({across(250), luma.height}, kThreads);
     return status;
 }
@@ -172,8 +172,8 @@ Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettin
     constexpr uint16_t kThreads = 256;
     const auto groups = static_cast<uint32_t>(DivideUp(DivideUp(luma.width, 4) * luma.height, kThreads));
     return ComputePass(device_, Shader::ApplyBands, pass_tag::kBands)
-        .Constants(BandConstants(2, luma, settings.low, settings.high, 0))
-        .Writes(luma, 1)
+        .Constants(BandConstants(/*first=*/2, luma, settings.low, settings.high, /*unused=*/0))
+        .Writes(luma, /*elementBytes=*/1)
         .Reads(*sums_->MainPlane())
         .Run({groups, 1}, {kThreads, 1});
 }
@@ -181,41 +181,41 @@ Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettin
 /// Shows the original and the sharpened picture as `settings.comparison` says. `Apply` turns whichever
 /// surface it gets into the sharpened picture, so the original is moved before or after that.
 Status SuperResolution::Compare(VideoSurface& picture, const SuperResolutionSettings& settings) {
-    constexpr uint32_t kLeft = 0, kMiddle = 2, kRight = 4;
+    constexpr uint32_t kLeft = 0, kMiddle = 2, kRight = 4;  // where halves begin, in eighths
     Status status = EnsureSurface(device_, copy_, picture, picture.GetFormat());
     if (status != Status::Ok) return status;
     VideoSurface& copy = *copy_;
     const HwSurface &luma = *FindPlane(picture, 0), &copied = *FindPlane(copy, 0);
     const bool hasChroma = FindPlane(picture, 1) != nullptr;
     const auto copyChroma = [&](VideoSurface& to, VideoSurface& from, uint32_t toPart, uint32_t fromPart) {
-        if (hasChroma) CopyPart(to, from, 1, toPart, fromPart);
+        if (hasChroma) CopyPart(to, from, /*plane=*/1, toPart, fromPart);
     };
     switch (settings.comparison) {
         case DetailComparison::None:
             break;
-        case DetailComparison::RightHalf:
+        case DetailComparison::RightHalf:  // the whole picture; only its right half is sharpened
             status = Apply(copied, settings);
-            CopyPart(picture, copy, 0, kRight, kRight);
+            CopyPart(picture, copy, /*plane=*/0, kRight, kRight);
             break;
-        case DetailComparison::LeftHalfTwice:
+        case DetailComparison::LeftHalfTwice:  // the left half as it was; beside it, the same sharpened
             status = Apply(copied, settings);
-            CopyPart(picture, copy, 0, kRight, kLeft);
+            CopyPart(picture, copy, /*plane=*/0, kRight, kLeft);
             copyChroma(picture, picture, kRight, kLeft);
             break;
-        case DetailComparison::RightHalfTwice:
-            CopyPart(copy, picture, 0, kLeft, kRight);
+        case DetailComparison::RightHalfTwice:  // the right half as it was; beside it, the same sharpened
+            CopyPart(copy, picture, /*plane=*/0, kLeft, kRight);
             status = Apply(luma, settings);
-            CopyPart(picture, copy, 0, kLeft, kLeft);
+            CopyPart(picture, copy, /*plane=*/0, kLeft, kLeft);
             copyChroma(picture, picture, kLeft, kRight);
             break;
-        case DetailComparison::MiddleTwice:
-            CopyPart(copy, picture, 0, kLeft, kMiddle);
+        case DetailComparison::MiddleTwice:  // the middle as it was; beside it, the same sharpened
+            CopyPart(copy, picture, /*plane=*/0, kLeft, kMiddle);
             copyChroma(copy, picture, kLeft, kMiddle);
-            CopyPart(picture, copy, 0, kLeft, kLeft);
+            CopyPart(picture, copy, /*plane=*/0, kLeft, kLeft);
             copyChroma(picture, copy, kLeft, kLeft);
             copyChroma(picture, copy, kRight, kLeft);
             status = Apply(copied, settings);
-            CopyPart(picture, copy, 0, kRight, kMiddle);
+            CopyPart(picture, copy, /*plane=*/0, kRight, kMiddle);
             break;
     }
     return status;

@@ -19,7 +19,7 @@ struct DetailBand {
     float threshold = 0;  ///< 8-bit steps; larger differences are edges, to which nothing is added
 };
 
-/// Shows developers the sharpened picture beside the original: which part, and where the sharpened one is.
+/// How developers compare: the original at the left, sharpened at the right. `Twice`: both show that part.
 enum class DetailComparison : uint8_t { None, RightHalf, LeftHalfTwice, RightHalfTwice, MiddleTwice };
 
 struct SuperResolutionSettings {

@@ -148,7 +148,7 @@ Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinemen
         .Buffer(to.differences)
         .Set(fine.width, fine.height, fine.pitch, coarse.width, coarse.height, coarse.pitch);
     if (refinement.gain) launch.Set(*refinement.gain);
-    const BlockRange range(fine, refinement.area, kGroup, 0);
+    const BlockRange range(fine, refinement.area, kGroup, /*margin=*/0);
     if (range.IsEmpty()) return Status::Ok;
     return launch.Run(
         {AlignUp(range.right - range.left, kGroup), AlignUp(range.bottom - range.top, kGroup), kLayers},
@@ -162,7 +162,7 @@ Status ClearCounts(GpuDevice& device, const HwSurface& counts) {
     return KernelLaunch(device, KernelName::FillBufferWords)
         .Buffer(counts)
         .Data(kZero)
-        .Set(0u, kPatternWords, count)
+        .Set(/*offset=*/0u, kPatternWords, count)
         .Run({AlignUp(count, kGroup), 1, 1}, {kGroup, 1, 1});
 }
 
@@ -198,7 +198,7 @@ Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurfa
         .Buffer(model)
         .Buffer(sceneChange)
         .Set(levels)
-        .Run({1, 1, 1}, {1, 1, 1});
+        .Run(/*size=*/{1, 1, 1}, /*group=*/{1, 1, 1});
 }
 
 constinit const MotionEstimator::Kernels MotionEstimator::kPlain{

@@ -158,7 +158,7 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, 
             return status == Status::Ok ? showBetween(3, shares_.atStep1) : status;
         }
         case 2:
-            return search(true);
+            return search(/*beginsFinest=*/true);
         case 3:
         case 5: {
             const Status status = FinishSearch();
@@ -167,7 +167,7 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, 
         }
         case 4: {
             Status status = AnalyseNewFrame(request);
-            if (status == Status::Ok) status = search(false);
+            if (status == Status::Ok) status = search(/*beginsFinest=*/false);
             if (pictures < 3) return status;
             if (status != Status::Ok) Reset();  // the next frames can't rely on this one
             shown = request.history.At(2);
@@ -301,10 +301,10 @@ void OlderRateConverter::ShowStates(const FilterRequest& request, VideoSurface*&
     if (areShown && shown != &request.output && BlitSurface(request.output, *shown) == Status::Ok)
         shown = &request.output;
     if (areShown && wrongPhase_.hard != 0)
-        DrawLabel(request.output, "WRONG PHASE(HARD CASE)", 0);
+        DrawLabel(request.output, "WRONG PHASE(HARD CASE)", /*line=*/0);
     else if (areShown && wrongPhase_.easy != 0)
-        DrawLabel(request.output, "WRONG PHASE(EASY CASE)", 0);
-    if (areShown && isFallback_) DrawLabel(request.output, "GLOBAL FALLBACK", 1);
+        DrawLabel(request.output, "WRONG PHASE(EASY CASE)", /*line=*/0);
+    if (areShown && isFallback_) DrawLabel(request.output, "GLOBAL FALLBACK", /*line=*/1);
     for (uint32_t* const frames : {&wrongPhase_.easy, &wrongPhase_.hard}) *frames -= *frames != 0;
 }
 

@@ -60,7 +60,7 @@ Status FindStillParts(GpuDevice& device, const StillParts& step) {
         .Set(step.history.GetPitchInFormat(HwFormat::R8), words, height)
         .Buffer(step.parts)
         .Set(step.parts.GetPitchInFormat(HwFormat::R8))
-        .Run({AlignUp(words, 16), AlignUp(height, 8), 1}, {8, 8, 1});
+        .Run({AlignUp(words, 16), AlignUp(height, 8), 1}, {8, 8, 1});  // why 16 isn't known
 }
 
 Status ShiftVectors(GpuDevice& device, const VectorShift& step) {

@@ -106,19 +106,19 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
     if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), /*isHdr=*/true);
     if (status != Status::Ok) return status;
     const uint32_t hundredth = source.GetWidth() * source.GetHeight() / 100;
-    status = KernelLaunch(device_, KernelName::AnalyzeHistogram)
+    status = KernelLaunch(device_, KernelName::AnalyzeHistogram)  // the last limit is for differences
                  .Buffer(*detector_.Histograms())
                  .Buffer(*detector_.Result())
                  .Buffer(*statistics_->MainPlane())
                  .Set(/*black=*/hundredth, /*white=*/99 * hundredth, static_cast<float>(hundredth) / 2)
-                 .Run({256, 1}, {256, 1});
+                 .Run(/*size=*/{256, 1}, /*group=*/{256, 1});
     if (status != Status::Ok) return status;
     status = KernelLaunch(device_, KernelName::MakeToneCurve)
                  .Buffer(*curve_->MainPlane())
                  .Buffer(*statistics_->MainPlane())
                  .Set(PqOfNits(kDarkestNits), PqOfNits(kKneeShare * display.range.most),
                       PqOfNits(display.range.most))
-                 .Run({kEntries, 1}, {64, 1});
+                 .Run(/*size=*/{kEntries, 1}, /*group=*/{64, 1});
     constexpr uint32_t kShowsCurve = 88;  // value of the setting
     if (status == Status::Ok && SettingsOf(device_).GetValue(Setting::EnableVisualizer) == kShowsCurve)
         status = ShowCurve(source);
@@ -131,7 +131,7 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
     std::array<float, 2> levels{0, 255};
     {
         const SurfaceLock lock(*statistics_, VideoSurface::kReadOnly);
-        ReadRecord(lock.Bytes(), levels);
+        ReadRecord(lock.Bytes(), levels);  // the statistics begin with the darkest and the brightest luma
     }
     const HwSurface *const luma = FindPlane(picture, 0), *const chroma = FindPlane(picture, 1);
     if (!chroma) return Status::Failed;
@@ -145,14 +145,14 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
                               .Buffer(*detector_.Result())
                               .Set(SceneChangeDetector::kZones, static_cast<int32_t>(levels[0]),
                                    static_cast<int32_t>(levels[1]), /*threshold=*/0, /*left=*/16, /*top=*/64)
-                              .Run({256, 1}, {256, 1});
+                              .Run(/*size=*/{256, 1}, /*group=*/{256, 1});
     if (status != Status::Ok) return status;
     return KernelLaunch(device_, KernelName::DrawToneCurve)
         .Image(*luma, compute::ChannelOrder::R, type)
         .Image(*chroma, compute::ChannelOrder::RG, type)
         .Buffer(*curve_->MainPlane())
         .Set(/*entries=*/1024u, /*values=*/256u, /*darkest=*/0, /*brightest=*/255, /*left=*/0, /*top=*/768)
-        .Run({1024, 1}, {256, 1});
+        .Run(/*size=*/{1024, 1}, /*group=*/{256, 1});
 }
 
 /// Maps linear light to the luminance and gamut of the display, and encodes it for the target.
@@ -166,10 +166,10 @@ Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
     const float brightest = light.keepsTones           ? kSdrWhite
                             : stream.most >= kSmallest ? stream.most
                                                        : kUsualPeak;
-    const bool keepsTones = light.keepsTones || display.most + 0.5f >= brightest;
+    const bool keepsTones = light.keepsTones || display.most + 0.5f >= brightest;  // within half a nit
     const DisplayMatrices matrices(device_, light.sourceColors.ToColorimetry().gamut, light.display.primaries,
                                    light.targetColors.ToColorimetry().gamut);
-    const bool isSdr = light.targetColors.curve == programs::TransferFunction::Sdr;
+    const bool isSdr = light.targetColors.curve == programs::TransferFunction::Sdr;  // else linear
     return KernelLaunch(device_, KernelName::MapTones)
         .Image(*source, compute::ChannelOrder::RGBA)
         .Set(WholeCorners(light.from), WholeCorners(light.to))

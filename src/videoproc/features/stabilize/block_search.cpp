@@ -55,8 +55,8 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
         .Image(planes.now, IntegerImage(areLarge ? HwFormat::R32G32B32A32 : HwFormat::R32))
         .Image(planes.before)
         .Reads(planes.predictors)
-        .Writes(planes.vectors, 16)  // the shader has two outputs, both in this memory
-        .Writes(planes.vectors, 16)
+        .Writes(planes.vectors, /*elementBytes=*/16)  // the shader has two outputs, both in this memory
+        .Writes(planes.vectors, /*elementBytes=*/16)
         .ReportsGroupSize(level.groupSize)
         .Run({level.blocks, 1}, areLarge ? std::array<uint16_t, 2>{8, 32} : std::array<uint16_t, 2>{4, 16});
 }
@@ -74,9 +74,9 @@ Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const Hw
                         const SmallerSearch& from, const BlockGrid& grid) {
     return RunOnGrid(ComputePass(device, Shader::PassPredictorsOn, pass_tag::kLargeBlocks)
                          .Constants({{0, {}}})  // all 0
-                         .Writes(predictors, 16)
-                         .Reads(from.vectors, 1)
-                         .Reads(parameters, 1)
+                         .Writes(predictors, /*elementBytes=*/16)
+                         .Reads(from.vectors, /*elementBytes=*/1)
+                         .Reads(parameters, /*elementBytes=*/1)
                          .Reads(from.parameters, 1),
                      grid);
 }

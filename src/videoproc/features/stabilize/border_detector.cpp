@@ -138,7 +138,7 @@ Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& l
     return ComputePass(device, Shader::MeasureRows)
         .Constants(records::MeasureLines{.picture = {width, height}, .length = width})
         .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
-        .Writes(lines, 16)
+        .Writes(lines, /*elementBytes=*/16)
         .Run({1, height / 8}, {8, 8});
 }
 
@@ -147,7 +147,7 @@ Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface
     return ComputePass(device, Shader::MeasureColumns)
         .Constants(records::MeasureLines{.picture = {count, height}, .length = height})
         .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
-        .Writes(lines, 16)
+        .Writes(lines, /*elementBytes=*/16)
         .ReportsOneDimension()
         .Run({count / 16, 1}, {32, 1});
 }
@@ -157,7 +157,7 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
     return ComputePass(device, Shader::FindDarkLines)
         .Constants(records::FindDarkLines{
             .lines = count, .dark = limits[0], .flat = limits[1], .black = limits[2], .noisy = limits[3]})
-        .Writes(marks, 16)
+        .Writes(marks, /*elementBytes=*/16)
         .Reads(lines)
         .ReportsOneDimension()
         .ReportsGroupSize({4, 1})

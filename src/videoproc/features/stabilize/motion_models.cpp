@@ -390,7 +390,7 @@ Similarity FitSingleModel(PooledVector<BlockMatch>& all, float width) {
         if (std::sqrt(worst->error) * width <= kErrorLimit) return model;
         blocks.Remove(*worst);
     } while (blocks.Sums().Weight() > least);
-    model.x = model.y = 0;
+    model.x = model.y = 0;  // too few blocks agree, so the picture counts as not moved
     return model;
 }
 

@@ -17,8 +17,8 @@ Status MakeBetween(GpuDevice& device, Shader shader, const HwSurface& target, co
                    uint32_t width, uint32_t height) {
     return ComputePass(device, shader, pass_tag::kLargeBlocks)
         .Constants({{2, {width}}, {3, {height}}, {4, {PitchOf(source)}}, {5, {PitchOf(target)}}})
-        .Writes(target, 1)
-        .Reads(source, 1)
+        .Writes(target, /*elementBytes=*/1)
+        .Reads(source, /*elementBytes=*/1)
         .RunOver({width, height}, {16, 4});
 }
 
@@ -43,7 +43,7 @@ Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
         .Image(planes.before)
         .Image(planes.halves)
         .Image(planes.diagonal)
-        .Writes(planes.vectors, 16)
+        .Writes(planes.vectors, /*elementBytes=*/16)
         .ReportsGroupSize(groupSize)
         .Run(blocks, {4, 16});
 }
@@ -93,12 +93,12 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
                              {13, {settings.doubtful * kCostUnit}},
                              {14, {settings.lost * kCostUnit}}})
                  .Image(picture, IntegerImage(HwFormat::R8G8B8A8))
-                 .Reads(vectors, 16)  // the shader has two lists of vectors, which are the same here
-                 .Reads(vectors, 16)
-                 .Writes(drawn, 16)
-                 .ReportsSize({0, 0})
+                 .Reads(vectors, /*elementBytes=*/16)  // for two lists of the shader, which are the same here
+                 .Reads(vectors, /*elementBytes=*/16)
+                 .Writes(drawn, /*elementBytes=*/16)
+                 .ReportsSize({0, 0})  // the shader expects no size
                  .RunOver({width, picture.height}, {8, 32}, {4, 1});
-    const bool hasColors = settings.mode != 2 && settings.mode != 4;
+    const bool hasColors = settings.mode != 2 && settings.mode != 4;  // these draw on grey
     if (status == Status::Ok && !hasColors) status = FillSurface(target, kGreyChroma);
     const HwSurface* const luma = FindPlane(target, 0);
     if (status != Status::Ok || !luma) return status;

@@ -45,14 +45,14 @@ private:
 Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     Bars bars;
     bars.AddPanel(kBarDistance * models + 24);  // three bars, one for each model, and the edges
-    bars.AddLevel(13, 64, 64 * (code & 15) / 15);
-    bars.AddLevel(18, 64, 64 * (code >> 4 & 15) / 15);
+    bars.AddLevel(13, /*height=*/64, 64 * (code & 15) / 15);
+    bars.AddLevel(18, /*height=*/64, 64 * (code >> 4 & 15) / 15);
     for (uint32_t k = 0; k < models; ++k) {
         const uint32_t left = 28 + kBarDistance * (models - k - 1), field = 8 + 4 * k;
-        bars.AddLevel(left, 34, field < 32 ? 32 * (code >> field & 7) / 7 : 0);
+        bars.AddLevel(left, /*height=*/34, field < 32 ? 32 * (code >> field & 7) / 7 : 0);
         bars.AddMark(field + 3 < 32 && (code >> (field + 3) & 1) != 0, left, 48);
     }
-    bars.AddLevel(23, 34, 32 * (code >> 16 & 7) / 7, kDark);
+    bars.AddLevel(23, /*height=*/34, 32 * (code >> 16 & 7) / 7, kDark);
     bars.AddMark((code >> 19 & 1) != 0, 23, 48);
     bars.AddMark((flags & 1) != 0, 13, 78);
     bars.AddMark((flags & 2) != 0, 18, 78);
@@ -69,7 +69,7 @@ Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
         bars.AddLevel(28 - kBarDistance * k, 64, 64 * (code >> (4 * k) & 15) / 15);
     for (uint32_t i = 0; i < std::size(kFlagPositions); ++i)
         bars.AddMark((flags >> i & 1) != 0, kFlagPositions[i], 78);
-    bars.AddLevel(33, 44, 44 * (code >> 16 & 15) / 15, kDark);  // empty: nothing sets these bits
+    bars.AddLevel(33, /*height=*/44, 44 * (code >> 16 & 15) / 15, kDark);  // empty: nothing sets these bits
     for (uint32_t k = 0; k < models; ++k)
         bars.AddMark((flags >> (5 + k) & 1) != 0, 33, 73 - kBarDistance * k);
     return bars;

@@ -60,7 +60,7 @@ struct PredictorInput {
     const programs::SearchLevel* smaller = nullptr;  ///< the next smaller level; null for the coarsest one
     std::span<const BlockMatch> blocks{};            ///< what was found in that
     Similarity model{};                              ///< for `PredictorSource::Model`
-    float nearness = 2;  ///< for `PredictorSource::Frequent`: the reach around a block
+    float nearness = 2;  ///< for `Frequent`: squared reach in widths, times the blocks of the shorter side
 };
 /// Makes the predictors for all blocks of a level, on the CPU.
 PooledVector<programs::BlockPredictor> PredictBlocks(const programs::SearchLevel& level,

@@ -46,7 +46,7 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
     levels.coarsest = features.Tuned("ShakeCoarsest", findsParts ? 1 : levels.coarsest);
     if (const uint32_t finest = features.Tuned("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
         levels.finest = static_cast<int32_t>(finest);
-    levels.parameter = features.Tuned("ShakeParameter", findsParts ? 2u : 1u);
+    levels.parameter = features.Tuned("ShakeParameter", findsParts ? 2u : 1u);  // what it does isn't known
     settings.searchMode = features.Tuned("ShakeSearch", settings.searchMode);
     settings.filtersVectors = features.Tuned("ShakeFilter", false);
     settings.predictsOnGpu = settings.method != Method::Older && features.Tuned("ShakePredictsOnGpu", true);
@@ -81,6 +81,7 @@ StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features) {
         ReadPathSettings(features, settings.method == Method::Older ? PathSettings::Kind::SeparateParts
                                                                     : PathSettings::Kind::SharedMotion);
     settings.path.reportsShake = settings.path.reportsShake || settings.reportsShake;
+    // The CPU reads vectors one frame late, when the GPU is done with them, so that it needn't wait.
     settings.readsLate = settings.method == Method::Newer && features.Tuned("ShakeReadsLate", true);
     settings.measuresBorders = features.Tuned("ShakeBorders", true);
     settings.measuresChange = features.Tuned("ShakeChange", true);
@@ -238,9 +239,8 @@ Status StabilizationFeature::KeepPictures(const HwSurface& luma) {
     return Status::Ok;
 }
 
-/// Detects black bars, reads the vectors of the finest level, and estimates the camera's path from them. With
-/// bars, the older method lets stabilisation fade out. The newer one waits until they have lasted, and then
-/// stabilises the picture between them.
+/// Detects black bars, and estimates the camera's path from the finest level's vectors. With bars, the older
+/// method fades stabilisation out; the newer one, once they have lasted, stabilises what is between them.
 Status StabilizationFeature::FindPath(const FeatureSettings& features, const StabilizerSettings& settings,
                                       const HwSurface& luma, StabilizationFrameRecord& record,
                                       bool restarts) {

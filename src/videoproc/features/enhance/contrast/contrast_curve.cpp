@@ -153,7 +153,7 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
         level = levels[i] + ((mean - means[i]) * slope + 1024) / 2048;
     }
     level = std::min(std::max(level, levels.back()), levels.front());
-    const int32_t moved = mean <= 240 ? (mean - 238) / 4 : (mean - 235) / 10;  // percent
+    const int32_t moved = mean <= 240 ? (mean - 238) / 4 : (mean - 235) / 10;  // percent; below 0 if dark
     return {std::max(static_cast<uint32_t>(level), tuning.output.low),
             static_cast<uint32_t>(std::max(static_cast<int32_t>(tuning.lowerPercent) + moved, 0))};
 }

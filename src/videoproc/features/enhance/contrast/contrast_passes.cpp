@@ -70,7 +70,7 @@ Status MakeLumaTable(const HwSurface& counts, const HwSurface& table, const HwSu
         .Writes(table)
         .Writes(chromaGain)
         .Writes(history)
-        .Run({1, 1}, {256, 1});
+        .Run(/*groups=*/{1, 1}, /*threads=*/{256, 1});
 }
 
 Status ScaleChroma(const HwSurface& target, const HwSurface& source, const PlanePart& part, float gain,

@@ -91,7 +91,7 @@ Status ContrastTable::RunKernel(const VideoSurface& counts, uint32_t pixels,
         .Buffer(*history_->MainPlane())
         .Buffer(*curveState_->MainPlane())
         .Set(pixels, threshold, settings.firstBin, settings.endBin, uint32_t{isNew_})
-        .Run({256, 1, 1}, {256, 1, 1});
+        .Run(/*size=*/{256, 1, 1}, /*group=*/{256, 1, 1});
 }
 
 /// Makes the table on the CPU, which waits for the histogram. Empty histograms give a straight table.

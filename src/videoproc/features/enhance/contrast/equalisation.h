@@ -70,8 +70,8 @@ private:
 
 /// How the nodes of a curve follow new ones.
 struct CurveSmoothing {
-    uint32_t frames = 128;   ///< as `SmoothedLuma::MoveTowards` takes it
-    uint32_t weight = 1024;  ///< as `SmoothedLuma::MoveTowards` takes it
+    uint32_t frames = 128;   ///< a node first moves 1 / `frames` of the way to the new one, ...
+    uint32_t weight = 1024;  ///< ... and then `weight` / 1024 of the rest: by default, it arrives at once
     /// The nodes of the last picture, one for each bin. Empty: the new ones are taken as they are.
     std::span<SmoothedLuma> nodes{};
 };

@@ -221,7 +221,7 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
     std::array<float, kLumas> lumas;
     const ToneCurve& curve = curve_.Curve();
     for (size_t i = 0; i < lumas.size(); ++i) {
-        // The mean of the four ten-bit values of an 8-bit luma, from 0 to 1.
+        // The mean of the four ten-bit values of an 8-bit luma, plus half an 8-bit step (2), from 0 to 1.
         const auto sum =
             static_cast<float>(curve[4 * i] + curve[4 * i + 1] + curve[4 * i + 2] + curve[4 * i + 3]);
         lumas[i] = settings.adjustsContrast ? std::min(((sum + 2) * 0.25f + 2) / 1020, 1.0f)
@@ -305,7 +305,7 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
 
 Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, const SurfaceRect& area,
                           float gain) {
-    // A line through a factor of 0.8 for a gain of 1638.
+    // Nearly `gain` / 2048: a line through a factor of 0.8 for a gain of 1638.
     constexpr float kStep = 2.0f / 4095, kLeast = 1638, kLeastFactor = 0.8f, kGrey = 128.0f / 255;
     const float factor = (gain - kLeast) * kStep + kLeastFactor;
     const auto constants = FloatConstants({{factor, factor, factor, factor}, {kGrey, kGrey, kGrey, kGrey}});

@@ -130,7 +130,7 @@ Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
     };
     ensure(spread_, pitch, 2 * luma.height);
     ensure(motion_, static_cast<uint32_t>(DivideUp(pitch, 4)), luma.height);  // a byte for four pixels
-    ensure(statistics_, 32, 1);
+    ensure(statistics_, 32, 1);  // the counts of `CountFieldChanges`
     for (auto& pair : history_)
         for (OwnedSurface& surface : pair) {
             ensure(surface, pitch, luma.height);

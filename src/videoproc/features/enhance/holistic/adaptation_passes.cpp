@@ -172,7 +172,7 @@ Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source,
                                          .left = part.left,
                                          .top = part.top},
                  {{&source.luma}, {&target.luma, true}, {&source.chroma}, {&target.chroma, true}},
-                 GroupsFor(Shader::CopyBothPlanes, part.Width(), part.Height(), {4, 1}));
+                 GroupsFor(Shader::CopyBothPlanes, part.Width(), part.Height(), /*perThread=*/{4, 1}));
 }
 
 Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& strengths,
@@ -220,7 +220,7 @@ Status DrawSmoothAreas(const HwSurface& target, const HwSurface& luma, const HwS
                                           .bottom = part.bottom,
                                           .mode = mode},
                  {{&map}, {&noise}, {&strength}, {&target, true}},
-                 GroupsFor(Shader::DrawSmoothAreas, whole.right, whole.bottom, {4, 4}), &luma);
+                 GroupsFor(Shader::DrawSmoothAreas, whole.right, whole.bottom, /*perThread=*/{4, 4}), &luma);
 }
 
 /// Measures the mean and the range of 4 by 4 samples of U and V.
@@ -229,7 +229,7 @@ Status FindFlatChroma(const HwSurface& map, const HwSurface& chroma) {
     return RunOn(
         Shader::FindFlatChroma,
         records::FindFlatBlocks{.width = width, .height = height, .mapPitch = 4 * FlatMapPitch(width)},
-        {{&map, true}}, GroupsFor(Shader::FindFlatChroma, width, height, {16, 4}), &chroma);
+        {{&map, true}}, GroupsFor(Shader::FindFlatChroma, width, height, /*perThread=*/{16, 4}), &chroma);
 }
 
 Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const HwSurface& map,
@@ -244,7 +244,7 @@ Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const 
                                           .right = width / 2,
                                           .bottom = height},
                  {{&map}, {&noise}, {&target, true}},
-                 GroupsFor(Shader::DrawSmoothChroma, width, height, {8, 4}), &chroma);
+                 GroupsFor(Shader::DrawSmoothChroma, width, height, /*perThread=*/{8, 4}), &chroma);
 }
 
 Status WeakenForDrawings(const HwSurface& counts, const HwSurface& strength, const HwSurface& history,
@@ -267,7 +267,7 @@ Status FindEdges(const HwSurface& edges, const HwSurface& halfEdges, const HwSur
                                     .mapPitch = size.pitch / 4,
                                     .halfPitch = size.halfPitch / 4},
                  {{&luma}, {&edges, true}, {&halfEdges, true}},
-                 OverlappingGroups(size.width, size.height, 62));
+                 OverlappingGroups(size.width, size.height, /*words=*/62));
 }
 
 /// Widens strong edges to where compression leaves noise around them.
@@ -288,7 +288,7 @@ Status FindTexture(const HwSurface& texture, const HwSurface& statistics, const 
         records::FindTexture{
             .columns = columns, .rows = size.height, .edgeColumns = columns, .mapPitch = size.pitch / 4},
         {{&edges}, {&texture, true}, {&statistics, true}},
-        GroupsFor(Shader::FindTexture, size.width, size.height, {8, 8}));
+        GroupsFor(Shader::FindTexture, size.width, size.height, /*perThread=*/{8, 8}));
 }
 
 Status FindNoisyPixels(const HwSurface& noisy, const HwSurface& statistics, const HwSurface& edges,
@@ -304,7 +304,7 @@ Status FindNoisyPixels(const HwSurface& noisy, const HwSurface& statistics, cons
                                           .threshold = static_cast<uint32_t>(threshold),
                                           .pitch = pitch},
                  {{&edges}, {&spread}, {&noisy, true}, {&texture}, {&statistics, true}},
-                 OverlappingGroups(size.width, size.height, 60));
+                 OverlappingGroups(size.width, size.height, /*words=*/60));
 }
 
 Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSurface& noisy,

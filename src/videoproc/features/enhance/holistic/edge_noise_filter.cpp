@@ -126,7 +126,7 @@ Status EdgeNoiseFilter::Estimate(VideoSurface& source, float strength, uint32_t 
                            params_.edgeThresholds[0]);
 }
 
-/// Averages the marked pixels in one or two passes.
+/// Averages the marked pixels in one or two passes. `inner` has whole fours; pixels around are only copied.
 Status EdgeNoiseFilter::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const PerfScope section(device_, perf_section::kFilterEdgeNoise);
     Status status =
@@ -145,10 +145,10 @@ Status EdgeNoiseFilter::Apply(VideoSurface& target, VideoSurface& source, const 
         if (status != Status::Ok) return status;
         from = between_->MainPlane();
         status = AverageNoise(*from, luma, noisy, weights, inner, average);
-        average.gain /= 2;
+        average.gain /= 2;  // why the second pass has less isn't known
         average.isSecond = true;
     }
-    average.mode = mode_;
+    average.mode = mode_;  // the first of two passes has mode 0
     if (status == Status::Ok) status = AverageNoise(newLuma, *from, noisy, weights, inner, average);
     if (status == Status::Ok && ShowsDebugText(device_)) {
         float share = 0;

@@ -77,7 +77,7 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     while (high < kHalf && -slope[high] > depth / 2) ++high;
     const float centre = static_cast<float>(low + high) / 256;
 
-    // The fall in relation to the slopes around two higher frequencies, `q` and the higher `p`.
+    // The fall against the slopes at two higher frequencies, `q` and `p`. Why its factors differ isn't known.
     const float size = (std::max(static_cast<float>(width), 720.0f) - 720) / 1200 * 1.6f + 1;
     const float p = std::min(slope[102], slope[103]), q = std::min(slope[89], slope[90]);
     const float far = depth / (std::abs(p) * size + kTiny), near = depth / (std::abs(q) * size + kTiny);
@@ -142,7 +142,7 @@ bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
 
 /// Makes the spectrum of a picture on the GPU, and passes that of the picture before to the detector.
 Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect& area) {
-    constexpr uint32_t kNumbers = 2 * 128 * 256;
+    constexpr uint32_t kNumbers = 2 * 128 * 256;  // two for each of 256 samples of 128 lines
     Status status = EnsureSurfaces(
         device_,
         {{samples_, kNumbers, 1, SurfaceFormat::XRGB8888}, {spectra_, kNumbers, 1, SurfaceFormat::XRGB8888}},
@@ -207,7 +207,7 @@ Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const
         worksSmall_ ? ApplyToSmall(target, source, area) : filter_.Apply(target, source, area);
     if (status != Status::Ok || !HasLowDetail() || !settings_.showsLowDetail) return status;
     const HwSurface& luma = *target.MainPlane();
-    const Status marked = FillPlane(luma, {128, 128, 160, 160}, 0xE0);
+    const Status marked = FillPlane(luma, {128, 128, 160, 160}, 0xE0);  // a light frame
     return marked == Status::Ok ? FillPlane(luma, {132, 132, 156, 156}, 0x20) : marked;
 }
 
@@ -228,7 +228,7 @@ Status EdgeNoiseRemover::ApplyToSmall(VideoSurface& target, VideoSurface& source
                       .images = {small_->MainPlane(), smallResult_->MainPlane()},
                       .to = all,
                       .from = all,
-                      .constants = FloatConstants({{0, 1, 1, 1}})});
+                      .constants = FloatConstants({{0, /*factor=*/1, 1, 1}})});
     if (status == Status::Ok) status = BlitSurface(*largeChange_, *change_);
     if (status != Status::Ok) return status;
     const auto gamma = FloatConstants({{0, settings_.gamma, settings_.gamma, settings_.gamma}});
