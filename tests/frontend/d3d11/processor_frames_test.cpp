@@ -1821,8 +1821,8 @@ TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
     }
 }
 
-/// The host refuses each callback of the first frame once. The frame fails, or has the right transfer
-/// function, and the next one is right.
+/// The host refuses one call during the first frame. The frame fails, or has the right transfer function, and
+/// the next one is right.
 TEST(ProcessorFrames, FailRatherThanChangeTheirLight) {
     struct Case {
         const sim::Chip& chip;

@@ -559,7 +559,7 @@ TEST(EncodeSupportCommand, TellsWhetherThereAreCopies) {
     EXPECT_EQ(none.formats, 1u);
 }
 
-/// Another computer's description, without the kind and the memory size of its GPU.
+/// Another computer's description, without the family of its GPU and the number of its units.
 constexpr SystemDescription kOtherComputer{
     .choices = 0x40004002 | 4 << 6,  // noise reduction, adaptive deinterlacing, also on battery
     .memoryKind = {'G', 'D', 'D', 'R', '5'},
