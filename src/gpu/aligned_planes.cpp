@@ -29,7 +29,7 @@ struct AlignedPlanes::Pool {
             return true;
         }
         // Nothing fits. Make a further copy or, once `kMost` are spare, replace the one that was unused for
-        // longest.
+        // longest. An entry without memory is left from a failed attempt, and is used first.
         constexpr size_t kMost = 8;
         if (spare.empty() || (spare.front().memory && spare.size() < kMost)) spare.emplace_front();
         return CreateSurface(owner.Device(), spare.front().memory, bytes, plane.height, SurfaceFormat::X8,

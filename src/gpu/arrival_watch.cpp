@@ -39,8 +39,8 @@ ArrivalWatch::ArrivalWatch(GpuDevice& device)
 
 ArrivalWatch::~ArrivalWatch() { arrivalWatch = nullptr; }
 
-/// Has the GPU write the watch's number into a fence after all that the stream holds so far. Without memory
-/// for a fence, the watch counts the commands as lost.
+/// Called at the end of each `CommandScope`: has the GPU write the watch's number into a fence after the
+/// scope's commands. Without memory for a fence, the watch counts the commands as lost.
 void ArrivalWatch::MarkScope(PacketWriter& writer) {
     ArrivalWatch* const watch = arrivalWatch;
     if (!watch || !watch->isNeeded_ || !writer.IsStreamOpen()) return;
@@ -60,10 +60,12 @@ void ArrivalWatch::MarkScope(PacketWriter& writer) {
 /// hold the watch's number, or the host has dropped or deferred these commands.
 bool ArrivalWatch::HasAllArrived() const {
     if (!isNeeded_) return true;
+    // `kAsks` locks without waiting: if that fails, the fence is busy.
     const auto hasArrived = [this](const SurfaceFences::Fence& fence) {
         const SurfaceLock lock(*fence.surface, SurfaceFences::kAsks);
         return lock.Result() != Status::Ok || At<uint32_t>(lock.Bytes(), 0) == fences_->number;
     };
+    // The last `count_` fences of the list are this watch's.
     return hasAllFences_ &&
            std::ranges::all_of(fences_->list.All() | std::views::reverse | std::views::take(count_),
                                hasArrived);

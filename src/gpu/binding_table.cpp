@@ -74,6 +74,7 @@ void BindingTable::SetVertexBuffer(HostHandle allocation, const BufferDescriptor
 /// Makes a sampler's descriptor: its modes, its filters, and where to find the border colour, which goes to
 /// entry `index` of the device's table. A developer's setting turns filters off.
 void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
+    // `kNewerSampler` is a bit that newer GPUs expect; what it does isn't known.
     constexpr uint32_t kNewerSampler = 1 << 29,
                        kOwnBorder = 3u << 30;  // the latter: the table's border colour
     const auto [x, y, z] = sampler.addressModes;
@@ -81,11 +82,12 @@ void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
         writer_.Device().GetBlitTestSettings().profiling & BlitTestSettings::kPointSampling;
     const uint32_t filters = (sampler.minification & 3) << 20 | (sampler.magnification & 3) << 22;
     const auto showsBorder = [](uint32_t mode) { return mode >= 4 && mode <= 7; };
-    const bool hasBorder = (showsBorder(x) || showsBorder(y)) && sampler.borderColor;  // images are flat
+    const bool hasBorder =
+        (showsBorder(x) || showsBorder(y)) && sampler.borderColor;  // not z: images are flat
     BorderColorTable* const borderColors = writer_.Device().GetBorderColors();
     if (hasBorder && borderColors)
         borderColors->WriteEntry(index, std::bit_cast<BorderColorTable::Entry>(*sampler.borderColor));
-    samplers_.Set(0,
+    samplers_.Set(/*allocation=*/0,
                   {(x & 7) | (y & 7) << 3 | (z & 7) << 6, 0,
                    (samplesPoints ? 0 : filters) | (isNewer_ ? kNewerSampler : 0),
                    (index & 0xFFF) | (hasBorder ? kOwnBorder : 0)},

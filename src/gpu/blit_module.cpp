@@ -35,7 +35,7 @@ Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t 
     Status status = Status::Failed;
     if (surface.HasOwnLayout())  // the host would write into the wrong places
         status = module.DrawFill(surface, part, color);
-    else if (writer->MatchProtection())
+    else if (writer->MatchProtection())  // if not, the host's work would be lost
         status = module.HostColorFill(surface, part, color);
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;

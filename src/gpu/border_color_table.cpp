@@ -11,10 +11,12 @@ namespace mmd {
 
 Status BorderColorTable::Allocate() {
     if (table_) return Status::Ok;
-    return CreateSurface(device_, table_, kEntries, 1, SurfaceFormat::X32B32G32R32F, PictureRequest(false));
+    return CreateSurface(device_, table_, kEntries, 1, SurfaceFormat::X32B32G32R32F,
+                         PictureRequest(/*isProtected=*/false));
 }
 
-/// The GPU takes the address divided by 256, in one register on family 110 and in two on later ones.
+/// The GPU takes the address divided by 256, in one register on family 110 and in two on later ones. In the
+/// packet, the values are dwords 2 and 3, after its header and the first register's number.
 Status BorderColorTable::BindTable(PacketWriter& writer) {
     isBound_ = false;
     if (const Status status = Allocate(); status != Status::Ok) return status;

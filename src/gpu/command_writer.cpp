@@ -71,7 +71,7 @@ bool CommandWriter::OpenStream() {
         WritePreamble();
         preambleSize_ = static_cast<uint32_t>(context_->Written() - start);
     }
-    if (device_.UsesClockTable()) context_->FlushEngineValues();
+    if (device_.UsesClockTable()) context_->FlushEngineValues();  // hints about the engine's next work
     if (status != Status::Ok) TracePoint(TraceCategory::Commands);
     return status == Status::Ok;
 }

@@ -87,7 +87,7 @@ Status GpuBlockList::TakeBlock() {
         if (status == Status::Ok) status = block->Lock(0);
         if (status != Status::Ok) {
             TracePoint(TraceCategory::ConstantBlocks);
-            if (!isLocked_) blocks_.clear();
+            if (!isLocked_) blocks_.clear();  // gives memory back
             return status;
         }
         if (isLocked_) blocks_.back()->Unlock();
@@ -117,7 +117,7 @@ Status GpuBlockList::Write(std::span<const ConstantRegister> pixels,
         WriteConstantRegisters(place, constants);
         return OffsetOf(place);
     };
-    if (!pixels.empty()) Plane().BindConstants(writer_.Bindings(), SizeOf(pixels), store(pixels), 0);
+    if (!pixels.empty()) Plane().BindConstants(writer_.Bindings(), SizeOf(pixels), store(pixels), /*slot=*/0);
     if (!corners.empty()) Plane().BindVertexConstants(writer_.Bindings(), SizeOf(corners), store(corners));
     return Status::Ok;
 }

@@ -13,6 +13,7 @@ struct RevisionRange {
     GpuVariant variant;
 };
 
+/// Columns: family, first, last, variant. Some variants have two ranges.
 constexpr RevisionRange kRanges[] = {
     {110, 0, 19, GpuVariant::Gpu110a},          {110, 20, 59, GpuVariant::Gpu110b},
     {110, 60, 69, GpuVariant::Gpu110c},         {120, 20, 39, GpuVariant::Gpu120a},

@@ -85,7 +85,8 @@ bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
     }
 }
 
-/// Sizes and addresses are in units of 256 bytes, the first one rounded down and the last one up.
+/// Flushes the caches for the plane's memory, so that later work sees what programs wrote. The packet counts
+/// in units of 256 bytes: the memory's start is rounded down, and its end up.
 void HwSurface::SyncCaches(PacketWriter& writer) const {
     constexpr uint32_t kUnit = 256;
     const uint64_t address = GetGpuAddress();

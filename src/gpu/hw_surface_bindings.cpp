@@ -60,6 +60,7 @@ std::optional<ImageDescriptor> HwSurface::DescribeImage(const ImageBinding& imag
                      .format = image.format,
                      .number = image.number,
                      .selects = image.selects};
+    // Developers measure programs without the time that it takes to read and write images.
     if (device_.GetBlitTestSettings().profiling & BlitTestSettings::kTinyImages) {
         shape.width = std::min(shape.width, 2u);
         shape.height = std::min(shape.height, 2u);

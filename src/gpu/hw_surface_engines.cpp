@@ -49,6 +49,7 @@ uint32_t TilingWord(uint32_t packed) {
 }
 
 /// The order of pixels in a tile, which a swizzle mode implies: "standard" modes, "display" modes, or others.
+/// `GetSwizzleModeName` has their names, in which S and D stand for these two.
 uint32_t PixelOrder(uint32_t swizzleMode) {
     constexpr uint32_t kStandard = 3, kDisplay = 2;
     switch (swizzleMode) {
@@ -80,8 +81,8 @@ constexpr uint32_t kAllBits = 0xFFFFFFFF;
 /// 1 isn't known.
 enum AccessType : uint32_t { kWrite = 0, kType1 = 1, kWait = 3, kWriteFlag = 4 };
 
-/// Has an engine write its flag to the address that it was given before. `number` is the register that tells
-/// whether it is done.
+/// Has an engine wait until register `number` says that the picture is decoded, and then write its flag to
+/// the address that it was given before.
 void WriteFlag(PacketWriter& writer, uint32_t number) {
     constexpr uint32_t kCondition = 6;  // the engines' code for this use
     writer.WriteRawRegister(number, kCondition, kWriteFlag, kAllBits);

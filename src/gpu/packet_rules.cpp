@@ -36,7 +36,7 @@ constexpr StateWrite kOneInstance = Write<Kind::Instances>(0, 1u);
 constexpr uint32_t kAll = 0xFFFFFFFF;
 constexpr uint32_t kOne = 0x3F800000;  // 1.0F
 
-/// What graphics streams and compute streams begin with on family 110.
+/// What graphics streams begin with on family 110.
 constexpr StateWrite kGraphics110[] = {
     Context(0xA100, kAll),
     Context(0xA2F9, 44u),
@@ -53,6 +53,7 @@ constexpr StateWrite kGraphics110[] = {
     Context(0xA102, 0u),
     kOneInstance,
 };
+/// What compute streams begin with on family 110.
 constexpr StateWrite kCompute110[] = {
     Shader(0x2E04, 0),    Shader(0x2E05, 0),
     Shader(0x2E06, 0),    {.kind = Kind::Shader, .value = Value::WaveLimit, .count = 1, .first = 0x2E0B},
@@ -60,8 +61,7 @@ constexpr StateWrite kCompute110[] = {
     Shader(0x2E17, kAll),
 };
 
-/// What graphics streams and compute streams begin with on families 120 to 135, and what precedes each
-/// primitive type.
+/// What graphics streams begin with on families 120 to 135.
 constexpr StateWrite kGraphics120[] = {
     Context(0xA100, kAll),
     Context(0xA2F9, 44u),
@@ -81,15 +81,16 @@ constexpr StateWrite kGraphics120[] = {
     Context(0xA102, 0u),
     kOneInstance,
 };
+/// What compute streams begin with on families 120 to 142.
 constexpr StateWrite kCompute120[] = {
     Shader(0x2E04, 0),    Shader(0x2E05, 0),    Shader(0x2E06, 0),
     Shader(0x2E15, 0),    Shader(0x2E16, kAll), Shader(0x2E17, kAll),
     Shader(0x2E19, kAll), Shader(0x2E1A, kAll), Shader(reg::kComputeScratch, 0),
 };
+/// What precedes each primitive type on families 120 to 135.
 constexpr StateWrite kPrimitive120[] = {Context(0xA2AA, 255u), Context(0xA2D6, 0u)};
 
-/// What graphics streams begin with on families 141 and 142, and what precedes each primitive type. Compute
-/// streams begin as on family 120.
+/// What graphics streams begin with on families 141 and 142.
 constexpr StateWrite kGraphics141[] = {
     User(0xC248, kAll),
     Context(0xA2F9, 44u),
@@ -115,10 +116,10 @@ constexpr StateWrite kGraphics141[] = {
     Context(0xA201, 0x10000u),
     Context(0xA293, 0x60201B8u),
 };
+/// What precedes each primitive type on families 141 and 142.
 constexpr StateWrite kPrimitive141[] = {User(0xC258, 0xD00FF)};
 
-/// What graphics streams and compute streams begin with on families 143 and 146, and what precedes each
-/// primitive type.
+/// What graphics streams begin with on families 143 and 146.
 constexpr StateWrite kGraphics143[] = {
     Context(0xA081, 0x80000000u, 0x40004000u), Context(0xA08C, 0xAA99AAAAu, 0u),
     Context(0xA090, 0x80000000u, 0x40004000u), Context(0xA094, 0x80000000u, 0x40004000u),
@@ -148,6 +149,7 @@ constexpr StateWrite kGraphics143[] = {
     Context(reg::target::kColorMaskHigh, 0u), Context(reg::target::kFragmentMask, 0u),
     Context(reg::target::kFragmentMaskHigh, 0u), Context(reg::target::kClearWord0, 0u),
     Context(reg::target::kClearWord1, 0u), Context(reg::target::kMetadata, 0u)};
+/// What compute streams begin with on families 143 and 146.
 constexpr StateWrite kCompute143[] = {
     Shader(0x2E04, 0),
     Shader(0x2E05, 0),
@@ -161,9 +163,11 @@ constexpr StateWrite kCompute143[] = {
     Shader(0x2E2A, 0),
     Write<Kind::Shader>(0x2E22, 0u, 0u, 0u, 0u, 0u, 0u),
 };
+/// What precedes each primitive type on families 143 and 146.
 constexpr StateWrite kPrimitive143[] = {User(0xC25B, 0x1FEFF)};
 
-// Columns as in `EngineRegisters`: data0, data1, command, control, start, clear.
+// Columns as in `EngineRegisters`: data0, data1, command, control, start, clear. Why 130c is
+// started with another value isn't known.
 constexpr EngineRegisters kEngine110{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0};
 constexpr EngineRegisters kEngine130c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 5, 0x3BFF};
 constexpr EngineRegisters kEngine135c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0x3BFF};
@@ -227,7 +231,7 @@ constexpr PacketRules kPacketRules[] = {
     /* 135b */ Rules130(kEngine110),
     /* 135c */ Rules130(kEngine135c),
     /* 141a */ Rules141(kEngine141),
-    /* 141b */ Rules141(kEngine141, true),
+    /* 141b */ Rules141(kEngine141, /*twoEngines=*/true),
     /* 142a */ Rules141(kEngine141),
     /* 142b */ Rules141(kEngine142b),
     /* 143a */ Rules143(kEngine142b),

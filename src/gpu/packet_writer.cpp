@@ -184,7 +184,8 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
                 SetShRegRange(write.first, values);
                 break;
             case StateWrite::Kind::ShaderIndexed:
-                WritePacket(*this, Opcode::SetShRegIndex, {(write.first - kShaderSpace.first) | 3u << 28},
+                WritePacket(*this, Opcode::SetShRegIndex,
+                            {(write.first - kShaderSpace.first) | /*index=*/3u << 28},
                             /*addresses=*/{}, values);
                 break;
             case StateWrite::Kind::UserConfig:
@@ -577,7 +578,8 @@ void PacketWriter::WaitRegisterEqual(uint32_t number, uint32_t reference, uint32
     if (rules_.queue == QueueForm::None) return;
     number &= rules_.queue == QueueForm::Alone ? 0x3FFFF : 0xFFFF;
     WritePacket(*this, Opcode::WaitRegMem,
-                {static_cast<uint32_t>(Comparison::Equal), number, 0, reference, mask, kWaitInterval}, true);
+                {static_cast<uint32_t>(Comparison::Equal), number, 0, reference, mask, kWaitInterval},
+                /*compute=*/true);
 }
 
 /// Writes `data` to memory or a register if another register differs from `reference`. The newer form takes

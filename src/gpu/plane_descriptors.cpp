@@ -18,7 +18,7 @@ struct ElementCodes {
     std::array<uint8_t, 8> unified{};
 };
 
-/// The codes of all formats that the GPU has, in the order of `HwFormat`.
+/// The codes of all formats that the GPU has, in the order of `HwFormat`. Columns: format, code, unified.
 constexpr ElementCodes kElementCodes[] = {
     {HwFormat::R8, 1, {1, 2, 3, 4, 5, 6, 128, 0}},
     {HwFormat::R16, 2, {7, 8, 9, 10, 11, 12, 0, 13}},

@@ -53,7 +53,7 @@ std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEa
         case SurfaceFormat::UYVY:
             // Early displays show it as YUV, and get 8-bit black even for ten bits; others need RGB.
             if (isEarly) return RingSurface{yuv.format, yuv.flags, 0x8080};
-            return RingSurface{SurfaceFormat::XRGB8888, kFlags | kTiled | 4, 0};
+            return RingSurface{SurfaceFormat::XRGB8888, kFlags | kTiled | 4, /*black=*/0};
         case SurfaceFormat::AYUV8888:
             return yuv;
         default:
@@ -177,6 +177,7 @@ bool PlaneRing::FlipsInStream() const {
 void PlaneRing::CommitIndex(size_t index) {
     const VideoSurface* const surface = GetSurface(index);
     if (!surface) return TracePoint(TraceCategory::DisplayPlanes);
+    // Only in this mode, the ring goes on from the caller's index. In others, it just counts the flips.
     if (mode_ == PlaneMode::Immediate) current_ = index;
     Commit(*surface);
 }
@@ -193,7 +194,7 @@ void PlaneRing::Commit(const VideoSurface& surface) {
 
     // Switch flips on, and write everything between lock and unlock, so that it takes effect at once.
     if (changes != 0 && FlipsInStream())
-        ForEachPipe([&](uint32_t pipe) { Change(registers_.flipControl + pipe, 0, 1); });
+        ForEachPipe([&](uint32_t pipe) { ChangeBits(registers_.flipControl + pipe, 0, 1); });
     LockUpdates();
     if (changes & kSurface) ShowSurface(*plane);
     if (changes & kDestination) WriteDestination();
@@ -228,7 +229,7 @@ void PlaneRing::ForEachPipe(Action action) const {
 
 uint32_t PlaneRing::Read(uint32_t number) const { return device_.ReadRegister(number); }
 void PlaneRing::Write(uint32_t number, uint32_t value) const { device_.WriteRegister(number, value); }
-void PlaneRing::Change(uint32_t number, uint32_t clear, uint32_t set) const {
+void PlaneRing::ChangeBits(uint32_t number, uint32_t clear, uint32_t set) const {
     Write(number, (Read(number) & ~clear) | set);
 }
 
@@ -268,8 +269,8 @@ void PlaneRing::LockUpdates() const {
 /// Lets the display take over all changes since the lock.
 void PlaneRing::UnlockUpdates() const {
     ForEachPipe([&](uint32_t pipe) {
-        Change(registers_.updateLock + pipe, kLocked, 0);
-        Change(registers_.unlockNotice + pipe, 0, kUnlocked);
+        ChangeBits(registers_.updateLock + pipe, kLocked, 0);
+        ChangeBits(registers_.unlockNotice + pipe, 0, kUnlocked);
     });
 }
 
@@ -326,8 +327,8 @@ void PlaneRing::ShowSurface(const HwSurface& plane) {
         Write(registers_.control + pipe, control);
         Write(registers_.control + 1 + pipe, 0);
         if (registers_.formatBits != 0)
-            Change(registers_.formatBits + pipe, kFormatBits,
-                   format_ == SurfaceFormat::AYUV8888 ? kYuvBits : 0);
+            ChangeBits(registers_.formatBits + pipe, kFormatBits,
+                       format_ == SurfaceFormat::AYUV8888 ? kYuvBits : 0);
         Write(registers_.enable + pipe, 1);
         Write(registers_.pitch + pipe, plane.pitch);
     });
@@ -357,7 +358,7 @@ uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
 /// do isn't known.
 void PlaneRing::ApplyKeys(uint32_t changes) {
     const auto change = [&](uint32_t clear, uint32_t set) {
-        ForEachPipe([&](uint32_t pipe) { Change(registers_.keyControl + pipe, clear, set); });
+        ForEachPipe([&](uint32_t pipe) { ChangeBits(registers_.keyControl + pipe, clear, set); });
     };
     const bool isForeign = mode_ == PlaneMode::NoSurfaces;
     if (changes & kGraphicsKey) {
@@ -383,7 +384,7 @@ void PlaneRing::ApplyKeys(uint32_t changes) {
 /// Writes the key that the desktop is compared with, a component at a time. On a 10-bit desktop, 255 becomes
 /// 1023.
 void PlaneRing::WriteGraphicsKey() const {
-    constexpr uint32_t kMask = 0xFFFF0000;  // the compared bits; displays get no other value
+    constexpr uint32_t kMask = 0xFFFF0000;  // the upper half selects the compared bits: all
     const uint32_t color = *graphicsKey_;
     Components components{};
     if (desktopBytes_ == 1) components = {color & 0xFF, color & 0xFF, color & 0xFF};

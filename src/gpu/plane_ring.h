@@ -59,7 +59,7 @@ public:
     void LeaveSurfaces();
 
     size_t GetSurfaceCount() const { return count_; }
-    /// The surface that was shown last.
+    /// The surface after the one that was shown last: each flip goes on to the next one of the ring.
     size_t GetCurrentIndex() const { return current_; }
     /// Null if there is none. `second` asks for the surface of the other field.
     VideoSurface* GetSurface(size_t index, bool second = false) const;
@@ -101,7 +101,7 @@ private:
     /// Read and write a register of the display.
     uint32_t Read(uint32_t number) const;
     void Write(uint32_t number, uint32_t value) const;
-    void Change(uint32_t number, uint32_t clear, uint32_t set) const;
+    void ChangeBits(uint32_t number, uint32_t clear, uint32_t set) const;
 
     void ApplyKeys(uint32_t changes);
     void ShowSurface(const HwSurface& plane);

@@ -242,7 +242,8 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     }
 }
 
-/// Sets what all planes have in common: where the host has put the surface, and its tiling.
+/// Sets what all planes have in common: where the host has put the surface, and its tiling. Also decides
+/// whether the CPU may lock the surface, as its heap type wasn't known when it was constructed.
 void VideoSurface::ApplyAllocationToPlanes(const AllocationLayout& layout) {
     const bool isDecodeTarget = IsDecodeTargetFormat(format_);
     for (SurfaceView& view : views_) {

@@ -248,8 +248,8 @@ public:
     /// The value that fills the surface with black.
     uint32_t GetClearValue() const { return IsRgb(format_) ? 0 : 0x8080; }
 
-    /// Returns the frame or one of its fields. Null for the fields of tiled decode targets and for the frame
-    /// of stacked ones.
+    /// Returns the frame or one of its fields. Null for the fields of tiled decode targets, and for the frame
+    /// of stacked ones, whose fields lie one after the other in memory.
     SurfaceView* GetPlane(PlaneRole view);
     /// The first plane of the frame. Null for stacked decode targets, and while the memory isn't known.
     HwSurface* MainPlane() const { return views_[0].GetPlaneResource(0); }
@@ -366,11 +366,14 @@ public:
     void SetCoding(const SampleCoding& coding) { coding_ = coding; }
     /// Removes the matrix before the surface is reused for another picture.
     void ForgetMatrix() { coding_.matrix = {}; }
-    /// Whether white is 255 in units of 8 bits. That can be the case on 10-bit planes, too, for an 8-bit
-    /// picture that was filtered there and has kept values in between.
+    // Programs read samples as numbers up to 1. What they read for full-range white depends on the picture:
+    //     8-bit planes                                         1             `CountsTo255`
+    //     8-bit picture that programs wrote to 10-bit planes   1             `CountsTo255`
+    //     8-bit picture in the upper bits of 10-bit planes     1020 / 1024   `CountsTo1020`
+    //     10-bit picture                                       1023 / 1024   neither
+    /// Whether white is 255 in units of 8 bits. A picture on 10-bit planes then has values in between, too.
     bool CountsTo255() const { return countsTo255_ || format_ != SurfaceFormat::P010; }
-    /// Whether full-range white is 1020 instead of 1023: on 10-bit planes with an 8-bit picture in their
-    /// upper bits.
+    /// Whether full-range white is 1020 instead of 1023.
     bool CountsTo1020() const { return countsTo1020_; }
     void SetCountsTo1020(bool counts) { countsTo1020_ = counts; }
     /// Takes over how another surface's picture counts, and the order of its components.

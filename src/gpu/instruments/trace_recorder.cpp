@@ -88,7 +88,8 @@ bool TraceRecorder::Initialize() {
     return trace_.CreateResultSurface() == Status::Ok && CreateBuffers();
 }
 
-/// Reads which sections or events to record. If there are lists of both, that of the sections counts.
+/// Reads which work to record: sections, which `PerfScope` marks, or events, the numbers of GPU programs'
+/// jobs. If the settings have lists of both, that of the sections counts.
 bool TraceRecorder::ReadSelection(ThreadTraceParameters& parameters) {
     const Settings& settings = SettingsOf(device_);
     const auto sections = settings.GetText(TextSetting::ThreadTracingFilters);
@@ -96,7 +97,7 @@ bool TraceRecorder::ReadSelection(ThreadTraceParameters& parameters) {
     if (!sections && !events) return true;
     selection_ = sections ? TraceSelection::Parse(*sections, TraceSelection::Of::Sections)
                           : TraceSelection::Parse(*events, TraceSelection::Of::Events);
-    parameters.words[ThreadTraceParameters::kSelection] = 1;  // the trace can be paused in between
+    parameters.words[ThreadTraceParameters::kSelection] = 1;  // it is paused outside of these
     return selection_.has_value();
 }
 

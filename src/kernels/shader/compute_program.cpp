@@ -18,7 +18,7 @@ namespace {
 constexpr uint32_t kProgramAddress = 0x2E0C;  // divided by 256, in two registers
 constexpr uint32_t kResources = 0x2E12;
 constexpr uint32_t kLimits = 0x2E13;
-constexpr uint32_t kUserAccumulator = 0x2E28;
+constexpr uint32_t kUserAccumulator = 0x2E28;  // from family 143 on
 
 // The field of kLimits with the memory that a group of threads shares.
 constexpr uint32_t kLocalShift = 15, kLocalMask = 0x1FF;
@@ -43,14 +43,16 @@ Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& 
 
 uint32_t MostLocalBytes(const GpuDevice& device) { return kLocalMask * LocalUnit(device); }
 
-/// Fails without room for the commands, or if something that should be bound was refused.
+/// Writes the program's address, its registers, and where it finds what it reads and writes. Fails if the
+/// commands don't fit, or if an image was too large to be bound.
 Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
-    constexpr uint32_t kPacketHead = 2;
+    constexpr uint32_t kPacketHead = 2;  // dwords before the address: header and register number
     GpuDevice& device = writer.Device();
     if (state.localBytes > MostLocalBytes(device)) return Status::NotSupported;
 
     const uint64_t place = state.address >> 8;
     const std::array<uint32_t, 2> address{static_cast<uint32_t>(place), static_cast<uint32_t>(place >> 32)};
+    // The stream's address has to be known, as it holds the tables of what is bound.
     if (!writer.EnsureRoom(kPacketHead + address.size()) || !KnowsStream(writer) ||
         writer.Bindings().IsRefused())
         return Status::Failed;
@@ -66,6 +68,7 @@ Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
                status != Status::Ok) {
         return status;
     }
+    // The register's field for shared memory depends on the dispatch, so the program's own value is replaced.
     const uint32_t local = DivideUp(state.localBytes, LocalUnit(device));
     for (const RegisterValue& entry : state.registers) {
         const uint32_t value = entry.number == kLimits
@@ -73,7 +76,7 @@ Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
                                    : entry.value;
         writer.SetShReg(entry.number, value);
     }
-    // These GPUs also have this register, which a program may leave out.
+    // A program may leave this register out. Clear it then, or it keeps the value of the program before.
     const bool isNewer = VariantOf(device) >= GpuVariant::Gpu143a;
     if (isNewer &&
         std::ranges::find(state.registers, kUserAccumulator, &RegisterValue::number) == state.registers.end())
@@ -106,6 +109,7 @@ Status RunComputeProgram(PacketWriter& writer, const ComputeProgramCode& program
                                   static_cast<uint16_t>(z));
     writer.SetPrimitiveType(1);  // points; dispatches need a type, too
     writer.WriteDispatchDirect(size.groups[0], size.groups[1], size.groups[2]);
+    // There is no buffer if the host has refused one, or memory that the commands reference.
     return writer.Context().HasRoomFor(0) ? Status::Ok : Status::Failed;
 }
 

@@ -10,15 +10,16 @@
 
 namespace mmd {
 
-/// The GPU runs threads in waves of 64, each with its share of the buffer.
+/// Binds the scratch buffer, and tells the GPU how to share it out: threads run in waves of 64, and each wave
+/// gets a part of the buffer.
 Status ComputeScratch::Bind(uint32_t dwords) {
-    // Memory for each of the GPU's compute units, and the waves that one can run.
-    constexpr uint32_t kDword = sizeof(uint32_t), kUnitBytes = 0xFF000, kWavesOfUnit = 16;
-    constexpr uint32_t kThreads = 64, kLeastDwords = 256, kMostDwords = 0x1FFF00;  // of a wave
-    constexpr uint32_t kMostWaves = 0xFFF;  // that the register can say
+    // For each compute unit, 16 waves can have scratch memory: 255 dwords for each of their threads.
+    constexpr uint32_t kDword = sizeof(uint32_t), kBytesPerUnit = 0xFF000, kWavesPerUnit = 16;
+    constexpr uint32_t kThreadsPerWave = 64, kLeastDwordsPerWave = 256, kMostDwordsPerWave = 0x1FFF00;
+    constexpr uint32_t kMostWaves = 0xFFF;  // the largest number that the register can hold
     const uint32_t units = std::max(InfoOf(device_).Hardware().activeUnitCount, 1u);
-    const uint32_t bytes = units * kUnitBytes;
-    if (dwords > std::min(bytes / kDword, kMostDwords) / kThreads) return Status::NotSupported;
+    const uint32_t bytes = units * kBytesPerUnit;
+    if (dwords > std::min(bytes / kDword, kMostDwordsPerWave) / kThreadsPerWave) return Status::NotSupported;
     const auto writer = device_.MainWriter();
     const bool isProtected = writer->Context().WorksOnProtected();
     OwnedSurface& buffer = buffers_[isProtected ? 1 : 0];
@@ -27,11 +28,11 @@ Status ComputeScratch::Bind(uint32_t dwords) {
                                             PictureRequest(isProtected, HeapType::Video));
         if (status != Status::Ok) return status;
     }
-    const uint32_t wave = std::max(dwords * kThreads, kLeastDwords);
-    const uint32_t waves = std::min(bytes / kDword / wave, units * kWavesOfUnit);
+    const uint32_t dwordsPerWave = std::max(dwords * kThreadsPerWave, kLeastDwordsPerWave);
+    const uint32_t waves = std::min(bytes / kDword / dwordsPerWave, units * kWavesPerUnit);
     if (waves > kMostWaves) TracePoint(TraceCategory::Bindings);
-    buffer->MainPlane()->BindThreadMemory(writer->Bindings(), bytes, 0, 0);
-    writer->SetComputeScratchSize(std::min(waves, kMostWaves), wave);
+    buffer->MainPlane()->BindThreadMemory(writer->Bindings(), bytes, /*start=*/0, /*slot=*/0);
+    writer->SetComputeScratchSize(std::min(waves, kMostWaves), dwordsPerWave);
     return Status::Ok;
 }
 

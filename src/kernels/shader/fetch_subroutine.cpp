@@ -33,11 +33,13 @@ struct VertexFormat {
     uint8_t unified;  // later families: one code for both
     uint8_t count;    // components
     Components kind = Components::Floats;
-    // Types that load one, two or three components less. Without one, the instruction just names fewer.
+    // For programs that want one, two or three components fewer: the type that loads just these, as Float2
+    // does of a Float3. `kNoType` if there is none; then this type's codes stay, and only the number of
+    // components in the instruction is lower.
     std::array<VertexType, 3> shorter = {kNoType, kNoType, kNoType};
 };
 
-/// By `VertexType`.
+/// By `VertexType`. Columns: data, number, unified, count, kind, shorter.
 constexpr VertexFormat kFormats[] = {
     {4, 7, 22, 1},                                                                          // Float1
     {11, 7, 64, 2, Components::Floats, {VertexType::Float1, kNoType, kNoType}},             // Float2
@@ -74,7 +76,8 @@ uint32_t CountScalarInputs(const ShaderStage& vertexProgram) {
         TracePoint(TraceCategory::Bindings);
         return 0;
     }
-    // Fields of the register: a count, flags for a register each, and flags of which any adds one more.
+    // Fields of the register: how many user-data registers there are, and flags for other inputs, each with a
+    // register of its own. The two inputs of `kPair` need another one, which they share.
     constexpr uint32_t kUserRegisters = 31, kExtras = 0x1F81, kPair = 0x1080;
     const uint32_t value = limits->value;
     return (value >> 1 & kUserRegisters) + static_cast<uint32_t>(std::popcount(value & kExtras)) +
@@ -108,6 +111,7 @@ public:
     }
     /// Jumps back to the program, whose address stands in two scalar registers.
     void Return(uint32_t addressRegister) {
+        // Only the middle generation has another code for the jump.
         const uint32_t opcode = set_ == InstructionSet::From130 ? 0xBE801E00 : 0xBE802100;
         Write({opcode | (addressRegister & 127) << 16 | (addressRegister & 255)});
     }
@@ -162,6 +166,7 @@ void Generator::LoadDescriptor(uint32_t table, uint32_t buffer) {
     if (buffer_ == buffer) return;
     buffer_ = buffer;
     const uint32_t target = descriptor_ & 127;
+    // The offset in the table counts dwords on the oldest GPUs, and bytes on others.
     switch (set_) {
         case InstructionSet::From110:
             Write({0xC0800100 | target << 15 | (table & 126) << 8 | (4 * buffer & 255)});
@@ -177,7 +182,7 @@ void Generator::LoadDescriptor(uint32_t table, uint32_t buffer) {
 }
 
 void Generator::LoadOffset(uint32_t offset) {
-    if (offset > INT16_MAX) TracePoint(TraceCategory::Bindings);
+    if (offset > INT16_MAX) TracePoint(TraceCategory::Bindings);  // it would be read as negative
     UseScalars(nextScalar_ + 1);
     Write({0xB0000000 | (nextScalar_ & 127) << 16 | (offset & 0xFFFF)});
 }
@@ -185,7 +190,7 @@ void Generator::LoadOffset(uint32_t offset) {
 /// Loads `loaded` components of the element at `offset` into vector registers from `destination` on.
 void Generator::LoadElement(const VertexFormat& format, uint32_t loaded, uint32_t offset,
                             uint32_t destination) {
-    uint32_t word = 0xE8002000;
+    uint32_t word = 0xE8002000;  // loads from a buffer; the format and the number of components follow
     switch (set_) {
         case InstructionSet::From110:
             word |= format.number << 23 | format.data << 19 | (loaded - 1) << 16;
@@ -212,7 +217,7 @@ void Generator::LoadInput(const FetchTarget& input, const VertexElement& element
     // Colours have their blue first. They go through spare registers to get into order.
     const bool isReordered = format->kind == Components::BlueFirst;
     uint32_t loaded = format->count;
-    if (!isReordered && format->count > input.components) {
+    if (!isReordered && format->count > input.components) {  // the program wants fewer
         const VertexType shorter = format->shorter[format->count - input.components - 1];
         if (shorter != kNoType) format = &FormatOf(shorter);
         loaded = input.components;
@@ -253,7 +258,7 @@ FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgr
         if (i < layout.size() && inputs[i].components != 0)
             generator.LoadInput(inputs[i], layout[i], table->firstRegister);
         else
-            generator.SetConstants(inputs[i], 0);
+            generator.SetConstants(inputs[i], /*first=*/0);
     }
     generator.WaitForLoads();
     generator.Return(address->firstRegister);
@@ -262,7 +267,8 @@ FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgr
 
 uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch) {
     if (fetch.code.empty()) return resources;
-    // Counts vectors by 4 and scalars by 8, each less 1. Two scalars more than the code names are asked for.
+    // Counts vectors by 4 and scalars by 8, each less 1. Two scalars more than the code
+    // uses are granted; what for isn't known. No program should have set the bits of `kReserved`.
     constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15, kReserved = 3 << 24;
     if (resources & kReserved) TracePoint(TraceCategory::Bindings);
     const uint32_t vectors = (fetch.lastVector + 4) / 4 - 1;

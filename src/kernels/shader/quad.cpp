@@ -20,14 +20,15 @@ std::array<Corner, 4> CornersOf(const SurfaceRect& rect) {
 
 }  // namespace
 
-/// Rotating the texture by 90 degrees moves each of its corners to the next one of the target.
+/// Returns position and texel of each corner. Rotating the texture by 90 degrees moves each of its corners to
+/// the next one of the target.
 std::array<ConstantRegister, 4> QuadVertices(const QuadPlace& place, uint32_t firstVertex) {
     const auto positions = CornersOf(place.position);
     auto texels = CornersOf(place.texture);
     if (place.rotation % 90 == 0)
         std::ranges::rotate(texels, texels.end() - place.rotation / 90 % 4);
     else
-        texels = {};
+        texels = {};  // not supported: all corners get the first texel
 
     const auto width = static_cast<float>(std::max(place.textureWidth, 1u));
     const auto height = static_cast<float>(std::max(place.textureHeight, 1u));

@@ -37,7 +37,7 @@ Status ShaderCodeHeap::AddBlock() {
     blocks_.reserve(blocks_.size() + 1);
     Block block;
     Status status = CreateSurface(device_, block.code, kAlignment, kBlockRows, SurfaceFormat::X8,
-                                  gpuCopies_ ? PictureRequest(false) : kCode);
+                                  gpuCopies_ ? PictureRequest(/*isProtected=*/false) : kCode);
     if (status == Status::Ok && gpuCopies_)
         status = CreateSurface(device_, block.source, kAlignment, kBlockRows + 1, SurfaceFormat::X8, kCode);
     if (status == Status::Ok) status = WrittenOf(block).Lock(VideoSurface::kDoNotFlush);
@@ -67,10 +67,10 @@ Status ShaderCodeHeap::Upload(std::span<const std::span<const uint32_t>> pieces,
     return Status::Ok;
 }
 
-/// Has the GPU copy the part of a block that neither has arrived nor is copied by this sequence, and then
-/// write down how much that makes.
+/// Has the GPU copy a block's code from byte `copied` to byte `used`, and then write the number `used` after
+/// the block's source, where the CPU reads it (`ArrivedWord`). A sequence is what one `CommandScope` writes.
 Status ShaderCodeHeap::Copy(Block& block) {
-    constexpr size_t kMostDwords = 32;
+    constexpr size_t kMostDwords = 32;  // of the commands below
     const auto writer = device_.MainWriter();
     block.arrived = block.ArrivedWord().load(std::memory_order_acquire);
     if (std::exchange(block.sequence, writer->SequenceNumber()) != writer->SequenceNumber()) {

@@ -28,7 +28,7 @@ public:
     /// Stores the pieces of one program one after the other, and fills in an entry of `places` for each.
     Status Upload(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places);
     /// Makes sure that the draws which follow in the open sequence find their code. A host may drop commands
-    /// silently, so each sequence copies all code whose arrival the GPU hasn't confirmed.
+    /// silently, so each sequence (`CommandScope`) copies all code whose arrival the GPU hasn't confirmed.
     Status CopyMissing() {
         Status status = Status::Ok;
         for (size_t i = 0; gpuCopies_ && i < blocks_.size() && status == Status::Ok; ++i)

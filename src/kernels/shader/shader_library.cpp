@@ -114,6 +114,8 @@ Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const Verte
         use.isUploaded = status == Status::Ok;
         return status;
     }
+    // Without a layout, the program draws quads, and reads only the number of the corner. A program always
+    // comes with the same layout, so the subroutine for the first one is right for all later draws.
     if (layout.empty()) {
         if (const Status status = CreateVertexNumbers(); status != Status::Ok) return status;
         layout = {&kVertexNumber, 1};
@@ -150,7 +152,7 @@ Status ShaderLibrary::CreateVertexNumbers() {
 }
 
 Status ShaderLibrary::BeginDraw(PacketWriter& writer, const VertexSource& vertices, size_t drawDwords) {
-    if (!IsReady(false)) return Status::Failed;
+    if (!IsReady(/*isCompute=*/false)) return Status::Failed;
     vertices.buffer.BindVertices(writer.Bindings(), vertices.count, vertices.dwordsPerVertex);
     const Use& use = UseOf(*current_);
     const Status status = WriteDrawState(writer, rules_,
@@ -168,7 +170,7 @@ Status ShaderLibrary::BeginDraw(PacketWriter& writer, const VertexSource& vertic
 
 Status ShaderLibrary::DrawQuad(PacketWriter& writer) {
     constexpr uint32_t kDwordsPerVertex = 2;
-    if (!vertexNumbers_) return Status::Failed;
+    if (!vertexNumbers_) return Status::Failed;  // no program for quads was bound yet
     const Status status =
         BeginDraw(writer, {*vertexNumbers_->MainPlane(), kCorners, kDwordsPerVertex}, kDrawDwords);
     if (status == Status::Ok) writer.WriteDrawIndexAuto(kCorners);
@@ -188,7 +190,7 @@ Status ShaderLibrary::DrawRectangles(PacketWriter& writer, const VertexSource& v
 
 Status ShaderLibrary::Dispatch(PacketWriter& writer, const std::array<uint32_t, 3>& groups,
                                const std::array<uint16_t, 2>& threads, uint32_t sharedBytes) {
-    if (!IsReady(true)) return Status::Failed;
+    if (!IsReady(/*isCompute=*/true)) return Status::Failed;
     const Use& use = UseOf(*current_);
     const Status status =
         WriteComputeState(writer, {.allocation = use.main.allocation,
@@ -199,7 +201,7 @@ Status ShaderLibrary::Dispatch(PacketWriter& writer, const std::array<uint32_t, 
                                    .scratchDwords = current_->scratchDwords});
     if (status != Status::Ok) return status;
     constexpr uint32_t kPoints = 1;  // primitive type; dispatches need one, too
-    writer.SetComputeThreadCounts(threads[0], threads[1], 1);
+    writer.SetComputeThreadCounts(threads[0], threads[1], /*z=*/1);
     writer.SetPrimitiveType(kPoints);
     writer.WriteDispatchDirect(groups[0], groups[1], groups[2]);
     return Status::Ok;

@@ -5,12 +5,13 @@
 namespace mmd {
 namespace {
 
-/// The rules for a range of GPUs, which begins after the row before. The last value is `gpuCopies`.
+/// The rules for a range of GPUs, from the one after the row before to `last`.
 struct Row {
     GpuVariant last;
     ShaderRules rules;
 };
 
+/// Columns: last, table, instructions, packets, gpuCopies.
 constexpr Row kRows[] = {
     {GpuVariant::Gpu110c, {ShaderTable::From110, InstructionSet::From110, PacketSet::From110, true}},
     {GpuVariant::Gpu120b, {ShaderTable::From110, InstructionSet::From110, PacketSet::From120, true}},

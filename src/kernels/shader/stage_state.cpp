@@ -8,6 +8,8 @@
 #include "module/device_base.h"
 
 // Writes a drawing program's registers. The host gets their addresses as relocations, as it may move memory.
+// `lowDword` and `highDword` say where the halves of an address are in the packets that follow: dwords 0 and
+// 1 are the first packet's header and register number.
 //
 // Each format of a target needs other export instructions in the pixel program. The GPU itself copies them
 // into the code between its draws, if the formats have changed.
@@ -25,7 +27,7 @@ constexpr uint32_t kInterpolants = 0xA191;  // the vertex output for each pixel 
 
 constexpr uint32_t kDword = sizeof(uint32_t);
 
-/// Programs with eight targets need that address themselves, and keep the export instructions they have.
+/// Programs with eight targets need `kLastTarget` for the eighth, and keep the export instructions they have.
 constexpr size_t kMostPatchedTargets = 7;
 
 std::array<uint32_t, 2> Halves(uint64_t value) {
@@ -41,6 +43,7 @@ public:
         // What is bound takes up to half of this room.
         constexpr uint32_t kMostDwords = 1200;
         const ColorExports& exports = state_.program.exports;
+        // For each target, its instructions and the packet around them.
         const size_t patch = exports.places.size() * (exports.length + 4);
         if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords) || !KnowsStream(writer_) ||
             writer_.Bindings().IsRefused())
@@ -105,7 +108,7 @@ private:
                               .lowValue = address[0],
                               .lowKind = field::kPixelProgram.low,
                               .lowDword = 2};
-        if (IsNewest()) {
+        if (IsNewest()) {  // other hosts only want to know of the low half
             relocation.highValue = address[1];
             relocation.highKind = field::kPixelProgram.high;
             relocation.highDword = 3;
@@ -152,11 +155,11 @@ private:
     /// The dwords of all commands that run only if the flag is set: clearing the cache, the copies (both in
     /// `WritePatch`), clearing the flag, and `NamePatchedProgram`.
     uint32_t PatchDwords() const {
-        uint32_t around = 13;
+        uint32_t around = 13;  // all but the copies
         if (rules_.packets == PacketSet::From141) around = 18;
         if (rules_.packets == PacketSet::From143) around = 19;
         const ColorExports& exports = state_.program.exports;
-        const uint32_t copy = rules_.packets == PacketSet::From110 ? 6 : 7;
+        const uint32_t copy = rules_.packets == PacketSet::From110 ? 6 : 7;  // of `WriteCpDma`
         return around +
                static_cast<uint32_t>(exports.places.size()) * (rules_.gpuCopies ? copy : 4 + exports.length);
     }
@@ -166,7 +169,9 @@ private:
         constexpr uint32_t kOldCodeCache = 0x2000, kCodeCache = 0x2000000;
         const auto address = Halves(state_.pixel.address >> 8);
         const bool isOld = rules_.packets <= PacketSet::From120;
-        writer_.WriteSurfaceSync(1, address[isOld ? 0 : 1], isOld ? kOldCodeCache : kCodeCache);
+        // One unit of 256 bytes, from the program's start on. Newer GPUs get the high half of the address as
+        // the base; why isn't known.
+        writer_.WriteSurfaceSync(/*size=*/1, address[isOld ? 0 : 1], isOld ? kOldCodeCache : kCodeCache);
 
         const ColorExports& exports = state_.program.exports;
         for (uint32_t i = 0; i < exports.places.size(); ++i) {
@@ -199,7 +204,7 @@ private:
         if (hasHighHalf) {
             relocation.highValue = address[1];
             relocation.highKind = field::kPatchedProgram.high;
-            relocation.highDword = 5;
+            relocation.highDword = 5;  // in the second packet, as the first has three dwords
         }
         writer_.WriteRelocation(relocation);
         writer_.SetContextReg(kLastTarget, address[0]);

@@ -23,7 +23,8 @@ uint32_t FirstUserRegister(ProgramStage stage) {
 
 }  // namespace
 
-/// Kinds that the stage doesn't have leave the switch, are traced and left out.
+/// Writes the descriptor that `entry` asks for, or the address of a table of descriptors. Kinds that the
+/// stage doesn't have are logged and left out.
 void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry& entry) {
     const BindingTable& table = writer.Bindings();
     const uint32_t first = FirstUserRegister(stage) + entry.firstRegister;
@@ -62,8 +63,8 @@ void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry
             break;
         case UserDataKind::ComputeBufferTable:
             if (isCompute) return table.WriteComputeBufferTable(first, count);
-            return writer.SetShRegRange(first, std::array<uint32_t, 2>{});
-        case UserDataKind::FetchAddress:
+            return writer.SetShRegRange(first, std::array<uint32_t, 2>{});  // an address of 0: no table
+        case UserDataKind::FetchAddress:  // `WriteDrawState` writes it, and doesn't ask for it here
             break;
     }
     TracePoint(TraceCategory::Bindings);

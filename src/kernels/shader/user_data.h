@@ -31,7 +31,7 @@ enum class UserDataKind : uint32_t {
     BufferTable = 20,
     VertexBufferTable = 21,
     WritableResourceTable = 23,
-    ComputeBufferTable = 24,  ///< 0 for programs that draw
+    ComputeBufferTable = 24,  ///< the threads' own memory; 0 for programs that draw, which have none
 };
 
 /// What goes into a range of user-data registers. Containers of kernels have the same record.
