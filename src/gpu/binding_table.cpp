@@ -74,16 +74,14 @@ void BindingTable::SetVertexBuffer(HostHandle allocation, const BufferDescriptor
 /// Makes a sampler's descriptor: its modes, its filters, and where to find the border colour, which goes to
 /// entry `index` of the device's table. A developer's setting turns filters off.
 void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
-    // `kNewerSampler` is a bit that newer GPUs expect; what it does isn't known.
-    constexpr uint32_t kNewerSampler = 1 << 29,
-                       kOwnBorder = 3u << 30;  // the latter: the table's border colour
+    // A bit that newer GPUs expect (why isn't known), and the code for the border colour in the table.
+    constexpr uint32_t kNewerSampler = 1 << 29, kOwnBorder = 3u << 30;
     const auto [x, y, z] = sampler.addressModes;
     const bool samplesPoints =
         writer_.Device().GetBlitTestSettings().profiling & BlitTestSettings::kPointSampling;
     const uint32_t filters = (sampler.minification & 3) << 20 | (sampler.magnification & 3) << 22;
     const auto showsBorder = [](uint32_t mode) { return mode >= 4 && mode <= 7; };
-    const bool hasBorder =
-        (showsBorder(x) || showsBorder(y)) && sampler.borderColor;  // not z: images are flat
+    const bool hasBorder = (showsBorder(x) || showsBorder(y)) && sampler.borderColor;  // images are flat
     BorderColorTable* const borderColors = writer_.Device().GetBorderColors();
     if (hasBorder && borderColors)
         borderColors->WriteEntry(index, std::bit_cast<BorderColorTable::Entry>(*sampler.borderColor));

@@ -12,8 +12,7 @@ namespace {
 /// The GPU family whose surfaces lie in system memory.
 constexpr uint32_t kSystemMemoryFamily = 135;
 
-/// Returns the host's heaps that serve a type: how many there are, then their numbers, the preferred one
-/// first.
+/// Returns how many of the host's heaps serve a type, and their numbers, the preferred one first.
 HeapPreference HeapsFor(HeapType heapType) {
     // The host's numbers: video memory that the CPU can map, the rest of it, system memory, and cached system
     // memory.

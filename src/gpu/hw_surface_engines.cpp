@@ -48,8 +48,7 @@ uint32_t TilingWord(uint32_t packed) {
            Bits(packed, 9, 2) << 14 | Bits(packed, 20, 2) << 16 | Bits(packed, 12, 8) << 18;
 }
 
-/// The order of pixels in a tile, which a swizzle mode implies: "standard" modes, "display" modes, or others.
-/// `GetSwizzleModeName` has their names, in which S and D stand for these two.
+/// The order of pixels in a tile: "standard" or "display" (S and D in `GetSwizzleModeName`), or another one.
 uint32_t PixelOrder(uint32_t swizzleMode) {
     constexpr uint32_t kStandard = 3, kDisplay = 2;
     switch (swizzleMode) {
@@ -104,6 +103,7 @@ public:
     }
 
     void Decode(const EngineMemory& memory, const JpegPicture& picture) const {
+        // Pitches and tiling, then the target's address, and where in it each plane begins.
         const uint32_t tiling = (picture.tileMode & 3) | (picture.tilingKind & 15) << 4;
         Set(0x3A22, LumaPitch(picture));
         if (hasChromaRegisters_) Set(0x3A2B, ChromaPitch(picture));
@@ -159,6 +159,7 @@ public:
     }
 
     void Decode(const EngineMemory& memory, const JpegPicture& picture) const {
+        // Pitches and tiling, then the target's address, and where in it each plane begins.
         const uint32_t tiling = is142_ ? PixelOrder(picture.swizzleMode) | (picture.swizzleMode & 31) << 3
                                        : (picture.tileMode & 3) | (picture.tilingKind & 31) << 3;
         Set(0x222, LumaPitch(picture));
@@ -256,6 +257,7 @@ public:
     }
 
     void Decode(const EngineMemory& memory, const JpegPicture& picture) const {
+        // Pitches and tiling, then the target's address, and where in it each plane begins.
         const uint32_t order = PixelOrder(picture.swizzleMode);
         Set(0x401F, LumaPitch(picture));
         Set(0x4020, ChromaPitch(picture));

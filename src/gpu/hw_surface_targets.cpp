@@ -105,8 +105,7 @@ void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t
 }
 
 /// Makes a plane a colour target of a later GPU. Clears all of the target's own registers first; those of
-/// other targets may already be set for the same draw. What the registers and bits without a name do isn't
-/// known.
+/// other targets may already be set for the same draw. What numbers without a name do isn't known.
 void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane, uint32_t pitch,
                     uint32_t info) {
     constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;  // the host's codes
@@ -149,8 +148,7 @@ void HwSurface::BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat
 
     if (writer.IsComputeStream()) {
         using enum ComponentSelect;
-        constexpr std::array<ComponentSelects, 3> kSelects{
-            {kAllComponents, {Z, Y, X, W}, {Zero, X, X, X}}};  // by order
+        constexpr std::array<ComponentSelects, 3> kSelects{{kAllComponents, {Z, Y, X, W}, {Zero, X, X, X}}};
         return BindImage(writer.Bindings(), target,
                          {.format = targetFormat,
                           .number = number,

@@ -116,8 +116,7 @@ constexpr StateWrite kGraphics141[] = {
     Context(0xA201, 0x10000u),
     Context(0xA293, 0x60201B8u),
 };
-/// What precedes each primitive type on families 141 and 142.
-constexpr StateWrite kPrimitive141[] = {User(0xC258, 0xD00FF)};
+constexpr StateWrite kPrimitive141[] = {User(0xC258, 0xD00FF)};  // goes before each primitive type
 
 /// What graphics streams begin with on families 143 and 146.
 constexpr StateWrite kGraphics143[] = {
@@ -163,11 +162,9 @@ constexpr StateWrite kCompute143[] = {
     Shader(0x2E2A, 0),
     Write<Kind::Shader>(0x2E22, 0u, 0u, 0u, 0u, 0u, 0u),
 };
-/// What precedes each primitive type on families 143 and 146.
-constexpr StateWrite kPrimitive143[] = {User(0xC25B, 0x1FEFF)};
+constexpr StateWrite kPrimitive143[] = {User(0xC25B, 0x1FEFF)};  // goes before each primitive type
 
-// Columns as in `EngineRegisters`: data0, data1, command, control, start, clear. Why 130c is
-// started with another value isn't known.
+// Columns: data0, data1, command, control, start, clear. Why 130c has another start value isn't known.
 constexpr EngineRegisters kEngine110{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0};
 constexpr EngineRegisters kEngine130c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 5, 0x3BFF};
 constexpr EngineRegisters kEngine135c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0x3BFF};

@@ -184,8 +184,7 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
                 SetShRegRange(write.first, values);
                 break;
             case StateWrite::Kind::ShaderIndexed:
-                WritePacket(*this, Opcode::SetShRegIndex,
-                            {(write.first - kShaderSpace.first) | /*index=*/3u << 28},
+                WritePacket(*this, Opcode::SetShRegIndex, {(write.first - kShaderSpace.first) | 3u << 28},
                             /*addresses=*/{}, values);
                 break;
             case StateWrite::Kind::UserConfig:

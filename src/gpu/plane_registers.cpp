@@ -46,7 +46,7 @@ constinit const PlaneRegisters PlaneRegisters::kEarly{
     .graphicsKey = 0x18C4,
     .overlayKey = 0x18C8,
     .startMask = 0x1FFF,
-    .tilings = {1, 1, 2, 8, 1, 1, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15}};
+    .tilings = {1, 1, 2, 8, 1, 1, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 15}};  // by the host's tile mode
 
 const PlaneRegisters& PlaneRegisters::Of(uint32_t family) {
     return family == 110 ? kFamily110 : kLaterFamilies;

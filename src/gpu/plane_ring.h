@@ -59,7 +59,7 @@ public:
     void LeaveSurfaces();
 
     size_t GetSurfaceCount() const { return count_; }
-    /// The surface after the one that was shown last: each flip goes on to the next one of the ring.
+    /// The ring's next surface to be shown. Each flip goes on by one.
     size_t GetCurrentIndex() const { return current_; }
     /// Null if there is none. `second` asks for the surface of the other field.
     VideoSurface* GetSurface(size_t index, bool second = false) const;

@@ -142,11 +142,11 @@ struct AllocationLayout {
     uint32_t pitch = 0;   ///< bytes from one row to the next
     uint32_t height = 0;  ///< rows of that pitch; on Direct3D 9, the rows of all planes together
     uint64_t gpuAddress = 0;
-    uint32_t tileSwizzle = 0;
-    uint32_t tileMode = 0;
-    uint32_t swizzleMode = 0;
-    uint32_t layoutWordA = 0;
-    uint32_t layoutWordB = 0;
+    uint32_t tileSwizzle = 0;   ///< as in `HwSurface`
+    uint32_t tileMode = 0;      ///< the host's code for the layout, up to family 135
+    uint32_t swizzleMode = 0;   ///< the same on later GPUs
+    uint32_t layoutWordA = 0;   ///< codes for the shape of tiles (`HwSurface`)
+    uint32_t layoutWordB = 0;   ///< further data, which the library doesn't read
     uint64_t chromaOffset = 0;  ///< in bytes, if there are two planes; 0: right after the rows of luma
     HostHandle allocation = 0;
     bool placesTiledTargets = false;  ///< the host lays out tiled decode targets like NV12

@@ -52,7 +52,7 @@ Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
 
     const uint64_t place = state.address >> 8;
     const std::array<uint32_t, 2> address{static_cast<uint32_t>(place), static_cast<uint32_t>(place >> 32)};
-    // The stream's address has to be known, as it holds the tables of what is bound.
+    // The stream's address has to be known, as programs find tables of what is bound there.
     if (!writer.EnsureRoom(kPacketHead + address.size()) || !KnowsStream(writer) ||
         writer.Bindings().IsRefused())
         return Status::Failed;

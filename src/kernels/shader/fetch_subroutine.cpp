@@ -267,8 +267,8 @@ FetchSubroutine GenerateFetch(InstructionSet set, const ShaderStage& vertexProgr
 
 uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch) {
     if (fetch.code.empty()) return resources;
-    // Counts vectors by 4 and scalars by 8, each less 1. Two scalars more than the code
-    // uses are granted; what for isn't known. No program should have set the bits of `kReserved`.
+    // Counts vectors by 4 and scalars by 8, each less 1. Two scalars more than the code uses are
+    // granted; what for isn't known. No program should have set the bits of `kReserved`.
     constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15, kReserved = 3 << 24;
     if (resources & kReserved) TracePoint(TraceCategory::Bindings);
     const uint32_t vectors = (fetch.lastVector + 4) / 4 - 1;

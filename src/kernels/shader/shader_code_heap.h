@@ -50,8 +50,8 @@ private:
         OwnedSurface source{};  ///< from which the GPU copies; null if the CPU writes `code` itself
         uint32_t used = 0;      ///< bytes of code
         uint32_t arrived = 0;   ///< bytes of which the GPU has confirmed that they arrived
-        uint32_t copied = 0;    ///< bytes with those that the present sequence copies
-        uint32_t sequence = 0;  ///< number of that sequence
+        uint32_t copied = 0;    ///< bytes that have arrived, or that sequence number `sequence` copies
+        uint32_t sequence = 0;  ///< the last one in which code of this block was still missing
     };
 
     Status AddBlock();

@@ -151,6 +151,7 @@ Status ShaderLibrary::CreateVertexNumbers() {
     return status;
 }
 
+/// Binds the vertices, and writes all commands of a draw but the last, which takes `drawDwords`.
 Status ShaderLibrary::BeginDraw(PacketWriter& writer, const VertexSource& vertices, size_t drawDwords) {
     if (!IsReady(/*isCompute=*/false)) return Status::Failed;
     vertices.buffer.BindVertices(writer.Bindings(), vertices.count, vertices.dwordsPerVertex);
@@ -173,7 +174,7 @@ Status ShaderLibrary::DrawQuad(PacketWriter& writer) {
     if (!vertexNumbers_) return Status::Failed;  // no program for quads was bound yet
     const Status status =
         BeginDraw(writer, {*vertexNumbers_->MainPlane(), kCorners, kDwordsPerVertex}, kDrawDwords);
-    if (status == Status::Ok) writer.WriteDrawIndexAuto(kCorners);
+    if (status == Status::Ok) writer.WriteDrawIndexAuto(kCorners);  // 3 would do, as in `DrawRectangles`
     return status;
 }
 

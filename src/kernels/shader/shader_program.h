@@ -30,7 +30,7 @@ struct FetchTarget {
 /// after its end, and the GPU copies the right ones into place before it draws. Then come a dword with the
 /// formats in place, and a flag for the GPU's own use. Offsets count dwords from the start of the code.
 struct ColorExports {
-    static constexpr uint32_t kForms = 10;
+    static constexpr uint32_t kForms = 10;  ///< forms of colours that a target can ask for (`ExportFormat`)
 
     std::span<const uint32_t> places{};  ///< offset of each target's instructions
     uint32_t length = 0;                 ///< dwords of the instructions for one target

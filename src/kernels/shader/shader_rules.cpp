@@ -11,7 +11,7 @@ struct Row {
     ShaderRules rules;
 };
 
-/// Columns: last, table, instructions, packets, gpuCopies.
+/// Columns: last, table, instructions, packets, gpuCopies (as the CPU can't write code).
 constexpr Row kRows[] = {
     {GpuVariant::Gpu110c, {ShaderTable::From110, InstructionSet::From110, PacketSet::From110, true}},
     {GpuVariant::Gpu120b, {ShaderTable::From110, InstructionSet::From110, PacketSet::From120, true}},

@@ -144,7 +144,7 @@ private:
                                 .data = 1,
                                 .reference = forms});
         writer_.WriteWriteData(allocation, formWord, {&forms, 1});
-        writer_.WritePfpSyncMe();
+        writer_.WritePfpSyncMe();  // or the flag would be read before it's set
         writer_.WriteCondExec(allocation, flag, PatchDwords());
         WritePatch();
         constexpr uint32_t kDone = 0;
