@@ -11,8 +11,7 @@ namespace mmd {
 
 Status BorderColorTable::Allocate() {
     if (table_) return Status::Ok;
-    return CreateSurface(device_, table_, kEntries, 1, SurfaceFormat::X32B32G32R32F,
-                         PictureRequest(/*isProtected=*/false));
+    return CreateSurface(device_, table_, kEntries, 1, SurfaceFormat::X32B32G32R32F, PictureRequest(false));
 }
 
 /// The GPU takes the address divided by 256, in one register on family 110 and in two on later ones. In the

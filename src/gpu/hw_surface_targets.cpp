@@ -155,8 +155,7 @@ void HwSurface::BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat
                           .selects = kSelects[static_cast<size_t>(order)],
                           .access = ImageAccess::Write});
     }
-    // Colour targets can't have such numbers.
-    if (number == NumberKind::UnsignedScaled || number == NumberKind::SignedScaled) return;
+    if (number == NumberKind::UnsignedScaled || number == NumberKind::SignedScaled) return;  // can't be drawn
     if (!writer.EnsureRoom(kMostDwords)) return;
 
     const uint32_t targetPitch = GetPitchInFormat(targetFormat);

@@ -23,8 +23,7 @@ struct ThreadTrace::Registers {
 
 namespace {
 
-// The trace's registers. Bits and values without a name are written as the GPU expects them; what they do
-// isn't known.
+// What the bits and values without a name do isn't known; the GPU expects them.
 constexpr uint32_t kBufferBase = 0x2380, kBufferSize = 0x2381;  // in units of 4 KiB
 constexpr uint32_t kConfiguration = 0x2382, kTokenMask = 0x2383, kTraceMask = 0x2384;
 constexpr uint32_t kStatus1 = 0x238C, kStatus2 = 0x238D, kStatus3 = 0x2390;

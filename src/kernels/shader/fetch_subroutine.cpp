@@ -34,8 +34,7 @@ struct VertexFormat {
     uint8_t count;    // components
     Components kind = Components::Floats;
     // For programs that want one, two or three components fewer: the type that loads just these, as Float2
-    // does of a Float3. `kNoType` if there is none; then this type's codes stay, and only the number of
-    // components in the instruction is lower.
+    // does of a Float3. Without one (`kNoType`), this type's codes load fewer components.
     std::array<VertexType, 3> shorter = {kNoType, kNoType, kNoType};
 };
 
