@@ -185,7 +185,7 @@ AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, Til
 TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples,
                                             const Extent& level, const SurfaceLayoutOutput& output) const {
     if (level.slices < Thickness(mode) && thinLevels_ && !GetTileModeTraits(mode).prt) {
-        mode = level.slices < 4 ? ThinMode(mode) : HalfThickMode(mode);
+        mode = level.slices < 4 ? ThinMode(mode) : NextThinnerMode(mode);
     }
     const TileInfo& info = output.tileInfo;
     const uint32_t tileBytes = std::min(MicroTileBytes(mode, bits, samples), info.tileSplitBytes);

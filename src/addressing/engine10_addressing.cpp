@@ -225,7 +225,7 @@ void AddressingE10::PrepareTileMode(LayoutRequest& request) const {
 /// Picks a tile mode: thick for volumes with enough slices, else thin. OptimizeTileMode may improve on it.
 void AddressingE10::ChooseTileMode(LayoutRequest& request) const {
     SurfaceLayoutFlags& flags = request.flags;
-    flags.texture = true;
+    flags.texture = true;  // for all surfaces: lets OptimizeTileMode choose smaller tiles to save space
     request.tileMode = TileMode::MacroThin;
     if (flags.volume) {
         request.tileType = TileType::Thin;

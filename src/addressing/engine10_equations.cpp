@@ -90,7 +90,8 @@ void AddressingE10::BuildEquations() {
     entry3Equations_.fill(kNoIndex);
     for (uint32_t size = 0; FamilyClass() == kFamily110 && size < kElementSizes; ++size) {
         const auto& [mode, type, info] = tileModes_[kSharedRow];
-        if (IsMacroTiled(mode)) entry3Equations_[size] = AddEquation(mode, type, 8u << size, info, false);
+        if (IsMacroTiled(mode))
+            entry3Equations_[size] = AddEquation(mode, type, 8u << size, info, /*wholePrtTile=*/false);
     }
 }
 
@@ -139,6 +140,7 @@ void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutp
     const bool hasWholeBytes = request.bpp >= 8 && std::has_single_bit(request.bpp);
     if (!isWanted || !hasTableRow || !hasWholeBytes || output.numSamples != 1) return;
     const bool macroTiled = IsMacroTiled(output.tileMode);
+    // Slices begin on other pipes and banks, except in the partially resident (prt) modes of newer families.
     const bool slicesDiffer = FamilyClass() == kFamily110 || !GetTileModeTraits(output.tileMode).prt;
     if (request.numSlices > 1 && macroTiled && slicesDiffer) return;
 
@@ -152,6 +154,7 @@ void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutp
     const EquationBlock& tiles = equationBlocks_[index];
     TileInfo used = output.tileInfo;
     used.tileSplitBytes = 0;
+    // A thin micro tile has 64 elements, so `bpp` bits each make `bpp * 8` bytes.
     const bool isSplit =
         macroTiled && Thickness(tiles.mode) == 1 && request.bpp * 8 > output.tileInfo.tileSplitBytes;
     const bool hasSameTiles = tiles.mode == output.tileMode && tiles.type == OrderOf(output.tileType) &&

@@ -79,7 +79,7 @@ uint32_t AddressingE10Macro::ClassifyFamily(uint32_t familyId, uint32_t revision
 /// Decodes the memory registers and both tables, each row of which is a register.
 bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     maxSamples_ = 16;
-    thinLevels_ = false;
+    thinLevels_ = false;  // small mip levels of volumes keep thick tiles
     tileModeCount_ = input.tileModeRegCount != 0 ? input.tileModeRegCount : kMaxTileModes;
     macroModeCount_ = input.macroModeRegCount != 0 ? input.macroModeRegCount : kMaxMacroModes;
     if (!InitMemory(input) || !input.tileModeRegs || !input.macroModeRegs || tileModeCount_ > kMaxTileModes ||
@@ -100,7 +100,8 @@ bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& i
                           .tileSplitBytes = 64,
                           .pipeConfig = entry.info.pipeConfig};
         } else {
-            // At how many bytes micro tiles are split; except for depth, as a factor: see GetTileSplit.
+            // Micro tiles are split at this size. Depth rows have it in bytes. Others have a number of
+            // samples, which GetTileSplit multiplies by the bytes of one sample's tile.
             entry.info.tileSplitBytes =
                 entry.type == TileType::Depth ? 64u << (word >> 11 & 7) : 1u << (word >> 25 & 3);
         }
@@ -197,7 +198,9 @@ void AddressingE10Macro::ChooseTileMode(LayoutRequest& request) const {
     } else if (flags.prt) {
         request.tileMode = TileMode::PrtThin;
     }
-    if (!flags.addressableKeys && !flags.compressed) {  // uncompressed: OptimizeTileMode may save space
+    // Uncompressed surfaces needn't keep macro tiles. `texture`, whatever the surface is used for, lets
+    // OptimizeTileMode choose smaller tiles where these save space.
+    if (!flags.addressableKeys && !flags.compressed) {
         request.maxBaseAlign = kPrtTileBytes;
         flags.texture = true;
     }

@@ -323,7 +323,8 @@ std::optional<TiledBlock> AddressingE6::BuildMacroBlock(const PixelSurface& surf
         for (uint32_t i = 0; i < banksLog2; ++i) bankBits[i] ^= column(i) ^ column(i + 1);
     }
     ShiftBanksBySplit(bankBits, splitBits);
-    if (!PlaceFields(block, GetPipeBits(surface.tileInfo, false), bankBits, splitBits)) return std::nullopt;
+    if (!PlaceFields(block, GetPipeBits(surface.tileInfo, /*plainPipes=*/false), bankBits, splitBits))
+        return std::nullopt;
     return block;
 }
 

@@ -82,7 +82,7 @@ AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
     ChooseTileInfo(request, request.tileMode, /*samples=*/1, output);
     output.tileMode = request.tileMode;
     output.baseAlign = rowSize_ * banks_ * pipes_;
-    output.pitchAlign = AlignForDisplay(request.flags, 8);
+    output.pitchAlign = AlignForDisplay(request.flags, /*pitchAlign=*/8);
     output.heightAlign = output.pitchAlign;
     output.depthAlign = 1;
     Extent extent = PadDimensions(request, request.tileMode, output.pitchAlign, output.heightAlign);

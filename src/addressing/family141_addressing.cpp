@@ -99,7 +99,7 @@ bool Family141Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
     if (mode.block == SwizzleMode::Block::Bytes256 && manyLevels) return false;
     if (mode.block == SwizzleMode::Block::Variable && flags.partiallyResident) return false;
 
-    // Lines are linear, and volumes can't be rotated.
+    // Lines are linear. Volumes can't have Render modes, which store rotated pictures on these families.
     if (surface.kind != ResourceKind::Plane) {
         const bool modeFits =
             surface.kind == ResourceKind::Volume
@@ -109,6 +109,7 @@ bool Family141Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
     }
     if ((manyFragments || flags.stereo) && manyLevels) return false;
     if (flags.stereo && manyFragments) return false;
+    // There is no rotated order for elements of 128 bits.
     if (mode.block != SwizzleMode::Block::Linear && mode.type == SwizzleType::Render &&
         surface.bitsPerElement > 64) {
         return false;

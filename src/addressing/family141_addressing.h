@@ -80,7 +80,7 @@ private:
         uint64_t BlockAt(uint64_t address) const;
     };
 
-    /// Finds how a metadata block scatters its entries. `selector` as in SwizzledMetaAddressRequest.
+    /// Finds how a metadata block scatters its entries. With `selector` 1, their order begins with y, not x.
     MetaPattern BuildMetaPattern(MetadataKind kind, const SwizzledMetaSurface& surface,
                                  const SwizzledMetaLayout& layout, uint32_t selector) const;
     BitRow MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const;

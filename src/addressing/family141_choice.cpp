@@ -118,7 +118,8 @@ uint32_t Family141Addressing::DropWastefulBlocks(const SwizzleModeRequest& reque
     const uint64_t step = std::max(alignment / (request.bitsPerElement / 8), 1u);
     const auto size = [&](uint32_t block, uint32_t swizzleMode) {
         if (!(blocks & block)) return std::numeric_limits<uint64_t>::max();
-        const uint64_t elements = PaddedElements(request, swizzleMode, IsOnDisplay(request) ? 32 : 1);
+        const uint64_t elements =
+            PaddedElements(request, swizzleMode, /*minBlockWidth=*/IsOnDisplay(request) ? 32 : 1);
         return AlignUp(elements, step);
     };
     const uint64_t size256 = size(kBlock256, 1);

@@ -117,7 +117,8 @@ BitRow Family141Addressing::BackendEquations() const {
     uint32_t nextX = config_.backendsPerEngine != 0 ? 4 : 5;
     uint32_t nextY = nextX;
     uint32_t first = 0;
-    // Two back ends in each of several engines: the first bit has an equation of its own.
+    // Two back ends (`config_` has logarithms) in each of several engines: the first bit has a third
+    // coordinate bit, y5. That is how the GPU numbers them; the reason isn't known.
     if (config_.engines != 0 && config_.backendsPerEngine == 1) {
         equations[0] = CoordBit(Axis::X, 4) | CoordBit(Axis::Y, 4) | CoordBit(Axis::Y, 5);
         nextX = nextY = 5;

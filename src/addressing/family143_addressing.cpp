@@ -127,7 +127,7 @@ std::optional<AddressEquation> Family143Addressing::BuildEquation(ResourceKind k
                                                                   uint32_t elementLog2) const {
     const BitRow row = FindPatternRow(kind, swizzleMode, elementLog2, /*fragments=*/1);
     if (row.size() == 0) return std::nullopt;
-    return MakeEquation(row, elementLog2, BlockOf(kind, swizzleMode, elementLog2, 1));
+    return MakeEquation(row, elementLog2, BlockOf(kind, swizzleMode, elementLog2, /*fragments=*/1));
 }
 
 /// The value that starts a frame's n-th surface on its own pipe. Only modes spread beyond a block have one.

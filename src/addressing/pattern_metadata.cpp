@@ -30,7 +30,8 @@ constexpr BitRow SliceBits(uint32_t count) {
     return row;
 }
 
-/// The length of a row whose block reaches over all pipes, and has at least 4 KiB.
+/// The length of a row whose block reaches over all pipes, and has at least 4 KiB. It is 17 at most, for 64
+/// pipes with an interleave of 1 KiB, so tables have rows of 17 bits.
 constexpr size_t PipeSpan(uint32_t interleave, uint32_t pipes) {
     return std::max<size_t>(13, interleave + pipes + 1);
 }
@@ -94,6 +95,7 @@ constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t elem
                           PipeSpan(interleave, pipes));
 }
 
+/// Rows of 17 bits, the most that PipeSpan returns, for each pipe configuration and element size.
 constexpr PipePatterns<17> CompressionPatterns() {
     PipePatterns<17> table{};
     for (uint32_t i = 0; i < kPatternInterleaves; ++i) {

@@ -57,7 +57,8 @@ template <size_t kBits>
 constexpr PlainPatterns<kBits> Plain(const std::string_view (&tiles)[kPatternElementSizes]) {
     PlainPatterns<kBits> table{};
     for (uint32_t element = 0; element < kPatternElementSizes; ++element) {
-        table[element] = PlanarRow<kBits>(Sequence(tiles, element), Spread::None, 0, 0);
+        table[element] =
+            PlanarRow<kBits>(Sequence(tiles, element), Spread::None, /*interleave=*/0, /*pipes=*/0);
     }
     return table;
 }

@@ -7,6 +7,9 @@
 // Listings have a group of rows for each element size (1 to 16 bytes), a row for each number of pipes (1 to
 // 64). First come the coordinate bits of an element's offset, lowest first (s: of the fragment), without
 // those that choose the pipe. These XOR a bit of x, one of y (PipePair), and one from the row's second text.
+//
+// Example: 1-byte elements, 4 pipes, each with 256 bytes in turn. The third row gives offset bits 0 to 7 (up
+// to y4) and, from y5 on, those from 10 on. Between them, bit 8 is x3 ^ y3 ^ z1, and bit 9 is x4 ^ y4 ^ z0.
 
 namespace mmd {
 namespace {

@@ -104,9 +104,9 @@ constexpr PipeListing kDisplayListing = {{
 
 constexpr PlainPatterns<12> kPattern4kS3D = PlainStandard<12>();
 constexpr PlainPatterns<16> kPattern64kS3D = PlainStandard<16>();
-constexpr PipePatterns<12> kPattern4kSX3D = PipedStandard<12>(28);
-constexpr PipePatterns<16> kPattern64kSX3D = PipedStandard<16>(28);
-constexpr PipePatterns<16> kPattern64kST3D = PipedStandard<16>(16);
+constexpr PipePatterns<12> kPattern4kSX3D = PipedStandard<12>(/*reach=*/28);
+constexpr PipePatterns<16> kPattern64kSX3D = PipedStandard<16>(/*reach=*/28);
+constexpr PipePatterns<16> kPattern64kST3D = PipedStandard<16>(/*reach=*/16);
 constexpr PipePatterns<16> kPattern64kDX3D = BuildPipePatterns(kDisplayListing);
 
 }  // namespace mmd

@@ -55,8 +55,8 @@ struct MetadataLayout {
     uint32_t height = 0;  ///< in pixels, whole blocks
     uint32_t blockWidth = 0;
     uint32_t blockHeight = 0;
-    uint32_t bitsPerTile = 0;
-    uint32_t baseAlign = 0;  ///< in bytes, as the sizes below
+    uint32_t bitsPerTile = 0;  ///< of an entry, which describes 8 x 8 pixels
+    uint32_t baseAlign = 0;    ///< in bytes, as the sizes below
     uint64_t sliceSize = 0;
     uint64_t size = 0;
 };

@@ -95,6 +95,7 @@ protected:
     virtual AddressingStatus PickSwizzleMode(const SwizzleModeRequest& request,
                                              SwizzleModeChoice& choice) const = 0;
 
+    /// Elements that the surface takes in whole blocks. Displays need a width of whole `minBlockWidth`, too.
     uint64_t PaddedElements(const SwizzleModeRequest& request, uint32_t swizzleMode,
                             uint32_t minBlockWidth = 1) const;
 
@@ -118,7 +119,7 @@ protected:
     /// The family's part of ComputeMetaInfo.
     virtual AddressingStatus LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
                                             SwizzledMetaLayout& layout) const = 0;
-    /// Refuses metadata that the family can lay out, but not address.
+    /// Refuses metadata that the family can lay out, but not address. `selector` 1: its order begins with y.
     virtual AddressingStatus CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
                                               uint32_t selector) const = 0;
     /// The family's part of ComputeMetaAddress, for an element that the surface has.
@@ -129,8 +130,8 @@ protected:
     uint32_t varBlockLog2_ = 0;  ///< size of variable blocks, as 2^n bytes; 0 if the family has none
 
 private:
-    uint32_t modes_;  ///< a bit for each swizzle mode that the family has
-    std::array<AddressEquation, 320> equations_;
+    uint32_t modes_;                              ///< a bit for each swizzle mode that the family has
+    std::array<AddressEquation, 320> equations_;  ///< 2 kinds of surfaces x 32 modes x 5 element sizes
     uint32_t equationCount_ = 0;
     /// For planes and volumes, each swizzle mode and each element size (1 to 16 bytes).
     std::array<std::array<std::array<uint32_t, 5>, kSwizzleModeCount>, 2> equationIndex_;

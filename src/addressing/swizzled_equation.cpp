@@ -30,7 +30,7 @@ uint8_t EquationTerm(uint64_t coordBit, uint32_t elementLog2) {
 /// First finds the address bits whose own coordinate bit is plain to see, then the others by elimination.
 AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2, BlockBits block) {
     AddressEquation equation = StartEquation(row.size(), elementLog2);
-    // Adds each bit of `coordBits` as a further term.
+    // Adds each bit of `coordBits` as a further term. Two are enough: patterns XOR three bits at most.
     const auto addFurther = [&](size_t bit, uint64_t coordBits) {
         for (; coordBits != 0; coordBits &= coordBits - 1) {
             uint8_t& term = equation.xor1[bit] ? equation.xor2[bit] : equation.xor1[bit];

@@ -129,7 +129,7 @@ struct PipeBankXorRequest {
     uint32_t surfaceIndex = 0;
     SwizzledSurfaceFlags flags{};
     uint32_t swizzleMode = 0;
-    uint32_t format = 0;  ///< the library's format code
+    uint32_t format = 0;  ///< the addressing library's own code, see GetElementFormat
     uint32_t samples = 1;
     uint32_t fragments = 0;
 };

@@ -72,7 +72,8 @@ TileMode ThinMode(TileMode mode) {
     }
 }
 
-TileMode HalfThickMode(TileMode mode) {
+/// Tiles have 8, 4 or 1 slices: this returns the mode with the next lower number.
+TileMode NextThinnerMode(TileMode mode) {
     if (mode == TileMode::MacroExtraThick) return TileMode::MacroThick;
     if (mode == TileMode::Macro3dExtraThick) return TileMode::Macro3dThick;
     return ThinMode(mode);

@@ -76,8 +76,8 @@ inline constexpr uint32_t kPrtTileBytes = 65536;
 /// The same mode with one slice in a tile.
 TileMode ThinMode(TileMode mode);
 
-/// The same mode with half as many slices in a tile: 4 instead of 8, or 1 instead of 4.
-TileMode HalfThickMode(TileMode mode);
+/// The same mode with the next lower number of slices in a tile: 4 instead of 8, or 1 instead of 4.
+TileMode NextThinnerMode(TileMode mode);
 
 /// The micro-tiled mode that replaces `mode` where macro tiles don't fit.
 inline TileMode MicroModeFor(TileMode mode) {

@@ -244,7 +244,7 @@ TileMode TileModeAddressing::DegradeThickMode(TileMode mode, uint32_t bits) cons
     const uint32_t tileBytes = MicroTileBytes(mode, bits);
     const bool canChange = IsMacroTiled(mode) && !GetTileModeTraits(mode).bankSwapped;
     if (options_.keepThickModes || !canChange || tileBytes <= rowSize_) return mode;
-    return tileBytes / 2 <= rowSize_ ? HalfThickMode(mode) : ThinMode(mode);
+    return tileBytes / 2 <= rowSize_ ? NextThinnerMode(mode) : ThinMode(mode);
 }
 
 /// Rounds a pitch alignment up for surfaces that are shown by displays.

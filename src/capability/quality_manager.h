@@ -77,7 +77,8 @@ public:
     uint32_t GetHolisticAdaptOptions() const { return Current().adaptOptions; }
     /// Whether stabilisation waits until a video is found to be shaky.
     bool WatchesForShake() const;
-    /// How many videos the kernel-mode driver may show at once; 0: no limit. It wants this twice (A and B).
+    /// How many videos the kernel-mode driver may show at once; 0: no limit. The driver has two fields for
+    /// this limit, A and B, which get the same value.
     uint32_t GetStreamLimitA(GpuDevice& device) const;
     uint32_t GetStreamLimitB(GpuDevice& device) const;
 
@@ -174,14 +175,15 @@ public:
 private:
     template <typename Request>
     class PostedRequest;
-    /// Whether the caller of a request waits for it. `Shared`: it doesn't, but a caller that waits for a
-    /// later request of any device waits for this one, too.
+    /// When a request runs if there is a worker thread. `Yes`: before the call returns. `No`: later, on the
+    /// worker thread, but before the next request of its device with `Yes`. `Shared`: like `No`, but before
+    /// the next one of any device.
     enum class Waiting { No, Yes, Shared };
 
     /// A copy of the engine's decisions, which threads can read while the engine works.
     struct Published {
         std::array<std::atomic<uint32_t>, kVqFeatureCount> modes{};
-        std::atomic<uint32_t> pipelineWord = 0;  ///< not 0: features fit the GPU; for providers
+        std::atomic<uint32_t> pipelineWord = 0;  ///< 0: the GPU only manages fallback features; for providers
         std::atomic<uint32_t> adaptOptions = 0;  ///< as `GetHolisticAdaptOptions` returns them
 
         void Store(const FeatureModes& state);

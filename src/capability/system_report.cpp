@@ -28,14 +28,14 @@ constexpr ReportedFeature kReportedFeatures[] = {
     {DetailEnhance, 11},    {ColorVibrance, 12},   {DynamicContrast, 13}, {FleshtoneEnhance, 14},
     {TrueWhite, 15},        {ComprArtifRemov, 16}, {LCDOverdrive, 17},    {FrameRateConv, 18},
     {BlueStretch, 19},      {StaticGamma, 20},     {MosquitoNR, 21},      {DeBlock, 22},
-    {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},  // as bit 16
+    {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},  // bit 16 again; why isn't known
 };
 
 /// Packs modes as `kReportedFeatures` says. `runs`: they run, and don't just may.
 uint32_t Pack(const QualityManager& manager, const FeatureModes& modes, bool runs) {
     uint32_t word = 0;
     for (const auto& [feature, bit, reported] : kReportedFeatures) {
-        // Super resolution enhances details after scaling, which is mode 8.
+        // Super resolution enhances details after scaling, which is mode 8 (`kAfterScaling`).
         const bool isSuperResolution = runs && feature == DetailEnhance && modes[SuperRes] != 0;
         const uint32_t value =
             manager.AskProvider(ProviderIdOf(feature), isSuperResolution ? 8 : modes[feature], !runs);
@@ -54,7 +54,8 @@ uint32_t LengthOf(float from, float to) {
 /// The described video, as a capability engine needs it.
 DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
     constexpr auto kLastMethod = static_cast<uint32_t>(DeintMode::CAF7Y);
-    const uint32_t method = system.choices >> 6 & 0xFF;  // of deinterlacing
+    const uint32_t method = system.choices >> 6 & 0xFF;  // bits 6 to 13: of deinterlacing
+    // The left edge is the only one that the description has as an integer.
     StreamDescriptor shown{.main = {LengthOf(static_cast<float>(system.shownLeft), system.shownRight),
                                     LengthOf(system.shownTop, system.shownBottom), format},
                            .streamCount = 1};

@@ -144,9 +144,10 @@ ClockRequest BandwidthEngine::RaiseForDecoding(ClockRequest clocks) const {
 /// Requests 300 MHz for the JPEG engine.
 Status BandwidthEngine::RequestInitialClocks(GpuDevice& device) {
     constexpr uint32_t kClock = 30000;
-    return UsesNewerEngines()
-               ? adapter_.PowerQueue().RequestDecodeClocks(device, {.load = kClock}, 0, EngineKind::NewJpeg)
-               : adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = kClock}, 0, EngineKind::Jpeg);
+    return UsesNewerEngines() ? adapter_.PowerQueue().RequestDecodeClocks(device, {.load = kClock},
+                                                                          /*mode=*/0, EngineKind::NewJpeg)
+                              : adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = kClock},
+                                                                          /*mode=*/0, EngineKind::Jpeg);
 }
 
 EngineClocks BandwidthEngine::GetRequiredClocks() const { return {needed_.engine, needed_.memory}; }

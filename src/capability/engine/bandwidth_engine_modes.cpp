@@ -228,7 +228,7 @@ float BandwidthEngine::AreaOfOtherVideos(float otherStreams) const {
 void BandwidthEngine::AddOtherVideos(float otherStreams, float otherVideos, BandwidthTotals& totals) {
     if (otherStreams > 0 && (model_.GetMaxLevel() >= 0 || inputs_.forceLevel)) {
         BandwidthInputs small = inputs_;
-        SetSource(small, LineOf(otherStreams), 1);
+        SetSource(small, LineOf(otherStreams), /*height=*/1);
         small.decodeOutputFormat = 0;
         model_.RunModel(/*level=*/0, small, totals);
         inputs_.multipleStream = 1;

@@ -77,10 +77,10 @@ void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices,
         if (countsAsActive) modes.activeMask |= modes[feature];
     };
     for (const VqFeature feature : {Decode1stStream, Decode2ndStream, YUY2ToNV12, Scaling, MCOM, Deinterlace})
-        take(feature, modeOf(feature), false);
-    if (const auto mode = modeOf(TrueWhite)) take(TrueWhite, mode, true);
-    take(YuvPcomShaders, OverrideOf(settings, Setting::ForceXvYCC), false);
-    take(YuvPcomShaders, modeOf(YuvPcomShaders), false);
+        take(feature, modeOf(feature), /*countsAsActive=*/false);
+    if (const auto mode = modeOf(TrueWhite)) take(TrueWhite, mode, /*countsAsActive=*/true);
+    take(YuvPcomShaders, OverrideOf(settings, Setting::ForceXvYCC), /*countsAsActive=*/false);
+    take(YuvPcomShaders, modeOf(YuvPcomShaders), /*countsAsActive=*/false);
 
     OverrideLimits(settings, modes.pcomLimits);
 
@@ -88,7 +88,7 @@ void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices,
     for (const VqFeature feature : {DetailEnhance, MosquitoNR, FalseContour, DynamicContrast, Denoise}) {
         auto value = modeOf(feature);
         if (!value && choices.*RuleOf(feature).choice && forced[feature] != 0) value = forced[feature];
-        take(feature, value, true);
+        take(feature, value, /*countsAsActive=*/true);
     }
     // The others run in the user's mode, if the settings support that.
     for (const VqFeature feature :
@@ -100,7 +100,7 @@ void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices,
     }
     auto demo = modeOf(DemoMode);
     if (!demo && forced[DemoMode] != 0) demo = user[DemoMode];
-    take(DemoMode, demo, true);
+    take(DemoMode, demo, /*countsAsActive=*/true);
     TakePreset(settings, modes);
 }
 

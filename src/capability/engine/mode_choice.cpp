@@ -30,7 +30,8 @@ constexpr uint32_t kInternetDisplays[] = {0, 32, 64};
 /// Whether the use case is for frames that kernels compose, or for others, whichever of these `paths` has.
 bool IsForPaths(const CapabilityRecord& record, Paths paths) {
     const uint32_t flags = record.mode.displayFlags, wanted = static_cast<uint32_t>(paths);
-    constexpr uint32_t kOtherDisplays = kShaderDisplays | 32 | 64;
+    constexpr uint32_t kOtherDisplays = kShaderDisplays | 32 | 64;  // 32, 64: videos from the internet
+    // `Paths` has bit 0 for `Pcom` and bit 1 for `Others`.
     return ((wanted & 1) && (flags & kPcomDisplay)) || ((wanted & 2) && (flags & kOtherDisplays));
 }
 
@@ -338,7 +339,7 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
 /// Combines the modes of the use cases for these paths that fit the present power and displays.
 FeatureModes ModeSelector::GetAvailableModes(Paths paths, const FeatureModes& wanted,
                                              const Situation& situation) const {
-    const StreamMatch match(situation, settings_, nullptr);
+    const StreamMatch match(situation, settings_, /*shown=*/nullptr);
     const auto collect = [&](const RecordList& records, FeatureModes& modes) {
         FeatureModes others;  // of incompatible use cases
         bool isAnyCompatible = false, isAnyTaken = false;

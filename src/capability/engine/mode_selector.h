@@ -52,7 +52,8 @@ public:
     /// Turns a feature off in each use case of the model, because the GPU was slowed down.
     void StepDown(const GpuFacts& gpu, const UserChoices& choices);
 
-    /// The modes that use cases of these paths have; for a single path, those that can run `wanted` if any.
+    /// Combines the modes of all use cases for these paths. With a single path, it prefers use cases that can
+    /// run the `wanted` modes.
     FeatureModes GetSupportedModes(Paths paths, const FeatureModes& wanted, const GpuFacts& gpu) const;
     /// The modes of those use cases that fit the situation.
     FeatureModes GetAvailableModes(Paths paths, const FeatureModes& wanted, const Situation& situation) const;
@@ -73,7 +74,9 @@ public:
 
 private:
     using Records = std::vector<CapabilityRecord>;
-    using Tables = std::array<Records, 2>;  ///< a base table, and one whose use cases replace its modes
+    /// Two tables of use cases: [0] has the usual ones of the table file, [1] those of the model or the
+    /// file's overlay. Where both have a fitting use case, the modes of [1] count.
+    using Tables = std::array<Records, 2>;
     using RecordList = std::vector<const CapabilityRecord*>;
     /// Combines the modes of use cases. False if none of them fits.
     using Collector = std::function<bool(const RecordList&, FeatureModes&)>;

@@ -58,7 +58,7 @@ bool RecordMatch::IsForPlatform(const ModePart& mode) const {
 /// each service pack, and for 32-bit processes on 64-bit systems.
 bool RecordMatch::IsForSystem(uint32_t mask) const {
     constexpr uint32_t kFirstServicePack = 1 << 16, k32BitOn64Bit = 1 << 30;
-    // By generation; the two newest share a bit.
+    // By generation, as in `GpuFacts::systemGeneration`; the two newest share a bit.
     constexpr uint32_t kSystems[] = {0, 1 << 1, 1 << 3, 1 << 5, 1 << 7, 1 << 9, 1 << 9};
     if (mask == kCapabilityAny) return true;
     if (!(mask & kFirstServicePack << (gpu_.servicePack <= 3 ? gpu_.servicePack : 0))) return false;

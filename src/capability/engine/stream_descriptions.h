@@ -84,8 +84,10 @@ struct ComposingReport {
 /// What an engine knows about the streams that are shown, whatever front end has described them.
 struct DecisionInputs {
     PictureDescription main;
-    bool isDecoded = false;    ///< by the GPU
-    uint32_t streamField = 0;  ///< the number of streams; with Direct3D 11 without the main one
+    bool isDecoded = false;  ///< by the GPU
+    /// With Direct3D 9 the number of videos, by which a `BandwidthEngine` decides. With Direct3D 11 the
+    /// number of other streams, which only shows that something has changed.
+    uint32_t streamField = 0;
     std::array<PictureDescription, kDescribedStreams> others{};
     bool isInterlaced = false;
     uint32_t deinterlaceMode = 0;  ///< the mode that the application wants
@@ -95,7 +97,7 @@ struct DecisionInputs {
     float mainTarget = 0;
     float substreamTarget = 0;
     bool isExclusive = false;        ///< the application has the whole screen
-    uint32_t internetVideoMode = 0;  ///< the `OutputKind` of a video from the internet; 0 for other videos
+    uint32_t internetVideoMode = 0;  ///< 0: isn't from the internet; else its `OutputKind`
     bool isStereo = false;
     uint32_t frameRateConversion = 0;  ///< as in `ComposingReport`
     uint32_t cadenceRate = 0;          ///< of the decoded video, in frames per second

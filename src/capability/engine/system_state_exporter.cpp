@@ -129,8 +129,8 @@ void AddDecoding(ReportText& report, const FeatureModes& modes, VqFeature stream
 /// Adds a group with the modes of all features.
 void AddModes(ReportText& report, const char* name, const FeatureModes& modes, uint32_t underlayState) {
     report.Open(name);
-    AddDecoding(report, modes, Decode1stStream, 0);
-    AddDecoding(report, modes, Decode2ndStream, 1);
+    AddDecoding(report, modes, Decode1stStream, /*number=*/0);
+    AddDecoding(report, modes, Decode2ndStream, /*number=*/1);
     AddFeatures(report, modes, kFirstFeatures);
     report.Add("dwmSupport", modes.dwmSupport);
     AddFeatures(report, modes, kMiddleFeatures);
@@ -315,7 +315,7 @@ void AddPlatform(ReportText& report, GpuDevice& device, const GpuFacts& gpu, con
                 {"subsystemVendorID", gpu.subvendorId},
                 {"processId", info.GetProcessId()}});
     report.Add("processPath", info.GetProcessImagePath());
-    report.Add("driverVersion", DriverText(device, "ReleaseVersion", nullptr));
+    report.Add("driverVersion", DriverText(device, "ReleaseVersion", /*subkey=*/nullptr));
     report.Add("deviceDescription", DriverText(device, "Device Description", "Settings"));
     report.Add("cTDP", gpu.powerLimit);
 }
@@ -385,7 +385,7 @@ void SystemStateExporter::Send(GpuDevice& device, const SystemState& state, std:
         TracePoint(TraceCategory::CapabilityEngine);
 }
 
-/// Names what differs between two descriptions of the shown streams.
+/// Names a report's event after what differs between two descriptions, such as "shown, picture, stereo".
 std::string ListChanges(const DecisionInputs& before, const DecisionInputs& now) {
     std::string changes = "shown";
     const auto list = [&](const char* name, auto... values) {

@@ -22,20 +22,20 @@ UseCaseEngine::UseCaseEngine(const Environment& environment)
       streams_(environment.streams),
       listener_(environment.listener),
       asksForClocks_(environment.asksForClocks),
-      class_(adapter_.Quality().GetFacts(nullptr).capabilityClass),
+      class_(adapter_.Quality().GetFacts(/*device=*/nullptr).capabilityClass),
       selector_(adapter_.GetSettings()),
       clocks_(adapter_),
       exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
     ReloadModel();
     summary_ = selector_.GetSummary();
-    UpdateSupportedModes(nullptr);
+    UpdateSupportedModes(/*device=*/nullptr);
 }
 
 const Settings& UseCaseEngine::GetSettings() const { return adapter_.GetSettings(); }
 
 /// Reads the GPU's use cases anew. Each says which features run for certain streams, with which clocks.
 void UseCaseEngine::ReloadModel() {
-    const GpuFacts gpu = adapter_.Quality().GetFacts(nullptr);
+    const GpuFacts gpu = adapter_.Quality().GetFacts(/*device=*/nullptr);
     selector_.Load(gpu, adapter_.Quality().GetUserChoices());
     clocks_.SetPowerFloor(selector_.UsesPowerFloor(gpu));
 }
@@ -68,7 +68,8 @@ Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStream
     if (!streams_.Add(device, info, handle)) return Status::Failed;
     isDirty_ = true;
     SendStateReport(device, "a stream begins", ReportSubject::Streams);
-    if (const Status status = DecidePowerLevel(device, false); status != Status::Ok) return status;
+    if (const Status status = DecidePowerLevel(device, /*isForced=*/false); status != Status::Ok)
+        return status;
 
     Held().ForgetPaused(device);
     Held().Hold(device, EngineKind::Jpeg, JpegClocks(device));

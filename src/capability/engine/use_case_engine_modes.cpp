@@ -71,9 +71,9 @@ void CutForDx11(uint32_t family, FeatureModes& modes) {
 /// The modes of frame rate conversion for a `ComposingReport::frameRateConversion`.
 uint32_t ConversionOf(uint32_t rates) {
     switch (rates) {
-        case 2460:
+        case 2460:  // from 24 to 60 frames per second
             return FrameRateModes::kPlain | FrameRateModes::kWithModel;
-        case 3060:
+        case 3060:  // from 30 to 60
             return FrameRateModes::kWithModel;
         default:
             return 0;
@@ -208,7 +208,7 @@ void UseCaseEngine::FinishCurrent(FeatureModes& modes, const FeatureModes& wante
     ApplyModeOverrides(GetSettings(), wanted, modes);
     LimitDeinterlacing(modes, shown_.inputs);
     if (gpu.spansDisplays) modes[LCDOverdrive] = 0;
-    ApplyPlatformRules(modes, gpu, true);
+    ApplyPlatformRules(modes, gpu, /*hasDevice=*/true);
     if (shown_.source == Source::Direct3D11) CutForDx11(gpu.family, modes);
 }
 
@@ -223,14 +223,14 @@ EngineClocks UseCaseEngine::FindLeastClocks(GpuDevice& device, const GpuFacts& g
     constexpr uint32_t kMHz = 1'000'000;
     const PictureDescription& video = shown_.inputs.main;
     BandwidthInputs inputs;
-    inputs.memWidthPerChannel = gpu.memoryWidth;
+    inputs.memWidthPerChannel = gpu.memoryWidth;  // of all channels, which count as one below
     inputs.gpuEngines = std::max(gpu.computeUnits, 1u);
     inputs.srcFps = 60;  // the highest rate, as a change of the rate doesn't always lead to a new decision
     inputs.scanType = shown_.inputs.isInterlaced;
     inputs.srcWidth = inputs.srcOutWidth = video.width;
     inputs.srcHeight = inputs.srcOutHeight = video.height;
     inputs.srcPixelDepth = inputs.dstPixelDepth = 8;
-    // These only decide whether the stream fits, but the model refuses values of 0.
+    // Except for the channels, these only decide whether the stream fits, but the model refuses values of 0.
     inputs.memChannels = inputs.memSizeMB = inputs.memClockHz = inputs.gpuClockHz = 1;
     FillDisplayInputs(inputs, adapter_.Info(), device);
     constexpr int kPlainLevel = 1;

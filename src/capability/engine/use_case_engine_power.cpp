@@ -67,7 +67,9 @@ Status UseCaseEngine::DecidePowerLevel(GpuDevice& device, bool isForced) {
     return status;
 }
 
-Status UseCaseEngine::ReevaluatePowerState(GpuDevice& device) { return DecidePowerLevel(device, false); }
+Status UseCaseEngine::ReevaluatePowerState(GpuDevice& device) {
+    return DecidePowerLevel(device, /*isForced=*/false);
+}
 
 Status UseCaseEngine::AddPowerContext(uint32_t context) {
     clocks_.AddContext(context);

@@ -223,8 +223,9 @@ Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
     for (const Bit& bit : kBits) {
         bool isOffered = (manager.QueryAvailable(bit.feature) & bit.mode) != 0;
         if (bit.isChecked && checks) isOffered &= (manager.QuerySupported(bit.feature) & bit.mode) != 0;
-        if (bit.feature == VqFeature::TrueWhite) isOffered &= checks;          // older GPUs never report it
-        if (bit.feature == VqFeature::ColorVibrance) isOffered &= !stretches;  // either this or single hues
+        if (bit.feature == VqFeature::TrueWhite) isOffered &= checks;  // older GPUs never report it
+        // Vibrance isn't offered while colour stretch is on, which adjusts single hues.
+        if (bit.feature == VqFeature::ColorVibrance) isOffered &= !stretches;
         if (isOffered) report.*bit.word |= bit.bit;
     }
     EscapeBlock<32> answer{32};

@@ -358,7 +358,8 @@ std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass) {
         if (NeedsMissingFeature(useCase.special, ceiling)) continue;
         const UseCaseMaker maker(capabilityClass, useCase, ceiling);
         const bool isUhd = useCase.type == RecordKind::Uhd;
-        if (hasRates && (isUhd || useCase.type == RecordKind::Hd)) data.useCases.push_back(maker.Make(60));
+        if (hasRates && (isUhd || useCase.type == RecordKind::Hd))
+            data.useCases.push_back(maker.Make(/*fixedRate=*/60));
         data.useCases.push_back(maker.Make(hasRates && isUhd ? 30 : 0));
     }
     return data;

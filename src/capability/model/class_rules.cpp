@@ -41,7 +41,7 @@ void RestoreBasics(FeaturePart& features) {
            {&Feature::colorStretch, &Feature::denoise, &Feature::detailEnhance, &Feature::fleshtoneEnhance,
             &Feature::dynamicContrast, &Feature::scaling, &Feature::staticGamma, &Feature::blueStretch},
            1);
-    features.demoMode = 3;
+    features.demoMode = 3;  // of half the picture and of the whole
 }
 
 /// The value of a setting, which is -1 if it's unset.
@@ -151,7 +151,7 @@ void ClassRules::AdjustSupported58(FeaturePart& features) const {
     const bool hasSites = settings_.GetText(TextSetting::url0).has_value();
     if (!isSmall && hasSites && !features.demoMode && !features.cameraShake) {
         features.demoMode = 3;
-        features.cameraShake = 6;
+        features.cameraShake = 6;  // `ShakeModes::kAnyNewer`
     }
     if ((overrides & kForceGamma) && features.staticGamma == 0) features.staticGamma = 1;
 }
@@ -239,10 +239,10 @@ bool ClassRules::IsMemoryShort() const {
 }
 
 /// The rules for all classes.
-void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner& pipeline) const {
+void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner& planner) const {
     constexpr uint32_t kPcomDisplays = 8, kMaxWidth = 9000, kMaxHeight = 6000;
     FeaturePart& features = record.features;
-    pipeline.DropLesserFeatures(features);
+    planner.DropLesserFeatures(features);
     // `gateWord` is 0 in use cases that only run without desktop composition.
     features.yuvPcomShaders = record.mode.displayFlags == kPcomDisplays && record.mode.gateWord == 0;
     // Super resolution only runs for desktops that aren't larger than the first display.
@@ -264,8 +264,8 @@ void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner
     record.mode.usable = 0;
 }
 
-/// Changes a use case that `pipeline` has planned, by the rules for all classes and those for single ones.
-void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& pipeline) const {
+/// Changes a use case that `planner` has planned, by the rules for all classes and those for single ones.
+void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& planner) const {
     FeaturePart& features = record.features;
     const uint32_t kind = record.mode.recordKind;
     const bool isUhd = RecordKind::IsUhd(kind);
@@ -275,7 +275,7 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
     }
     ApplyDecodeDeviceRule(record);
     if (HasPowerFloor()) ApplyPowerFloor(record);
-    ApplyCommonRules(record, pipeline);
+    ApplyCommonRules(record, planner);
     LimitFrameRate(record);
     if (class_ == 56 && isUhd) {  // a setting raises the clock, for the memory's latency
         const uint32_t percent = OverrideOf(settings_, Setting::Cm_MemoryLatencyCoefficientTW).value_or(600);
@@ -283,6 +283,7 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
             static_cast<uint32_t>(uint64_t{record.mode.memoryClockMHz} * percent / 100);
     }
     if (class_ == 58) {
+        // Bit 0 forces gamma, as for the supported modes.
         if ((settings_.GetValue(Setting::CmCustomizedSetting) & 1) && !features.staticGamma)
             features.staticGamma = 1;
         // A setting has the memory clock for streams that need much bandwidth.
@@ -308,8 +309,9 @@ void ClassRules::Finish(CapabilityRecord& record) const {
     const uint32_t kind = record.mode.recordKind;
     if (kind == RecordKind::OnBattery) {
         record.features.scaling = record.features.pulldown = 1;
-        record.features.deinterlace = 4;
+        record.features.deinterlace = 4;  // `DeintMode::MA2`
     }
+    // The kinds that the model adds to the calculated ones: `Basic`, and all from 100 on.
     if (kind == RecordKind::Basic || (kind >= RecordKind::OnBattery && kind <= RecordKind::SecondDecode))
         record.features.maxFps = 0;
 }

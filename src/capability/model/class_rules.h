@@ -28,14 +28,15 @@ public:
     bool HasPowerFloor() const;
 
     void AdjustSupported(CapabilityRecord& record) const;
-    void AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& pipeline) const;
+    void AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& planner) const;
     /// Changes any use case at the end, also those that don't come from the model.
     void Finish(CapabilityRecord& record) const;
-    /// Whether the GPU is fast enough for the fixed use cases with the most features.
+    /// Whether the GPU is fast enough for "gold" use cases, as settings call the fixed ones with most
+    /// features.
     bool HasGoldRecords() const;
 
 private:
-    void ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner& pipeline) const;
+    void ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner& planner) const;
     void ApplyPowerFloor(CapabilityRecord& record) const;
     void ApplyDecodeDeviceRule(CapabilityRecord& record) const;
     void LimitFrameRate(CapabilityRecord& record) const;
@@ -43,7 +44,7 @@ private:
     void AdjustSupported58(FeaturePart& features) const;
     bool IsMemoryShort() const;
     bool HasNewerShaders() const;
-    bool IsConsolidated(const FeaturePart& features) const;
+    bool IsConsolidated(const FeaturePart& features) const;  ///< several features run in one large program
     bool IsLateRevision() const;
 
     uint32_t class_;

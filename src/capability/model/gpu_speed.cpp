@@ -95,6 +95,7 @@ bool GpuSpeed::ReadMemory(const GpuFacts& gpu) {
     const auto kind = std::ranges::find(kMemoryKinds, gpu.memoryKind.value_or(0), &MemoryKind::code);
     if (kind == std::end(kMemoryKinds) || !gpu.currentClocks) return false;
     constexpr double kPoorEfficiency = 0.65;
+    // DDR3 (2) reaches less of its bandwidth on this class of GPUs; the reason isn't known.
     const bool isPoor = kind->code == 2 && gpu.capabilityClass == kPoorMemoryClass;
     memoryEfficiency_ = isPoor ? kPoorEfficiency : kind->efficiency;
     memoryClock_ = gpu.currentClocks->memory * kHzPerClockUnit;
@@ -161,6 +162,7 @@ FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
         const double rounds = std::ceil(pass.groups / std::min(computeUnits_, pass.groups));
         const double alu =
             rounds * pass.aluOps / (engineClock_ * kLanesPerUnit) * pass.groupSize / pass.aluEfficiency;
+        // Unlike `alu`, this only counts one round of work groups; why isn't known.
         const double texture =
             pass.textureOps * pass.groupSize / (engineClock_ * kTexturesPerUnit) / pass.aluEfficiency;
         cost.time = TimeOrNever(std::max({alu, texture, latency, transfer}));
@@ -168,6 +170,7 @@ FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
         return cost;
     }
     const double pixels = SizeOf(pass.target);
+    // Counts a unit for each pixel, so a target with fewer pixels than units leaves some idle.
     const double lanes = std::min(pixels, computeUnits_) * kLanesPerUnit;
     if (lanes <= 0) return cost;
     const double alu = pixels * pass.aluOps / (engineClock_ * lanes) / pass.aluEfficiency;

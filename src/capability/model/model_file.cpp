@@ -188,7 +188,8 @@ public:
             return ReadCeiling(element, data_.ceilings.emplace_back().features);
         });
         if (!isRead) return {};
-        // The first element has the modes that the class supports. Without an element, it supports none.
+        // The first element has the modes that the class supports; without one, it supports none. Further
+        // elements only matter until use cases are calculated: all elements stand in for these.
         if (data_.ceilings.empty()) data_.ceilings.emplace_back();
         if (!ForEach(*capClass, "Pipeline", [this](const XMLElement& each) { return ReadUseCase(each); })) {
             return {};
@@ -233,6 +234,7 @@ private:
 
     /// Reads a use case, or skips it if it exists for a feature that the class lacks. False if it is damaged.
     bool ReadUseCase(const XMLElement& pipeline) {
+        // First looks at the features' numbers alone: a use case that the class can't run is no error.
         const bool isAccepted = ForEach(pipeline, "CMFeature", [this](const XMLElement& feature) {
             const auto id = Number<uint32_t>(feature, "idValue");
             return id && !NeedsMissingFeature(*id, Ceiling());

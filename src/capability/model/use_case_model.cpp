@@ -85,18 +85,19 @@ CapabilityRecord MakeGoldRecord(const Settings& settings, uint32_t kind) {
     const auto valueOr = [&](Setting id, uint32_t fallback) {
         return OverrideOf(settings, id).value_or(fallback);
     };
-    CapabilityRecord record = MakeBasicRecord(valueOr(Setting::CmForceGoldFeatureMaxDeskWidth, 1920),
-                                              valueOr(Setting::CmForceGoldFeatureMaxDeskHeight, 1200), 0);
+    CapabilityRecord record =
+        MakeBasicRecord(valueOr(Setting::CmForceGoldFeatureMaxDeskWidth, 1920),
+                        valueOr(Setting::CmForceGoldFeatureMaxDeskHeight, 1200), /*lowestMemoryClock=*/0);
     record.mode.engineClockMHz = valueOr(Setting::CmForceGoldFeatureMinSCLK, 514);
     record.mode.memoryClockMHz = valueOr(Setting::CmForceGoldFeatureMinMCLK, 800);
     record.mode.powerState = 1;  // on mains
     record.mode.usable = 1;      // may be the only candidate
     record.mode.recordKind = kind;
     FeaturePart& features = record.features;
-    features.deinterlace = 8;
+    features.deinterlace = 8;  // `DeintMode::CAF7Y`
     features.denoise = features.pulldown = features.scaling = features.dynamicContrast = 1;
     features.staticGamma = 1;
-    features.detailEnhance = features.frameRateConv = 2;
+    features.detailEnhance = features.frameRateConv = 2;  // by kernels; for all videos
     features.chosenLevel = 3;
     return record;
 }

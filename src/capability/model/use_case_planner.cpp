@@ -234,7 +234,7 @@ void UseCasePlanner::DropLesserFeatures(FeaturePart& features) const {
         const auto before = std::span(choices).first(index);
         if (std::ranges::all_of(before, [](const Choice& each) { return each.priority == 1; })) continue;
         WriteFeature(id, 0, features);
-        choices[index].priority = 2;
+        choices[index].priority = 2;  // not its best mode: lesser features of the list go, too
     }
 }
 

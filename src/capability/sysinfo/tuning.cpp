@@ -141,11 +141,12 @@ void Tune(GpuFacts& facts, const TweakParameters& tweaks) {
     ReplaceAll(tweaks, kFactSwitches, facts);
     TuneDriverFacts(facts, tweaks);
     ReplaceAll(tweaks, kBudgets, facts);
+    // The setting `Cm_MinimumMClockOverride`, from which this clock comes, has precedence over the tweak.
     if (facts.lowestMemoryClock == 0) Replace(tweaks, "CM_Tweak_MemoryClockFloor", facts.lowestMemoryClock);
-    constexpr uint32_t kMiB = 20;
-    const auto size = static_cast<uint32_t>(facts.memorySize >> kMiB);
+    constexpr uint32_t kMiBShift = 20;
+    const auto size = static_cast<uint32_t>(facts.memorySize >> kMiBShift);
     if (const uint32_t tuned = tweaks.GetUInt("CM_Tweak_MemorySize", size); tuned != size)
-        facts.memorySize = uint64_t{tuned} << kMiB;
+        facts.memorySize = uint64_t{tuned} << kMiBShift;
     for (size_t i = 0; i < facts.displays.size(); ++i) {
         const std::string number = std::to_string(i);
         GpuFacts::Display& display = facts.displays[i];
