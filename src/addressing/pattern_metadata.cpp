@@ -114,7 +114,7 @@ constexpr PipePatterns<17> CompressionPatterns() {
 constexpr std::array<uint64_t, 17> UnalignedCompressionRow(uint32_t pipes, uint32_t element) {
     constexpr std::string_view kStarts[kPatternElementSizes] = {"x4 y4", "y3 x4 y4", "x3 y3 x4 y4",
                                                                 "y2 x3 y3 x4 y4", "x2 y2 x3 y3 x4 y4"};
-    const uint64_t pair3 = PipePair(1, 0), pair4 = PipePair(2, 1);
+    const uint64_t pair3 = PipePair(1, 0), pair4 = PipePair(2, 1);  // x3 ^ y3, x4 ^ y4
     BitRow sets = ParseRow(kStarts[element]);
     if (element == 0 && pipes > 0) {
         sets[0] = pair3;

@@ -18,7 +18,7 @@ namespace mmd {
 /// ComputeClassLayout. AddressingE6 and, for engines 8 and 10, BankedAddressing derive from this class.
 class TileModeAddressing : public SurfaceAddressingLib {
 public:
-    /// As the function ComputeSurfaceLayout.
+    /// Finds a surface's tile mode, padded size and alignments. The function ComputeSurfaceLayout calls this.
     AddressingStatus ComputeLayout(const SurfaceLayoutInput& input, SurfaceLayoutOutput& output) const;
 
     /// The largest pitch in elements that the engine can use.
@@ -115,7 +115,8 @@ protected:
 
     virtual uint32_t GetPipes(const TileInfo&) const { return pipes_; }
     virtual uint32_t GetBanks(const TileInfo& info) const { return info.banks; }
-    /// For each bit of a pipe's number, the coordinate bits that are XORed. `plainPipes` as in PixelSurface.
+    /// For each bit of a pipe's number, the coordinate bits that are XORed. `plainPipes`: engine 8's oldest
+    /// rule.
     virtual BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const = 0;
     /// The macro tile of a surface. Its bits per element and samples are powers of two.
     virtual std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const = 0;
