@@ -222,7 +222,7 @@ TEST(ControlPanel, FilmsAreImprovedWithoutPowerEvents) {
         }
 }
 
-/// A power-saving scheme switches all features off, unless the user wants them anyway.
+/// Without the best power scheme, noise isn't reduced, unless the user wants all features anyway.
 TEST(ControlPanel, TheUserMayHaveAllFeaturesInEachPowerScheme) {
     constexpr uint32_t kPowerSetting = 9;
     Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});

@@ -584,7 +584,8 @@ TEST(QualityManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
     }
 }
 
-/// A BT.2020 video has few features, but the next one must get all of them again.
+/// A BT.2020 video has few features. That must change neither what is offered nor how the next video is
+/// deinterlaced.
 TEST(QualityManager, OffersAllFeaturesAgainBehindWideColors) {
     Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", "3"}}});
     const auto offered = [&] {

@@ -289,7 +289,8 @@ TEST(UseCaseEngine, RemembersWhatMayRunOnBattery) {
     }
 }
 
-/// If the user changes from a power-saving scheme to one for best quality during playback, all features run.
+/// If the user changes from a power-saving scheme to one for best quality during playback, noise is reduced
+/// again.
 TEST(UseCaseEngine, FollowsThePowerScheme) {
     EngineComputer computer({.chip = sim::ChipFor(135, 1)});
     const auto choose = [&](int32_t playbackLevel) {

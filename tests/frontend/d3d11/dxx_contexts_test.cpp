@@ -102,7 +102,8 @@ TEST(DxxContext, TellsTheHostOfGraphicsWork) {
                 testing::ElementsAre(testing::Pair(5, 1)));
 }
 
-/// Encoders share the clock request of their engine, but each has a context of its own.
+/// Each encoder has a stream of its own, but they share the context of their engine, which stays until the
+/// last one is closed.
 TEST(DxxContext, OpensForEachEncoder) {
     constexpr EngineKind kFirstEncoder{4};
     Testbed bed;
