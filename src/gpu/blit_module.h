@@ -44,8 +44,7 @@ public:
     virtual Status HostBltEx(const CachedBlit& blit) = 0;
 };
 
-/// Fills with a packed colour: RGB as it is; for YUV formats Y in bits 16 to 23, U in 8 to 15 and V in 0 to
-/// 7.
+/// Fills with a packed colour: RGB as it is; for YUV, bits 16 to 23 are Y, 8 to 15 are U, and 0 to 7 are V.
 Status FillSurface(VideoSurface& surface, uint32_t color);
 Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);
 

@@ -12,8 +12,7 @@ class AdapterInfo;
 struct DisplayPipe;
 enum class SurfaceFormat : uint32_t;
 
-/// Abilities in which single chips' encode engines differ, for the newer encoders (`EncodeConfig` reads
-/// them).
+/// Abilities in which single chips' encode engines differ. The newer encoders' `EncodeConfig` reads them.
 enum class ChipTrait : uint8_t {
     HevcEncoder,
     H264Encoder,

@@ -7,8 +7,7 @@
 
 namespace mmd {
 
-/// Size and format of a stream's pictures: as they are coded, as they are shown, or as an application wants
-/// them.
+/// Size and format of a stream's pictures: as coded, as shown, or as an application wants them.
 struct PictureDescription {
     uint32_t width = 0;
     uint32_t height = 0;

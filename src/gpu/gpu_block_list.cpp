@@ -80,7 +80,7 @@ Status GpuBlockList::TakeBlock() {
     if (!isLocked_ && !blocks_.empty() && blocks_.front()->Lock(VideoSurface::kDoNotWait) == Status::Ok) {
         std::ranges::rotate(blocks_, blocks_.begin() + 1);
     } else {
-        blocks_.reserve(blocks_.size() + 1);
+        blocks_.reserve(blocks_.size() + 1);  // so that adding the block can't fail
         OwnedSurface block;
         Status status = CreateSurface(writer_.Device(), block, kBlockWidth, kBlockHeight, SurfaceFormat::X8,
                                       {.heapType = HeapType::Upload, .cpuUse = CpuUse::Writes});

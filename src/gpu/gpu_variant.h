@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// The GPU generations that the library distinguishes: each is a family, with a letter for a range of its
-/// revisions.
+/// The GPU generations that the library distinguishes: a family, and a letter for a range of revisions.
 enum class GpuVariant : uint8_t {
     Gpu110a,
     Gpu110b,

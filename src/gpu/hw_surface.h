@@ -60,8 +60,7 @@ struct ImageBinding {
     uint32_t height = 0;  ///< 0 stands for the plane's own height
 };
 
-/// What the JPEG engine has to know about a picture. `FromMessage` reads it from the picture's decode
-/// message.
+/// What the JPEG engine has to know about a picture. `FromMessage` reads it from a decode message.
 struct JpegPicture {
     uint32_t bitstreamBytes = 0;        ///< length of the compressed picture
     std::array<uint32_t, 2> pitches{};  ///< of luma and chroma, in elements

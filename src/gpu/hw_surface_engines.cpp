@@ -94,6 +94,7 @@ public:
         : writer_(writer), hasChromaRegisters_(hasChromaRegisters) {}
 
     void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
+        // Reset the engine. Then tell it where the compressed picture is, and how long.
         Set(0x3A00, 1);
         Set(0x3A00, 0);
         SetAddress(0x3C5A, memory);
@@ -149,6 +150,7 @@ public:
     BlockJpegEngine(PacketWriter& writer, bool is142) : writer_(writer), is142_(is142) {}
 
     void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
+        // Reset the engine. Then tell it where the compressed picture is, and how long.
         Set(kControl, 1);
         SetIndirect(450, 0x1400200);
         FinishReset();
@@ -243,6 +245,7 @@ public:
     explicit OwnJpegEngine(PacketWriter& writer) : writer_(writer) {}
 
     void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
+        // Reset the engine. Then tell it where the compressed picture is, and how long.
         Set(0x402F, 1);
         Set(0x408E, 0x1400200);
         Set(0x408F, 0x10000);
@@ -343,7 +346,7 @@ JpegPicture JpegPicture::FromMessage(std::span<const std::byte> message) {
 /// Sends the decode engine a command about the plane's memory: the two halves of its address, then the
 /// command.
 void HwSurface::SendDecodeCommand(uint32_t command, uint32_t start) const {
-    constexpr size_t kDwords = 6;
+    constexpr size_t kDwords = 6;  // three pairs of a register's number and its value
     const auto writer =
         device_.GetEngineWriter(rules_.newEngines ? EngineKind::NewDecode : EngineKind::Decode);
     if (!writer->EnsureRoom(kDwords)) return;

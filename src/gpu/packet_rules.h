@@ -8,8 +8,7 @@
 
 namespace mmd {
 
-/// Generations of the command processor, which have different packets. Each is named after its first GPU
-/// family.
+/// Generations of the command processor, which have different packets, by their first GPU family.
 enum class PacketSet : uint8_t { From110, From120, From141, From143 };
 
 /// Numbers of the decode engine's registers. The engine gets a command as an address in `data0` and `data1`,

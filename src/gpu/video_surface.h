@@ -213,8 +213,9 @@ public:
 };
 
 /// A surface in GPU memory: a frame, a decode target, or a buffer for commands or data. Its planes
-/// (`HwSurface`) say where and how it is stored. A surface belongs to one device. Callers on several threads
-/// synchronise their calls. The CPU can access it in several ways:
+/// (`HwSurface`) say where and how it is stored. Decode targets may have a layout of the decode engine's own:
+/// tiled, or stacked, with the fields of each plane one after the other. A surface belongs to one device.
+/// Callers on several threads synchronise their calls. The CPU can access it in several ways:
 ///
 ///     Lock            the surface itself, for one caller at a time
 ///     Hold            the same, for several threads together
@@ -266,8 +267,7 @@ public:
     /// Changes the format of a decode target. Its planes have to be destroyed before; the next
     /// `SetupAllocation` creates new ones.
     void SetFormat(SurfaceFormat format) { format_ = format; }
-    /// Whether the host has provided memory for any layout of decode targets, so that the library may choose
-    /// one.
+    /// Whether the host has provided memory for any layout of decode targets: the library may choose one.
     bool AllowsOwnLayout() const { return allowsOwnLayout_; }
 
     /// Locks the surface for the CPU; its planes have CPU addresses until it is unlocked. `flags` are

@@ -62,8 +62,7 @@ public:
 
     bool IsIdle() const { return state_ == State::Idle; }
     bool IsPaused() const { return state_ == State::Paused; }
-    /// How many bytes the GPU has recorded for an engine in the last trace. Waits until the GPU is done with
-    /// it.
+    /// How many bytes the GPU has recorded for an engine in the last trace. Waits for the GPU.
     uint32_t GetEngineDataSize(uint32_t engine);
 
 private:

@@ -32,9 +32,10 @@ std::atomic_ref<uint32_t> ShaderCodeHeap::Block::ArrivedWord() const {
     return std::atomic_ref(*reinterpret_cast<uint32_t*>(source->MainPlane()->cpuAddress + kBlockBytes));
 }
 
-/// Makes a block, with a source if the GPU has to copy it, and locks what the CPU writes.
+/// Makes a block, and locks what the CPU writes. If the GPU copies the code, the block gets a source, which
+/// has a further row for `ArrivedWord`.
 Status ShaderCodeHeap::AddBlock() {
-    blocks_.reserve(blocks_.size() + 1);
+    blocks_.reserve(blocks_.size() + 1);  // so that adding the block can't fail
     Block block;
     Status status = CreateSurface(device_, block.code, kAlignment, kBlockRows, SurfaceFormat::X8,
                                   gpuCopies_ ? PictureRequest(/*isProtected=*/false) : kCode);

@@ -34,6 +34,7 @@ std::array<uint32_t, 2> Halves(uint64_t value) {
     return {static_cast<uint32_t>(value), static_cast<uint32_t>(value >> 32)};
 }
 
+/// Does the work of `WriteDrawState`.
 class DrawStateWriter {
 public:
     DrawStateWriter(PacketWriter& writer, const ShaderRules& rules, const DrawState& state)
