@@ -80,10 +80,10 @@ constexpr uint32_t kAllBits = 0xFFFFFFFF;
 /// 1 isn't known.
 enum AccessType : uint32_t { kWrite = 0, kType1 = 1, kWait = 3, kWriteFlag = 4 };
 
-/// Has an engine wait until register `number` says that the picture is decoded, and then write its flag to
-/// the address that it was given before.
+/// Has an engine write its flag to the address that it was given before. From register `number`, the engine
+/// learns whether the picture is decoded.
 void WriteFlag(PacketWriter& writer, uint32_t number) {
-    constexpr uint32_t kCondition = 6;  // the engines' code for this use
+    constexpr uint32_t kCondition = 6;  // the engines' code for this use; whether they wait isn't known
     writer.WriteRawRegister(number, kCondition, kWriteFlag, kAllBits);
 }
 
