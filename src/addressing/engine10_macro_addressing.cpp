@@ -469,7 +469,7 @@ AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMas
     const uint32_t samples = std::max(input.numSamples, 1u);
     const uint32_t frags = input.numFrags != 0 ? input.numFrags : samples;
     uint32_t bits = (std::has_single_bit(frags) ? std::countr_zero(frags) : 0) + (samples > frags ? 1 : 0);
-    if (bits == 3) bits = 4;
+    if (bits == 3) bits = 4;  // 3 bits take the room of 4
     FragmentMaskInput masked = input;
     masked.tileIndex = input.tileMode == TileMode::MacroThin ? 14 : 15;
     const TableTile tile =

@@ -181,12 +181,14 @@ void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, u
     width = 1;
     height = 1;
     if (IsColor(request.flags)) {
+        // As many tiles below each other as make 256 bytes.
         height = tileBytes <= 32 ? 8 : tileBytes <= 64 ? 4 : tileBytes <= 128 ? 2 : 1;
     } else if (samples == 1) {
         width = 2;
         height = 4;
     } else {
-        const uint32_t byteTile = std::min(info.tileSplitBytes, Thickness(mode) * samples * 64);
+        const uint32_t byteTile =
+            std::min(info.tileSplitBytes, Thickness(mode) * samples * 64);  // 1-byte elements
         const uint32_t tiles = pipeInterleave_ / byteTile;
         if (tiles > 1) {
             width = tiles >= 5 ? 2 : 1;

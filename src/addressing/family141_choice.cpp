@@ -104,7 +104,7 @@ AddressingStatus Family141Addressing::FindDisplayOptions(const SwizzleModeReques
     } else {
         return AddressingStatus::NotSupported;
     }
-    if (bits > 64) options.blocks = 0;
+    if (bits > 64) options.blocks = 0;  // displays read no such elements
     return AddressingStatus::Success;
 }
 

@@ -22,6 +22,7 @@ ElementCoord LevelExtent(const SwizzledMetaSurface& surface, uint32_t level) {
 
 /// The elements in 256 bytes of the surface, which one byte of compression metadata describes.
 BlockBits CompressedBlock(SwizzleType type, uint32_t elementLog2, bool thick) {
+    // Log2 of width, height and depth, for elements of 1 to 16 bytes.
     constexpr BlockBits kStandard[] = {{4, 2, 2}, {3, 2, 2}, {2, 2, 2}, {1, 2, 2}, {0, 2, 2}};
     if (!thick) return ThinTile(elementLog2);
     return type == SwizzleType::Standard ? kStandard[elementLog2] : ThickTile(elementLog2);

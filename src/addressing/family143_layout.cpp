@@ -10,6 +10,7 @@ namespace {
 std::optional<uint32_t> TailOffset(uint32_t blockLog2, bool thick, uint32_t tailLevel) {
     if (thick) blockLog2 -= (blockLog2 - 8) / 3;  // levels shrink faster, so fewer fill the block
     // The smallest seven levels begin 256 bytes apart, the others at powers of two from 2 KiB on.
+    // As many levels fit as there are such offsets up to the middle of the block, where the first begins.
     const uint32_t places = blockLog2 <= 11 ? (1u << (blockLog2 - 9)) + 1 : blockLog2 - 4;
     if (tailLevel >= places) return std::nullopt;
     const uint32_t place = places - 1 - tailLevel;

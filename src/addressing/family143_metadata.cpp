@@ -32,6 +32,7 @@ uint32_t Family143Addressing::CompressionBlockLog2(const SwizzledMetaSurface& su
     // With 32 pipes, the bits that choose the pipe reach beyond the elements of 256 bytes.
     const uint32_t fragmentsLog2 = Log2(surface.fragments);
     const uint32_t reach = mode.type == SwizzleType::Depth ? sizeLog2 - fragmentsLog2 : sizeLog2;
+    // Elements of 16 bytes with 8 fragments share one bit more; why isn't known.
     const uint32_t shared = reach + (elementLog2 == 4 && fragmentsLog2 == 3);
     return std::max(pipes - std::min(pipes, shared) + pipes + 6, allPipes);
 }
@@ -53,7 +54,7 @@ AddressingStatus Family143Addressing::LayOutMetadata(MetadataKind kind, const Sw
         }
         const bool isDepth = kind == MetadataKind::Depth;
         blockLog2 = std::max({config_.interleave + config_.pipes, 12u, isDepth ? config_.pipes + 11 : 0});
-        pixelsLog2 = blockLog2 + (isDepth ? 4 : 7);
+        pixelsLog2 = blockLog2 + (isDepth ? 4 : 7);  // 16 or 128 pixels for each byte
     }
     if (kind == MetadataKind::Compression && IsThick(surface.kind, surface.swizzleMode)) {
         layout.block = {(pixelsLog2 + 2) / 3, (pixelsLog2 + 1) / 3, pixelsLog2 / 3};

@@ -71,7 +71,7 @@ uint32_t SwizzledAddressing::BlockLog2(uint32_t swizzleMode) const {
     switch (Mode(swizzleMode).block) {
         case SwizzleMode::Block::None:
             return 0;
-        case SwizzleMode::Block::Linear:
+        case SwizzleMode::Block::Linear:  // laid out like blocks of 256 bytes
         case SwizzleMode::Block::Bytes256:
             return 8;
         case SwizzleMode::Block::Bytes4k:

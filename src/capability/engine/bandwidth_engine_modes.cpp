@@ -162,7 +162,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     BandwidthTotals totals;
     const BestLevel best = FindCurrentLevel(device, user[CameraShake] != 0, totals);
     current_ = FeaturesOfLevel(best.level);
-    // With interlaced videos, these levels run simpler modes.
+    // Interlaced videos don't use the large program of these levels, but simpler modes.
     if (shown.isInterlaced && (best.level == 4 || best.level == 5)) {
         current_[Denoise] = current_[DetailEnhance] = 1;
         current_[DynamicContrast] = 2;

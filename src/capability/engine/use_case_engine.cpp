@@ -51,7 +51,7 @@ void UseCaseEngine::ApplyModel(GpuDevice& device) {
 }
 
 /// Requests the power level for normal playback, as the device is about to decode, and later what it needs.
-Status UseCaseEngine::OpenDevice(GpuDevice& device, bool) {
+Status UseCaseEngine::OpenDevice(GpuDevice& device, bool /*aboveSd*/) {
     ++openDevices_;
     const Status status = DecidePowerLevel(device, /*isForced=*/true);
     return status == Status::Ok ? DecidePowerLevel(device, /*isForced=*/false) : status;

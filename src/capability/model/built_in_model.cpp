@@ -84,8 +84,8 @@ CapabilityRecord CeilingOf(const BuiltInClass& row) {
                          .staticGamma = 1,
                          .smrhd = row.smrhd,
                          .dynamicRange = 1,
-                         .decodeType = 3,
-                         .demoMode = 3,
+                         .decodeType = 3,  // with decoded streams and without
+                         .demoMode = 3,    // of half the picture and of the whole
                          .mosquitoNR = row.mosquitoNR,
                          .deblock = 1,
                          .cameraShake = row.cameraShake,
@@ -360,7 +360,7 @@ std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass) {
         const bool isUhd = useCase.type == RecordKind::Uhd;
         if (hasRates && (isUhd || useCase.type == RecordKind::Hd))
             data.useCases.push_back(maker.Make(/*fixedRate=*/60));
-        data.useCases.push_back(maker.Make(hasRates && isUhd ? 30 : 0));
+        data.useCases.push_back(maker.Make(/*fixedRate=*/hasRates && isUhd ? 30 : 0));
     }
     return data;
 }

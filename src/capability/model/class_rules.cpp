@@ -89,7 +89,7 @@ uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
     if (class_ != 58 || !settings_.IsOn(Setting::CmApplyFixedFeatureSetRules)) return kMaxLevel;
     const bool isUhd = RecordKind::IsUhd(useCaseType);
     if (std::ranges::any_of(gpu_.displays, [](const GpuFacts::Display& display) {
-            return display.width > 2560 || display.height >= 1601;
+            return display.width > 2560 || display.height >= 1601;  // more than 2560x1600
         })) {
         return isUhd ? 0 : 1;
     }
@@ -97,6 +97,7 @@ uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
     if (gpu_.memoryWidth <= 64)
         return useCaseType == RecordKind::Sd || useCaseType == RecordKind::ComposedSd ? 2 : 1;
     if (isUhd) return 1;
+    // Fast memory, 8 compute units, and a desktop of up to 1920x1200.
     const bool isStrong = gpu_.memoryFigure >= 3500 && gpu_.memoryWidth >= 128 && gpu_.computeUnits >= 8 &&
                           gpu_.desktopArea < 2304001;
     return isStrong && HasNewerShaders() ? 3 : 2;

@@ -29,8 +29,8 @@ CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestM
                                          .interGfx = 1,
                                          .subTitle = 1,
                                          .dynamicRange = 1,
-                                         .decodeType = 3,
-                                         .demoMode = 3}};
+                                         .decodeType = 3,  // with decoded streams and without
+                                         .demoMode = 3}};  // of half the picture and of the whole
     record.mode.minMemoryMB = record.mode.minMemoryWidth = 0;
     record.mode.thirdClockMHz = record.mode.fourthClockMHz = 0;
     record.mode.memoryClockMHz = static_cast<uint32_t>(lowestMemoryClock / kHzPerMHz);

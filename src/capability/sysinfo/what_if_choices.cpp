@@ -37,7 +37,7 @@ constexpr WhatIfSwitch kWhatIfSwitches[] = {
     {MosquitoNR, &UserChoices::mosquitoNoise, 1},
     {DeBlock, &UserChoices::deblocking, 1},
     {CameraShake, &UserChoices::cameraShake, kAny},
-    {CameraShake, &UserChoices::cameraShakeLevel, 6},
+    {CameraShake, &UserChoices::cameraShakeLevel, 6},  // `ShakeModes::kAnyNewer`
     {ShakeDetection, &UserChoices::shakeDetection, kAny},
     {FalseContour, &UserChoices::falseContour, kAny},
     {ColorStretch, &UserChoices::colorStretch, kAny},
