@@ -40,7 +40,7 @@ struct Machine {
     ~Machine();
 
     std::string systemDirectory{};     ///< if empty, the library's own folder
-    std::string temporaryDirectory{};  ///< if empty, that of the environment variable TMPDIR
+    std::string temporaryDirectory{};  ///< if empty, a folder of the user's in TMPDIR, or else in /tmp
     SystemVersion system{10, 0, 0};
     bool composition = true;
     std::vector<Display> displays{{.name = "\\\\.\\DISPLAY1",

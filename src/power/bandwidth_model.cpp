@@ -12,7 +12,7 @@ struct BandwidthModel::Family {
     int maxLevel;
     uint32_t memReserve;  ///< memory bandwidth that is kept for the rest of the system, in bytes per second
     double decodeFactor;  ///< memory traffic of decoding a picture, as a multiple of the picture's size
-    bool needsMemory;     ///< levels above 1 need at least `kLeastMemoryMB`
+    bool needsMemory;     ///< levels above 2 need at least `kLeastMemoryMB`
 };
 
 namespace {

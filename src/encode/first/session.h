@@ -143,7 +143,7 @@ private:
     const std::function<void()> onPicture_;
     uint32_t references_ = 0;        ///< reference frames
     bool codesB_ = false;            ///< there can be B pictures
-    bool protectsPictures_ = false;  ///< the engine's last output asked for protected references
+    bool protectsPictures_ = false;  ///< the last output of a class asked for protected references
     bool needsIdr_ = false;          ///< the next picture must be an IDR picture
     bool convertsRgb_ = false, takesYuv_ = false;  ///< pictures came in converted RGB, and in YUV
     EncodeParams sentParams_;                      ///< parameters that the engine has got

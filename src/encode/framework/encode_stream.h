@@ -13,8 +13,8 @@ class GpuDevice;
 /// An encode session's use of an engine: opens the engine's context at the host, tells the kernel-mode driver
 /// how much work to expect, and waits for fences. Closed with the object.
 ///
-/// The driver sets the engine's clocks by that. Sessions on first-generation encoders give a `demand`, 0 to 4
-/// for the lowest to the highest clock level, newer ones their macroblocks per second (`SetWorkload`).
+/// The driver sets the engine's clocks by that: by macroblocks per second (`SetWorkload`), and for sessions
+/// on first-generation encoders also by a `demand`, 0 to 4 for the lowest to the highest clock level.
 class EncodeStream {
 public:
     EncodeStream(GpuDevice& device, EngineKind engine) : device_(device), engine_(engine) {}

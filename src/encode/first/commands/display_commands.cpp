@@ -133,7 +133,7 @@ ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) cons
     EncodeParams params = display.Params();
     const DisplayStream& stream = display.Stream();
     uint32_t changed = kPictureGroup | kRateGroup;
-    // These displays want Constrained Baseline: profile 66 with constraint_set1_flag. Others have CABAC.
+    // These displays want Constrained Baseline: profile 66 with constraint_set1_flag.
     if (stream.flavour == DisplayStream::kSecond && stream.profile == 66) params.picture.constraintFlags = 64;
     if (stream.profile >= 77) params.picture.codesArithmetically = 1;
 

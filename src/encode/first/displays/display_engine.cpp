@@ -117,7 +117,7 @@ Status DisplayEngine::Init() {
     const bool isForced = OverrideOf(settings, Setting::QorNumFeedbackH264Display).has_value();
     reportCount_ = std::max(config_.display.feedback, 2u);
     if (session_.records != 0 && !isForced) {
-        constexpr uint32_t kLeastOfOneInstance = 4;  // why it needs more than two instances isn't known
+        constexpr uint32_t kLeastOfOneInstance = 4;  // why two instances need fewer isn't known
         reportCount_ = std::max(session_.records, config_.instances == 1 ? kLeastOfOneInstance : 2);
     }
     const uint64_t outputs = config_.display.outputs;

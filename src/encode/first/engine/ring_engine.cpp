@@ -269,8 +269,8 @@ void RingEngine::Lose(uint64_t position) {
     while (++position < head_) LoseIfDependent(position);
 }
 
-/// Marks a picture as lost if a reference before it was, and no IDR picture came since. Pictures with
-/// references of their own (`Task::direct`) only depend on lost settings.
+/// Marks a picture as lost if a reference before it was, and no IDR picture came since. After lost settings,
+/// all pictures are, even IDR pictures and those with references of their own (`Task::direct`).
 void RingEngine::LoseIfDependent(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
     Task& task = TaskAt(position);
@@ -405,7 +405,7 @@ Status RingEngine::Commit() {
 /// Submits waiting tasks as far as the engine has space for their output.
 Status RingEngine::Submit() noexcept try {
     Status status = Status::Ok;
-    // Find lost pictures now: the application may ask for one, though the engine is busy with others.
+    // Find lost pictures now: when the application asks for one, the engine may be busy with others again.
     if (worker_) FindLost();
     if (stalled_ && !Recover(status)) return status;
     while (submitted_ != head_) {
@@ -507,7 +507,7 @@ RingEngine::Batch RingEngine::ChooseBatch() {
         ++batch.count;
         if (session_.singleInstance) break;
     }
-    // A single picture goes without the tasks after it. Flipping `alternates_` gives both instances work.
+    // A single picture goes without the tasks after it. After every second one, two may go together again.
     if (pictures == 1) {
         alternates_ = !alternates_;
         batch.count = 1;
@@ -516,8 +516,8 @@ RingEngine::Batch RingEngine::ChooseBatch() {
     return batch;
 }
 
-/// Splits the batch if its two pictures can't be encoded at the same time: the second one would overwrite a
-/// reference of the first, or one is disposable. Else finds out how they depend on each other.
+/// Splits the batch if its two pictures can't be encoded at the same time: the second one would overwrite the
+/// first or its references, or one is disposable. Else finds out how they depend on each other.
 void RingEngine::Pair(Batch& batch) {
     const Task& first = TaskAt(submitted_);
     if (batch.count < 2 || first.kind != TaskKind::Picture) return;
@@ -540,7 +540,7 @@ void RingEngine::Pair(Batch& batch) {
     }
 }
 
-/// Submits the tasks of a batch. If not all fit into the packets, `count` gets lower and the rest comes next.
+/// Submits the tasks of a batch. If not all fit into the packets, the rest stays for the next batch.
 Status RingEngine::Send(Batch& batch) {
     builder_->Begin(stream_.Id());
     std::array<VideoSurface*, 8> surfaces{};  // that graphics may not use until the engine has finished

@@ -95,8 +95,8 @@ public:
         missesSettings_ = false;
         return std::exchange(hasLoss_, false);
     }
-    /// Whether the engine knows the session: it has reported about a picture since the last start. False
-    /// again once two pictures in a row were lost, as the GPU may have been reset.
+    /// Whether the engine knows the session: it has reported about a picture since the last start, or has
+    /// some left to report. False once two in a row were lost, as the GPU may have been reset.
     bool KnowsStream() const { return knowsStream_; }
     Status Retire(uint32_t frameId);
     /// Calls `onPicture` for pictures that will never be encoded: those that wait, and `others` more.

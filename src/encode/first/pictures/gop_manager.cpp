@@ -61,7 +61,7 @@ GopManager::GopManager(const Session& session, uint16_t firstIdrId, PictureSink&
     session_.mostQueued -= session_.mostQueued % fieldFactor_;
 }
 
-/// Applies new settings, after the pictures that are queued. False if they contradict each other.
+/// Codes queued pictures, then applies new settings. False if that fails, or if these contradict each other.
 bool GopManager::Configure(const GopConfig& config) {
     if (config.bFrames > 0 && (!session_.allowsB || config.codesInOrder || config.refreshPeriod > 0)) {
         return false;
@@ -103,7 +103,7 @@ bool GopManager::CodeDirect(const PictureRequest& given) {
     return sink_->Submit(record);
 }
 
-/// Takes an input picture. If it fails, the state is as before.
+/// Takes an input picture. If it fails, the state is as before, but for queued pictures that were coded.
 bool GopManager::AddPicture(const PictureRequest& request) {
     if (request.direct) return CodeDirect(request);
     const bool isInTurn =

@@ -99,7 +99,7 @@ struct PictureRecord {
 class PictureSink {
 public:
     virtual ~PictureSink() = default;
-    /// False if the picture can't be coded; the manager then forgets it.
+    /// False if the picture can't be coded. One that was queued is submitted again later, others are dropped.
     virtual bool Submit(const PictureRecord& picture) = 0;
 };
 

@@ -28,7 +28,7 @@ public:
         kTossEnd = 0x2,
         kTossPictures = 0x4,
         kTossSettings = 0x8,
-        kTossOutputs = 0x10,  ///< dropped work counts as done, and displays have empty outputs
+        kTossOutputs = 0x10,  ///< dropped work counts as done, with outputs of a byte or none
         kTossAll = 0x40,
     };
     /// Sizes of a session's output buffers.

@@ -44,7 +44,7 @@ bool EncodeParams::Validate(const ParamContext& context) {
     return true;
 }
 
-/// Replaces values that the engine refuses for some sizes or wireless displays. Their meaning isn't known.
+/// Replaces values for some sizes and for wireless displays. Their meaning and the reason aren't known.
 void EncodeParams::CorrectSearch(const ParamContext& context) {
     const uint64_t columns = DivideUp(context.width, 16);
     if (columns == 3 || columns == 6 || context.height / 16 == 4) search.words[5] = 1;
