@@ -53,10 +53,12 @@ struct RecordText {
 namespace adapter_a {
 using Word = RecordField<HostAdapterRecordA, uint32_t>;
 
-inline constexpr Word kDeviceIds{0x2C};     ///< PCI device id, in the low half
-inline constexpr Word kFamily{0x30};        ///< * GPU family: 110, 120, 125, 130, 135, 141, 142, 143 or 146
-inline constexpr Word kRevision{0x34};      ///< * from 1 on; in family 120 from 20 on
-inline constexpr Word kSubsystemIds{0x38};  ///< PCI subsystem vendor id, in the low half
+inline constexpr Word kDeviceIds{0x2C};  ///< PCI device id, in the low half
+inline constexpr Word kFamily{0x30};     ///< * GPU family: 110, 120, 125, 130, 135, 141, 142, 143 or 146
+/// * Revision within the family. The library knows ranges of them, such as 20 to 59 in family 120, and opens
+/// no adapter for others.
+inline constexpr Word kRevision{0x34};
+inline constexpr Word kSubsystemIds{0x38};      ///< PCI subsystem vendor id, in the low half
 inline constexpr Word kAddressingEngine{0x3C};  ///< generation of memory layouts: 10, from family 141 on 13
 inline constexpr Word kMemoryChannels{0x40};    ///< number of memory channels
 inline constexpr Word kLinkClock{0x44};         ///< clock of the bus between GPU and CPU, in 10 kHz
@@ -125,8 +127,9 @@ inline constexpr Word kEncodeEngineWord{0x3650};
 // Clocks.
 inline constexpr Word kTicksPerSecond{0xA24};  ///< frequency of the GPU's time stamps, in Hz
 inline constexpr Word kHasClockTable{0x35D0};  ///< 1: `kClockTable` is valid
-/// Clocks of nine power levels, the lowest first. Each level has two entries, on mains and on battery, of
-/// engine and memory clock. In MHz; in 10 kHz for family 141 below revision 20.
+/// Clocks of nine power levels, the lowest first. Each level has two entries of engine and memory clock: the
+/// lowest clocks, and those to request. The first two entries are also taken for the present clocks, on mains
+/// and on battery. In MHz; in 10 kHz for family 141 below revision 20.
 inline constexpr List<std::array<uint32_t, 2>, 18> kClockTable{0xA50};
 
 // Shader units. From family 141 on these fields are elsewhere (names with 141), and the older offsets mean

@@ -43,7 +43,6 @@ enum class HostCapsQuery : uint32_t {
 ///
 /// The library can't check the pointers: a record of another type at `info`, or too little memory at `data`,
 /// corrupts the process.
-///
 struct HostCapsRequest {
     HostCapsQuery type{};
     uint32_t reserved4 = 0;

@@ -65,7 +65,7 @@ struct CompositionCaps {
     struct DisplayMode {
         uint32_t width = 0;
         uint32_t height = 0;
-        uint32_t rate = 0;  ///< hz
+        uint32_t rate = 0;  ///< Hz
         uint32_t isSupported = 0;
     };
     using Numbers = List<uint32_t, 16>;
@@ -261,7 +261,6 @@ static_assert(sizeof(CompositionStreams) == 25096);
 
 /// Argument of `Blt`.
 struct CompositionRequest {
-    /// Ends a frame that is given up. Until then, no other begins.
     enum Flags : uint32_t {
         /// The application gives the frame up. Without `Blt`, `SetOutput` can't begin another one.
         kDrawsNothing = 0x1

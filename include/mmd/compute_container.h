@@ -29,7 +29,7 @@
 //           ANAM      its name
 //           ATYP      its type: `ComputeArgumentType`
 //           AACC      of an image: 2: the kernel reads it, 3: it writes it
-//           ASIZ      components of a vector; 1 for other types
+//           ASIZ      components of a vector, or bytes of a structure; else 1
 //           ASID      of an image: its slot among those that are read, or among those that are written
 //           CBOF      offset in the block of arguments, a multiple of 16 bytes
 //           MEMT      where the value lies: `ComputeArgumentMemory`

@@ -25,8 +25,8 @@
 // `ComputeBuildProgram` reads it, and `ComputeCreateKernel` returns a kernel by its name.
 // `ComputeSetArgument` and `ComputeRunKernel` are repeated as often as needed; `ComputeFinish` waits for the
 // GPU. Without it, commands that haven't begun may be lost when the device ends. Finally each object is
-// released (`ComputeUse`); whoever creates one has one reference to it. The end of the device releases none,
-// and each context occupies half a MiB of GPU memory.
+// released (`ComputeUse`); whoever creates one has one reference to it. The end of this device releases none,
+// only that of the host's device does, and each context occupies at least half a MiB of GPU memory.
 //
 // Any thread may send commands, but only one at a time may set a kernel's arguments and run it. A queue runs
 // its commands in order, perhaps after their call has returned. Memory of the application that they read must
@@ -156,8 +156,8 @@ struct ComputeQuestion {
     uint64_t* answerSize = nullptr;  ///< gets the bytes of the answer; may be null
 };
 
-/// Flags of new buffers and images. One of the first three is needed: it says what kernels do with the
-/// memory.
+/// Flags of new buffers and images. One of the first three says what kernels do with the memory; without any
+/// it is `kReadWrite`.
 struct ComputeMemory {
     enum Flag : uint64_t {
         kReadWrite = 0x1,
@@ -268,7 +268,7 @@ struct ComputeUse {
     ComputeHandle object = nullptr;
 };
 
-/// Lists the platforms: `kComputePlatform`. Either output may be null.
+/// Lists the platforms: `kComputePlatform`. Either output may be null, but not both.
 struct ComputePlatforms {
     static constexpr uint32_t kCommand = 0x10000;
 
@@ -335,9 +335,9 @@ struct ComputeCreateContext {
 /// Creates a queue, which runs commands in order.
 struct ComputeCreateQueue {
     static constexpr uint32_t kCommand = 0x50000;
-    /// In `properties`: commands are submitted to the GPU one by one. A command that waits for events returns
-    /// only when these are complete, so an event of the application's own must be completed by another
-    /// thread.
+    /// In `properties`: commands are prepared for the GPU as they come, not at the next flush. A command that
+    /// waits for events returns only when these are complete, so an event of the application's own must be
+    /// completed by another thread.
     static constexpr uint64_t kImmediate = 0x10000;
 
     ComputeHandle queue = nullptr;
@@ -347,7 +347,8 @@ struct ComputeCreateQueue {
     ComputeStatus* status = nullptr;
 };
 
-/// Submits all commands of a queue to the GPU.
+/// Submits the commands of a queue to the GPU. If one waits for an event of the application's own, it and
+/// those after it follow when the event is complete.
 struct ComputeFlush {
     static constexpr uint32_t kCommand = 0xC0000;
 
@@ -489,7 +490,8 @@ struct ComputeCreatePlane {
     ComputeStatus* status = nullptr;
 };
 
-/// Makes an image with the same elements in another format.
+/// Makes an image that reads the memory of another one in another format. Elements of another size change the
+/// width; tiled images refuse them.
 struct ComputeCreateFormatView {
     static constexpr uint32_t kCommand = 0x13880003;
 
@@ -581,8 +583,8 @@ struct ComputeCopyBuffer {
     ComputeWait wait{};
 };
 
-/// Copies a rectangle between buffers. Its left edges and width are multiples of four bytes. A pitch of 0
-/// follows from the region.
+/// Copies a rectangle between buffers. Its left edges, width and pitches are multiples of four bytes. A pitch
+/// of 0 follows from the region.
 struct ComputeCopyRect {
     static constexpr uint32_t kCommand = 0xD0006;
 
@@ -693,7 +695,7 @@ struct ComputeCopyToImage {
 /// Returns an address at which the application can access a part of a buffer until `ComputeUnmap`.
 struct ComputeMapBuffer {
     static constexpr uint32_t kCommand = 0xD000D;
-    /// What the application does: one of these. With `kOverwrite` the old contents aren't copied.
+    /// What the application does: one of these. `kOverwrite` has the same effect as `kWrite`.
     enum Access : uint64_t { kRead = 1, kWrite = 2, kOverwrite = 4 };
 
     void* address = nullptr;
@@ -719,12 +721,13 @@ struct ComputeMapImage {
     const uint64_t* origin = nullptr;
     const uint64_t* region = nullptr;
     uint64_t* rowPitch = nullptr;    ///< gets the bytes from row to row
-    uint64_t* slicePitch = nullptr;  ///< gets the bytes from plane to plane; may be null
+    uint64_t* slicePitch = nullptr;  ///< gets 0; may be null
     ComputeWait wait{};
     ComputeStatus* status = nullptr;
 };
 
-/// Ends a map, and writes back what the application has changed. A null `address` ends the newest map.
+/// Ends a map, and writes back what the application has changed, unless it was for `kRead`. A null `address`
+/// ends the newest map.
 struct ComputeUnmap {
     static constexpr uint32_t kCommand = 0xD000F;
 
@@ -913,7 +916,7 @@ struct ComputeSetEvent {
 /// that the command has failed.
 struct ComputeSetNotice {
     static constexpr uint32_t kCommand = 0xA0006;
-    /// Passed to the function; null: the event.
+    /// `object` and `data` are those of the record.
     using Callback = void (*)(void* object, int32_t progress, void* data);
 
     ComputeStatus status{};
@@ -921,7 +924,7 @@ struct ComputeSetNotice {
     int32_t progress = ComputeEventInfo::kDone;
     Callback callback = nullptr;
     void* data = nullptr;
-    void* object = nullptr;  ///< null: the event
+    void* object = nullptr;  ///< passed to the function; null: the event
 };
 
 /// Returns when the GPU has begun and ended a command, in nanoseconds of its clock. Commands that the CPU

@@ -77,7 +77,7 @@ struct StereoDisplayMode {
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t bitsPerPixel = 32;
-    uint32_t rate = 0;  ///< hz
+    uint32_t rate = 0;  ///< Hz
     uint32_t reserved20 = 64;
     uint32_t isSupported = 1;  ///< out: 1: the mode can be used
     uint32_t reserved28[14]{};

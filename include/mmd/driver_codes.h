@@ -64,7 +64,6 @@ inline constexpr uint32_t kReportedClocks = 0x0040013F;     ///< present clocks,
 inline constexpr uint32_t kDecodePermission = 0x00400144;   ///< whether decoding is forbidden
 inline constexpr uint32_t kEngineClocks = 0x00400160;       ///< requests clocks for an engine
 /// Colour controls of displays, with their ranges.
-/// Of displays: how they are adjusted, and within which limits.
 inline constexpr uint32_t kReadColors = 0x00A00004;
 inline constexpr uint32_t kWriteColors = 0x00A00005;         ///< changes them
 inline constexpr uint32_t kWriteOverlayColors = 0x00A00008;  ///< changes them for overlays

@@ -54,8 +54,8 @@ struct DxxRuntimeCallbacks {
                                DxxCreatedSurface* created){};
     /// Destroys such a surface; the host calls the library's `DestroyResource` before it returns.
     uint32_t (*DestroyResource)(HostHandle device, HostHandle resource){};
-    /// Gives the CPU access to a slice. Waits until the GPU has finished with it. `flags` are those of the
-    /// library's own call.
+    /// Gives the CPU access to a slice. Waits until the GPU has finished with it. `flags` are the library's
+    /// own; the host finds those that matter to it in `request`.
     uint32_t (*LockAllocation)(HostHandle device, const DxxLockRequest* request, DxxLockedMemory* memory,
                                uint32_t flags){};
     /// Ends the access. `flags` are those of the host's own call if that has led to this one; else 0.

@@ -53,8 +53,8 @@ class GpuDevice;
 /// What a callback returns if the host doesn't serve the call.
 inline constexpr uint32_t kHostCallNotImplemented = 120;
 
-/// The callbacks that the host provides. Their first argument is the host's handle for a device. Fields named
-/// `reserved` or `Unused` are never called and may be null. Callbacks that return a number return 0 for
+/// The callbacks that the host provides. Their first argument is the host's handle for a device. Fields of
+/// the type `Unused` are never called and may be null. Callbacks that return a number return 0 for
 /// success and `kHostCallNotImplemented` for failure, if nothing else is said. Context 0 is the device's own
 /// one, for graphics. A missing callback (null) counts as a failure.
 struct MmdllHostRecord {
@@ -206,7 +206,8 @@ struct MmdllEntryTable {
     uint32_t size = 0;  ///< in: bytes of the host's table; out: bytes that the library has
     uint32_t reserved4 = 0;
     /// Opens an adapter for a GPU. `records[1]` is its `HostAdapterRecordB`; `records[0]` isn't read. Returns
-    /// null if the library doesn't support the GPU, or memory runs out.
+    /// null if the library doesn't support the GPU, a necessary field (adapter_fields.h) is missing, or
+    /// memory runs out.
     AdapterCore* (*OpenAdapter)(void* ignored, const HostAdapterRecordA* a, const void* const* records){};
     void (*CloseAdapter)(AdapterCore* adapter){};
     /// Answers what the adapter can do: caps_records.h.

@@ -212,7 +212,6 @@ static_assert(sizeof(HostContextQuery) == 40 && sizeof(HostContextInfo) == 40);
 /// Argument of `HostAddAllocationRefEx`: says that a command contains one half of a GPU address, and in which
 /// allocation that lies. If the host moves the allocation, it changes the command.
 struct HostAllocationRef {
-    /// the next record holds the address's high half
     enum Flags : uint32_t {
         kFirstHalf = 1  ///< this is the low half, and the next record has the high one
     };

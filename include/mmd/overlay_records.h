@@ -20,7 +20,6 @@ struct HostColorKey {
 
 /// The surface that an application shows, and where.
 struct HostOverlayPicture {
-    /// on with either bit
     enum Flags : uint32_t {
         /// The overlay is visible where the desktop has `destinationKey`; set by either bit.
         kDestinationKey = 0x3,
@@ -294,7 +293,7 @@ static_assert(sizeof(OverlayFlipAnswer) == 32);
 /// state after a flip in the graphics command stream. Without either ability, flips are reported by escapes
 /// and callbacks.
 struct OverlayAbilitiesRecord {
-    /// What the display finds behind a flip in the graphics stream: the plane's state, plain or in a record.
+    /// What the display finds after a flip in the graphics stream: the plane's state, plain or in a record.
     enum Ability : uint32_t {
         kTakesStates = 1,  ///< an `OverlayState`
         kTakesRecords = 2  ///< an `OverlayFlipRecord`

@@ -133,7 +133,6 @@ static_assert(sizeof(PropertyNoticedRequest) == 48);
 
 /// `SetState`.
 struct PropertyStateChange {
-    /// held: it takes no pictures for a while
     enum State : uint32_t {
         kIdle = 0,
         kRunning = 1,
