@@ -42,8 +42,8 @@ TEST(DecoderProgram, SaysThatNoDecoderIsToBeHad) {
     EXPECT_EQ(decode(late), pictures);
 }
 
-/// Several frames may come in one packet, with a list of their sizes. The first one must not be read past its
-/// end.
+/// Several frames may come in one packet, with a list of their sizes. Only the first one must be decoded,
+/// with its own size.
 TEST(DecoderProgram, ReadsNothingBehindAPicture) {
     const sim::ByteList small = sim::LoadClip("vp9_segments.vp9"), large = sim::LoadClip("vp9_main.vp9");
     constexpr std::byte kTwoLongLengths{0xD9};

@@ -256,7 +256,7 @@ TEST(CopyImage, MovesPackedPixelsToTheHostsSurfaces) {
     EXPECT_EQ(ComputeBed::Read(*surface), ComputeBed::Read(own->Surface()));
 }
 
-/// Tests all formats and sizes of images that an application may create.
+/// Tests all formats of images that an application may create, in three widths up to the largest.
 TEST(Images, AreAllForKernels) {
     const auto blackenCorner = [](KernelLibrary& library, const SupportedFormat& format, uint32_t width) {
         const ImageDesc shape{.width = width, .height = 4};

@@ -353,8 +353,8 @@ TEST(HostAccess, EndsWithTheSurface) {
     EXPECT_EQ(read, expected);
 }
 
-/// The simulated GPU ignores tiling, and this one also ignores the host's tiling mode. The pitch of a tiled
-/// surface must not be used for linear rows.
+/// Only the host's swizzle mode is set here. Descriptors don't contain it, so the simulated GPU copies linear
+/// rows, for which the pitch of a tiled surface must not be used.
 TEST(HostAccess, CopiesTilesAsRows) {
     constexpr std::array<uint64_t, 3> kOrigin{4, 3, 0}, kRegion{8, 5, 1};
     ComputeBed bed({.chip = sim::kChip142});

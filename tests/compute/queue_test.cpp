@@ -34,7 +34,7 @@ struct QueueBed : ComputeBed {
     Ref<CommandQueue> deferred = CommandQueue::Create(context, 0).object;
 };
 
-/// The GPU may run the commands late or never; the calls must not wait for it.
+/// The GPU runs the commands late, and the calls must not wait for it.
 TEST(Queue, EachOfThousandsOfDispatchesFindsItsConstants) {
     for (const char* timestamps : {"1", "0"}) {
         QueueBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});

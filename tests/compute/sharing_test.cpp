@@ -191,8 +191,8 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
         EXPECT_EQ(ComputeBed::Read(*video, 1), chroma);
     }
 
-    // What the application draws in the meantime must be seen by the next reader, even if the CPU has written
-    // through the compute runtime.
+    // The next reader must see what the application draws in the meantime, and the application must see what
+    // the CPU writes through the compute runtime.
     ComputeBed::FillWithNoise(*video, 7);
     expected = ComputeBed::Read(*video);
     const auto transfer = [&](HostMemory host, const std::array<uint64_t, 3>& region) {

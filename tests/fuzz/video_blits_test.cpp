@@ -186,7 +186,7 @@ TEST(VideoBlits, ComeFromTwoDevicesAtOnce) {
     }
 }
 
-/// The host refuses each kind of callback that it may refuse.
+/// The host refuses callbacks at random. Once it stops, blits must work again.
 TEST(VideoBlits, GoOnAfterRefusals) {
     using enum Callback;
     constexpr std::array kRefusals{CreateResource,

@@ -7,7 +7,7 @@
 namespace mmd::aligned_planes_test {
 namespace {
 
-/// Luma and chroma of a field have different sizes, and alternate with each picture.
+/// Luma and chroma of a field have different sizes, and each picture needs copies of both.
 TEST(AlignedPlanes, NeedNoNewMemoryWhereSizesTakeTurns) {
     SurfaceBed bed({.chip = sim::kChip130});
     const OwnedSurface high = bed.Make(64, 48, SurfaceFormat::X8), low = bed.Make(64, 24, SurfaceFormat::X8);

@@ -335,7 +335,7 @@ TEST(CommandProcessor, TracesMarkersForEachShaderEngine) {
 TEST(CommandProcessor, GuardsProtectedMemory) {
     struct Case {
         bool isFromProtected, isToProtected, isWorkProtected;
-        /// -1: the target stays unchanged, which is a fault if another value should have been written
+        /// -1: the target stays unchanged, and the GPU reports a fault
         int copied;
     };
     constexpr Case kCases[] = {{false, false, false, 7}, {true, false, false, 0}, {false, true, false, -1},

@@ -58,8 +58,8 @@ TEST(BandwidthModel, KnowsTheClocksOfALevel) {
     }
 }
 
-/// Weaving fields always costs something, whatever else runs, and stabilisation costs the same with
-/// interlaced videos as with others.
+/// Interlaced videos cost more than progressive ones at all levels but the one that converts the frame rate.
+/// With them, stabilisation adds the same load whatever else runs.
 TEST(BandwidthModel, FilmsWithFieldsTakeMoreThanOthers) {
     const auto needs = [](int level, uint32_t scanType) {
         BandwidthInputs film = Film();

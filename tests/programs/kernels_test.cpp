@@ -1020,7 +1020,7 @@ TEST(SentShaders, FindChromaAtLeftPixels) {
     }
 }
 
-/// The other shaders get no constant for the chroma siting.
+/// Shaders that scale with a table of weights get no constant for the chroma siting.
 TEST(SentShaders, TakeChromaToLieInTheMiddle) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface film = bed.Target(), target = bed.Make(320, 192, SurfaceFormat::ARGB8888);
