@@ -113,7 +113,7 @@ public:
 
     /// Classes of GPU families that follow the same rules. Later families have higher numbers.
     enum : uint32_t {
-        kUnknownFamily = 0,  ///< requests are refused
+        kUnknownFamily = 0,  ///< of engine 6; its surfaces aren't laid out
         kFamily70 = 1,       ///< 70 to 75, engine 6
         kFamily81 = 2,       ///< 81 to 85, engine 6
         kEarlyEngine8 = 3,   ///< the first chips of engine 8
@@ -158,8 +158,8 @@ struct SurfaceAddressingCreateOutput {
     std::span<const AddressEquation> equations;     ///< the library's GetEquationTable
 };
 
-/// Makes the library object for the GPU that `input` describes. `output.library` is null if that fails: for
-/// unknown engines and families, missing callbacks, lack of memory, and bad registers or record sizes.
+/// Makes the library object for a GPU. `output.library` is null for unknown engines, unknown families of
+/// engines 10 and 13, missing callbacks, lack of memory, and bad registers or record sizes.
 AddressingStatus CreateSurfaceAddressing(const SurfaceAddressingCreateInput& input,
                                          SurfaceAddressingCreateOutput& output);
 

@@ -56,7 +56,7 @@ AddressingStatus BankedAddressing::RegisterFieldsToTileInfo(const TileInfo& code
     return valid ? AddressingStatus::Success : AddressingStatus::InvalidParameter;
 }
 
-/// Decodes pipe interleave, row size and banks (all of them in each rank). False for codes without a meaning.
+/// Decodes pipe interleave, row size and the banks of all ranks. False for codes without a meaning.
 bool BankedAddressing::InitMemory(const SurfaceAddressingCreateInput& input) {
     const uint32_t interleaveCode = input.configWord >> 4 & 7;
     const uint32_t rowSizeCode = input.configWord >> 28 & 3;

@@ -42,7 +42,7 @@ protected:
                                   uint32_t pipeBankXor, SwizzledLevelMap& map) const override;
 
 private:
-    /// Early revisions align every block to its size, and only their displays can read some modes.
+    /// Early revisions align blocks of spread modes to their size, and only their displays read surfaces.
     enum class Revision { Other, Early141, Early142 };
 
     /// A swizzle pattern without and with the bits that are XORed on to spread it over pipes and banks.

@@ -168,7 +168,7 @@ constexpr bool Fits(uint64_t offset, uint64_t size, uint64_t end) {
 /// Shows the plane in another format. Its bytes stay, so its width in elements changes.
 void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format);
 
-/// Shows a plane of the caller's surface: as a buffer, or an image in this format. Null without such a plane.
+/// Shows a plane of the caller's surface: as a buffer, or an image in this format. Null if that can't be.
 Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surface, uint32_t index);
 Ref<MemObject> CreateImageFromSurfacePlaneAs(Context& context, VideoSurface& surface, uint32_t index,
                                              const ImageFormat& format);

@@ -60,7 +60,7 @@ const CodecConfigs* FindConfigs(CodecFlag codec) {
 /// Fields of `HostDecodeConfig` that differ between configurations. They say how to send pictures.
 struct ConfigRow {
     uint32_t number;
-    uint32_t bitstreamRaw;  ///< 0: it sends macroblocks; else the form of slice control
+    uint32_t bitstreamRaw;  ///< 0: applications send macroblocks; else the form of slice control
     uint32_t macroblockRasterOrder;
     uint32_t residualsByAccelerator;
     uint32_t inverseScanByHost;

@@ -205,7 +205,7 @@ public:
     /// The formats that decode targets can have, the preferred one first.
     std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;
     bool IsTargetFormat(CodecFlag codec, SurfaceFormat format) const;
-    /// The buffers for pictures of this size. None if `codec` isn't a codec, or if they would be too large.
+    /// The buffers for pictures of this size. None if applications can't use `codec`, or for too large ones.
     DecodeBufferRequirements GetBufferRequirements(CodecFlag codec, uint32_t width, uint32_t height) const;
     /// The number of these buffers, which doesn't depend on the pictures.
     size_t GetBufferTypeCount(CodecFlag codec) const {
@@ -251,7 +251,7 @@ public:
     uint32_t GetStartupSyncFrames() const { return traits_.startupSyncFrames; }
     /// The setting `DelayedDecodeSubmissions`. Submitters don't delay anything, whatever its value.
     uint32_t GetDelayedSubmissions() const { return traits_.delayedSubmissions; }
-    /// Whether the engine wants the bytes of each 32-bit word of the bitstream in reverse order.
+    /// Whether a setting wants the bytes of each 32-bit word of the bitstream in reverse order.
     bool SwapsBitstreamBytes() const { return traits_.swapsBitstreamBytes; }
     /// Whether the adapter has little memory, or a setting says so. Decoders allocate as much in either case.
     bool GetMemConserve() const { return traits_.conservesMemory; }

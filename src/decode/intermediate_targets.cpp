@@ -114,7 +114,7 @@ private:
 };
 
 /// The CPU-readable copy of one target's picture. The target owns it, and may live longer than the pool. It
-/// is in a slot of the pool, in a surface of its own, or in ordinary memory after another picture took that.
+/// is in a slot of the pool, in a surface of its own, or in ordinary memory if another picture took its slot.
 class IntermediateTargets::Picture final : public CpuPicture {
 public:
     Picture(VideoSurface& target, const Tools& tools) : target_(target), tools_(tools) {}

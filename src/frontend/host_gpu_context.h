@@ -88,7 +88,7 @@ private:
     void EndStream(const EngineStream& stream, bool last);
     Status CreateFence(uint32_t flags, EngineStream& stream);
 
-    uint32_t powerState_ = 0;  ///< handle of the context's power state; 0: the driver has none
+    uint32_t powerState_ = 0;  ///< handle of the context's power state; 0: it has none
 };
 
 }  // namespace mmd

@@ -88,7 +88,7 @@ struct H264PictureRecord {
     std::array<HostPicture, kReferences> references{};
     std::array<uint32_t, 122> reserved488{};
     H264ViewRecord views{};
-    uint16_t nonExistingFrames = 0;  ///< a bit for each reference that gaps in frame_num stand for
+    uint16_t nonExistingFrames = 0;  ///< a bit for each reference that only fills a gap in frame_num
     uint16_t reserved1118 = 0;
     uint32_t usedForReference = 0;  ///< two bits for each reference: its top and its bottom field
 };

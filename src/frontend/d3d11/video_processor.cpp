@@ -51,7 +51,7 @@ bool IsSwizzledForDisplay(VideoSurface& output) {
 
 /// What a DXGI colour space stands for.
 struct ColorSpace {
-    /// Empty for reserved numbers, and for those that no application uses.
+    /// Empty for the reserved number and BT.2020 studio RGB: these count as not set.
     std::optional<PictureColors> colors{};
     ChromaSiting siting = ChromaSiting::Middle;
     bool isWide = false;  ///< BT.2020 primaries
@@ -263,8 +263,8 @@ bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxP
 }
 
 /// Whether the frame is composed on an `InterimFrame`, so that the output gets the finished frame, not each
-/// pass that draws a part. This is for two or three streams, if one or the output is HDR. If the display
-/// covers the range of one of the streams, only three need it; else PQ video does that is tone-mapped to it.
+/// pass that draws a part. Only frames of two or three streams need it, if an input or the output is HDR. If
+/// the display covers a stream's range, only three do, else only those with PQ video that is tone-mapped.
 bool VideoProcessor::NeedsInterimFrame(const VideoSurface& output,
                                        std::span<const DxxProcessorStream> shown) const {
     constexpr uint32_t kFitsDisplay = 3;  // tone mapping follows the metadata of the display

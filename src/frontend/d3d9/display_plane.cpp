@@ -301,8 +301,8 @@ void DisplayPlane::WriteFlipData(const HwSurface& plane) {
         plane.EmitSync(0, field::kFlipRecord, 0);
         writer->WriteNopData(0, DwordsOf(OverlayFlipRecord{.state = state_}));
     } else {
-        plane.EmitSync(12, field::kFlipState, 0);   // the host expects 12 here
-        writer->WriteNopData(0, DwordsOf(state_));  // 40 dwords; the place on the display is among the last
+        plane.EmitSync(12, field::kFlipState, 0);  // the host expects 12 here
+        writer->WriteNopData(0, DwordsOf(state_));
     }
     state_.changes = 0;
 }

@@ -55,7 +55,7 @@ public:
     bool AcquireNext(size_t& buffer) const;
 
     // State of the plane, which takes effect when it is next shown, moved or flipped.
-    /// What the display knows, or will learn next.
+
     void SetSourceId(uint32_t sourceId) { state_.displaySource = sourceId; }
     void SetRects(const SurfaceRect& destination);
     /// The plane is visible where the desktop has these colours; empty: everywhere.
@@ -81,7 +81,7 @@ public:
     bool IsFree();
     /// Keeps the surfaces in memory when the device ends, for a display that still uses them.
     void LeaveSurfaces() { plane_.LeaveSurfaces(); }
-    /// Whether the host shows the plane, and not the kernel-mode driver.
+    /// Whether the host finds position and flips in the data of `QueueFlip`, so that no callback is needed.
     bool FlipsByStream() const { return IsHostMode() && FlipsCarryState(); }
     /// What the driver has returned for the last flip; only applications know its meaning.
     uint32_t GetFlipValue() const { return flipValue_; }

@@ -38,7 +38,7 @@ public:
     /// Shows the next picture at the same place, or one of its fields. `fields` are flags of
     /// `HostFlipOverlayRequest`; 0: the whole frame.
     Status Flip(HostHandle resource, uint32_t subresource, uint32_t fields = 0);
-    /// Hides the video and releases the plane. If the display refuses, returns false and changes nothing.
+    /// Hides the video and releases the plane. If the display refuses, returns false and keeps the plane.
     bool Hide();
 
 private:

@@ -73,7 +73,7 @@ private:
 
     GpuDevice& device_;
     OutputChainRequest request_;
-    DisplayTarget display_{};  ///< when it began
+    DisplayTarget display_{};  ///< as it was when the ring was made
     bool isOpen_ = false;
     std::array<Frame, PlaneRing::kMostSurfaces> frames_;  ///< by index in the ring
     std::optional<SurfaceRect> shownPlace_;               ///< where the plane is shown; empty: nowhere yet

@@ -26,8 +26,8 @@ SurfaceFormat CopyFormat(const VideoSurface& picture) {
 }  // namespace
 
 bool OverlayPace::IsFast(uint32_t now) {
-    // Pictures that come within 22 ms are fast: 50 or 60 a second. The average begins again with the first
-    // interval, and then weighs the last five.
+    // Pictures that come within 22 ms are fast: 50 or 60 a second. In the average, a new interval weighs as
+    // much as each of up to five before it; after a slow picture, it begins again.
     constexpr uint32_t kLongest = 22, kSteady = 5;
     if (last_) {
         const uint32_t interval = now - *last_;

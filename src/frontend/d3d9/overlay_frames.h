@@ -19,7 +19,7 @@ public:
     /// Called with each picture; `now` is in milliseconds. Returns true from the sixth picture in a row that
     /// came quickly.
     bool IsFast(uint32_t now);
-    /// Pictures in a row that came quickly.
+    /// Counts pictures anew.
     void Restart() { count_ = 0; }
 
 private:
