@@ -121,7 +121,7 @@ struct EncodeDisplayAbilities {
     uint32_t size = sizeof(EncodeDisplayAbilities);
     uint32_t flags = 0;
     uint32_t kindCount = 0;
-    std::array<uint32_t, 8> kinds{};  ///< `EncodeDisplayRequest::Kind`s
+    std::array<uint32_t, 8> kinds{};  ///< by the engine's own numbers: 0, 1 and 2
 };
 
 /// An output of the engine. `GetDisplayOutputs` writes one after the other.

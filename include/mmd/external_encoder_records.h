@@ -49,8 +49,9 @@ static_assert(sizeof(ExternalCommandRecord) == 24);
 struct ExternalEngines {
     /// A display pipe with its encode engines.
     struct Engine {
-        uint32_t type = 0;      ///< type of the pipe, from the host's record of the GPU
-        uint32_t words[4]{};    ///< further values from there
+        uint32_t type = 0;  ///< always 3
+        /// Type of the pipe, and three further values, from the host's record of the GPU.
+        uint32_t words[4]{};
         uint32_t encoders = 0;  ///< a bit for each encode engine of the pipe
     };
 
@@ -67,9 +68,9 @@ struct ExternalSessionRequest {
     uint32_t engine = 0;      ///< index in `ExternalEngines::engines`
     uint32_t kind = 1;        ///< one bit of `Engine::encoders`
     void* context = nullptr;  ///< first argument of `onDone`
-    /// Called on a thread of the library's when a submission is done, with its number, counted from 1.
-    /// `DestroySession` waits for the function to return, so it mustn't wait for other commands, or for a
-    /// lock that their callers hold.
+    /// Called on a thread of the library's when a submission is done, with its number, counted from 1; not
+    /// null. `DestroySession` waits for the function to return, so it mustn't wait for other commands, or for
+    /// a lock that their callers hold.
     void (*onDone)(void* context, uint64_t submission) = nullptr;
 };
 static_assert(sizeof(ExternalSessionRequest) == 24);
@@ -84,8 +85,8 @@ struct ExternalSubmission {
 };
 static_assert(sizeof(ExternalSubmission) == 24);
 
-/// What a submission says about a surface. Other engines don't use a surface with kind `kShared` at the same
-/// time.
+/// What a submission says about a surface. Graphics doesn't use the first surface with kind `kShared` at the
+/// same time; for further ones, the application has to see to that.
 struct ExternalPicture {
     static constexpr uint32_t kShared = 5;
 
@@ -98,7 +99,7 @@ static_assert(sizeof(ExternalPicture) == 24);
 /// The same, in a newer form.
 struct ExternalResource {
     enum Flags : uint32_t {
-        kIsShared = 1,  ///< other engines don't use the surface at the same time
+        kIsShared = 1,  ///< graphics doesn't use the surface at the same time
         kIsBuffer = 2   ///< it is a buffer: `offset` is valid
     };
 

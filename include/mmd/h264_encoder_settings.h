@@ -152,12 +152,12 @@ struct EncodeH264LayerSettings {
 
     uint32_t size = sizeof(EncodeH264LayerSettings);
     uint32_t flags = 0;
-    uint32_t highestQuality = 0;
+    uint32_t highestQuality = 0;  ///< has to be 0, as `marksBase`: no engine has layers of quality
     /// 0: a single layer. Without the highest of several, half of the pictures remain.
     uint32_t highestLayer = 0;
     std::array<uint32_t, 7> words2{};
     std::array<uint8_t, 4> bytes{};
-    uint32_t marksBase = 0;  ///< 1: pictures of the lowest layer are marked
+    uint32_t marksBase = 0;
     uint32_t hasWholeUnits = 0;
     uint32_t word14 = 0;
 };

@@ -176,7 +176,8 @@ struct PropertyLimits {
 };
 static_assert(sizeof(PropertyLimits) == 48);
 
-/// `SetPreset`: sets many properties for speed or quality. Only while the session is idle.
+/// `SetPreset`: has the engine encode for speed or quality, until a `kTuning...` property is set. Only while
+/// the session is idle. `Analysis` only has `kFast`, with which it begins.
 struct PropertyPreset {
     enum Preset : uint32_t { kFast = 0, kMedium = 5, kGood = 10 };
 
@@ -252,7 +253,8 @@ struct EncodeTiming {
     bool operator==(const EncodeTiming&) const = default;
 };
 
-/// `SetDisplayMetadata`: HDR metadata, which the stream has as SEI messages.
+/// `SetDisplayMetadata`: HDR metadata, which the stream has as SEI messages. Without effect on GPUs of family
+/// 142 below revision 145.
 struct PropertyDisplayMetadata {
     enum Kind : uint32_t { kMasteringDisplay = 0, kContentLight = 1 };
 
@@ -305,7 +307,7 @@ enum class OutputProperty : uint32_t {
     Bytes,
     IsFirst,        ///< 1: the first piece of a picture, which may come in several
     IsLast,         ///< 1: the last piece
-    Tag,            ///< 0: parameter sets, before what the engine has written
+    Tag,            ///< 0: parameter sets, before what the engine has written; 1 with `DecodeEngineHevc`
     LongTermIndex,  ///< number of the long-term reference that the picture became; -1: none
     /// Long-term references that it refers to, a bit for each. HEVC: number of one; 65535: any.
     LongTermMask,
