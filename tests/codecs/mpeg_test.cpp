@@ -186,7 +186,7 @@ struct Flip {
     uint8_t bits;
 };
 
-/// Plays a clip with the same fault in all messages, and expects wrong pictures.
+/// Plays a clip with the same fault in all messages, and expects wrong pictures or complaints.
 template <class Codec>
 void ExpectDamage(const char* name, std::initializer_list<Flip> flips) {
     for (const Flip& flip : flips) {

@@ -105,7 +105,7 @@ void Apply(const Flip& flip, MessageContent& content) {
     content.record[flip.offset] ^= static_cast<std::byte>(flip.bits);
 }
 
-/// Plays a clip with the same fault in all messages, and expects wrong pictures.
+/// Plays a clip with the same fault in all messages, and expects a picture that is wrong or missing.
 template <class Codec>
 void ExpectDamage(const std::string& name, std::initializer_list<Flip> flips) {
     for (const Flip& flip : flips) {

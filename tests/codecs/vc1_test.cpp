@@ -75,7 +75,7 @@ ByteList MakeField(uint32_t brighter, bool isSecond) {
     if (!isSecond) {
         out.Bits(3, 2);  // fields
         out.Bits(0, 3);  // both intra
-        out.Bits(0, 2);  // rounding control, chroma format
+        out.Bits(0, 2);  // rounding control, chroma sampling
     }
     WriteQuantizer(out);
     WriteNoPrediction(out, kRows / 2);

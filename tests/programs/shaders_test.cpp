@@ -46,7 +46,7 @@ struct Sent {
     }
 
     std::array<uint32_t, 3> threads;
-    std::vector<uint32_t> sizes;      ///< number of threads in x, y and z
+    std::vector<uint32_t> sizes;      ///< begin with the number of threads in x, y and z
     std::vector<uint32_t> constants;  ///< four for each register
     std::vector<uint32_t> corners;    ///< those of a draw's vertex shader
     std::map<uint32_t, Memory> memories;

@@ -21,7 +21,7 @@
 
 namespace mmd {
 
-/// A window that shows pictures, which must have its size.
+/// A window that shows pictures of its size, or a part of larger ones.
 class VideoWindow {
 public:
     static constexpr uint32_t kWidth = 64, kHeight = 48;
@@ -106,8 +106,8 @@ inline void CopyPicture(sim::Dx11Device& device, sim::SurfaceHandle to, sim::Sur
     device.Call(&DxxFunctionTable::UnlockResource, &lock);
 }
 
-/// Plays a video's first pictures as far as `pictures`. Shows every other one in a window of its own and
-/// copies the others for the CPU, while the next ones are decoded into the same few surfaces. Calls
+/// Plays a video's first pictures as far as `pictures`. Shows a part of every other one in a window of its
+/// own and copies the others for the CPU, while the next ones are decoded into the same few surfaces. Calls
 /// `onTarget` with each target before it's decoded into. Returns a hash of each picture that the application
 /// saw, or nothing if decoding fails.
 template <typename Device>
