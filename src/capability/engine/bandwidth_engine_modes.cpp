@@ -115,7 +115,7 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     BestLevel stabilized = model_.FindBestSvLevel(inputs, totals);  // "SV": with stabilisation
     DebugPrint("+++Exit SV calculations (UpdateAvailableModes)\n");
     if (IsLimitedByPowerScheme()) {
-        // The lowest levels with and without stabilisation.
+        // The highest levels that only deinterlace, without and with stabilisation.
         level = std::min(level, 1);
         stabilized.level = std::min(stabilized.level, 3);
     }

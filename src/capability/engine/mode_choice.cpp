@@ -306,7 +306,7 @@ FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wa
         FeatureModes others;  // of incompatible use cases
         bool isAnyCompatible = false, isAnyTaken = false;
         for (const CapabilityRecord* record : records) {
-            // Use cases with a 2 are never chosen on their own, so they add no supported modes.
+            // Use cases with a 2 add no supported modes; why isn't known.
             if (!IsForPaths(*record, paths) || record->mode.usable == 2) continue;
             // For other paths, displays only limit what is available.
             if (paths == Paths::Pcom && !load.IsAllowed(*record)) continue;

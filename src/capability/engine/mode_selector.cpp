@@ -14,7 +14,8 @@ namespace mmd {
 namespace {
 
 // A use case says which features run for certain streams, and what GPU, clocks and displays that needs. Its
-// `usable`: 0 for plain use cases, 1 to 3 for candidates, which come first. One with 2 is never chosen alone.
+// `usable`: 0 for plain use cases, 1 to 3 for candidates, which come first. A single 2 isn't enough for a
+// GPU.
 bool IsChosenAlone(const CapabilityRecord& record) {
     return record.mode.usable == 1 || record.mode.usable == 3;
 }
@@ -48,7 +49,7 @@ void ModeSelector::Apply(const GpuFacts& gpu, const UserChoices& choices) {
     SelectUseCases(gpu, choices, /*hasDevice=*/true);
 }
 
-/// Turns a feature off in each use case of the model, because the GPU was slowed down.
+/// Turns a feature down in each use case of the model, because the GPU was slowed down.
 void ModeSelector::StepDown(const GpuFacts& gpu, const UserChoices& choices) {
     if (!model_) return;
     model_->StepDown(gpu);
@@ -75,7 +76,7 @@ ModeSelector::Tables ModeSelector::ListRecords() const {
     return tables;
 }
 
-/// Whether a candidate can be chosen: one is enough on its own, or there are two.
+/// Whether there are enough candidates: one whose `usable` is 1 or 3, or any two.
 bool ModeSelector::HasCandidates(const Tables& tables) {
     return std::ranges::any_of(tables, [](const Records& table) {
         return std::ranges::any_of(table, IsChosenAlone) ||

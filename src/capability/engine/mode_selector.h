@@ -49,7 +49,7 @@ public:
     void Load(const GpuFacts& gpu, const UserChoices& choices);
     /// Finds the use cases that also fit the clocks and displays of a device.
     void Apply(const GpuFacts& gpu, const UserChoices& choices);
-    /// Turns a feature off in each use case of the model, because the GPU was slowed down.
+    /// Turns a feature down in each use case of the model, because the GPU was slowed down.
     void StepDown(const GpuFacts& gpu, const UserChoices& choices);
 
     /// Combines the modes of all use cases for these paths. With a single path, it prefers use cases that can

@@ -88,7 +88,7 @@ Status UseCaseEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle)
 /// Stores what is shown. Returns true if that needs a new decision. `pixels` is the main stream's area.
 bool UseCaseEngine::UpdateShown(const Shown& shown, float pixels) {
     ++descriptions_;
-    // Small videos cost so little that another frame rate is no reason to decide anew.
+    // Videos up to HD cost so little that another frame rate is no reason to decide anew.
     if (pixels <= kLargestHdPicture) shown_.inputs.cadenceRate = shown.inputs.cadenceRate;
     wasShown_ = true;
     if (!std::exchange(isDirty_, false) && shown == shown_) return false;
@@ -191,7 +191,7 @@ Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
     return Status::Ok;
 }
 
-/// Turns a feature off in each use case if the GPU now runs slower than its videos have requested. Not on
+/// Turns a feature down in each use case if the GPU now runs slower than its videos have requested. Not on
 /// GPUs with a power floor, whose limits are fixed, nor on those of class 53, for unknown reasons.
 void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     constexpr uint32_t kUnaffectedClass = 53;

@@ -345,7 +345,7 @@ private:
 
 }  // namespace
 
-/// Makes the model's data for a class. Class 58 has separate use cases for 30 and 60 pictures per second.
+/// Makes the model's data for a class. Class 58 has further use cases for HD and UHD with 60 pictures/s.
 std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass) {
     const auto row = std::ranges::find(kBuiltInClasses, capabilityClass, &BuiltInClass::capabilityClass);
     if (row == std::end(kBuiltInClasses)) return {};

@@ -46,7 +46,7 @@ CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestM
 CapabilityRecord MakeDefaultRecord(double lowestMemoryClock) {
     CapabilityRecord record = MakeBasicRecord(1920, 1200, lowestMemoryClock);
     record.mode.powerState = 0;  // on battery
-    record.mode.usable = 2;      // never the only candidate
+    record.mode.usable = 2;      // a candidate, see mode_selector.cpp
     record.mode.recordKind = RecordKind::OnBattery;
     return record;
 }
@@ -67,7 +67,7 @@ CapabilityRecord MakeShakeRecord(const CapabilityRecord& source) {
                                          .demoMode = all.demoMode,
                                          .cameraShake = all.cameraShake}};
     record.mode.powerState = 2;  // on battery, with stabilisation only
-    record.mode.usable = 2;      // never the only candidate
+    record.mode.usable = 2;      // a candidate, see mode_selector.cpp
     record.mode.recordKind = RecordKind::StabilizationOnBattery;
     return record;
 }
@@ -91,7 +91,7 @@ CapabilityRecord MakeGoldRecord(const Settings& settings, uint32_t kind) {
     record.mode.engineClockMHz = valueOr(Setting::CmForceGoldFeatureMinSCLK, 514);
     record.mode.memoryClockMHz = valueOr(Setting::CmForceGoldFeatureMinMCLK, 800);
     record.mode.powerState = 1;  // on mains
-    record.mode.usable = 1;      // may be the only candidate
+    record.mode.usable = 1;      // a candidate, see mode_selector.cpp
     record.mode.recordKind = kind;
     FeaturePart& features = record.features;
     features.deinterlace = 8;  // `DeintMode::CAF7Y`

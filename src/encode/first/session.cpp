@@ -552,7 +552,7 @@ bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
         config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&
         config_.caps.AlignHeight2(surface.GetHeight(), request_.field) == surface.GetHeight();
     if (!isAligned || !IsNv12Layout(surface.GetFormat()) || surface.HasOwnLayout()) return true;
-    // Surfaces that weren't created for video are only read directly if the GPU lists the engine.
+    // Surfaces without physical access are only read directly if the GPU lists the engine.
     const bool isListed = InfoOf(device_).HasEngine(stream_->Engine());
     return !surface.NeedsPhysicalAccess() && !isListed;
 }

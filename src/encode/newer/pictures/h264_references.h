@@ -35,7 +35,7 @@ struct H264PictureRequest {
     uint32_t type = kAny;
     uint32_t frameNumber = 0;  ///< the application's own number, `kPictureNumber`
     uint32_t activeLayers = 1;
-    bool marksLongTerm = false;  ///< keep the picture as a long-term reference, under the next index
+    bool marksLongTerm = false;  ///< keep the picture as a long-term reference, under `longTermIndex`
     uint32_t longTermIndex = 0;
     uint32_t longTermMask = 0;     ///< a bit for each long-term reference that pictures may use from now on
     bool dropsReferences = false;  ///< refer to long-term references only; only then `longTermMask` counts
