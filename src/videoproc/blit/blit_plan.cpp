@@ -121,7 +121,7 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     // The bilinear filter would alias: it skips pixels when it downscales.
     if (shrinks) return {ScalerFilter::Taps88, /*shrinks=*/true};
     if (!isNewest) return {};
-    // The newest GPUs have no program for the bilinear filter. `Taps22` comes closest, `Taps44` is smooth.
+    // On the newest GPUs, `Taps22` stands in for the bilinear filter, and `Taps44` for any smoother one.
     return {wanted != 0 || mayConvertHdr ? ScalerFilter::Taps44 : ScalerFilter::Taps22};
 }
 

@@ -146,7 +146,7 @@ bool VideoProcess::MayImprove(const BlitParams& params, bool wantsNv12) const {
            (!ComesFromBlit(picture) && (hasPlanes || LooksForFilm(FeatureSettings(device_), device_)));
 }
 
-/// Whether packed pictures become NV12: for 4:2:0 targets, HDR, or if the capability engine says so.
+/// Whether packed pictures become NV12. Not for packed targets; else for 4:2:0, HDR, or by `YUY2ToNV12`.
 bool VideoProcess::WantsNv12(const VideoSurface& target, const BlitParams& params) const {
     const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && (IsTwoPlane420(target.GetFormat()) || params.hdr.NeedsHdrConversion() ||

@@ -21,7 +21,7 @@ SurfaceFormat HdrRgbFormat(const FrameFacts& frame) {
     return frame.colors.curve == TransferFunction::Linear ? R16G16B16A16F : RGB2101010;
 }
 
-/// Returns tone-mapped video's format: RGB if the frame can show colours above white, which YUV can't hold.
+/// Returns tone-mapped video's format: RGB for RGB frames where possible, as YUV can't exceed white.
 SurfaceFormat ToneMappedFormat(const StreamFacts& stream, const FrameFacts& frame) {
     const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F;
     if (IsHdr(frame))

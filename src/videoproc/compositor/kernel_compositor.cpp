@@ -306,7 +306,7 @@ Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
     return result;
 }
 
-/// Draws a region. Kernels rotate all inputs alike, so a rotated picture over others takes several.
+/// Draws a region. Kernels rotate all inputs alike, so a rotated picture over the target takes several runs.
 Status KernelCompositor::DrawRegion(const ComposeStep& step, const ComposeRegion& region) {
     if (step.isChroma) return BlendChroma(step, region);
     if (ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12) return DrawToNv12(step, region);

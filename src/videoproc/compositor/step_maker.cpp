@@ -188,7 +188,7 @@ bool StepMaker::IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas
     if (layer.kind != FrameLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
     const auto& [target, colors] = output_;
     const VideoSurface& picture = *layer.surface;
-    // With kernels, copies may also change between NV12 and P010, as others would have to convert first.
+    // With kernels, copies may also change between NV12 and P010: composing may need another pass for that.
     const bool canChangeDepth = IsTwoPlane420(picture.GetFormat()) && IsTwoPlane420(target.GetFormat()) &&
                                 UsesKernels(target.Device()) && !IsFullRange(colors.toYuv);
     const bool hasSameYuv = (canChangeDepth || picture.GetFormat() == target.GetFormat()) &&

@@ -55,9 +55,9 @@ struct PicturePlace {
 struct PlaybackStep {
     int64_t time = 0;         ///< from the start of that picture to the start of this one
     bool isRepeated = false;  ///< it is the same picture: for another target, or because the player is paused
-    bool isDiscontinuous = false;  ///< a seek: back, or ahead by more than a second
-    bool keepsPace = false;        ///< a seek as long as the last one: reverse or fast playback
-    /// The picture is a still, or the first one after a still, and must show without delay.
+    bool isDiscontinuous = false;  ///< a seek back, or ahead by more than a second; or another video
+    bool keepsPace = false;        ///< `time` is about that of the step before, also in reverse
+    /// The picture must show without delay: a still, or the first one after a still, a pause or a seek.
     bool isImmediate = false;
 };
 

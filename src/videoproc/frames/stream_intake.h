@@ -58,7 +58,7 @@ class StreamIntake {
 public:
     explicit StreamIntake(GpuDevice& device) : device_(device) {}
 
-    /// Begins a frame. Streams are clipped to `target`. `isRgb`: the frame's format.
+    /// Begins a frame. Streams are clipped to `target`. `isRgb`: the frame is RGB.
     void BeginFrame(const PixelRect& target, bool isRgb);
     /// Adds the streams of a view to `layers`, up to the first one that is wrong. Writes back to `streams`
     /// the rectangles and colours that are used, and to `surfaces` the copies of pictures in memory.

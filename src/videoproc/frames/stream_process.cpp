@@ -68,7 +68,7 @@ bool StreamProcess::WorksOnProtected(const VideoSurface& picture, const Composed
     return picture.IsProtected() || (!isVideo && frame.IsProtected());
 }
 
-/// Prepares a picture as `PlanStream` says: graphics by `ConvertRgb` and `Recode`, videos by a single blit.
+/// Prepares a picture as `PlanStream` says: graphics by `ConvertRgb` and `Recode`, videos by blits.
 Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame,
                               const FrameFacts& facts) {
     using enum StreamPlan::HdrState;

@@ -58,7 +58,7 @@ private:
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
     /// The same for frame rate conversion, whose output is some frames late. If the application also passes
-    /// the next pictures, the converter gets them ahead, so its output is in time. `stays`: it's paused.
+    /// the next pictures, the converter gets them ahead, so output is in time. `stays`: the frame repeats.
     Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params, bool stays);
 
     GpuDevice& device_;

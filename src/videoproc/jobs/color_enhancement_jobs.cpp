@@ -56,7 +56,7 @@ Status CorrectChromaJob(const Job& job) {
     return CorrectChroma(to, job.Plane(0), from, WholePlanePart(from, to), job.words[0]);
 }
 
-/// Surfaces: luma, chroma, the matrix to RGB and back, new luma, new chroma.
+/// Surfaces: luma, chroma, matrices to RGB and back, new luma, new chroma. The last word is gamma.
 Status GammaJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const auto holdsChroma = [&](size_t i) {

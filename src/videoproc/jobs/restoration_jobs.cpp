@@ -137,7 +137,7 @@ Status SumLines(const Job& job) {
 Status FindLevel(const Job& job) {
     return FindNoiseLevel(job.device, job.Plane(0), job.Plane(1), job.words[0]);
 }
-/// Surfaces: luma, last result, last luma, vectors, target, changes, last sum, sum. Words: 3 weights, offset.
+/// Surfaces: luma, last result, last luma, vectors, target, changes, mean, sums. Words: as `DenoiseBlocks`.
 Status FilterBlocks(const Job& job) {
     if (!HoldLuma(job, {4}, job.Plane(0))) return Status::Failed;
     return DenoiseBlocks(job.device,
@@ -146,7 +146,7 @@ Status FilterBlocks(const Job& job) {
                          job.Plane(0).width / 8,
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
-/// Surfaces: changes, vectors, mean, last mean. Word: blocks. The first one stands in for ignored surfaces.
+/// Surfaces: changes, vectors, mean, sums. Word: blocks. The first one stands in for ignored surfaces.
 Status SumBlocks(const Job& job) {
     const HwSurface &blocks = job.Plane(0), &vectors = job.Plane(1), &means = job.Plane(2),
                     &sums = job.Plane(3);

@@ -90,7 +90,7 @@ inline constexpr ShaderPass kAnaglyph{Shader::MakeAnaglyph, 0, Corner, {kOwn, kO
 inline constexpr ShaderPass kBlendHistory{
     Shader::BlendHistory, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
 /// Blend an overlay (AYUV), image 1 and so the `sourceImage`, with the video's plane, image 0 and the target.
-/// Up to family 125, two shaders can.
+/// GPUs up to family 125 have a second, older shader for that.
 constexpr ShaderPass OverlayOnLuma(Shader shader = Shader::OverlayOnPlane) {
     return {shader, 0, Centre, {In(None, Nearest, kFirst), In(R8G8B8A8, Linear, kBlueFirst)}, {kOwnOut}, 1};
 }

@@ -37,7 +37,7 @@ struct BlitOptions {
     const VideoScaler* videoScaler = nullptr;  ///< scales a video with its own filter; null: by default
 };
 
-// These draw or run a kernel, or return `Failed`. They don't take decode targets with separate fields.
+// These draw or run a kernel, or fail. Decode targets with separate fields only have planes of these fields.
 
 SurfaceRect WholeRect(const VideoSurface& surface);
 SurfaceRect WholeRect(const HwSurface& plane);  ///< in elements

@@ -129,7 +129,7 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
                                             PixelOf(surface, style.foreground, alpha),
                                             PixelOf(surface, style.background, alpha));
     if (status != Status::Ok) return status;
-    // `BlitSurface` has no way between half floats.
+    // `BlitSurface` would copy half floats in the same way.
     return format == R16G16B16A16F
                ? ScalePlane(*surface.MainPlane(), *letters->MainPlane(), place.to, place.from)
                : BlitSurface(surface, *letters, place.to, place.from);

@@ -49,7 +49,7 @@ bool CanDownscale(VideoSurface& picture, const SurfaceRect& part) {
 
 }  // namespace
 
-/// Prepares the picture, or returns it as it is if that fails twice.
+/// Prepares the picture. If that fails twice, returns it as it is, or only cropped.
 ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to,
                                 const Use& use) {
     ReadPicture read{&picture, part};

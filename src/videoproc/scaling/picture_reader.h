@@ -40,7 +40,7 @@ public:
     };
 
     /// Prepares `part` of the picture, to be drawn at `to`. The result is valid until the next picture of
-    /// that format; it is the picture itself if nothing has to be done, no program can, or after a failure.
+    /// that format. If nothing has to be done or can be, it is the picture itself, perhaps cropped.
     ReadPicture Read(VideoSurface& picture, const SurfaceRect& part, const SurfaceRect& to, const Use& use);
 
 private:

@@ -217,7 +217,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     }
     const auto& [way, use] = PlanCopy(destination, source, to, from, options);
     const ReadPicture original{&source, part};
-    // A picture that only the host can blit may have a program once `PictureReader` has downscaled it.
+    // The ways before `Host` read the original. For `Host`, there may be a program once it is downscaled.
     if (way < CopyPlan::Way::Host) return BlitRead(destination, original, shown, options);
     const ReadPicture read = source.Device().Get<BlitResources>()->reader.Read(source, part, shown, use);
     BlitOptions last = options;

@@ -133,7 +133,7 @@ Status OlderRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
 ///     2  searches the coarse levels; shows the third last picture
 ///     3  finishes the search; shows a frame at 1/2 from the third last to the second last picture
 ///     4  takes a new picture, and searches the coarse levels; shows the third last one
-///     5  finishes the search; shows a frame at 1/3 (1/2 with two frames for one picture) between those two
+///     5  as 3, but the frame is at 1/3, or with two frames for one picture at 1/2
 ///
 /// The positions in steps 1 and 3 are those for full strength.
 Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, VideoSurface*& shown) {
