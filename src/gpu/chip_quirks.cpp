@@ -87,7 +87,7 @@ ChipQuirks::ChipQuirks(GpuVariant variant)
       limitsSwizzleModes_(DefaultsOf(variant).limitsSwizzleModes) {}
 
 /// Single chips differ from their variant: the one with device id 0x686C, which needs a trait of its own, and
-/// some whose second engine can't pre-encode UHD pictures or keeps coded ones. Ids and revisions are PCI's.
+/// some whose last instance can't pre-encode UHD pictures or keeps coded ones. Ids and revisions are PCI's.
 void ChipQuirks::Init(const AdapterInfo& info) {
     const uint32_t device = info.GetDeviceIdLow();
     const uint32_t revision = info.Hardware().pciRevision;

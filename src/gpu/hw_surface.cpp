@@ -62,8 +62,8 @@ SurfaceRect HwSurface::ScaleRectToFormatWidth(const SurfaceRect& rect, HwFormat 
     return {scaled(rect.left), rect.top, scaled(rect.right), rect.bottom};
 }
 
-/// Elements of four bytes and the decode engine's tiles always count as aligned, and larger elements never
-/// do. Smaller ones have to fill whole dwords of a linear surface.
+/// R8G8B8A8, R16G16 and the decode engine's tiles always count as aligned. Single bytes, R16 and R8G8 have to
+/// fill whole dwords of a linear surface. Others never count as aligned.
 bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
     const auto isAligned = [&](float elements) {
         return hostTileMode == 0 && hostSwizzleMode == 0 && std::fmod(rect.left, elements) == 0 &&

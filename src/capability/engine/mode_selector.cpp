@@ -14,8 +14,7 @@ namespace mmd {
 namespace {
 
 // A use case says which features run for certain streams, and what GPU, clocks and displays that needs. Its
-// `usable`: 0 for plain use cases, 1 to 3 for candidates, which come first. A single 2 isn't enough for a
-// GPU.
+// `usable`: 0 for plain use cases, 1 to 3 for candidates, which come first. A single 2 isn't enough.
 bool IsChosenAlone(const CapabilityRecord& record) {
     return record.mode.usable == 1 || record.mode.usable == 3;
 }

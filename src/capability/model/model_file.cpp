@@ -208,7 +208,7 @@ private:
         return found;
     }
 
-    /// Reads all shaders and surfaces. False if there are none of either.
+    /// Reads all shaders and surfaces. False if either kind is missing.
     bool ReadDefinitions() {
         const XMLElement* shaders = root_.FirstChildElement("Shaders");
         const XMLElement* surfaces = root_.FirstChildElement("Surfaces");

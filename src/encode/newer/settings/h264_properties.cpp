@@ -11,7 +11,7 @@ namespace mmd {
 namespace {
 
 /// Number, when it can be set, initial value, and the choices, or minimum and maximum. Applications get the
-/// choices in this order, which is why some flags have {1, 0}: `Limit` leaves only the first ones on GPUs
+/// choices in this order, also those of flags with {1, 0}. `Limit` leaves only the first ones on GPUs
 /// that lack others. Only engines know what flags, options and tuning values without a telling name do. A
 /// `SignedRange` can be set while idle, and is 0 at first; a `HandleOf` a surface can always be set.
 constexpr auto kH264Properties = [] {
