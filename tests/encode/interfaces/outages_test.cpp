@@ -312,7 +312,7 @@ TEST(Outages, LeaveWhatOthersReferTo) {
 }
 
 /// Once a picture has referred to a single kept one, the others can't be used any more, unless the
-/// application has asked for that.
+/// application has asked to keep them.
 template <class T>
 void ForgetPictures(const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});

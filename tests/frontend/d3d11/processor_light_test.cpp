@@ -51,7 +51,7 @@ sim::SurfaceHandle MakeGrey(ProcessorApplication& app, uint32_t format, uint8_t 
         for (uint32_t y = 0; y < ProcessorApplication::kHeight / (plane + 1); ++y) {
             const auto row = app.device.View(picture).Row(plane, y);
             for (size_t x = 0; x < row.size(); x += 2)
-                // the upper two of ten bits, so the value is four times the eight-bit one
+                // clears the lower byte, so the ten-bit value is four times the eight-bit one
                 row[x] = std::byte{};
         }
     return picture;
