@@ -116,8 +116,8 @@ SurfaceFormat FormatOf(std::string_view name) {
     return known == kFormats.end() ? SurfaceFormat::NV12 : known->second;
 }
 
-/// A tool that knows nothing but the table. Jobs must not change surfaces that the table marks as inputs,
-/// also if a target has too few rows, so that its chroma would follow right after its luma.
+/// A tool that knows nothing but the table. Jobs must not change surfaces that the table marks as inputs.
+/// Jobs that write luma must not change the target's chroma either, also if the target has too few rows.
 class Tool {
 public:
     explicit Tool(const sim::Chip& chip) : bed_(chip) {}
