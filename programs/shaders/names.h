@@ -83,7 +83,7 @@ enum class Shader : uint16_t {
     FuseChroma = 79,
     FuseLumaCompared = 80,
     FuseChromaCompared = 81,
-    BlendLogo = 86,      ///< the sign with which a demonstration marks its picture
+    BlendLogo = 86,      ///< the logo that marks a stabilised video
     Unknown105 = 105,    ///< never used; what it does isn't known
     FindFiltered = 110,  ///< what a filter has changed in a small picture
     AddFiltered = 111,   ///< adds that to the large picture

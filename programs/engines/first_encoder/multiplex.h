@@ -41,7 +41,7 @@ struct Multiplex {
     uint32_t soundHeaderBytes = 0;
     std::array<uint32_t, 2> reserved35{};
     uint32_t word37 = 0;
-    uint32_t soundBytes = 0;            ///< samples in such a packet
+    uint32_t soundBytes = 0;            ///< bytes of samples in such a packet
     std::array<Table, 2> places{};      ///< program association table (PAT) and program map table (PMT)
     std::array<uint32_t, 64> tables{};  ///< each as a whole transport packet's header and section
     std::array<uint32_t, 23> reserved107{};

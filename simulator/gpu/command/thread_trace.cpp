@@ -5,7 +5,8 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kBufferBase = 0x2380, kBufferSize = 0x2381, kBufferControl = 0x238F;  // in units of 4 KiB
+constexpr uint32_t kBufferBase = 0x2380, kBufferSize = 0x2381,
+                   kBufferControl = 0x238F;  // the first two: in units of 4 KiB
 constexpr uint32_t kMode = 0x238E, kEnable = 1 << 21, kSelective = 3 << 23;
 
 }  // namespace

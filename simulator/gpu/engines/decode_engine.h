@@ -26,7 +26,8 @@ public:
     /// test how the driver handles errors. Not while work runs.
     void AnswerNext(uint32_t status, std::optional<uint32_t> feedbackNumber = {});
 
-    /// From now on targets may be tiled, which is a fault otherwise. Not while work runs.
+    /// Sets the tiling of targets that a test tiles itself; without it, they are a fault. Not while work
+    /// runs.
     void SetTileAddress(TileAddress address) { tileAddress_ = std::move(address); }
 
 private:

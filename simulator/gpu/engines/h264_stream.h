@@ -32,8 +32,6 @@ struct H264Macroblocks {
     size_t mostBytes = SIZE_MAX;
     uint32_t perSlice = UINT32_MAX;  // macroblocks
 
-    // `coded` gets what a decoder shows.
-
     /// Appends the macroblocks to the header of a picture's only slice, and ends the NAL unit. `coded` gets
     /// what a decoder shows.
     void Write(BitWriter& out) const;

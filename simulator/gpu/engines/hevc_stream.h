@@ -32,8 +32,6 @@ struct HevcBlocks {
     /// Length of slices and of slice segments in blocks of 64 x 64 samples. Each segment is a NAL unit.
     uint32_t perSlice = UINT32_MAX, perSegment = UINT32_MAX;
 
-    // `coded` gets what a decoder shows.
-
     /// Appends the blocks to the header of a picture's only slice, and ends the NAL unit. `coded` gets what a
     /// decoder shows.
     void Write(BitWriter& out) const;

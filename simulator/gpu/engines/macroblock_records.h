@@ -22,8 +22,9 @@ struct MacroblockRecord {
         kInHalves = 0x200,  // in fields: 16 x 8 prediction, a vector for each half; in frames: one vector
         kFromBothFields = 0x300,  // dual prime: the mean of two predictions
     };
-    /// motion_vertical_field_select: a bit for each vector; 1: the reference is the bottom field.
-    static constexpr uint32_t kFirstFieldSelect = 12;  // a bit for each vector: it starts in the bottom field
+    /// First bit of motion_vertical_field_select: a bit for each vector; 1: the reference is the bottom
+    /// field.
+    static constexpr uint32_t kFirstFieldSelect = 12;
 
     struct Vector {
         int16_t x = 0, y = 0;  // in half samples

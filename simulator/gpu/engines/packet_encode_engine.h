@@ -18,7 +18,8 @@ public:
     void Run(Work& work) override;
     void CloseContext(uint64_t context) override;
 
-    /// After this many pictures the engine hangs: it no longer reports anything.
+    /// The engine hangs once it gets this many more pictures, and no longer reports anything, not even the
+    /// last of them. 0: at once.
     void StopAfter(uint32_t pictures) { left_ = pictures; }
 
     /// Behaviour of some real engines that drivers must cope with.

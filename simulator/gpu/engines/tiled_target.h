@@ -13,7 +13,7 @@ namespace sim {
 /// A plane of a tiled target, as the message describes it.
 struct TiledPlane {
     uint32_t mode = 0;    ///< kind of tiling
-    uint32_t tiling = 0;  ///< their sizes and order, packed
+    uint32_t tiling = 0;  ///< sizes and order of the tiles, packed
     uint32_t pitch = 0;   ///< bytes
     bool isChroma = false;
 };

@@ -7,7 +7,7 @@ namespace sim {
 class Work;
 
 /// A video engine of the GPU: decode, JPEG or encode. `Gpu` has one object for each kind (`Gpu::SetEngine`),
-/// and gives it one submission at a time, on the submitting thread. Engines read their commands with the
+/// and gives it one submission at a time. Engines read their commands with the
 /// functions of `streams.h`, and access memory only through `Work`, which reports faults.
 class VideoEngine {
 public:
