@@ -52,7 +52,7 @@ std::string JoinNames(std::span<const KernelInfo> kernels) {
 
 }  // namespace
 
-/// The length of a vector follows the name. For a pointer to vectors, it comes from the alignment.
+/// The length of a vector follows the name. For a pointer to vectors, it comes from `elementBytes`.
 std::string GetKernelArgTypeName(const KernelArgInfo& argument) {
     const auto code = static_cast<size_t>(argument.type);
     const TypeName type = code < kTypes.size() ? kTypes[code] : TypeName{};

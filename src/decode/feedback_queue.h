@@ -24,7 +24,7 @@ public:
 
     /// Returns what the buffer contains when the engine gets it.
     std::span<const std::byte> Template() const { return template_; }
-    /// Sets how much the engine's firmware should log, up to 4. Has no effect with blocks of 128 KiB.
+    /// Sets how much the engine's firmware should log, up to 4. Has no effect if the layout has no log.
     void SetLogLevel(uint32_t level);
     /// Has the engine report times and counts of each picture. Lists of items always have them.
     void RequestStatistics();

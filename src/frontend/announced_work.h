@@ -19,10 +19,10 @@ public:
     }
     AnnouncedWork(const AnnouncedWork&) = delete;
     AnnouncedWork& operator=(const AnnouncedWork&) = delete;
-    /// Notifies the registered objects. `begins` is false when the work has ended.
     ~AnnouncedWork() { Announce(false); }
 
 private:
+    /// Notifies the registered objects. `begins` is false when the work has ended.
     void Announce(bool begins) {
         notice_.flag = begins;
         if (ObjectRegistry* const registry = ObjectRegistry::Get()) registry->Publish(notice_);

@@ -64,7 +64,7 @@ private:
     void WaitForOutput();
 
     DecodeStreamInfo info_;
-    /// `Create` has reported success, but nobody knows yet whether the decoder exists.
+    /// `Create` has reported success, but it isn't known yet whether the decoder exists.
     bool isPromised_ = false;
     bool isCreating_ = false;  ///< the thread may still run
     // Options that were set while the thread created the decoder: `Session` applies them. Empty: not set.

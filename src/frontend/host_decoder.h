@@ -56,9 +56,9 @@ protected:
                           uint32_t failure);
     /// Fills a new target, so that an application that shows it too early sees black.
     Status FillBlack(VideoSurface& target) const;
-    /// Fills `out` with the engine's report on the last pictures. Returns false if the codec has no reports,
-    /// or there is none yet. `others`: codecs, as a `CodecSet`, of which only one of the hosts asks for
-    /// reports.
+    /// Fills `out` with the engine's reports on the last pictures, then zeros. Returns false without a
+    /// decoder, if the codec has no reports, or if too many were wrong. `others`: codecs, as a `CodecSet`, of
+    /// which only one of the hosts asks for reports.
     bool ReportStatus(std::span<std::byte> out, uint32_t others = 0);
 
     GpuDevice& device_;

@@ -154,7 +154,7 @@ void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
     for (const Bit& bit : kBits) {
         if (record[0] & bit.known) query.flags |= bit.host;
     }
-    query.words = {record[1], record[2]};  // to what widths and heights of surfaces are rounded up
+    query.words = {record[1], record[2]};
 }
 
 /// Answers if `kind` is the number of `Query`; else returns false.

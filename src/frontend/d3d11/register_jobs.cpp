@@ -133,7 +133,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     writer->SubmitAndTime();
     if (const Status status = watch.Judge(Status::Ok); status != Status::Ok) return status;
     // Locking the results waits for the engine. If the host refuses the locks, the job succeeds all the same:
-    // whoever reads the results waits then.
+    // the application waits when it reads the results.
     const SurfaceLock result(*surfaces[8]), lastResult(*surfaces[10]);
     return Status::Ok;
 }

@@ -6,8 +6,8 @@
 
 namespace mmd {
 
-/// How many elements of the format lie in a pixel as the host counts them. The host only knows pixels of at
-/// least four bytes: smaller elements lie side by side in one.
+/// How many elements of the format lie in a pixel as the host counts them. The host makes `X8` and `XX88`
+/// with pixels of four bytes, in which their elements lie side by side.
 uint32_t ElementsInHostPixel(SurfaceFormat format);
 
 /// Translates a request for one of the library's own surfaces into the record that the Direct3D 9 host takes.

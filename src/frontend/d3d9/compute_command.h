@@ -14,7 +14,6 @@ class ComputeCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCompute;
 
-    /// The calls that run at the moment, whose end the destructor waits for.
     explicit ComputeCommand(Dx9GpuDevice& device) : ExtensionDevice(device), calls_(GetTicket(), device) {}
 
     uint32_t Execute(const HostExtensionBlit& blit) override;
@@ -26,6 +25,7 @@ private:
     uint32_t Run(const HostExtensionBlit& blit);
     void MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit);
 
+    /// The calls that run at the moment, whose end the destructor waits for.
     compute::ApplicationCalls calls_;
 };
 

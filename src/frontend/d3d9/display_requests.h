@@ -21,11 +21,10 @@ public:
     explicit DisplayRequests(GpuDevice& device) : device_(device) {}
     DisplayRequests(const DisplayRequests&) = delete;
     DisplayRequests& operator=(const DisplayRequests&) = delete;
-    /// Ends requests for another display. A request for the same display that the driver doesn't end stays
-    /// known, so that it is ended later.
     ~DisplayRequests() { MoveTo(0); }
 
-    /// Requests for another display end.
+    /// Ends all requests; later ones are for `display`. One for the same display that the driver doesn't end
+    /// stays known, so that it is ended later.
     void MoveTo(uint32_t display);
     /// Asks for a refresh rate for `rate` pictures a second. Called with each frame; ignores senseless rates.
     void SuitRate(float rate);

@@ -39,7 +39,7 @@ public:
     uint32_t Subresource() const { return subresource_; }
     /// Whether the surface has a GPU address. An application's system memory has none.
     bool HasAddress() const { return hasAddress_; }
-    /// Elements in a pixel of the host: more than one in surfaces with elements of one or two bytes.
+    /// Elements in a pixel of the host: 4 in `X8` and 2 in `XX88`, which it makes with 32-bit pixels; else 1.
     uint32_t ElementsInHostPixel() const;
     /// Synchronisation objects for surfaces that graphics and video engines share; null before `PrepareSync`.
     std::shared_ptr<SyncObjects> GetSyncObjects() const;
