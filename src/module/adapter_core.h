@@ -73,7 +73,7 @@ public:
     TweakParameters& Tweaks() const { return *tweaks_; }
     GpuJobFence& Fences() const { return *fences_; }
     QualityManager& Quality() const { return *manager_; }
-    /// The thread pool for background work. Null if the settings switch that off.
+    /// The thread pool for background work. Null if the settings switch that off, or without memory.
     ThreadPool* Pool() const { return pool_.get(); }
 
     /// Tell the adapter's services that a device was created, or that it's going to be destroyed.

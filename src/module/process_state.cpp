@@ -47,7 +47,7 @@ bool ProcessAttach() {
     return true;
 }
 
-/// Destroys the shared state with the last detach, unless adapters are still open.
+/// Destroys the shared state with the last detach, unless it is still in use.
 void ProcessDetach() {
     const std::scoped_lock lock(attachLock);
     if (attachCount == 0 || --attachCount != 0) return;

@@ -30,8 +30,8 @@ HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
     HevcReferences::Settings settings = HevcSession::ReferenceSettings();
     settings.isInterface106 = true;
     settings.refresh.overlaps = true;
-    // After the first picture, only requested ones are IDR pictures, whatever `kIdrInterval` says. With 0,
-    // even the first would be a CRA picture, shown in the wrong order after another recording in the file.
+    // `kIdrInterval` has no effect: IDR pictures are the first one, requested ones, and those with new
+    // parameter sets.
     settings.idrInterval = 0;
     return settings;
 }

@@ -166,7 +166,7 @@ void HevcSession::MakeSets() {
     for (size_t i = 0; i < kSetKinds.size(); ++i) state_.units[i] = WriteSet(kSetKinds[i], state_.sets);
 }
 
-/// Whether timing, colours or level have changed since the stream has signalled them.
+/// Whether timing or colours have changed since the stream has signalled them, or the level has risen.
 bool HevcSession::HasNewSets() const {
     const VideoUsability present = UsabilityOfStream(), &told = state_.sets.usability;
     return present.timing != told.timing || present.signal != told.signal ||

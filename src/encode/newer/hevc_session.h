@@ -13,7 +13,7 @@
 namespace mmd {
 
 /// What both sessions that encode HEVC have in common: the parameter sets, the decisions about pictures, and
-/// their headers. `Hevc102Session` runs on the newer encode engines, `Hevc106Session` on the decode engine.
+/// their headers. `Hevc106Session` only runs on the decode engine, `Hevc102Session` also on encode engines.
 class HevcSession : public EncodeSession {
 public:
     std::optional<NalUnit> ParameterSet(HeaderUnit unit) override;

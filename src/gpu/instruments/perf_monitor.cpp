@@ -70,7 +70,7 @@ void PerfMonitor::Stop() {
     isStarted_ = false;
 }
 
-/// Starts the instruments, sends the report about the last frame, and notes the new one.
+/// Starts the instruments, notes that a frame begins, and sends what was noted since the last report.
 void PerfMonitor::BeginFrame() {
     const std::scoped_lock turn(device_.GraphicsLock());
     EnsureStarted();

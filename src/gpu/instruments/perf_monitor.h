@@ -16,8 +16,8 @@ class SoftwareCounters;
 class TraceRecorder;
 
 /// The performance instruments of a device: timestamps of the GPU's work, reports to a monitoring tool,
-/// counters, and traces of the shader engines. Settings switch them on. Each is started when it's first
-/// needed; if one fails, the others work all the same. Unless a function says "on any thread", the caller has
+/// counters, and traces of the shader engines. Settings switch them on. They start with the first commands or
+/// frame; if one fails, the others work all the same. Unless a function says "on any thread", the caller has
 /// the graphics lock.
 class PerfMonitor {
 public:
@@ -28,7 +28,7 @@ public:
 
     /// Starts the instruments that the settings ask for. Further calls have no effect until `Stop`.
     void EnsureStarted();
-    /// Stops all instruments. Submits the graphics commands first, as they may reference the instruments'
+    /// Stops all instruments. Submits the graphics commands, as they may reference the instruments'
     /// memory.
     void Stop();
 

@@ -61,7 +61,7 @@ ClientStatus CodecHandler::Run(PropertyCommand number, Client& client, ClientRec
     }
 }
 
-/// Whether the property is an output, which can't be set.
+/// Whether the property only exists after the first output. It has no limits, and can't be set.
 bool CodecHandler::IsOutput(uint32_t id) const {
     const auto found = std::ranges::find(interface_.outputs, id, &OutputProperty::id);
     return found != interface_.outputs.end() && !found->isAlwaysThere;

@@ -41,7 +41,7 @@ constexpr auto kH264Outputs = WithCommonOutputs<H264Property::kFirstOutput>(
                Output{H264Property::kOutputStatistics + 1, PropertyType::Unsigned,
                       [](const EncodeOutput& o) { return StatisticsWord(o, 1); }}});
 
-/// The engine's instance for each value of the property `instance` in an application's request.
+/// The engine's instance for each value of `instance` in an application's request.
 constexpr uint8_t kInstances[] = {0, 0, 1, 2};
 
 std::unique_ptr<EncodeSession> CreateH264Session(GpuDevice& device, uint32_t instance) {

@@ -61,7 +61,7 @@ private:
     uint32_t sinceRefresh_ = 0, lastNumber_ = 0;
     uint32_t wavePosition_ = 0;  ///< pictures of the lowest layer since the first of these waves began
     bool isRequested_ = false;
-    bool wasRequested_ = false;  ///< the last refresh was a requested picture, so that no wave follows
+    bool wasRequested_ = false;  ///< the last refresh was a requested picture: in mode 1, no wave follows
 };
 
 }  // namespace mmd

@@ -14,8 +14,8 @@ struct DefinitionsTable {
     explicit operator bool() const { return buffer != nullptr; }
 };
 
-/// Loads the table with the number `id` from "vyrefctb.dat", the file beside the library that has one for
-/// each combination of input and output formats. Empty if the file has no such table or can't be read.
+/// Loads the table with the number `id` from "vyrefctb.dat", one of the driver's data files. Empty if the
+/// file has no such table or can't be read.
 DefinitionsTable LoadDefinitionsTable(GpuDevice& device, uint32_t id, const SurfaceRequest& request);
 
 }  // namespace mmd

@@ -7,7 +7,7 @@
 
 namespace mmd {
 
-/// The properties of an HEVC session on the newer encode engines (`EncoderInterface::Hevc`, number 102).
+/// The properties of an HEVC session of `EncoderInterface::Hevc`, whose number is 102.
 struct Hevc102Property : EncodeHevcProperty {
     static const SessionProperties::Description kDescription;
     static void Limit(SessionProperties& session, const EncodeConfig& config);
