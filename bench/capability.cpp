@@ -18,7 +18,7 @@ void QueryFeature(benchmark::State& state) {
 }
 BENCHMARK(QueryFeature);
 
-/// Each blit reads the user's settings once.
+/// Each blit reads the user's settings, more than once.
 void ReadUserChoices(benchmark::State& state) {
     sim::Testbed bed;
     const mmd::ControlPanel& table = PanelOf(*bed.OpenDx9().Library());

@@ -1,10 +1,10 @@
 // mmd_costs [--keep] [--gpu FAMILY]... [FRAME]...
 //
-// Measures what typical frames of applications cost on each GPU: the number of GPU programs, the MiB that
-// they read and write (in whole pages, so small pictures count too much), callbacks to the host, surfaces and
-// MiB that the library holds while it plays, and MiB that it keeps after the player has closed. Then it lists
-// what costs more or less than in the results that are stored in this tree (the "card"). --keep replaces
-// those.
+// Measures what typical frames of applications cost on GPUs of the families 130 and 146, or of those that
+// --gpu names: the number of GPU programs, the MiB that they read and write (in whole pages, so small
+// pictures count too much), callbacks to the host, surfaces and MiB that the library holds while it plays,
+// and MiB that it keeps after the player has closed. Then it lists what costs more or less than in the
+// results that are stored in this tree (the "card"). --keep replaces those.
 
 #include <algorithm>
 #include <array>
@@ -164,7 +164,7 @@ void Measure(sim::Testbed& bed, Device& device, const Frame& frame) {
                 (playing.bytes - own.bytes) / kMiB, (closed.bytes - before.bytes) / kMiB);
 }
 
-/// Reads the stored card: its lines by GPU, interface and frame.
+/// The lines of a card by GPU, interface and frame.
 using Card = std::map<std::string, std::string>;
 constexpr size_t kNameLength = 26;
 

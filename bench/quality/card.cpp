@@ -512,7 +512,7 @@ std::vector<std::string> MeasureEach(std::span<const Screened> shows) {
     return lines;
 }
 
-/// Reads the stored card: its lines by their names.
+/// The lines of a card by their names.
 using Card = std::map<std::string, std::string>;
 
 void AddLines(Card& card, std::istream& text) {

@@ -10,7 +10,7 @@ namespace quality {
 
 /// Interlaces two pictures: the even lines of one, the odd lines of the other.
 sim::Frame JoinFields(const sim::Frame& even, const sim::Frame& odd);
-/// Adds Gaussian noise to the luma. Each `seed` gives another pattern.
+/// Adds Gaussian noise to luma and chroma. Each `seed` gives another pattern.
 sim::Frame AddNoise(sim::Frame frame, float sigma, uint32_t seed);
 /// Compression artefacts as of JPEG: the DCT coefficients of 8 x 8 blocks are quantised with the standard
 /// matrix, times `coarseness`.

@@ -64,7 +64,7 @@ Photograph Reduce(const Pixels& pixels) {
     photograph.width = Photograph::kWidth;
     photograph.height = pixels.height * photograph.width / pixels.width;
     const double ratio = double{1} * pixels.width / photograph.width;
-    // Only by whole factors, as photographs are usually several times larger than needed.
+    // Each new pixel covers whole old ones, as photographs are usually several times larger than needed.
     const auto edge = [&](uint32_t i, uint32_t end) {
         return std::min(static_cast<uint32_t>(std::lround(i * ratio)), end - 1);
     };

@@ -75,7 +75,7 @@ struct Av1Settings {
     unsigned keyDistance = 9999;
     unsigned lookahead = 19;  ///< pictures; with 0 the encoder makes no hidden reference frames
     bool monochrome = false;
-    unsigned superResolution = 0;  ///< by how many eighths the coded width is smaller than the shown one
+    unsigned superResolution = 0;  ///< the shown width in eighths of the coded one; 0: both are equal
     bool errorResilient = false;   ///< among other things, frame headers then carry frame numbers
 };
 /// Returns packets (see `AppendPacket`).

@@ -4,8 +4,8 @@
 
 #include "coders.h"
 
-// Reference decoders for the clips whose encoders don't return reconstructed pictures. They are other
-// libraries than the one behind the simulated decode engines.
+// Reference decoders for the clips whose encoders don't return reconstructed pictures. Each uses another
+// library than the simulated decode engine.
 
 std::vector<YuvPicture> DecodeMpeg2(Bytes stream);
 std::vector<YuvPicture> DecodeMpeg4(Bytes stream);

@@ -332,7 +332,8 @@ void Write(const fs::path& path, CodedFilm film) {
 
 }  // namespace
 
-/// Draws and encodes all test clips that the decoder tests use, and writes them to a folder.
+/// Draws and encodes the clips that tests, benchmarks and the demonstration decode, and writes them to a
+/// folder.
 int main(int count, char** arguments) try {
     if (count != 2) {
         std::cerr << "usage: clipmaker FOLDER\n";
