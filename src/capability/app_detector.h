@@ -47,7 +47,7 @@ public:
 
     /// Whether the application is a certain video conference. False if the settings list no web sites.
     bool IsLyncHost();
-    /// Whether the settings list web sites with good videos.
+    /// Whether the settings list web sites whose videos are worth improving.
     bool HasUrlSetting() const;
     bool IsProfileApplied() const;
 

@@ -29,7 +29,7 @@ public:
     State GetState() const { return state_; }
     void SetState(State state) { state_ = state; }
     /// Tells the kernel-mode driver the surface's layout and state, if the state has changed or `force` is
-    /// set. Returns whether the driver was told.
+    /// set. Returns false if that isn't necessary, or if it fails.
     bool ApplyToSurface(VideoSurface& surface, bool force);
 
 private:

@@ -30,7 +30,7 @@ ChipQuirks& QuirksOf(const GpuDevice& device);
 DecodeCaps& DecodeCapsOf(const GpuDevice& device);
 EventDispatcher& DispatcherOf(const GpuDevice& device);
 VideoLoadTracker& LoadsOf(const GpuDevice& device);
-/// The adapter's thread pool. Null if the settings switch background work off.
+/// The adapter's thread pool. Null if the settings switch background work off, or without memory.
 ThreadPool* PoolOf(const GpuDevice& device);
 
 }  // namespace mmd

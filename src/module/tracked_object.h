@@ -47,8 +47,9 @@ public:
     TrackedObject& operator=(const TrackedObject&) = delete;
     virtual ~TrackedObject() = default;
 
-    /// Called on the publisher's thread while the registry is locked for this kind of notice. So it must not
-    /// register, unregister or publish for the same kind. To answer a query, it changes the notice.
+    /// Called on the publisher's thread with the registry locked for this kind of notice, except `Device`. So
+    /// it must not register, unregister or publish for the same kind. To answer a query, it changes the
+    /// notice.
     virtual void OnRegistryNotification(RegistryNotice& notice) = 0;
 };
 

@@ -28,7 +28,7 @@ public:
     };
 
     /// `onChange` is called with a device that should decide about its clocks anew: on the timer thread when
-    /// a stream has become idle, or on the caller's when another device is removed. No lock is held then.
+    /// a stream has become idle, or on the caller's when another device is removed. It may use the list.
     explicit ActivityList(std::function<void(GpuDevice&)> onChange);
 
     /// False if there is a stream with this handle, or memory runs out.

@@ -22,7 +22,7 @@ constexpr DisplayTiming kDisplayTimings[] = {
     {1920, 1200, 60, 74038}, {2560, 1440, 60, 88787}, {2560, 1600, 60, 98713}, {3840, 2160, 60, 133313},
 };
 
-/// Rounds rates up to 60 Hz to 30 or 60, as in the table. An unknown rate (0) becomes 60.
+/// Rounds rates from 23 to 60 Hz to 30 or 60, as in the table. An unknown rate (0) becomes 60.
 uint32_t UsualRefreshRate(uint32_t rate) {
     if (rate >= 23 && rate <= 30) return 30;
     return rate == 0 || (rate > 30 && rate <= 60) ? 60 : rate;

@@ -142,8 +142,8 @@ private:
         return (flags & needed) && (!shown_->isStereo || (flags & kStereoDisplay));
     }
 
-    /// Whether the use case may run with the present power. `state` is its `powerState`: 1 is for full power,
-    /// the others are for computers on battery, where the user decides which features run.
+    /// Whether the use case may run with the present power. `state` is its `powerState`: 1 is for full power
+    /// or for users who let all features run on battery, the others are only for battery.
     bool IsForPower(uint32_t state) const {
         enum : uint32_t { Nothing = 0, Everything = 1, OnlyStabilization = 2 };
         if (state == kCapabilityAny) return true;

@@ -12,8 +12,8 @@ inline constexpr uint32_t kUnmodelledClass = 20;
 /// Returns the class of a GPU; 0 if it has none.
 uint32_t CapabilityClassOf(uint32_t family, uint32_t revision, uint32_t deviceId);
 
-/// Whether the GPU's use cases are calculated by the capability model, and not read from a table file: always
-/// from family 120 on, and on other GPUs if the settings say so (`wantsModel`).
+/// Whether the GPU's use cases are calculated by the capability model, and not read from a table file: from
+/// family 120 on, except for `kUnmodelledClass`, and on all GPUs if the settings say so (`wantsModel`).
 bool UsesCapabilityModel(uint32_t family, uint32_t revision, uint32_t deviceId, bool wantsModel);
 
 /// The kind of video stabilisation that the GPUs of a class have. The newer one has two modes.

@@ -19,7 +19,7 @@ class PacketWriter;
 double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks);
 
 /// Measures when the GPU begins and ends each batch of graphics commands. The GPU writes its clock to a ring
-/// in memory, which has the times of the last 8,192 batches. One thread writes batches; any thread can ask
+/// in memory, which has the times of the last 8,191 batches. One thread writes batches; any thread can ask
 /// for their times.
 class GpuTimestamps {
 public:

@@ -23,7 +23,7 @@ enum class TaskProgress : uint32_t {
     Failed,   ///< the engine has lost the task
 };
 
-/// What the pool and the queue need of a task, which is the work for one picture.
+/// What the pool and the queue need of a task, such as a picture to encode.
 template <typename Task>
 concept EncodeWork = requires(Task task, std::span<const std::unique_ptr<Task>> inFlight, uint32_t number,
                               typename Task::Kind kind, typename Task::Output output) {

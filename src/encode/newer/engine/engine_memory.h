@@ -13,7 +13,7 @@ struct EngineMemory {
 
     SurfaceRequest session, feedback, output;  ///< `feedback`: for reports; `output`: for coded data
     SurfaceRequest references;                 ///< for the reconstructed pictures
-    SurfaceRequest table;                      ///< for the values with which the engine is tuned
+    SurfaceRequest table;                      ///< by which the engine converts its input
 };
 
 /// Size of the buffer in which an engine keeps its state between the tasks of a session.

@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-/// Numbers of the properties that both HEVC interfaces have (102: newer encode engines, 106: decode engine).
+/// Numbers of the properties that both HEVC interfaces have (102, and 106, the decode engine's own).
 struct HevcPropertyIds {
     uint8_t width, height, tier, level, analysis;
     uint8_t sliceMode, treeBlocksPerSlice, treeBlocksPerSegment;
