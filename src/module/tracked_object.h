@@ -48,8 +48,7 @@ public:
     virtual ~TrackedObject() = default;
 
     /// Called on the publisher's thread with the registry locked for this kind of notice, except `Device`. So
-    /// it must not register, unregister or publish for the same kind. To answer a query, it changes the
-    /// notice.
+    /// don't register, unregister or publish for the same kind here. To answer a query, change the notice.
     virtual void OnRegistryNotification(RegistryNotice& notice) = 0;
 };
 
