@@ -11,7 +11,7 @@ using DitherTable = std::array<float, 256>;
 
 /// Computes the table. After eight given values, each is 0.563 above the one before, wrapped around.
 constexpr DitherTable MakeDitherTable() {
-    constexpr uint32_t kSteps = 1000, kStride = 563;  // coprime, so no value comes twice
+    constexpr uint32_t kSteps = 1000, kStride = 563;  // coprime, so no step comes twice
     DitherTable table{-0.499f, 0.064f, -0.307f, 0.309f, 0.085f, -0.02f, -0.15f, 0.396f};
     uint32_t step = 0;
     for (auto value = table.begin() + 8; value != table.end(); ++value) {

@@ -24,7 +24,7 @@ struct HdrDescriptions {
     std::optional<HdrMetadata> stream{};   ///< what the video was mastered for
     std::optional<HdrMetadata> display{};  ///< what the display can show
 
-    /// Whether the transfer function or gamut differs, or the display has less range than the mastering one.
+    /// Whether the transfer function or gamut differs, or the display can't show all that the video may have.
     bool NeedsHdrConversion() const;
 };
 

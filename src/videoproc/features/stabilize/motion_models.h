@@ -58,7 +58,7 @@ struct ModelSettings {
     float errorLimit = 4;          ///< pixels by which a model may miss a block
     float leastShare = 0.003125f;  ///< the weight that a model needs, as a part of the number of all blocks
     float outlierDistance = 3;     ///< standard deviations of the error from which on blocks are removed
-    uint32_t outlierRounds = 0;    ///< how often that is done at most
+    uint32_t outlierRounds = 0;    ///< how often that is done at most; 0: fewer times for more blocks
     float nearness = 0.01f;        ///< squared distance up to which blocks of two pictures belong together
     uint32_t labelRounds = 16;     ///< how often blocks are assigned to models at most
     int32_t peakRadius = 2;        ///< half pixels by which the vectors of two models differ at least

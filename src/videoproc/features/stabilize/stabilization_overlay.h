@@ -17,7 +17,7 @@ class FeatureSettings;
 /// How the stabilised picture is drawn.
 struct SteadySettings {
     /// 3 and 4 fill gaps at the edges from other frames, 0 to 2 and 5 only draw one frame. What is left is
-    /// filled with the background (0 and 4), mirrored pixels (2 and 3) or repeated edge pixels (1 and 5).
+    /// filled with the background (0), black (4), mirrored pixels (2, 3) or repeated edge pixels (1, 5).
     uint32_t mode = 3;
     bool usesLag = true;            ///< takes `StabilizationFrameRecord::lag` into account
     bool byKernel = false;          ///< prefers kernels to shaders

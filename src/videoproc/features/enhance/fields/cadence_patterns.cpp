@@ -74,7 +74,7 @@ bool AcceptsRepeatSymbol(const CadenceHistory& history, char field) {
     // 2:2 pulldown may change to a cycle with repeated fields.
     for (const size_t start : {0u, 1u})
         if (EndsWith(history, "pn", start, kShort)) return true;
-    // Types 7 and 8 have long runs of 'o', where ten fields may not tell whether another one follows.
+    // In type 8, ten fields may not tell whether another 'o' follows. Why type 7 needs more isn't known.
     return std::ranges::any_of(kCycles, [&](const CadenceCycle& cycle) {
         return Continues(history, cycle.fields, cycle.type >= 7 ? kLong : kShort, field);
     });

@@ -24,7 +24,7 @@ inline constexpr uint32_t kCadence22 = 1, kCadence32 = 2;
 /// The cycle that the last fields follow.
 struct CadenceMatch {
     uint32_t type = 0;       ///< as in `CadenceCycle`; 0: none
-    uint32_t phase = 0;      ///< position in the cycle, from 1 on, of the oldest field that was matched
+    uint32_t phase = 0;      ///< position in the cycle, from 1 on, of the field after the match
     uint32_t runLength = 0;  ///< how many fields have followed it, up to `kLongestRun`
 
     bool operator==(const CadenceMatch&) const = default;

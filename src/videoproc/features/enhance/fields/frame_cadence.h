@@ -14,13 +14,13 @@ struct FilmCadence {
     enum class Kind : uint8_t { Film24 = 1, Film30 = 2 };  ///< film pictures a second
 
     Kind kind{};
-    uint32_t phase = 0;  ///< the picture's position in the pulldown cycle, from 1 on
+    uint32_t phase = 0;  ///< position in the pulldown cycle; 1 begins a film picture, for 3:2 the longer one
 
     bool operator==(const FilmCadence&) const = default;
 };
 
 /// Returns the film that a match means; empty for other kinds of pulldown. `distance`: how many fields the
-/// picture lies after the last one that was matched.
+/// picture lies after the last one that was matched, minus 2.
 std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance);
 
 /// Finds film in a stream of 60 progressive frames a second, where pictures repeat as in 3:2 or 2:2 pulldown.

@@ -183,14 +183,14 @@ Status FrameMaker::EnsureFrame(VideoSurface& like) {
 
 /// Writes the present field's frame into `frame_`: woven if the video carries film, else deinterlaced.
 Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings) {
-    // Film can only be found if the modes with motion maps could run: others were chosen because fields are
-    // missing, or the format can't be compared.
+    // Film is only sought with the modes that have motion maps: with others, fields may be missing, or the
+    // format can't be compared.
     const bool followsFilm = settings.removesPulldown && mode >= DeintMode::MA2;
     if (followsFilm) {
         detector_.Detect(window);
         weavesFilm_ = weavesFilm_ || detector_.Match().runLength == kLongestRun;
         if (weavesFilm_)
-            pulldown_ = FilmCadenceOf(detector_.Match(), -1);  // the match ends with the next field
+            pulldown_ = FilmCadenceOf(detector_.Match(), -1);  // the match ends with the field before
     } else {
         detector_.Restart();
     }

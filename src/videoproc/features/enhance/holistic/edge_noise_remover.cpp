@@ -93,8 +93,8 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     return 1 / (dip + kTiny);
 }
 
-/// Judges by the last 15 pictures. A video counts as upscaled only near the beginning of a scene, and for as
-/// long as its values stay below somewhat higher limits.
+/// Judges by the last 15 pictures. Only near the beginning of a scene can a video be found to be upscaled. It
+/// counts as such for as long as its values stay below somewhat higher limits.
 void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bool isFullHd) {
     const float ratio = HighFrequencyRatio(spectrum, /*cutoff=*/isFullHd ? 48 : 64);
     ratios_[pictures_ % kHistory] = ratio;
