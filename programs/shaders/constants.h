@@ -29,7 +29,6 @@ using Real = Alone<float>;
 
 /// Registers that the shader doesn't read.
 template <size_t kRegisters>
-/// Registers that the shader doesn't read.
 struct alignas(16) Unread {
     std::array<uint32_t, 4 * kRegisters> words{};
 };

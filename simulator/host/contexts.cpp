@@ -323,7 +323,6 @@ bool Contexts::Signal(HostHandle context, HostHandle handle, uint32_t value) {
     const Context* const last = FindContext(context);
     if (!object || !last) return false;
     std::map<uint32_t, uint64_t>& reached = object->reached;
-    // Keep only the newest value whose work is done: it answers for all smaller ones.
     reached[value] = last->lastWork;
     // The newest value whose work is done answers for all before it.
     while (reached.size() > 1 && gpu_.IsDone(std::next(reached.begin())->second))

@@ -24,8 +24,6 @@ public:
     /// one.
     std::vector<Frame> Play();
 
-    // Or picture by picture.
-
     // The following functions decode picture by picture.
     bool HasNext() const { return next_ < clip_.pictures.size(); }
     const Clip::Picture& Next() const { return clip_.pictures[next_]; }
