@@ -283,10 +283,10 @@ struct DxxFunctionTable {
                             int32_t offset){};
     /// With 1 the library may improve the stream with the features that the user has chosen; until then it
     /// doesn't. The user's brightness, contrast, hue and saturation always apply.
-    /// Some features look at later pictures, and so delay the video: stabilisation by two pictures; noise
-    /// reduction, sharpening and contrast in one program by one; and by one more if it is interlaced and
-    /// comes without its next picture. No entry reports the delay. Each stream has its own: streams that must
-    /// stay in step leave this off.
+    /// Some features look at later pictures, and so delay the video: stabilisation by one to six pictures,
+    /// as the user has chosen (usually two); noise reduction, sharpening and contrast in one program by one;
+    /// and by one more if it is interlaced and comes without its next picture. No entry reports the delay.
+    /// Each stream has its own: streams that must stay in step leave this off.
     /// Slides aren't delayed, and neither is a picture after a seek or a break of at least 1/4 s: pictures
     /// that were still to be shown are dropped. So a player that loops never shows the last pictures, and an
     /// application that renders a video has to send it without breaks, however slowly.

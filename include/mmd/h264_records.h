@@ -53,7 +53,8 @@ struct HostH264Parameters {
     Flags flags{};
     uint8_t bitDepthLumaMinus8 = 0;    ///< bit_depth_luma_minus8
     uint8_t bitDepthChromaMinus8 = 0;  ///< bit_depth_chroma_minus8
-    /// Not 0 in the lowest four bits: scaling lists are in zig-zag order, else row by row.
+    /// Not 0 in the lowest four bits: scaling lists are in zig-zag order. Else they are row by row, but those
+    /// whose factors never fall are taken for zig-zag, too.
     uint16_t zigZagLists = 0;
     uint32_t feedbackNumber = 0;  ///< identifies the picture in status reports
     /// The decoded picture buffer; unused entries are `HostPicture{}`.
@@ -111,7 +112,7 @@ struct HostH264Views {
     std::array<Packed<uint16_t>, kMostViews> viewIds{};  ///< view_id of each view
     /// Reference lists 0 and 1 of anchor pictures, then of all others.
     std::array<References, 4> references{};
-    Packed<uint16_t> currentView{};                       ///< view_id of the picture
+    Packed<uint16_t> currentView{};                       ///< index of the picture's view in `viewIds`
     uint8_t isAnchor = 0;                                 ///< anchor_pic_flag
     uint8_t interView = 0;                                ///< inter_view_flag
     std::array<Packed<uint16_t>, kMostViews> viewList{};  ///< view_id of each reference picture

@@ -73,9 +73,10 @@ static_assert(sizeof(HostMpeg2Parameters) == 44 && offsetof(HostMpeg2Parameters,
               offsetof(HostMpeg2Parameters, coding) == 40);
 
 /// Inverse-quantisation matrices of MPEG-2 and MPEG-4: the contents of a `HostDecodeBuffer::Matrices` buffer.
-/// Of luma for intra and for other blocks, then the same of chroma.
+/// For intra and for other blocks, then the same for chroma, which are ignored.
 struct HostMpegMatrices {
-    std::array<uint8_t, 4> isNew{};  ///< 1: the matrix is valid; else the last one stays
+    /// 1: the matrix is valid. Else the last one stays with MPEG-2, and the standard's applies with MPEG-4.
+    std::array<uint8_t, 4> isNew{};
     std::array<std::array<uint16_t, 64>, 4> coefficients{};  ///< in zig-zag order
 };
 static_assert(sizeof(HostMpegMatrices) == 516);
