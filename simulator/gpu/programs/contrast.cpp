@@ -241,7 +241,7 @@ void MakeLumaTable(const Dispatch& dispatch) {
     gain[0] = 1 + state.gainAboveOne;
 }
 
-// The table of kernel 103: one third of the way from a linear curve to full histogram equalisation.
+// The table of `MakeContrastTable`: one third of the way from a linear curve to full histogram equalisation.
 
 struct CurveState {
     uint32_t isFilled;
