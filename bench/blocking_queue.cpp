@@ -56,7 +56,7 @@ public:
 
 private:
     ThreadControl control_;
-    BlockingQueue queue_{BlockingQueue::WakeRule::Never};
+    BlockingQueue queue_{BlockingQueue::WakeRule::NotNeeded};
 };
 
 constexpr size_t kTaskCount = 1000;
