@@ -20,6 +20,7 @@ Status BlurLuma(GpuDevice& device, KernelName kernel, const HwSurface& target, c
         .Run({DivideUp(words, covered) * kColumns, AlignUp(source.height, kRows), 1}, {kColumns, kRows, 1});
 }
 
+/// Both kernels declare the newer picture before the older one, and `after` before `before`.
 void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::ChannelOrder vectorOrder,
                  compute::ChannelType vectorType) {
     using enum compute::ChannelOrder;
@@ -47,7 +48,7 @@ MotionLimits FindMotionLimits(uint32_t pictureWidth, uint32_t strength) {
 
 uint32_t CountVectorsAcross(const HwSurface& field) { return field.GetWidthInFormat(HwFormat::R32); }
 
-/// How much of the area that its vectors cover a picture fills, across and down.
+/// Returns the picture's size over that of all its blocks: below 1 if the last blocks reach past the picture.
 std::array<float, 2> ScaleOfBlocks(const HwSurface& luma, const HwSurface& field, uint32_t block) {
     const auto scale = [block](uint32_t size, uint32_t blocks) {
         return static_cast<float>(size) / static_cast<float>(blocks * block);

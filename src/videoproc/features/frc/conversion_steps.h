@@ -12,7 +12,8 @@
 
 namespace mmd {
 
-/// The motion between two pictures. Forward vectors lead from the newer to the older one, backward ones back.
+/// The motion between two pictures, with a vector for each block. `forward` ones lead from the newer picture
+/// to the older one, `backward` ones from the older to the newer one.
 struct VectorPair {
     const HwSurface &forward, &backward;
 };
@@ -32,7 +33,7 @@ struct PictureBetween {
     const HwSurface &still, &fallback;
     float share;     ///< position between the pictures, from 0 for the older to 1 for the newer one
     uint32_t block;  ///< pixels to each side of the blocks that have vectors
-    /// `before` is valid; `still` is used; marks show developers how each block was made.
+    /// In order: `before` is valid; the mask `still` is used; developers see marks for how blocks are made.
     bool hasHistory, usesStill, drawsMarks;
 };
 

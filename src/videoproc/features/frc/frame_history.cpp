@@ -21,7 +21,8 @@ void FrameHistory::Reset() {
     frames_ = 0;
 }
 
-/// Returns the picture that was the newest `frames` output frames ago: one older for each that came since.
+/// Returns the picture that was the newest `frames` output frames ago, or the oldest one if that is lost. Its
+/// age is the number of pictures that have come since then.
 VideoSurface* FrameHistory::Before(size_t frames) const {
     if (Count() == 0) return nullptr;
     size_t age = Count() - 1;

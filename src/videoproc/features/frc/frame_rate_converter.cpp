@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-/// The way to interpolate that settings and GPU allow, if any.
+/// Returns which converter settings and GPU allow, the newer one if possible; `None` if neither may run.
 FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSettings& settings) {
     // Not for stabilised videos, which show earlier pictures instead of new ones.
     if (settings.Tuned("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;
@@ -28,7 +28,7 @@ bool FrameRateConverter::MayConvert(GpuDevice& device, const VideoSurface& pictu
     return IsNv12Layout(picture.GetFormat()) && ChooseMethod(FeatureSettings(device)) != Method::None;
 }
 
-/// Replaces the picture by the frame that is due. If the settings choose another converter, that begins anew.
+/// Replaces the picture by the frame that is due. Another converter starts with an empty history.
 Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& params,
                                    RateConversion conversion) {
     constexpr uint32_t kPhases = 5;
@@ -58,10 +58,11 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     if (restarts) Restart();
     if (settings.Tuned("FrcCountsPhases", false))
         conversion.phase = countedPhase_ = countedPhase_ % kPhases + 1;
-    // Frames that aren't converted are missing in the converter's history of motion.
+    // The converter's history of motion has a gap where frames aren't converted, so it begins anew.
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
         converter_->Reset();
-    // If the player has missed a single frame, the converter still has to run for it, with this picture.
+    // If the player has missed a single frame, the converter still runs for it, with this picture, as the
+    // motion search is spread over the frames.
     const uint32_t frames = conversion.ratio == RateRatio::FiveForTwo ? 5 : 2,
                    missed = last.phase % frames + 1;
     Status status = Status::Ok;
@@ -91,7 +92,7 @@ Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurfa
         history_.Add(*picture, RateConverter::IsNewInputPhase(conversion.ratio, conversion.phase));
     if (status != Status::Ok) return status;
     VideoSurface* const delayed = history_.Before(converter_->GetHistoryDepth(conversion.ratio));
-    if (!conversion.IsWanted()) {
+    if (!conversion.IsWanted()) {  // shows a picture as it is, with the converter's delay for this ratio
         picture = delayed;
         return Status::Ok;
     }

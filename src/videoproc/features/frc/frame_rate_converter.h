@@ -7,7 +7,8 @@
 
 namespace mmd {
 
-/// Shows a video with interpolated frames, if the application asks for that and the GPU may do it now.
+/// Replaces a video's pictures by frames that are interpolated between them, for smoother motion, if the
+/// application asks for that and the GPU may do it now.
 class FrameRateConverter {
 public:
     explicit FrameRateConverter(GpuDevice& device) : device_(device) {}

@@ -12,7 +12,8 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Levels search blocks of 16 pixels from the smaller level's vectors, and refine theirs for the next level.
+// Each level searches blocks of 16 pixels, beginning at the vectors of the smaller level. Its own vectors are
+// then refined for the next larger level. At the full size, that gives the result, for blocks of 8 pixels.
 
 namespace mmd {
 namespace {
@@ -39,7 +40,8 @@ struct FieldSize {
           pitch(vectors.GetPitchInFormat(HwFormat::R32)) {}
 };
 
-/// The blocks that cover an area of the picture, and `margin` pixels left of and above it; without one, all.
+/// The blocks that cover an area of the picture, and `margin` pixels left of and above it. No area: all
+/// blocks.
 struct BlockRange {
     uint32_t left = 0, top = 0, right, bottom;
 
@@ -136,7 +138,7 @@ Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& t
 
 /// Divides each block in four, which take the best vector of the blocks around them.
 Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinement& refinement) {
-    constexpr uint32_t kGroup = 8, kLayers = 4;  // which `OlderRefineOnce` takes as separate groups
+    constexpr uint32_t kGroup = 8, kLayers = 4;  // `OlderRefineOnce` has a group for each layer
     const VectorPlanes &from = refinement.from, &to = refinement.to;
     const FieldSize coarse(from.vectors), fine(to.vectors);
     KernelLaunch launch(device, kernel);
@@ -203,8 +205,10 @@ Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurfa
 
 constinit const MotionEstimator::Kernels MotionEstimator::kPlain{
     KernelName::OlderFilterVectors, KernelName::OlderRefineVectors, /*hasModel=*/false},
-    MotionEstimator::kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors, true};
+    MotionEstimator::kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors,
+                                /*hasModel=*/true};
 
+/// Makes the vector fields of all levels. Each has half as many blocks across and down as the one before.
 Status MotionEstimator::MakeFields(Fields& fields) {
     const auto blocks = [](uint32_t pixels) { return ((pixels + 7) / 8 + 1) & ~1u; };  // an even number
     uint32_t width = blocks(width_), height = blocks(height_);
@@ -433,7 +437,7 @@ uint32_t MotionEstimator::CountBytes(size_t level) const {
     return kSumBytes + AlignUp(side * side * sizeof(uint32_t), kSumBytes);
 }
 
-/// Clears the histograms of all levels at once.
+/// Clears the histograms of all levels at once. The coarsest level has none, as no vectors come before it.
 Status MotionEstimator::PrepareCounts() {
     uint32_t bytes = 0;
     for (size_t level = 0; level + 1 < levels_; ++level)

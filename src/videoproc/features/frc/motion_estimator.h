@@ -47,8 +47,8 @@ struct InformedSearch {
     VectorPlanes field;                   ///< gets the result
     const HwSurface &reverse, &coarser;   ///< vectors of the other direction, and of the coarser level
     const HwSurface &last, &lastReverse;  ///< vectors of the picture before, in both directions
-    bool isAhead;                         ///< the direction is `MotionEstimator::kAhead`
-    const HwSurface& sceneChange;         ///< as `MotionEstimator::Estimate` takes it
+    bool isAhead;                         ///< vectors lead from the older to the newer picture
+    const HwSurface& sceneChange;         ///< how much the scene has changed: a float, up to 1
     const SurfaceRect* area = nullptr;    ///< as in `VectorRefinement`
 };
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search);
@@ -57,8 +57,8 @@ struct ModelSearch {
     const HwSurface &first, &second;
     VectorPlanes field;             ///< holds the prediction, and gets the result
     const HwSurface &model, &last;  ///< the motion of most blocks, and the vectors of the picture before
-    bool isAhead;                   ///< the direction is `MotionEstimator::kAhead`
-    const HwSurface& sceneChange;   ///< as `MotionEstimator::Estimate` takes it
+    bool isAhead;                   ///< vectors lead from the older to the newer picture
+    const HwSurface& sceneChange;   ///< how much the scene has changed: a float, up to 1
     bool findsHalves;               ///< also searches half pixels
     bool hasVectors;                ///< `field` holds vectors of the coarser level
 };
@@ -86,7 +86,9 @@ Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCo
 Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurface& sceneChange,
                         uint32_t levels);
 
-/// Finds on the GPU how the blocks of a video's last two pictures move, by levels up to the full size.
+/// Finds on the GPU how the blocks of a video's last two pictures move. It searches them in several sizes,
+/// the levels, from the smallest picture up to level 0, the full size: each begins at the vectors of the
+/// last.
 class MotionEstimator {
 public:
     /// `kBack`: from the newest picture to the one before, which kernels call forward. `kAhead`: the reverse.
@@ -107,12 +109,14 @@ public:
     /// Begins another video: searches need two new pictures.
     void ForgetFrames() { frames_ = 0; }
 
-    /// With a model: searches all levels, and half pixels; or, faster, leaves out the largest level.
+    /// Chooses between the best search, of all levels and half pixels, and a faster one without full size.
+    /// Only for kernels with a model.
     void SearchAllLevels(bool on);
     /// Searches all levels in one direction. `sceneChange` is the result of `SceneChangeDetector`, a float.
     Status Estimate(Direction direction, const HwSurface& sceneChange);
 
-    /// Search both directions in two calls. `beginsFinest`: the first one also begins the full size.
+    /// Search both directions in two calls, to spread the work over two output frames. `beginsFinest`: the
+    /// first call also begins the full size.
     Status SearchCoarseLevels(const HwSurface& sceneChange, const SurfaceRect& area, bool beginsFinest);
     Status SearchFinestLevel();
 
@@ -125,7 +129,7 @@ private:
     static constexpr size_t kMostLevels = 5;
     static constexpr uint32_t kSumBytes = 256;  ///< before each histogram, for the sum of its counts
 
-    /// The result, for blocks of 8 pixels; then for each level, at its number + 1, that for blocks of 16.
+    /// Index 0 has the result, for blocks of 8 pixels; `level + 1` has those of that level, for blocks of 16.
     using Fields = std::array<MotionField, kMostLevels + 1>;
     /// A picture in all sizes.
     struct Pyramid {
@@ -167,10 +171,10 @@ private:
     std::array<Pyramid, 2> pyramids_;              ///< of the last two pictures, by turns
     std::array<std::array<Fields, 2>, 2> fields_;  ///< by direction, then by turns for each picture
     Fields filtered_;                              ///< for `FilterMedian`
-    OwnedSurface newScene_;                        ///< replaces the result of `SceneChangeDetector`: 1
+    OwnedSurface newScene_;                        ///< tells kernels that a new scene begins
 
     std::array<OwnedSurface, 2> models_;  ///< for `ModelSearch`, by direction
-    OwnedSurface zeros_;                  ///< for `FindMotionModel`, as the next
+    OwnedSurface zeros_;                  ///< for `FindMotionModel`, like `completion_`
     OwnedSurface completion_;
     OwnedSurface counts_;      ///< the histograms of all levels, one after the other
     uint32_t countsUsed_ = 0;  ///< bytes of `counts_` that this search has used

@@ -14,7 +14,7 @@ namespace mmd {
 namespace {
 
 /// Returns where a frame of this phase lies between two pictures: 0 for the older one, up to 1 for the newer.
-/// Uneven frames need one frame less of delay, as those that bring a picture (1 and 4) show an earlier one.
+/// Uneven frames need one frame less of delay, as those that bring a picture (1 and 4) show one unchanged.
 float ShareOf(RateRatio ratio, uint32_t phase, bool isEvenlySpaced) {
     constexpr std::array kUneven{0.0f, 0.3333f, 0.6666f, 0.0f, 0.5f}, kEven{0.0f, 0.4f, 0.8f, 0.2f, 0.6f};
     if (ratio == RateRatio::TwoForOne) return phase == 1 ? 0.0f : 0.5f;
@@ -31,14 +31,16 @@ bool NewerRateConverter::IsAvailable(const FeatureSettings& settings) {
                                 NewerInterpolate, NewerInterpolateDifficult, CompareZones, CountZones});
 }
 
-/// Two pictures last so many output frames; uneven ones need one less. Why 5 without a ratio isn't known.
+/// Output is two pictures late: 5 output frames of `FiveForTwo`, or 4 of `TwoForOne`. If frames aren't evenly
+/// spaced, one less is enough (see `ShareOf`). Why it is 5 without a ratio isn't known.
 uint32_t NewerRateConverter::GetHistoryDepth(RateRatio ratio) const {
     if (ratio == RateRatio::TwoForOne || (ratio == RateRatio::FiveForTwo && !options_.isEvenlySpaced))
         return 4;
     return 5;
 }
 
-/// Reads the next frame's options. Developers' choice of quality stays when reset; others follow at once.
+/// Reads the next frame's options. The quality keeps the last choice of developers even after they take back
+/// that setting; all other options follow the settings at once.
 void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
     Options options{.quality = options_.quality};
     if (settings.Tuned("FrcFast", false))

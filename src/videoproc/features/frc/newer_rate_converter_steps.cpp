@@ -4,7 +4,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Each function runs one kernel, with its arguments in order. The header explains the steps.
+// Each function runs one kernel, and sets its arguments in the order in which the kernel declares them.
 
 namespace mmd::newer_rate {
 namespace {

@@ -32,7 +32,7 @@ bool OlderRateConverter::IsAvailable(const FeatureSettings& settings) {
            settings.HasShaders({Shader::CountZones, Shader::CompareZones});
 }
 
-/// Two pictures, in output frames. Without a ratio, frames aren't delayed.
+/// Output is two pictures late, which is so many output frames. Without a ratio, there is no delay.
 uint32_t OlderRateConverter::GetHistoryDepth(RateRatio ratio) const {
     return ratio == RateRatio::FiveForTwo ? 5 : ratio == RateRatio::TwoForOne ? 4 : 0;
 }
@@ -169,7 +169,8 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, 
             Status status = AnalyseNewFrame(request);
             if (status == Status::Ok) status = search(/*beginsFinest=*/false);
             if (pictures < 3) return status;
-            if (status != Status::Ok) Reset();  // the next frames can't rely on this one
+            // This frame only shows a picture, so a failed search doesn't matter yet; the next ones need it.
+            if (status != Status::Ok) Reset();
             shown = request.history.At(2);
             return Status::Ok;
         }

@@ -8,7 +8,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Each function runs one kernel, with its arguments in order. The header explains the steps.
+// Each function runs one kernel, and sets its arguments in the order in which the kernel declares them.
 
 namespace mmd::older_rate {
 namespace {
@@ -60,7 +60,7 @@ Status FindStillParts(GpuDevice& device, const StillParts& step) {
         .Set(step.history.GetPitchInFormat(HwFormat::R8), words, height)
         .Buffer(step.parts)
         .Set(step.parts.GetPitchInFormat(HwFormat::R8))
-        .Run({AlignUp(words, 16), AlignUp(height, 8), 1}, {8, 8, 1});  // why 16 isn't known
+        .Run({AlignUp(words, 16), AlignUp(height, 8), 1}, {8, 8, 1});  // why 16, not 8, isn't known
 }
 
 Status ShiftVectors(GpuDevice& device, const VectorShift& step) {

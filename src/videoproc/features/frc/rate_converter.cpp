@@ -3,6 +3,7 @@
 namespace mmd {
 
 /// With five frames for two pictures, frames 1 and 4 bring a new picture; with two for one, frame 1 does.
+/// Other phases count as new, too, such as 0 for a frame that isn't converted: the history needs its picture.
 bool RateConverter::IsNewInputPhase(RateRatio ratio, uint32_t phase) {
     if (ratio == RateRatio::FiveForTwo) return phase != 2 && phase != 3 && phase != 5;
     return ratio != RateRatio::TwoForOne || phase != 2;

@@ -17,8 +17,9 @@ namespace mmd {
 struct FilterRequest {
     const FeatureSettings& settings;
     const FrameHistory& history;
-    VideoSurface& output;    ///< where frames are interpolated
-    VideoSurface& input;     ///< the picture to show if none can be interpolated, with the converter's delay
+    VideoSurface& output;  ///< where frames are interpolated
+    /// The picture to show if no frame can be interpolated. It is from `history`, as late as such a frame.
+    VideoSurface& input;
     SurfaceRect area{};      ///< of the picture that is converted
     RateConversion rates{};  ///< which frame is due
 };
@@ -36,7 +37,7 @@ public:
     /// Takes the next output frame, and sets what is shown for it: an interpolated frame or a picture.
     virtual Status Filter(const FilterRequest& request, VideoSurface*& shown) = 0;
     virtual void Reset() = 0;                                     ///< begins another video
-    virtual uint32_t GetHistoryDepth(RateRatio ratio) const = 0;  ///< the delay of the output, in frames
+    virtual uint32_t GetHistoryDepth(RateRatio ratio) const = 0;  ///< delay of the output, in output frames
 
 protected:
     RateConverter(GpuDevice& device, const MotionEstimator::Kernels& kernels, bool comparesByKernels)

@@ -17,8 +17,8 @@ namespace {
 /// Times may differ by a twentieth of a picture's duration, as displays' clocks aren't exact.
 constexpr int64_t kToleranceDivisor = 20;
 
-/// Returns the phase after so many more output frames, which brought so many new pictures. A picture that
-/// comes early begins with phase 1; one that stays for longer, as in a pause, keeps its last phase.
+/// Returns the phase that follows `phase` after `frames` output frames, with which `pictures` new ones came.
+/// A picture that comes early begins with phase 1; one that stays for longer, as in a pause, keeps the last.
 uint32_t NextPhase(RateRatio ratio, uint32_t phase, int64_t frames, int64_t pictures) {
     for (; frames > 0; --frames) {
         const uint32_t next = phase % (ratio == RateRatio::FiveForTwo ? 5 : 2) + 1;
@@ -30,7 +30,8 @@ uint32_t NextPhase(RateRatio ratio, uint32_t phase, int64_t frames, int64_t pict
 
 }  // namespace
 
-/// Finds how many pictures playback has advanced, by the last list, and continues the phase if frames agree.
+/// Finds the present picture in the last call's list, and so by how many pictures playback has advanced. If
+/// as many output frames have passed as these pictures need, the phase continues; else playback has jumped.
 PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
                                     ptrdiff_t present, bool isKnown) {
     const int64_t frames = rates.ratio == RateRatio::FiveForTwo ? 5 : 2, step = number - number_,
@@ -78,7 +79,7 @@ RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
         const RateRatio found = lasts(1, 2)   ? RateRatio::TwoForOne
                                 : lasts(2, 5) ? RateRatio::FiveForTwo
                                               : RateRatio::None;
-        // Keeps the ratio for a few odd distances, as players may miss frames. Each wrong time makes two.
+        // Keeps the ratio for a few odd distances, as players may miss frames. A wrong time makes two.
         constexpr uint32_t kMostOdd = 4;
         const bool isOdd = ratio_ != RateRatio::None && found != ratio_ && step > 0 &&
                            step <= duration + duration / kToleranceDivisor;
