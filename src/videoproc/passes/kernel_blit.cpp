@@ -58,7 +58,9 @@ Status Draw(GpuDevice& device, const ShaderPass& pass, const HwSurface& target,
                     .constants = constants});
 }
 
-/// Draws a `PlaneFusion` with a shader that takes all frames, or only the first one.
+/// Draws one plane of a stabilised video, as a `PlaneFusion` describes it. A frame that is moved against the
+/// camera's shaking leaves gaps at the edges. One shader takes seven frames, and fills the gaps of the first
+/// from the others; newer GPUs have a shader that only takes the first.
 class FusionDraw {
 public:
     FusionDraw(const PlaneFusion& fusion, uint32_t frames)
@@ -67,7 +69,8 @@ public:
           isLuma_(IsLuma(*fusion.frames[0])),
           size_(PictureSize(*fusion.frames[0], fusion.area)) {}
 
-    /// Returns the constants 0 to 19. `gain` scales the transforms. `isCompared`: the original is drawn, too.
+    /// Returns the constants 0 to 19: two for each frame's transform, then sizes and edges. `gain` scales the
+    /// transforms. `isCompared`: the shader also draws the original, in the left half.
     Rows MakeConstants(float gain, bool isCompared) const {
         const SurfaceRect& area = fusion_.area;
         const auto width = static_cast<float>(size_.width), height = static_cast<float>(size_.height);
@@ -82,11 +85,12 @@ public:
         }
         const float marginX = fusion_.margins[0] * scale, marginY = fusion_.margins[1] * scale;
         const float barX = fusion_.bars[0] * scale, barY = fusion_.bars[1] * scale;
+        // The caller shows the original in the left half, so the right one has no black bar at its left edge.
         const bool lacksLeftBar = fusion_.isBesideOriginal && !isCompared;
         rows.push_back({width, height, area.left, area.top});  // constant 14
         rows.push_back(rows.back());                           // 15 is the same
         rows.push_back({black, black, black});
-        rows.push_back({1, (height - area.bottom) * scale});  // 17: the lines below the picture
+        rows.push_back({1, (height - area.bottom) * scale});  // 17: an unexplained 1; lines below the picture
         // 18: how far the pixels that may be shown lie from the frame's edges. The margins include the bars.
         rows.push_back({area.left + marginX - (lacksLeftBar ? fusion_.bars[0] : 0), area.top + marginY,
                         width + marginX - area.right, height + marginY - area.bottom});
@@ -128,7 +132,8 @@ private:
     const TextureSize size_;
 };
 
-/// Returns the kernel that fuses, or `None` to draw. Family 135 has kernels, but draws; it isn't known why.
+/// Returns the kernel for a `PlaneFusion`, or `None` if a shader has to draw it, as always on family 135:
+/// that has the kernels, too, and it isn't known why they aren't used.
 KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     const GpuVariant gpu = VariantOf(device);
     const KernelName kernel = isLuma ? KernelName::WarpLuma : KernelName::WarpChroma;
@@ -136,7 +141,7 @@ KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     return !isDrawn && KernelsOf(device).Find(kernel) ? kernel : KernelName::None;
 }
 
-/// Runs the kernel for this fusion. Like the shader of newer GPUs, it only takes the first frame.
+/// Draws a stabilised plane with a kernel. Like the shader of newer GPUs, it only takes the first frame.
 Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fusion) {
     constexpr uint32_t kGroup = 8;
     const HwSurface& frame = *fusion.frames[0];
@@ -153,14 +158,15 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
              std::array{transform.across[3], transform.down[3]},
              std::array{static_cast<float>(frame.width), static_cast<float>(frame.height)})
         .Image(fusion.weights, compute::ChannelOrder::RGBA, compute::ChannelType::Float)
-        .Set(area, SurfaceRect{area.left + x, area.top + y, area.right - x, area.bottom - y}, area.left)
+        .Set(area, SurfaceRect{area.left + x, area.top + y, area.right - x, area.bottom - y},
+             /*firstColumn=*/area.left)
         .Run({items(area.right - area.left), items(area.bottom - area.top), 1}, {kGroup, kGroup, 1});
 }
 
 }  // namespace
 
-/// Draws the plane. The shader's constants 0 to 6 are the transform, the picture's size (twice), the
-/// distances of what may be shown from the plane's edges, the colour outside, and the comparison.
+/// Draws a plane of a single frame, transformed. The shader's constants 0 to 6 are the transform, the size
+/// (twice), how far what may be shown lies from the plane's edges, the colour outside, and the comparison.
 Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
     const bool isLuma = IsLuma(warp.source);
     const TextureSize size = PictureSize(warp.source, warp.area);
@@ -182,6 +188,7 @@ Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
          {warp.comparison.weight, warp.comparison.zoom}});
 }
 
+/// Draws a stabilised plane, whose gaps at the edges are filled from other frames if the GPU can do that.
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
     const bool isLuma = IsLuma(*fusion.frames[0]);
     const KernelName kernel = byKernel ? FindFusingKernel(device, isLuma) : KernelName::None;
@@ -194,6 +201,7 @@ Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
     return draw.Run(device, takesOne ? fusesOne : fusesSeven, draw.MakeConstants(1, /*isCompared=*/false));
 }
 
+/// The same with the original picture in the left half, for which there are shaders of their own.
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
     const bool isLuma = IsLuma(*fusion.frames[0]);
     // A gain below 1 enlarges what lies between the bars.

@@ -40,8 +40,9 @@ struct PlaneWarp {
 };
 Status WarpPlane(GpuDevice& device, const PlaneWarp& warp);
 
-/// Draws a plane from seven frames of a video: each pixel comes from the first frame that covers it once all
-/// are transformed. Without a `PlaneComparison`, GPUs from family 130 on only use the first frame.
+/// Draws a plane from seven frames of a video. Moved against the camera's shaking, a frame leaves gaps at the
+/// edges, which the next frames fill: each pixel comes from the first one that covers it after its transform.
+/// Without a `PlaneComparison`, GPUs from family 130 on only use the first frame.
 struct PlaneFusion {
     static constexpr size_t kFrames = 7;
 
@@ -54,7 +55,7 @@ struct PlaneFusion {
     std::array<float, 2> bars{};     ///< width of the bar at the left and height of the upper one, in pixels
     std::array<float, 2> margins{};  ///< width and height of hidden noisy edges, in pixels of the picture
     const HwSurface& weights;        ///< of a filter with four taps, from `WriteWeights`
-    bool isBesideOriginal = false;   ///< only the right half is drawn: it has no bar at its left edge
+    bool isBesideOriginal = false;   ///< only draws the right half, which has no bar at its left
 };
 /// Runs a kernel if `byKernel` is set and the GPU has one that fuses, or else draws.
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel);

@@ -47,6 +47,7 @@ Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
 
 }  // namespace
 
+/// Whether GPU programs can use the plane itself: if it is tiled, only as a whole frame in its own elements.
 bool LinearPlanes::CanAddress(const HwSurface& plane, HwFormat format) {
     // A layout that the library has computed itself is known exactly, and needs no copy.
     if (plane.IsLinear() || plane.owner->Surface().HasOwnLayout()) return true;
@@ -102,6 +103,8 @@ LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
     return &copy;
 }
 
+/// Returns the plane itself if programs can address it, or else a linear copy. If there is a copy already,
+/// all programs get that, as it may have newer pixels.
 const HwSurface* LinearPlanes::Take(const HwSurface& plane, HwFormat format, ImageAccess access) {
     const bool canAddress = CanAddress(plane, format);
     if (canAddress && copies_.empty()) return &plane;
@@ -128,11 +131,13 @@ const HwSurface* LinearPlanes::Take(const HwSurface& plane, HwFormat format, Ima
     return &part;
 }
 
+/// The same for programs that take the plane as a buffer with its own pitch, which the copy gets, too.
 const HwSurface* LinearPlanes::TakeBuffer(const HwSurface& plane, ImageAccess access) {
     const HwSurface* const rows = Take(plane, HwFormat::None, access);
     return rows ? pitched_.TakeWithPitch(*rows, plane.pitch, access) : nullptr;
 }
 
+/// Copies what programs wrote back to the tiled planes, or fails if the host has lost commands since `Take`.
 Status LinearPlanes::WriteBack() {
     Status status = Status::Ok;
     pitched_.WriteBack();

@@ -98,6 +98,7 @@ Status WeaveBytes(const HwSurface& target, const HwSurface& source, const Surfac
 
 }  // namespace
 
+/// Converts UYVY to YUY2 or back, which have luma and chroma in the opposite order.
 Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from) {
     GpuDevice& device = target.owner->Surface().Device();
@@ -111,6 +112,7 @@ Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const Sur
     return WeaveBytes(target, source, to, {left + 1, left - 1}, from.top);  // each byte from its neighbour
 }
 
+/// Copies a column of pixel pairs with one pixel's luma for both, so that filters don't mix in the other.
 Status RepeatLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, PairedPixel luma) {
     GpuDevice& device = target.owner->Surface().Device();

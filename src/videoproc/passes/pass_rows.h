@@ -75,7 +75,7 @@ inline constexpr ShaderPass kExchangeBytes = CopyBytes({Y, X, W, Z});  // from U
 /// Copy pairs of pixels with the luma of the first one, or of the second one, for both.
 inline constexpr ShaderPass kFirstOfYuy2 = CopyBytes({X, Y, X, W}), kSecondOfYuy2 = CopyBytes({Z, Y, Z, W}),
                             kFirstOfUyvy = CopyBytes({X, Y, Z, Y}), kSecondOfUyvy = CopyBytes({X, W, Z, W});
-/// Copies alpha only. `isGrey`: the source has no alpha, so its first component is taken for it.
+/// Copies alpha only, component 8. `isGrey`: the source has no alpha, so its first component is taken for it.
 constexpr ShaderPass CopyAlpha(bool isGrey) {
     return {
         Shader::Copy, 0, Corner, {In(None, Nearest, isGrey ? ComponentSelects{X, X, X, X} : kAllComponents)},
@@ -102,7 +102,7 @@ inline constexpr ShaderPass kOverlayOnYuy2{Shader::OverlayOnYuy2,
                                            Centre,
                                            {kWord, In(R8G8B8A8, Linear, {Z, Y, W, X})},
                                            {kWordOut},
-                                           1,
+                                           1,  // `sourceImage`
                                            kYuy2Pixels};
 /// Three passes that do the same for UYVY, which has no shader of its own: that for planes draws luma, U and
 /// V in turn. It blends the first two bytes of an element, so for V, the third, red and blue are exchanged.
@@ -112,22 +112,22 @@ inline constexpr ShaderPass kOverlayOnUyvy[] = {
      Centre,
      {In(R8G8, Nearest), In(R8G8B8A8, Linear, {Zero, Z, Zero, W})},
      {kPairOut},
-     1,
-     {2}},
+     /*sourceImage=*/1,
+     /*pixels=*/{2}},  // luma
     {Shader::OverlayOnPlane,
      0,
      Centre,
      {kWord, In(R8G8B8A8, Linear, {Y, Zero, Zero, W})},
      {kWordOut},
-     1,
-     {0, 1}},
+     /*sourceImage=*/1,
+     /*pixels=*/{0, 1}},  // U, which belongs to the second pixel
     {Shader::OverlayOnPlane,
      0,
      Centre,
      {kWordBgr, In(R8G8B8A8, Linear, {X, Zero, Zero, W})},
      {kWordBgrOut},
-     1,
-     {0, 1}},
+     /*sourceImage=*/1,
+     /*pixels=*/{0, 1}},  // V
 };
 
 // Convert YUV to RGB, with the matrix in constants 0 to 2. Images: luma, chroma; or packed video as both.
@@ -195,11 +195,12 @@ inline constexpr ShaderPass kUyvyToLuma{
     Shader::Copy, 0, Centre, {In(R8G8, LinearIfScaled, {Y, Zero, Zero, Zero})}, {kByteOut}};
 inline constexpr ShaderPass kUyvyToChroma{
     Shader::Copy, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kUyvyChroma)}, {kPairOut}};
-/// Divides U and V of NV12 into the planes of YV12: V, then U. Elements of the targets hold four samples.
+/// Divides U and V of NV12 into the planes of YV12: V, then U. Elements of the targets hold four samples,
+/// each of which is a component with a bit of its own: 1, 2, 4 and 8.
 inline constexpr ShaderPass kDivideChroma{Shader::DivideChroma, 0, Centre,      {kBytePairs},
                                           {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
-inline constexpr ShaderPass kNv12ToYuy2{Shader::Nv12ToYuy2, 0, Centre,     {kFilteredPlane, kChroma},
-                                        {kWordOut},         0, kYuy2Pixels};
+inline constexpr ShaderPass kNv12ToYuy2{
+    Shader::Nv12ToYuy2, 0, Centre, {kFilteredPlane, kChroma}, {kWordOut}, /*sourceImage=*/0, kYuy2Pixels};
 
 // Scale by the weights in the second image: four taps or, for `Phases`, six taps for 64 positions.
 
@@ -213,7 +214,7 @@ inline constexpr ShaderPass kScaleChromaByPhases{
     Shader::ScaleChromaByPhases, 0, Corner, {kPlane, kWeights}, {kPairOut}};
 inline constexpr ShaderPass kSharpen{Shader::Sharpen, 0, Corner, {kPlane}, {kByteOut}};
 inline constexpr ShaderPass kSharpenToYuy2{
-    Shader::SharpenToYuy2, 0, Corner, {kPlane, In(R8G8, Linear)}, {kWordOut}, 0, kYuy2Pixels};
+    Shader::SharpenToYuy2, 0, Corner, {kPlane, In(R8G8, Linear)}, {kWordOut}, /*sourceImage=*/0, kYuy2Pixels};
 
 // Adjust brightness, contrast, hue and saturation. Chroma is bound twice, as hue changes U by V and V by U.
 
@@ -229,9 +230,10 @@ inline constexpr ShaderPass kAdjustWords{Shader::AdjustYuy2, 0, Corner, {kWord},
 constexpr ShaderPass RemapChroma(Shader shader) {
     const PassImage table = In(R8G8, Nearest, kTwice);  // U and V, for both chroma samples of a word
     if (shader == Shader::RemapChroma)
-        return {shader, pass_tag::kColorTable, Corner, {kWord, table}, {kWordOut}};
-    if (shader == Shader::TouchWhites) return {shader, 0, Corner, {kWord, kWord, table}, {kWordOut}};
-    return {shader, 0, Corner, {kWord, table, kWord}, {kWordOut}};
+        return {shader, pass_tag::kColorTable, Corner, {/*chroma=*/kWord, table}, {kWordOut}};
+    if (shader == Shader::TouchWhites)
+        return {shader, 0, Corner, {/*chroma=*/kWord, /*luma=*/kWord, table}, {kWordOut}};
+    return {shader, 0, Corner, {/*chroma=*/kWord, table, /*luma=*/kWord}, {kWordOut}};
 }
 
 // Deinterlace a field: the first target gets the lines that it lacks, the second one its own lines. The

@@ -38,6 +38,7 @@ SurfaceRect AlignToChroma(const VideoSurface& picture, const SurfaceRect& part) 
             std::fmin(std::ceil(part.bottom / down) * down, static_cast<float>(picture.GetHeight()))};
 }
 
+/// Returns where the first chroma sample lies, from the upper left corner of `part`, in pixels.
 std::array<float, 2> FirstChromaOffset(const VideoSurface& picture, const SurfaceRect& part) {
     const auto [across, down] = ChromaSubsampling(picture);
     const SurfaceRect aligned = AlignToChroma(picture, part);

@@ -157,6 +157,7 @@ SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwS
             edge(drawn.top, end.y, drawn.bottom, first.y, last.y)};
 }
 
+/// Returns the size up to the end of `from`, in elements: there the plane ends for filters.
 TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from) {
     const auto clip = [](float edge, float other, uint32_t size) {
         const float end = std::ceil(std::fmax(edge, other));
@@ -165,6 +166,7 @@ TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from) {
     return {clip(from.left, from.right, plane.width), clip(from.top, from.bottom, plane.height)};
 }
 
+/// The same for luma, in whole 2x2 pixels: shaders use the same relative positions for luma and chroma.
 TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from) {
     const auto [width, height] = SizeUpTo(luma, from);
     return {std::min(width + width % 2, luma.width), std::min(height + height % 2, luma.height)};
@@ -288,6 +290,7 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
     return Draw({target, source, to, from, options, SizeUpTo(source, from)});
 }
 
+/// Scales premultiplied RGB bilinearly by a kernel, which may read `whole` of the source around `from`.
 Status ScaleWithAlpha(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const SurfaceRect& whole) {
     return CopyByKernel(target.owner->Surface().Device(),
@@ -318,8 +321,9 @@ Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const Surf
         .Image(source, ChannelOrder::RGBx, size)
         .Image(source, ChannelOrder::RGBx, size)
         .Image(target, ChannelOrder::RGBA)
-        // The layers' alphas, by which each has the same weight; gamma of 1; the matrix; the first pixel.
-        .Set(1.0f, 1.0f / 2, 1.0f / 3, 1.0f, 0.0f, Row{0, 1}, Row{0, 0, 1}, Row{1}, 0, 0);
+        // The layers' alphas, by which each has the same weight; gamma; the matrix; the target's first pixel.
+        .Set(1.0f, 1.0f / 2, 1.0f / 3, /*gamma=*/1.0f, /*approxGamma=*/0.0f, Row{0, 1}, Row{0, 0, 1}, Row{1},
+             0, 0);
     for (const auto& [right, below] : {std::array{-x, 0.0f}, {0.0f, y}, {x, -y}})
         launch.Set((from.left + 0.5f + right) / width, (from.top + 0.5f + below) / height);
     for (int i = 0; i < 3; ++i) launch.Set(across / width, down / height);  // from pixel to pixel
@@ -327,6 +331,7 @@ Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const Surf
     return launch.Set(0, 1).Run(static_cast<uint64_t>(to.right), static_cast<uint64_t>(to.bottom));
 }
 
+/// Copies a plane that keeps its size but moves by a fraction of a pixel, for which it has to be filtered.
 Status MovePixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const TextureSize& size) {
     if (target.format != source.format) return Draw({target, source, to, from, {}, size});
@@ -337,6 +342,7 @@ Status MovePixels(const HwSurface& target, const HwSurface& source, const Surfac
                    {.targets = {&target}, .images = {&source}, .to = to, .from = from, .sizes = {size}});
 }
 
+/// Copies or scales one plane. `to` and `from` are in pixels of the pictures, not in elements of the planes.
 Status ScalePart(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, const BlitOptions& options) {
     return Draw({target, source, target.ScaleRectToSurface(to), PartToRead(target, to, source, from), options,

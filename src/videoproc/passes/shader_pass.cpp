@@ -25,7 +25,7 @@ HwFormat FormatOf(HwFormat wanted, const HwSurface& plane) {
     return wanted != HwFormat::None ? wanted : plane.format;
 }
 
-/// Returns `TextureBinding::filter`.
+/// Returns the number of the sampler's filter, for `TextureBinding::filter`.
 uint32_t FilterOf(Reading reading, bool isScaled) {
     constexpr uint32_t kNearest = 0, kLinear = 1, kTaps = 2;
     switch (reading) {
@@ -141,6 +141,8 @@ private:
     const PassImage& ImageOf(size_t index) const {
         return pass_.images[std::min(index, pass_.images.size() - 1)];
     }
+    /// Returns where an image ends for the shader if that is before its plane's end, as in pictures that are
+    /// cropped, so that filters don't read what follows. A width of 0 means all of the plane.
     TextureSize SizeOf(size_t index) const {
         return index < work_.sizes.size() ? work_.sizes[index] : TextureSize{};
     }
@@ -169,7 +171,9 @@ private:
 
 }  // namespace
 
-/// Subtracts the filter's shift: a cubic curve, fitted to it, that is 0 on texels and halfway between them.
+/// Returns where the sampler's four-tap filter has to sample to show what is at `position`, in texels.
+/// Between two texels, it shows what lies up to 0.08 texels nearer to the middle of both, which is visible in
+/// chroma that is moved, but not scaled. This subtracts that shift, a cubic curve.
 float PositionForTaps(float position) {
     const float part = position - std::floor(position);
     return position - 0.2f * kTapStrength * part * (1 - part) * (1 - 2 * part);
