@@ -18,8 +18,8 @@
 namespace mmd {
 namespace {
 
-/// Appends the duration of the last submission to a file, if a setting wants it, for tools that compare
-/// programs.
+/// Appends the GPU time of the job's last command sequence to a file, for tools that compare programs. Only
+/// with the setting SubmitOnDraw, which has each sequence submitted and measured on its own.
 void WriteTime(const GpuDevice& device) {
     if (SettingsOf(device).GetValue(Setting::SubmitOnDraw) != 1) return;
     auto file = platform::File::Open(
@@ -31,8 +31,9 @@ void WriteTime(const GpuDevice& device) {
     file->Write(std::as_bytes(std::span(text.data(), std::strlen(text.data()))));
 }
 
-/// Returns how many bytes of the tool's words the job gets: whole words, except for jobs that take less than
-/// one.
+/// Returns how many bytes of the tool's words the job gets. If the tool doesn't say how many it has, these
+/// are as many as the job needs; else all, without an incomplete word at the end. Some jobs use only the
+/// first bytes of a single word (`least`, 0 for others): these also take an incomplete one.
 size_t CountBytes(uint32_t job, size_t surfaces, const ShaderTestWords& words) {
     if (!words.data) return 0;
     const size_t least = ShortBlockBytes(job);

@@ -141,7 +141,8 @@ void Answer(const DecodeCaps& caps, DxxOutputFormatQuery& query) {
 }
 
 void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
-    // The engine's ability bits, and Direct3D's flags. Only the first is used; none has a known meaning.
+    // Direct3D's flag (`host`) for bits in the first number of the codec's record (`known`): either of two
+    // bits can set the flag. No codec has other bits than 0x1 today. What the bits mean isn't known.
     struct Bit {
         uint32_t known;
         uint32_t host;

@@ -165,7 +165,8 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     return kOk;
 }
 
-/// Hands the application's further buffers to the session, then begins the picture.
+/// Begins a picture for which the application provides up to four buffers of its own for the engine's use,
+/// besides those with the stream's data. Entries without a surface are buffers that it doesn't provide.
 uint32_t DxxDecoder::BeginFrame(const DxxFrameWithBuffers& frame) {
     if (!decoder_) return kFailed;
     DecodeSession& session = decoder_->Session();

@@ -5,7 +5,8 @@ namespace {
 
 using Names = DxxEngines::Names;
 
-/// Type and id of each `EngineKind` if the GPU lists no special engine for it.
+/// The host's two numbers for each `EngineKind` if the GPU lists no special engine for it: the type, for
+/// contexts and fences, and the id, for the kernel-mode driver.
 constexpr std::array<Names, kEngineKindCount> kUsual{{
     {7, 0},   {38, 49}, {0, 4},    // Graphics, Decode, Plain2
     {3, 8},   {5, 9},   {5, 9},    // Plain3, FirstEncode, FastFirstEncode
@@ -18,11 +19,12 @@ constexpr std::array<Names, kEngineKindCount> kUsual{{
     {31, 45}, {31, 0},             // SecondOtherNewEncode, ThirdOtherNewEncode
 }};
 
-/// If the GPU lists the host's `engine`, it serves `kind` under these names.
+/// If the GPU's list of engines has the number `engine`, the host knows `kind` by the numbers in `names`. Of
+/// several engines for one kind, the last one in the GPU's list counts.
 struct Rule {
     uint8_t engine;
     EngineKind kind;
-    Names names;  ///< type, id
+    Names names;  ///< type and id, as in `kUsual`
 };
 constexpr Rule kRules[] = {
     {3, EngineKind::Decode, {2, 3}},

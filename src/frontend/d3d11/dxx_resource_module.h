@@ -15,7 +15,7 @@ DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t r
 class DxxResourceModule final : public ResourceModule {
 public:
     /// Flag of a `SurfaceRequest`: bytes that only the GPU uses may be in several pieces of memory
-    /// (`MappedMemory`), if larger than what the host allocates at once. Nothing in the library needs that.
+    /// (`MappedMemory`), if the setting EnableDynamicMapping allows it. Only tests set this flag so far.
     static constexpr uint32_t kMayBeInPieces = 0x80000000;
 
     explicit DxxResourceModule(DxxDevice& device) : device_(device) {}

@@ -41,7 +41,7 @@ public:
     ~Job() { Close(); }
 
     Status Open() {
-        // How much of the engine's highest clocks jobs need.
+        // The clocks that jobs need, as one of the driver's levels from 0 to 4.
         constexpr uint32_t kDemand = 3;
         const auto& config = device_.Get<first::Config>();
         Status status = config.submitsNothing ? Status::Ok : stream_.Open(kDemand, config.power);

@@ -365,6 +365,8 @@ void FillProcessorEntries(DxxFunctionTable& table) {
     table.CreateProcessorOutputView = CreateView<DxxProcessorOutputViewArguments>;
     table.DestroyProcessorOutputView = Destroy<ProcessorView>;
 
+    // Hosts may call these entries, which do nothing. Those with a number are named by their offset in the
+    // table, in bytes, as their purpose isn't known.
     table.IgnoredPalette = Ignore;
     table.IgnoredAspectRatio = Ignore;
     table.Ignored656 = Ignore;

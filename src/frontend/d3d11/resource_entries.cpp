@@ -139,10 +139,11 @@ uint32_t SetSliceLayout(DxxDevice*, const DxxSliceLayout* record) {
     return slice ? From(slice->SetLayout(*layout), kFailed) : kFailed;
 }
 
-/// What locks return if the host has to do it itself.
+/// Result of `LockResource` and `UnlockResource` if the host has to lock or unlock the surface itself.
 constexpr uint32_t kNotLocked = 1;
 
-/// Keeps a decoded picture in GPU memory while graphics copies it for the CPU, or back. Hosts lock others.
+/// Keeps a decoded picture in GPU memory while graphics copies it for the CPU, or back. Does nothing for
+/// other surfaces, which need no copy.
 class CpuCopyWork {
 public:
     explicit CpuCopyWork(DxxVideoSurface& surface)
@@ -155,6 +156,7 @@ private:
     const ResidentWhile resident_;
 };
 
+/// Locks a surface that the CPU can only access through a copy. The host locks all others itself.
 uint32_t LockResource(DxxDevice* device, const DxxLockArguments* record, DxxLockedMemory* memory) try {
     if (!device || !record) return kFailed;
     const AdaptedInput arguments(*record);

@@ -5,8 +5,8 @@
 
 namespace mmd {
 
-/// The private device of programs that choose which video features run, or ask for them
-/// (mmd/capability_provider.h).
+/// Takes commands of programs that choose which video features run, or ask for them
+/// (mmd/capability_provider.h). They reach it as a video device with the library's own GUID `kGuid`.
 class CapsProviderCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCapabilityProvider;

@@ -5,8 +5,8 @@
 
 namespace mmd {
 
-/// The private device of programs that ask which video features would run on a computer that they describe
-/// (mmd/system_description.h).
+/// Takes commands of programs that ask which video features would run on a computer that they describe
+/// (mmd/system_description.h). They reach it as a video device with the library's own GUID `kGuid`.
 class CapsReportCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCapabilityReport;

@@ -183,7 +183,9 @@ HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
             .description = &description};
 }
 
-/// Sends an escape about the plane to the driver. False if it fails. What `flag` tells the host isn't known.
+/// Sends a request about the plane to the kernel-mode driver, through the host. Returns false if it fails.
+/// The host also gets `flag`, which is set for all requests but the flips of most modes. Its meaning isn't
+/// known.
 bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
                         bool flag) {
     return device_.Escape(code, request, std::as_writable_bytes(std::span(&answer, 1)), {.flag = flag}) == 0;
@@ -201,6 +203,8 @@ DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
                                        .info = MakeInfo(*surface, description)};
         if (record.info.allocation == 0 || !CallHost(Host().HostCreateOverlay, device_, record))
             return Answer::Failed;
+        // The host now knows the picture's format and size, so its next flip needn't mark them as changed.
+        // Flips by the driver have no such marks.
         state_.changes &= ~uint32_t{OverlayState::kPicture};
         hostOverlay_ = record.overlay;
     } else {

@@ -101,6 +101,7 @@ private:
     void WriteFlipData(const HwSurface& plane);
     void WriteFlipMarker(const HwSurface& plane);
     Answer FlipByDriver(size_t buffer, const OverlayPresentation& presentation);
+    /// Sends a request to the driver. What `flag` tells the host, which forwards it, isn't known.
     bool Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer, bool flag = true);
 
     /// Colours of the last flip that the driver has accepted; it needs a flag when they change.
@@ -117,7 +118,7 @@ private:
     bool isHdr_ = false;
     uint32_t uses_ = 0;       ///< `Create`s without a `Release`
     uint32_t abilities_ = 0;  ///< bits of `OverlayAbilitiesRecord::Ability`
-    OverlayState state_;
+    OverlayState state_;      ///< place, keys, format and size, and which of them the last flip hadn't yet
     bool isShown_ = false;
     bool isLeft_ = false;       ///< given up, but the display has refused to hide it
     bool isMoveDue_ = false;    ///< the display has refused the last move, which is repeated with each flip

@@ -173,6 +173,8 @@ void Dx9GpuContext::Commit() {
     commit(device_.HostDevice(), context_, pending_);
     committed_ += pending_;
     pending_ = 0;
+    // `ReleaseBuffer` has the host run these commands. For graphics, the host is asked a second time later,
+    // as it may have ignored the first request.
     hasCommitted_ = kind_ == EngineKind::Graphics;
 }
 

@@ -16,7 +16,8 @@ uint32_t EncoderCommand::Create(const HostExtensionRequest& request) {
     return encoder_ ? kOk : kFailed;
 }
 
-/// Passes the blit's command to the encoder, with the surfaces of all samples but the first.
+/// Passes the blit's command to the encoder, with the surfaces that the command is about: those of all
+/// samples but the first, which is the host's own.
 uint32_t EncoderCommand::Execute(const HostExtensionBlit& blit) {
     const ClientRecord command(blit.data);
     if (!command) return kFailed;

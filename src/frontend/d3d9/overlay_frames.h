@@ -16,8 +16,8 @@ namespace mmd {
 /// Notices when pictures of an overlay have followed each other fast for a while.
 class OverlayPace {
 public:
-    /// Called with each picture; `now` is in milliseconds. Returns true from the sixth picture in a row that
-    /// came quickly.
+    /// Called with each picture; `now` is in milliseconds. Returns true from the sixth picture in a row on
+    /// that came within 22 ms of the one before, on average. `OverlayFrames::Smooth` then blends pictures.
     bool IsFast(uint32_t now);
     /// Counts pictures anew.
     void Restart() { count_ = 0; }
@@ -25,7 +25,7 @@ public:
 private:
     std::optional<uint32_t> last_;  ///< time of the last picture
     uint32_t interval_ = 0;         ///< milliseconds between pictures, on average
-    uint32_t count_ = 0;            ///< of fast ones
+    uint32_t count_ = 0;            ///< how many pictures in a row were fast
 };
 
 /// Processes an overlay's pictures before they are shown: deinterlaces those that come as fields, and blends

@@ -31,6 +31,7 @@ void OverlayMirror::Begin(const VideoSurface& picture) {
 
 void OverlayMirror::Show(VideoSurface& picture) {
     const bool isWanted = PanelOf(device_).GetUserChoices().mirrorsOverlays;
+    // `isLeft_`: the driver has refused to hide the underlay. `Hide` tries again, and clears it on success.
     if (!isWanted || isLeft_) Hide();
     if (!isWanted || isLeft_) return;
     if (!underlay_ && CreateUnderlay() != Status::Ok) return;

@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// The private device of tools that run single jobs of video processing (mmd/video_jobs.h).
+/// Takes commands of tools that run single jobs of video processing (mmd/video_jobs.h). They reach it as a
+/// video device with the library's own GUID `kGuid`.
 class ShaderTestCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kShaderTests;

@@ -6,8 +6,8 @@
 
 namespace mmd {
 
-/// The private device of applications that stabilise videos themselves: searches for motion, scales, and
-/// converts frame rates (mmd/steadying_records.h).
+/// Searches for motion, scales, and converts frame rates for applications that stabilise videos themselves
+/// (mmd/steadying_records.h). They reach it as a video device with the library's own GUID `kGuid`.
 class StabilizationCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kStabilization;

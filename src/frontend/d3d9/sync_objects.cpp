@@ -66,7 +66,8 @@ void SyncObjects::BeginAccess(SyncSide side, HostHandle context) {
     const bool isGraphics = side == SyncSide::Graphics;
     HostSyncObject& own = isGraphics ? *graphics_ : *videoEngines_;
     HostSyncObject& others = isGraphics ? *videoEngines_ : *graphics_;
-    // Wait for the other side's last access; if it had none, for this side's own.
+    // Wait for the other side's last access. If none is pending, wait for the last one of this side: all
+    // video engines are one side, and another of them may have used the surface.
     if (!others.WaitForUse(context)) own.WaitForUse(context);
 }
 
