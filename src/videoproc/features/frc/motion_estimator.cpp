@@ -40,8 +40,7 @@ struct FieldSize {
           pitch(vectors.GetPitchInFormat(HwFormat::R32)) {}
 };
 
-/// The blocks that cover an area of the picture, and `margin` pixels left of and above it. No area: all
-/// blocks.
+/// The blocks that cover `area` (null: all blocks) and `margin` pixels left of and above it.
 struct BlockRange {
     uint32_t left = 0, top = 0, right, bottom;
 

@@ -87,8 +87,7 @@ Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurfa
                         uint32_t levels);
 
 /// Finds on the GPU how the blocks of a video's last two pictures move. It searches them in several sizes,
-/// the levels, from the smallest picture up to level 0, the full size: each begins at the vectors of the
-/// last.
+/// the levels, from the smallest up to the full size (0). Each level begins at the vectors of the one before.
 class MotionEstimator {
 public:
     /// `kBack`: from the newest picture to the one before, which kernels call forward. `kAhead`: the reverse.

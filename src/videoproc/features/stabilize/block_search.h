@@ -9,7 +9,9 @@
 
 namespace mmd {
 
-// Runs the shaders that search a picture's blocks in the one before. Records: `programs/block_search.h`.
+// Runs the shaders that search a picture's blocks in the picture before. Their records tell the size in which
+// both are compared (`SearchLevel`), where a block's search begins (`BlockPredictor`) and what it has found
+// (`BlockVector`).
 
 struct SearchPlanes {
     const HwSurface& vectors;     ///< gets a `BlockVector` for each block

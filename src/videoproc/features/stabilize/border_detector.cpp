@@ -19,7 +19,7 @@
 namespace mmd {
 namespace {
 
-/// Returns how many lines after this one the picture begins, 0 to 2; 3 for unknown marks, -1 without one.
+/// Returns how many lines after this one the picture begins, 0 to 2; 3 for unknown marks, -1 for no mark.
 int32_t LinesToPicture(uint8_t mark) { return mark == 0 ? -1 : std::min(std::countr_zero(mark), 3); }
 
 }  // namespace
@@ -70,8 +70,9 @@ void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& s
     hasStarted_ = true;
 }
 
-/// Averages the edges over some pictures, and takes the widest bar of a longer time, moved towards that by 1
-/// %. Makes opposite bars equal. `hasBars` becomes false if they leave less than 70 % of the picture.
+/// Steadies the edges: averages them over the last pictures, and takes the widest bar among the last
+/// averages, less 1 % of its distance to the newest one. Then makes opposite bars equal. `hasBars` becomes
+/// false if they leave less than 70 % of the picture.
 void BarKeeper::SmoothEdges(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
                             const FeatureSettings& settings) {
     constexpr float kLeastActive = 0.7f;
@@ -104,7 +105,8 @@ void BarKeeper::SmoothEdges(ActiveArea& area, bool& hasBars, std::array<int32_t,
         hasBars = false;
 }
 
-/// Only bright pictures change the confidence in bars, which begin at a higher one than they end.
+/// Updates the confidence that there are bars, only by bright pictures, as dark scenes look like bars. It has
+/// to be higher for bars to begin (0.8) than for them to stay (0.5).
 void BarKeeper::Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
                     const FeatureSettings& settings) {
     constexpr std::array kRatios{1.3333334f, 1.7777778f, 1.85f, 2.3333333f};  // 4:3, 16:9, cinema and 21:9

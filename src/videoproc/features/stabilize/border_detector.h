@@ -32,7 +32,8 @@ struct BarEdges {
 /// Finds the edges by what `MarkLines` writes, a byte for each line.
 BarEdges FindBarEdges(std::span<const uint8_t> marks);
 
-// These measure 8 rows, 16 columns or 16 marks at once. A rest would write into the next list, so it is left.
+// Their shaders take 8 rows, 16 columns or 16 marks at once. If fewer are left at the end, they are left out,
+// as the shader would write past the end of the list, into the next one.
 
 /// Measures the luma of each row, into four lists: means, variances, sums of squares and sums.
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma);
@@ -68,7 +69,8 @@ private:
 /// aspect ratio between them. Dark scenes look like bars, but don't last.
 class BarKeeper {
 public:
-    /// Replaces the area found in the next picture, and `hasBars`, by what holds. `brightness` is mean luma.
+    /// Takes the `area` and `hasBars` that were found in the next picture, and replaces both by what is sure.
+    /// `brightness` is its mean luma.
     void Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
              const FeatureSettings& settings);
     void Restart() { *this = {}; }
@@ -101,7 +103,8 @@ public:
           rowMarks_(device, kMostHeight, HeapType::Upload),
           columnMarks_(device, kMostWidth, HeapType::Upload) {}
 
-    /// Measures this picture, and judges by the last one. `keepsBars`: only bars count that stay.
+    /// Starts measuring this picture, and takes the results of the last. `keepsBars`: only lasting bars
+    /// count.
     Status Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars);
 
     bool HasBars() const { return hasBars_; }      ///< on both sides

@@ -306,7 +306,8 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
     return result;
 }
 
-/// Limits how far a frame moves from `raw`: to where near frames were, which can fill the gap, plus the zoom.
+/// Limits how far a frame is moved from its real position, `raw`: only to where the camera was in the frames
+/// around it, as these can fill the gap at the edge, and by what the zoom hides.
 float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size_t channel,
                                  const Window& window, size_t output) const {
     if (!settings_.limitsCorrection) return wanted;
@@ -344,7 +345,7 @@ void CameraPathEstimator::AdaptStrength(float& strength, bool isPresent, bool ri
         strength = std::max(strength - settings_.strengthDown, -settings_.overshoot);
 }
 
-/// Returns how far stabilisation has faded out, 0 to 1. It does so while there are black bars.
+/// Returns how far stabilisation has faded out, 0 to 1: step by step while there are black bars, then back.
 float CameraPathEstimator::Fade(bool hasBorders) {
     const uint32_t most = std::max(settings_.fadeFrames, 1u);
     uint32_t& fade = frames_[0].fade;
@@ -368,7 +369,8 @@ size_t CameraPathEstimator::FindHeaviestPath(size_t paths, size_t output) const 
     return found;
 }
 
-/// Smooths the path with the index `main`. Frames move no farther than all paths with enough blocks agree on.
+/// Smooths the path with the index `main`. With several paths, frames are moved by the least that any path
+/// with enough blocks needs, and not at all if some need the opposite direction.
 CameraPathEstimator::Smoothed CameraPathEstimator::SmoothTogether(size_t paths, size_t main, size_t channel,
                                                                   size_t output) {
     float least = INFINITY, greatest = -INFINITY;

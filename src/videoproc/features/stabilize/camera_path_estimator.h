@@ -24,7 +24,7 @@ struct SearchedFrame {
     uint32_t change = 0;                 ///< as `ChangeMeter::Level` returns it
 };
 
-/// Finds a camera's path from its video's blocks, smooths it, and computes on the CPU how to move each frame.
+/// Finds a camera's path by how a video's blocks move, smooths it, and computes how to move each frame there.
 class CameraPathEstimator {
 public:
     /// Takes the next frame, and writes the corrections into `record`, whose borders the caller has set.

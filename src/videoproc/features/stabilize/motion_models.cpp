@@ -187,7 +187,8 @@ Similarities SeedModels(std::span<const BlockMatch> blocks, uint32_t count, floa
     return models;
 }
 
-/// Returns how many near blocks each model had in the last picture, limited so that own motion counts more.
+/// Returns for each model how many of the blocks around this one it had in the last picture, by their
+/// weights. The sum is limited, so that a block's own motion counts more.
 std::array<float, kMostModels> FindPriors(const BlockMatch& block, std::span<const BlockMatch> before,
                                           const ModelSettings& settings) {
     constexpr float kMost = 0.5f;

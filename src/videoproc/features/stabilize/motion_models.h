@@ -25,10 +25,10 @@ struct BlockMatch {
 
 /// How the vectors of a search become weighted blocks. A match's cost is the difference of both blocks.
 struct MatchOptions {
-    float leastSpan = 8196;    ///< between a block's costs; flat blocks have less, and get a lower weight
+    float leastSpan = 8196;    ///< least range of costs that weights are relative to: flat blocks weigh less
     float doubtfulWeight = 0;  ///< the most for blocks that don't move with the others, if `capsDoubtful`
     bool capsDoubtful = true;
-    bool flattensCosts = false;      ///< the lowest and the highest costs hardly differ
+    bool flattensCosts = false;      ///< squeezes the lowest and the highest costs
     std::array<float, 2> margins{};  ///< pixels at the edges whose blocks don't count, if `hasMargins`
     bool hasMargins = false;
 };
@@ -53,6 +53,7 @@ struct MotionModel {
 inline constexpr size_t kMostModels = 4;
 using MotionModels = std::array<MotionModel, kMostModels>;
 
+/// How blocks are grouped, and a `MotionModel` is fitted to each group.
 struct ModelSettings {
     uint32_t count = 2;            ///< of models
     float errorLimit = 4;          ///< pixels by which a model may miss a block

@@ -22,9 +22,10 @@ struct RefinementSettings {
     View view{};
 };
 
-/// Interpolates luma half a pixel to the right, and below into the second half of a target twice as high.
+/// Writes two pictures into `target`, which is twice as high as `luma`: luma interpolated half a pixel to the
+/// right, and below that luma interpolated half a pixel down.
 Status MakeHalfPixels(GpuDevice& device, const HwSurface& target, const HwSurface& luma);
-/// Interpolates luma half a pixel to the right and below, from the result of `MakeHalfPixels`.
+/// Interpolates luma half a pixel to the right and down at once, from the result of `MakeHalfPixels`.
 Status MakeDiagonalPixels(GpuDevice& device, const HwSurface& target, const HwSurface& halves);
 struct HalfPixelPlanes {
     const HwSurface& vectors;   ///< a `BlockVector` for each block, which is refined in place

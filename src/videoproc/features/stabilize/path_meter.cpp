@@ -40,8 +40,9 @@ private:
 };
 
 /// Shows separate parts. From the right: strength, fading, blocks without a model, then those of each model.
-/// `code` has 4 bits for each of the first two, then 3 and a mark for the first model, the second (if
-/// strong), and no model (if too many). `flags`: 1: the path has a gap, 2: the camera is still.
+/// `code` has, from the lowest bit: strength and fading (4 bits each); for the first and the second model a
+/// share of the blocks (3) and whether it is strong (1); the share without a model (3), and whether that is
+/// too large (1). `flags`: 1: the path has a gap, 2: the camera is still.
 Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     Bars bars;
     bars.AddPanel(kBarDistance * models + 24);  // three bars, one for each model, and the edges

@@ -38,7 +38,7 @@ struct PathSettings {
     // The smooth path.
     std::array<uint32_t, 4> windows{8, 16, 16, 16};  ///< frames after which a position counts little
     uint32_t degree = 2;                             ///< of the polynomial, 0 to 2
-    float fitErrorLimit = 0.05f;                     ///< positions that it misses by more are removed
+    float fitErrorLimit = 0.05f;                     ///< positions that the fit misses by more are removed
     float keptShare = 1;       ///< the part of all weights that has to stay; 1: the path is fitted only once
     uint32_t fitRounds = 813;  ///< the most positions that are removed; paths have only 256
     bool usesWeights = true;   ///< positions count by the weight of their blocks
@@ -56,7 +56,7 @@ struct PathSettings {
     bool reportsShake = false;               ///< judges whether the camera shakes, by the next three
     float shakeSmoothing = 0.1f;             ///< of the moving average
     float shakeLeak = 0.5f;                  ///< what is left of a change with the next frame
-    std::array<float, 2> shakeRange{1, 12};  ///< ratios between which it shakes
+    std::array<float, 2> shakeRange{1, 12};  ///< ratios of slow to fast deviations for which it shakes
     bool writesCodes = false;                ///< writes what `DrawPathMeter` shows
 };
 

@@ -60,7 +60,9 @@ struct PredictorInput {
     const programs::SearchLevel* smaller = nullptr;  ///< the next smaller level; null for the coarsest one
     std::span<const BlockMatch> blocks{};            ///< what was found in that
     Similarity model{};                              ///< for `PredictorSource::Model`
-    float nearness = 2;  ///< for `Frequent`: squared reach in widths, times the blocks of the shorter side
+    /// For `Frequent`: blocks count whose squared distance, in picture widths, is less than this divided by
+    /// the number of blocks along the shorter side.
+    float nearness = 2;
 };
 /// Makes the predictors for all blocks of a level, on the CPU.
 PooledVector<programs::BlockPredictor> PredictBlocks(const programs::SearchLevel& level,

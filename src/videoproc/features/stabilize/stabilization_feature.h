@@ -67,9 +67,11 @@ private:
         OwnedSurface picture;     ///< the picture in this size; `KeepPictures` swaps it with `before`
         OwnedSurface before;      ///< the picture before
         bool hasBefore = false;   ///< `before` is valid
-        OwnedSurface parameters;  ///< the `SearchLevel`
-        OwnedSurface predictors;
-        std::array<OwnedSurface, 2> vectors;  ///< by turns if the CPU reads late, else only the first
+        OwnedSurface parameters;  ///< the level's size and blocks (`SearchLevel`), for shaders
+        OwnedSurface predictors;  ///< where the search for each block begins
+        /// The motion that was found for each block. Only the finest level uses both, by turns, if the CPU
+        /// reads late: it reads those of the last picture while the GPU writes the new ones.
+        std::array<OwnedSurface, 2> vectors;
     };
 
     Status Prepare(const LevelSettings& settings, const StabilizerSettings& wanted, bool isProtected);

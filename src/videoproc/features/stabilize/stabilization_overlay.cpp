@@ -20,7 +20,7 @@
 namespace mmd {
 namespace {
 
-/// A correction as `PlaneWarp` takes it.
+/// Returns a correction as the matrix that the passes for moving planes take.
 PlaneTransform TransformOf(const FrameCorrection& correction) {
     return {{correction.xx, correction.xy, 0, correction.x}, {correction.yx, correction.yy, 0, correction.y}};
 }
@@ -180,7 +180,8 @@ Status StabilizationOverlay::DrawFrames(VideoSurface& target, const Frames& fram
     return status;
 }
 
-/// Draws a part like a whole picture, around its own centre, and without what is outside, as for another eye.
+/// Stabilises a part like a whole picture: rotates it around its own centre, and fills gaps without pixels
+/// from outside, which may be the picture for the other eye.
 Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& part, Frames frames,
                                       StabilizationFrameRecord record, const SteadySettings& settings) {
     const SurfaceRect whole = WholeRect(target);

@@ -19,7 +19,7 @@ struct SteadySettings {
     /// 3 and 4 fill gaps at the edges from other frames, 0 to 2 and 5 only draw one frame. What is left is
     /// filled with the background (0), black (4), mirrored pixels (2, 3) or repeated edge pixels (1, 5).
     uint32_t mode = 3;
-    bool usesLag = true;            ///< takes `StabilizationFrameRecord::lag` into account
+    bool usesLag = true;            ///< skips frames newer than the last searched one (`lag`)
     bool byKernel = false;          ///< prefers kernels to shaders
     bool isBesideOriginal = false;  ///< only the right half is drawn; the left one shows the original
     PlaneComparison comparison{};   ///< shows the original in the left half, zoomed alike
