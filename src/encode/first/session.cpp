@@ -438,7 +438,9 @@ Status Session::Postpone(EncodeParams params) {
 }
 
 /// Checks and merges the changed parameters, and sends them to the engine with all others that are due. The
-/// GOP manager gets its part once the engine has accepted them.
+/// GOP manager gets its part once the engine has accepted them. `params_` is what the application has set,
+/// `sentParams_` what the engine has got, and `signaledParams_` what the last IDR picture's headers say.
+/// `sent_` remembers which groups of parameters are due.
 Status Session::SetParams(EncodeParams params) {
     if (!gop_) return Status::Failed;
     if (const Status status = RecoverFromLoss(); status != Status::Ok) return status;
@@ -546,7 +548,7 @@ bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
     const bool knowsTiling =
         IsPlainRgb(surface.GetFormat()) && first && first->GetHostTileMode() != kNoTileMode;
     if (!knowsTiling && !IsLaidOutForEngines(surface)) return true;
-    if (!config_.copiesInput) return false;
+    if (!config_.copiesInput) return false;  // the user's choice: the engine reads it, aligned or not
     if (config_.copiesAllInput || request_.field || !mayKeepInput) return true;
     const bool isAligned =
         config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&

@@ -215,8 +215,9 @@ void DisplayEngine::TakeReports() {
         if (report.fault != 0) TracePoint(TraceCategory::Encoding);
         const bool hasOutput = report.hasFirst != 0 || report.hasSecond != 0;
         if (hasOutput) pictures_.push_back(nextReport_);
-        // A report without output is about settings, or about sound while there is none. It counts as a
-        // picture in streams without video, or if all pending tasks are pictures.
+        // A report without output is about settings, or about a picture's sound while there is none. The
+        // latter also shows that the engine codes pictures, which ends a row of losses. It is about a picture
+        // if all tasks without a report are pictures. In streams without video, each report counts as such.
         const bool isSilent = report.fault == 0 && (!hasVideo || unreportedTasks_ <= unreportedPictures_);
         if (hasOutput || isSilent) {
             unreportedPictures_ -= std::min(unreportedPictures_, 1u);

@@ -182,8 +182,8 @@ bool PacketBuilder::WriteStart(const TaskBlocks& blocks) {
                              kScratchSlot,
                              kStreamSlot,
                              kLayerKindSlot,
-                             4,  // no session has these two
-                             5,
+                             4,  // the engine also knows these two parameters, but no session has them, and
+                             5,  // `AddBlocks` leaves out what a task doesn't have
                              kMultiplexSlot};
     constexpr uint8_t kLast[] = {kSessionWordSlot};
     return AddBlocks(blocks, slots) &&

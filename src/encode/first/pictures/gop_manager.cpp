@@ -426,9 +426,11 @@ bool GopManager::SelectReferences(PictureRecord& record, References& references)
             references.isLatest = references.list0 == state_.lastShortTerm;
             return references.list0 != kNone;
         case PictureType::B:
-            // Only other B frames between the same anchors can refer to it. A field replaces just one field
-            // of an older frame, so decoders need a spare frame for a moment. They have none while they drop
-            // references on their own, that is with at most one B frame.
+            // It becomes a reference if there are other B frames between the same anchors, as only these can
+            // refer to it. B fields are only references with two or more B frames: pictures then say which
+            // reference decoders drop. With fewer, decoders drop the oldest frame on their own once they are
+            // full. They then lack space for a new frame's first field, which replaces only half of an old
+            // one.
             record.isReference = state_.batch > fieldFactor_ && config_.bReferences &&
                                  (!session_.field || config_.bFrames > fieldFactor_);
             references.list0 = state_.past[parity];

@@ -34,8 +34,8 @@ struct PictureRequest {
     std::optional<uint16_t> longTermMask;
     /// Index under which the picture becomes a long-term reference.
     std::optional<uint32_t> longTermIndex;
-    /// Three switches for the engine: it uses one of its two pipes only, leaves no macroblocks to other
-    /// hardware, and has the references in protected memory.
+    /// Three switches for the engine, by index. 0: it uses only one of its two pipes; 1: it leaves no
+    /// macroblocks to other hardware (offloading); 2: the references are in protected memory.
     std::array<bool, 3> referenceUse{};
     /// The picture is coded at once and on its own: it refers to surfaces that the application sends with it,
     /// and no other picture refers to it.

@@ -69,6 +69,7 @@ void Config::ApplySettings(const Settings& settings) {
         OverrideBy(settings, kModes[mode], isOn);
         modes = (modes & ~(1u << mode)) | uint32_t{isOn} << mode;
     }
+    // Without the user's choice, the value is -1, which is more than 2 here.
     if (const uint32_t forced = settings.GetValue(Setting::QorForceNumInstances); forced <= 2) {
         instances = forced;
     }
@@ -84,7 +85,7 @@ void Config::ApplySettings(const Settings& settings) {
     OverrideBy(settings, Setting::QorEnableIBPlayback, playsRecordings);
     if (!playsRecordings) OverrideBy(settings, Setting::QorEnableIBDumping, makesRecordings);
     OverrideBy(settings, Setting::QorTossPoints, tossPoints);
-    power.isManaged = !settings.IsOn(Setting::QorDisableWattlane);
+    power.isManaged = !settings.IsOn(Setting::QorDisableWattlane);  // whether clocks are requested by load
     OverrideBy(settings, Setting::QorDEMEnforceHRD, enforcesHrd);
     OverrideBy(settings, Setting::QorEnableYUVCopy, copiesInput);
     OverrideBy(settings, Setting::QorEnableContextBasedPowerManagement, power.perEngine);

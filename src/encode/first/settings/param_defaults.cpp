@@ -70,7 +70,8 @@ bool EncodeParams::SplitFrameRate(const ParamContext& context, uint32_t layer) {
     return true;
 }
 
-/// Sets what the engine expects for its motion search. What most of the values mean isn't known.
+/// Sets what the engine expects for its motion search. Words 6 to 9 are ranges in which it searches; what the
+/// others mean isn't known.
 void EncodeParams::SetSearchDefaults(const ParamContext& context) {
     const bool isBest = context.usage == kBestUsage, isNormal = context.usage == kNormalUsage;
     const uint32_t range = isBest ? 36 : 16;
@@ -90,7 +91,7 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
     // Constrained Baseline, which more decoders support than the whole profile.
     constexpr uint32_t kConstrained = 0x40;  // constraint_set1_flag
     picture.constraintFlags = context.profile == kH264Baseline ? kConstrained : 0;
-    picture.bSwitch = 1;
+    picture.bSwitch = 1;  // `bFrames` counts; 2 would forbid B pictures
 
     uint32_t groups = kAllGroups & ~(kLayerGroup | kSoundGroup | kAllRateGroups);
     const bool hasLayers = context.mode == EncodeMode::Layers;

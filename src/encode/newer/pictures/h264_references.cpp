@@ -181,8 +181,9 @@ void H264Frames::DropReferences(const H264PictureRequest& request) {
     for (int32_t& place : held_) Release(place);
 }
 
-/// Chooses what a predicted frame refers to: the frame that the pattern names, or else the latest long-term
-/// reference. Without any it becomes an intra picture.
+/// Chooses what a predicted frame refers to: the short-term reference that the pattern of temporal layers
+/// names by its position (`held_` has their places), or else the latest long-term reference. Without any, the
+/// frame becomes an intra picture (type 0).
 void H264Frames::FindReference(H264Picture& picture) {
     const std::span pattern = PatternOf(layers_);
     const PatternPosition& position = pattern[position_];
