@@ -12,7 +12,8 @@ namespace mmd {
 class GpuDevice;
 class VideoSurface;
 
-/// By default, YUV has studio and RGB full range. Hosts know the numbers up to `StudioRgbToFullBt601`.
+/// Conversions between YUV and RGB. Unless the name says otherwise, YUV has studio range and RGB full range.
+/// Hosts know the numbers up to `StudioRgbToFullBt601`.
 enum class ColorConversion : uint8_t {
     Bt601ToRgb,
     Bt601ToStudioRgb,

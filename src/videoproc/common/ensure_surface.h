@@ -49,6 +49,7 @@ inline Status EnsureSurface(GpuDevice& device, OwnedSurface& surface, const Vide
     if (status == Status::Ok) surface->SetCoding(like.Coding());
     return status;
 }
+/// What `EnsureSurfaces` passes to `EnsureSurface` for each of several surfaces.
 struct WantedSurface {
     OwnedSurface& surface;
     uint32_t width, height = 1;
@@ -57,7 +58,7 @@ struct WantedSurface {
 Status EnsureSurfaces(GpuDevice& device, std::initializer_list<WantedSurface> wanted,
                       const SurfaceRequest& request,
                       const std::source_location& place = std::source_location::current());
-/// As `EnsureSurface`, for pictures that are written completely: reuses memory, which only grows, as it is.
+/// As `EnsureSurface`, for pictures that are written completely: reuses larger memory, with its old contents.
 Status EnsureScratch(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request,
                      const std::source_location& place = std::source_location::current());

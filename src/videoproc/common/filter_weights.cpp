@@ -50,12 +50,13 @@ size_t FindLevel(std::span<const float> levels, float wanted) {
     return index;
 }
 
-// Sharpness in decibels, and the response (`FilterShape`) for it, if the picture doesn't get smaller.
+// A filter's response says how sharp it is: 1 keeps the sharpness, larger ones pass higher frequencies. These
+// are the responses for levels of sharpness in decibels, if the picture doesn't get smaller.
 constexpr float kEnlargeLevels[] = {6.021f, 4, 2, 0, -2, -4, -6.021f};
 constexpr float kEnlargeResponses[] = {1.430292f, 1.430292f, 1.170925f, 1, 0.875461f, 0.769256f, 0.673826f};
 
 constexpr float kReduceLevels[] = {6.021f, 4, 2, 0, -1, -2, -4, -6.021f, -8, -10, -12.041f};
-/// For downscaled pictures, by eighths (1 to 8) of the old size and by level. Below 1, rows are extrapolated.
+/// Responses for downscaled pictures: rows for new sizes of 1/8 to 8/8 of the old one, columns for levels.
 constexpr float kReduceResponses[8][std::size(kReduceLevels)] = {
     {1.4309f, 1.4309f, 1.4309f, 1, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f},
     {1.4309f, 1.4309f, 1.4309f, 1, 0.631104f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f, 0.01f},
@@ -73,7 +74,7 @@ constexpr float kReduceResponses[8][std::size(kReduceLevels)] = {
 
 // `sharpness` is from 0 to 50 here. With `isSoft`, it stands for -50 to 0.
 
-/// Returns the response for pictures that are upscaled or keep their size.
+/// Returns the filter's response for pictures that are upscaled or keep their size.
 float EnlargingResponse(float sharpness, bool isSoft) {
     constexpr float kTop = 6.0206f;
     const float level = sharpness * kTop / 50 - (isSoft ? kTop : 0);
@@ -96,7 +97,7 @@ float ReducingLevel(float ratio, float sharpness, bool isSoft) {
     return std::clamp((top - base) / 50 * sharpness + base, kReduceLevels[10], kReduceLevels[0]);
 }
 
-/// Returns the response for downscaled pictures: interpolates the table between two levels and two ratios.
+/// Returns the filter's response for downscaled pictures: the table's, between two levels and two ratios.
 float ReducingResponse(float ratio, float sharpness, bool isSoft) {
     const float level = ReducingLevel(ratio, sharpness, isSoft);
     const size_t column = std::max<size_t>(FindLevel(kReduceLevels, level), 1) - 1;
@@ -138,6 +139,7 @@ Status WriteRows(GpuDevice& device, OwnedSurface& surface, const WeightRows& row
 
 }  // namespace
 
+/// Returns the weights of four neighbouring samples for a position `offset` (0 to 1) after the second one.
 std::array<float, 4> FourTapWeights(float offset, float ratio, float strength) {
     std::array<double, 4> taps;
     for (int i = 0; i < 4; ++i)
@@ -218,6 +220,7 @@ float SelectFourTapResponse(float ratio, float sharpness) {
     return SelectScalerResponse(ratio, ratio < 1 ? std::min(sharpness + kForDownscaling, kMost) : sharpness);
 }
 
+/// Returns the filter's response for a `sharpness` from -50 to 50. `ratio`: new size by old size.
 float SelectScalerResponse(float ratio, float sharpness) {
     const bool isSoft = sharpness < 0;
     if (isSoft) sharpness += 50;

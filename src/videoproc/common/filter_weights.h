@@ -13,7 +13,8 @@ namespace mmd {
 
 // Weights for scaling. Unless noted, a `ratio` is new size by old, and arrays have that for width and height.
 
-/// Returns four samples' weights for `offset` (0 to 1) after the second one. `strength` sharpens; usual is 4.
+/// Returns four samples' weights for a position `offset` (0 to 1) after the second. `strength`: of
+/// sharpening.
 std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
 
 /// Fills a surface with such weights for 128 positions between two samples: in the first row for scaling

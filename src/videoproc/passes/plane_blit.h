@@ -32,7 +32,7 @@ struct BlitOptions {
     const VideoSurface* weights = nullptr;
     const CscMatrix* matrix = nullptr;  ///< converts colours; null: the matrix that suits both surfaces
     float gamma = 0;                    ///< of an RGB target; 0: the display's
-    float chromaShift = 0;              ///< pixels to the right from where AYUV takes chroma; not on all GPUs
+    float chromaShift = 0;  ///< AYUV gets chroma from so many pixels to the right; not on all GPUs
     ChromaOverride chromaOverride{};
     const VideoScaler* videoScaler = nullptr;  ///< scales a video with its own filter; null: by default
 };

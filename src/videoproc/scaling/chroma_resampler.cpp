@@ -8,6 +8,7 @@
 
 namespace mmd {
 
+/// Returns chroma in the centre of 2x2 pixels: the picture's own if it is there, or else a resampled copy.
 const HwSurface& ChromaResampler::Centered(VideoSurface& picture, const TextureSize& shown,
                                            const ChromaSiting& siting, const VideoSurface& target) {
     constexpr float kLeast = 1.0f / 64;  // in pixels; less isn't visible
@@ -21,7 +22,8 @@ const HwSurface& ChromaResampler::Centered(VideoSurface& picture, const TextureS
     return Move(resampled, picture, shown, siting) == Status::Ok ? resampled : own;
 }
 
-/// Resamples chroma in place: from a copy, as programs can't read and write the same plane.
+/// Resamples chroma from the centre to `siting`, in place: from a copy, as programs can't read and write the
+/// same plane. `Move` goes from a siting to the centre, so it gets the opposite one.
 Status ChromaResampler::Place(VideoSurface& picture, const TextureSize& shown, const ChromaSiting& siting) {
     if (siting == ChromaSiting::Middle) return Status::Ok;
     const HwSurface& own = *FindPlane(picture, 1);

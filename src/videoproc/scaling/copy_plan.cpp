@@ -93,6 +93,7 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
                : Host;
 }
 
+/// Chooses how to blit, and how `PictureReader` has to crop and downscale the source before.
 CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options) {
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();

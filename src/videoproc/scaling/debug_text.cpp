@@ -71,6 +71,7 @@ uint64_t PixelOf(const VideoSurface& surface, uint32_t color, uint32_t alpha) {
            alpha >> 6 << 30;
 }
 
+/// Paints the text into a new surface with the CPU. `ink` and `paper`: pixels of the letters and around them.
 Status CreateTextSurface(GpuDevice& device, OwnedSurface& surface, SurfaceFormat format,
                          std::string_view text, uint64_t ink, uint64_t paper) {
     const TextureSize size = MeasureText(text);

@@ -39,6 +39,7 @@ uint32_t CountLines(const HwSurface& luma, uint32_t shown) {
 
 }  // namespace
 
+/// Doubles the height of luma, interpolated along edges. The target gets each column as a row.
 Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, const EdgeRule& edges) {
     GpuDevice& device = target.Device();
     const HwSurface& luma = *FindPlane(source, 0);
@@ -52,6 +53,7 @@ Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, c
     return RunOver(launch, luma.width, luma.height);  // items outside of `from` do nothing
 }
 
+/// Doubles the width of `lines`, the result of `DoubleLines`. For RGB targets, adds chroma and converts.
 Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const DoublingOptions& options) {
     const HwSurface* const chroma = FindPlane(source, 1);

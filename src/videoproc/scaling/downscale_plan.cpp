@@ -44,6 +44,7 @@ float NextSize(float size, float last, const DownscaleRule& rule, float subsampl
 
 }  // namespace
 
+/// Returns the size after each step of downscaling; nothing if the caller's filter can do all of it.
 DownscalePlan PlanDownscale(PictureSize size, const PictureSize& wanted, const DownscaleRule& rule,
                             float subsampling) {
     DownscalePlan plan;

@@ -67,7 +67,8 @@ struct FormatConverter::Conversion {
     }
 };
 
-/// Without a shader for AYUV, or with a `chromaShift` but not NV12, converts as to RGB, by a neutral matrix.
+/// Chooses the conversion by both formats. `ConvertToAyuv` replaces the shaders for AYUV on GPUs without
+/// them, and for a `chromaShift` of other formats than NV12, which they can't do.
 Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from, uint32_t rotation, float chromaShift) {
     const PerfScope section(device_, perf_section::kConvertFormat);

@@ -101,7 +101,7 @@ FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFir
 /// Returns the filter for one direction. `ratio` is old size by new size.
 FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep step) {
     const float x = 1 / ratio;  // new size by old size
-    if (taps == 4) return {SelectFourTapResponse(x), 1, taps, phases, FilterWindow::Growing};
+    if (taps == 4) return {SelectFourTapResponse(x), /*cutoff=*/1, taps, phases, FilterWindow::Growing};
     if (step != ScalerStep::None && ratio > 1)
         return ShapeForStep(ratio, taps, phases, step == ScalerStep::First);
     const auto span = static_cast<float>(taps);
@@ -517,6 +517,7 @@ Status PolyphaseScaler::ScaleChroma(const HwSurface& target, VideoSurface& sourc
     const HwSurface& chroma = *FindPlane(source, 1);
     const auto [x, y] = RatiosOf(to, from);
     float left = (from.left - siting.right) / 2, top = (from.top - siting.below) / 2;  // in chroma samples
+    // The sampler's filter shifts pictures a little, which would be visible in those that aren't scaled.
     if (to.HasSizeOf(from)) left = PositionForTaps(left), top = PositionForTaps(top);
     const SurfaceRect all{0, 0, std::ceil(to.right / 2), std::ceil(to.bottom / 2)};
     return RunPass(device_, pass,

@@ -24,7 +24,8 @@ enum class ScalerFilter : uint32_t {
     Adaptive = 8822  ///< eight taps for luma, two for chroma
 };
 
-/// Steps of a `DownscalePlan`, as each has other weights. `Soft`: all but the last for RGB with four taps.
+/// Which step of downscaling a scaler does, as each has other weights. `None`: it does all of the scaling at
+/// once. `Soft`: any step but the last, for RGB with four taps.
 enum class ScalerStep : uint8_t { None, First, Later, Soft };
 
 /// Returns the filter with this number, or `Adaptive` for unknown ones.

@@ -142,6 +142,7 @@ Status RgbConversion::DrawCubic() const {
                     .step = {{texelX, texelY}}});
 }
 
+/// Draws with the shader for the source's layout, or the cubic one if the caller has weights for that.
 Status RgbConversion::Draw() const {
     if (gamma != 1) source.Device().MainWriter()->TagPass(pass_tag::kGamma);
     if (CanDrawCubic()) {
@@ -212,7 +213,8 @@ Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const Surf
     if (destination.GetFormat() != SurfaceFormat::AYUV8888 || !destination.MainPlane() ||
         !IsYuvPicture(source.GetFormat()) || !FindPlane(source, 0))
         return Status::Failed;
-    return RgbConversion{destination, source, to, from, options, CscMatrix::KeepingYuv().Rows(), 1}.Run();
+    return RgbConversion{destination, source, to, from, options, CscMatrix::KeepingYuv().Rows(), /*gamma=*/1}
+        .Run();
 }
 
 }  // namespace mmd

@@ -83,13 +83,15 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     return status;
 }
 
+/// Copies luma, and moves chroma from the siting of the source to that of the destination.
 Status ScalingBlit::ResampleChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                    const SurfaceRect& from) {
     // Decode targets whose fields are stored one after the other have no plane with both.
     const HwSurface *const luma = FindPlane(destination, 0), *const shown = FindPlane(source, 0);
     if (!luma || !shown) return Status::NotSupported;
     const Status status = ScalePart(*luma, *shown, to, from);
-    if (status != Status::Ok || polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
+    if (status != Status::Ok ||
+        polyphase_.ScaleByKernel(destination, source, to, from, /*plane=*/1) == Status::Ok)
         return status;
     // Without that kernel, chroma is moved with a bilinear filter.
     const HwSurface &target = *FindPlane(destination, 1), &chroma = *FindPlane(source, 1);

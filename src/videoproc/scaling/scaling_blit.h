@@ -49,11 +49,13 @@ private:
     std::optional<Weights> written_;  ///< empty: `weights_` has no valid weights
 };
 
+/// The filter that scales a video. Depends on the quality settings, the GPU and what a developer has set.
 struct FilterChoice {
     ScalerFilter filter{};
     bool shrinks = false;   ///< downscales with weights for steps, unless a developer chose the filter
     bool isForced = false;  ///< converts to RGB with this filter even if the picture keeps its size
 };
+/// A video's own scaler, which keeps its weights from picture to picture, and the filter that it uses.
 struct VideoScaler {
     ScalingBlit& scaler;
     FilterChoice choice;

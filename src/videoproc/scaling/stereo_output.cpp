@@ -63,6 +63,7 @@ DrawnView RightOf(const StereoPicture& picture) { return {*picture.right.MainPla
 
 }  // namespace
 
+/// Writes a picture whose pixels alternately show the left and the right view, as stereo displays expect it.
 Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
     GpuDevice& device = picture.target.Device();
     const PerfScope section(device, perf_section::kInterleaveViews);
@@ -83,6 +84,7 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
                 FloatConstants({kLimits[index]}));
 }
 
+/// Writes a picture for red and cyan glasses: red from the left view, green and blue from the right one.
 Status MakeAnaglyph(const StereoPicture& wanted) {
     GpuDevice& device = wanted.target.Device();
     // If the rectangle has no width or height, it gets that of the target.

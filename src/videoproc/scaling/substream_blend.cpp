@@ -44,6 +44,7 @@ KernelLaunch BlendLaunch(KernelName kernel, const HwSurface& plane, compute::Cha
     return launch;
 }
 
+/// Blends the overlay's Y with the video's luma, unscaled, by a kernel.
 Status BlendLuma(const HwSurface& luma, const HwSurface& over, const SurfaceRect& from,
                  const SurfaceRect& to) {
     const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
@@ -53,6 +54,7 @@ Status BlendLuma(const HwSurface& luma, const HwSurface& over, const SurfaceRect
         .Run(width, height);
 }
 
+/// The same for its U and V, and the video's chroma samples.
 Status BlendChroma(const HwSurface& chroma, const HwSurface& over, const SurfaceRect& from,
                    const SurfaceRect& to) {
     const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(to);
@@ -91,6 +93,7 @@ Status DrawOver(const HwSurface& plane, const ShaderPass& pass, const HwSurface&
 
 }  // namespace
 
+/// Blends the overlay `over` onto the video with shaders: a pass for each plane, or three for UYVY.
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                      const SurfaceRect& to, Shader shader) {
     const auto blend = [&](const ShaderPass& pass, const HwSurface& plane, uint32_t pixels = 1) {
@@ -118,6 +121,7 @@ bool CanScaleOverlays(const VideoSurface& video) {
     return video.GetFormat() == SurfaceFormat::UYVY || !UsesKernels(video.Device());
 }
 
+/// Blends an overlay onto a video in place, with shaders or, on newer GPUs, kernels, which can't scale it.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to) {
     const PerfScope section(video.Device(), perf_section::kSubstream);
@@ -151,6 +155,7 @@ Status AyuvOverlayStage::Run(VideoSurface& target) const {
 
 namespace {
 
+/// Draws `region` of an RGB target: a video, an overlay over it, and a border around the video.
 struct RgbBlend {
     const HwSurface& target;
     const HwSurface& luma;

@@ -49,6 +49,7 @@ enum Column : size_t {
     kColumns
 };
 constexpr std::array<float, kColumns> kRatios[] = {
+    // ratio, first factor, two first shares, two main shares, sharpness
     {1, 1, 1, 1, 1, 1, 0},
     {1.007f, 1, 1, 1, 0.93109f, 0.783892f, 0.0681116f},
     {1.031f, 1, 1, 1, 0.730969f, 0.394876f, 0.25f},
@@ -86,6 +87,7 @@ Taps TapsAt(uint32_t phase, const std::array<float, 3>& shares) {
 
 }  // namespace
 
+/// Returns the filter for a ratio, old size by new size, interpolated between two rows of the table.
 VpScalePass::Filter VpScalePass::FilterFor(float ratio) {
     const auto next = std::ranges::upper_bound(kRatios, ratio, {}, [](const auto& row) { return row[0]; });
     const size_t row = std::max<ptrdiff_t>(next - std::begin(kRatios), 1) - 1;
