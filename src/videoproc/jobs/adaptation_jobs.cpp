@@ -10,12 +10,15 @@
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_part.h"
 
-// Jobs for `adaptation_passes.h`: banding, blocking, mosquito noise. Maps have a value per pixel or block.
+// Jobs against banding, blocking and mosquito noise. A job is a single step of video processing that
+// developers' tools run by number, to see what one GPU program does. They pass surfaces, some of which are
+// maps with a value for each pixel or block, and words, which are 32-bit arguments.
 
 namespace mmd {
 namespace {
 
-/// Returns the size of mosquito noise maps. In jobs, those of 2x2 pixels and of each pixel share a pitch.
+/// Returns the size of the maps for mosquito noise: with a byte for each pixel, and smaller ones with a byte
+/// for each 2x2. In jobs, unlike in playback, both have the same pitch.
 EdgeMapSize MapsOf(uint32_t width, uint32_t height) {
     EdgeMapSize size = EdgeMapsFor(width, height);
     size.halfPitch = size.pitch;
@@ -23,7 +26,7 @@ EdgeMapSize MapsOf(uint32_t width, uint32_t height) {
 }
 EdgeMapSize MapsOf(const HwSurface& luma) { return MapsOf(luma.width * luma.bytesPerElement, luma.height); }
 
-/// Returns the parameters for a strength, the first word, in percent. They are those for 720x480 pixels.
+/// Returns the filter's parameters for a strength in percent, the first word. Jobs take those for 720x480.
 EdgeNoiseParams ParamsOf(const Job& job) {
     return InterpolateStrengthParams(static_cast<float>(job.words[0]) / 100, 720, 480);
 }
@@ -40,14 +43,14 @@ bool HoldsBlocksOf(const HwSurface& map, const PlanePart& part) {
     return HoldsMap(map, across, across, part.Height() / 8);
 }
 
-/// Surfaces: luma, map, strength.
+/// Maps flat blocks, where banding shows. Surfaces: luma, map (written), strength.
 Status FlatBlocksJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &map = job.Plane(1);
     if (!HoldsMapOf(map, luma, FlatMapPitch(luma.width * luma.bytesPerElement))) return Status::Failed;
     return FindFlatBlocks(map, luma, job.Plane(2));
 }
 
-/// Surfaces: luma, map, dither, target, strength. The third word is the map's pitch.
+/// Removes banding from the map's blocks. Surfaces: luma, map, dither, target, strength. Word 3: its pitch.
 Status SmoothAreasJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &target = job.Plane(3);
     if (!HoldsMapOf(job.Plane(1), luma, job.words[2])) return Status::Failed;
@@ -55,7 +58,7 @@ Status SmoothAreasJob(const Job& job) {
                            FindPlanePart(luma, target, WholeRect(job[0])), job.words[2]);
 }
 
-/// Surfaces: map, smoothed map. Words 2 to 4: the blocks in a row and in a column, and the pitch of both.
+/// Smooths that map. Surfaces: map, result. Words 2 to 4: blocks in a row, in a column; pitch of both maps.
 Status SmoothBlocksJob(const Job& job) {
     const uint32_t across = job.words[1], down = job.words[2], pitch = job.words[3];
     if (!HoldsMap(job.Plane(0), pitch, across, down) || !HoldsMap(job.Plane(1), pitch, across, down))
@@ -63,7 +66,7 @@ Status SmoothBlocksJob(const Job& job) {
     return SmoothFlatBlocks(job.Plane(1), job.Plane(0), {across, down, pitch});
 }
 
-/// Surfaces: picture, map.
+/// Does the same as `FlatBlocksJob` for chroma. Surfaces: picture, map.
 Status FlatChromaJob(const Job& job) {
     const HwSurface& chroma = job.Plane(0, 1);
     if (!HoldsMapOf(job.Plane(1), chroma, FlatMapPitch(chroma.width * chroma.bytesPerElement), 2))
@@ -71,7 +74,7 @@ Status FlatChromaJob(const Job& job) {
     return FindFlatChroma(job.Plane(1), chroma);
 }
 
-/// Surfaces: picture, map, dither, target. The third word is the map's pitch, the last one the strength.
+/// Removes banding from chroma. Surfaces: picture, map, dither, target. Word 3: map's pitch; last: strength.
 Status SmoothChromaJob(const Job& job) {
     const HwSurface& chroma = job.Plane(0, 1);
     if (!HoldsMapOf(job.Plane(1), chroma, job.words[2], 2)) return Status::Failed;
@@ -81,7 +84,8 @@ Status SmoothChromaJob(const Job& job) {
 /// Surfaces: target, source.
 Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
 
-/// Surfaces: luma; strengths at left, at upper edges of blocks; artefacts at both. Word: strength, 1 to 100.
+/// Finds edges of coded blocks. Surfaces: luma; then maps of strengths at left edges, at upper ones, of
+/// artefacts at left edges, at upper ones. The word is the strength, 1 to 100.
 Status BlockEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart part = WholePlanePart(luma);
@@ -107,7 +111,7 @@ Status CopyPartJob(const Job& job) {
                            FindPlanePart(luma, target, WholeRect(job[0])));
 }
 
-/// Surfaces: luma, chroma, strengths, artefacts, for the left or the upper edges of blocks.
+/// Smooths left or upper edges of coded blocks. Surfaces: luma, chroma, maps of strengths and artefacts.
 Status SmoothEdgesJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &chroma = job.Plane(1);
     const PlanePart part = WholePlanePart(luma);
@@ -133,7 +137,7 @@ Status SpectraJob(const Job& job) {
 }
 Status PowerJob(const Job& job) { return FindMeanPower(job.Plane(0), job.Plane(1)); }
 
-/// Surfaces: luma, edges, edges of half the size. The word is the strength.
+/// Finds edges, which mosquito noise surrounds. Surfaces: luma, map, map of half the size. Word: strength.
 Status EdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const EdgeMapSize size = MapsOf(luma);
@@ -155,20 +159,20 @@ bool HoldsMaps(const Job& job, std::initializer_list<size_t> surfaces) {
     });
 }
 
-/// Surfaces: edges of half the size, widened edges.
+/// Widens edges to the pixels around them. Surfaces: map of half the size from `EdgesJob`, widened edges.
 Status SpreadJob(const Job& job) {
     if (!HoldsMaps(job, {0, 1})) return Status::Failed;
     return SpreadEdges(job.Plane(1), job.Plane(0), MapsOf(job));
 }
 
-/// Surfaces: edges, widened edges, noisy pixels, texture, statistics. The first word is the strength.
+/// Finds noise around edges. Surfaces: edges, widened edges, result, texture, statistics. Word 1: strength.
 Status NoisyPixelsJob(const Job& job) {
     if (!HoldsMaps(job, {0, 2, 3})) return Status::Failed;
     return FindNoisyPixels(job.Plane(2), job.Plane(4), job.Plane(0), job.Plane(1), job.Plane(3), MapsOf(job),
                            ParamsOf(job).edgeThresholds[0]);
 }
 
-/// Surfaces: source, noisy pixels, result of the first pass, target. The word is the strength.
+/// Averages noise away. Surfaces: source, noisy pixels, result of the first pass, target. Word: strength.
 Status AverageJob(const Job& job) {
     const EdgeMapSize size = MapsOf(job.Plane(0));
     if (!HoldsBytes(job.Plane(1), size.pitch, size.width, size.height)) return Status::Failed;
@@ -207,7 +211,7 @@ Status CombineJob(const Job& job) {
                     .constants = constants});
 }
 
-/// Surfaces: luma, counts.
+/// Counts edges of coded blocks. Surfaces: luma, counts.
 Status CountEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart all = WholePlanePart(luma);
@@ -217,7 +221,8 @@ Status CountEdgesJob(const Job& job) {
 }
 
 constexpr JobRow kAdaptationRows[] = {
-    // job, surfaces, words, function, needs: `chroma` has a bit per surface, `memory` {surface, least bytes}
+    // job, number of surfaces, of words, function, needs (`chroma`: a bit for each surface that must have it;
+    // `memory`: a surface and its least bytes)
     {Shader::CopyRows, 2, 0, CopyRowsJob},
     {Shader::FindFlatChroma, 2, 0, FlatChromaJob, {.chroma = 0b1}},
     {Shader::DrawSmoothChroma, 4, 7, SmoothChromaJob, {.chroma = 0b1001, .memory = {{{2, kTable}}}}},

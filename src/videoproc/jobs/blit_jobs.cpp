@@ -21,7 +21,8 @@
 #include "videoproc/scaling/stereo_output.h"
 #include "videoproc/scaling/substream_blend.h"
 
-// Jobs that copy, convert, scale and compose pictures. By default, `job[0]` is the target, others are read.
+// Jobs that copy, convert, scale and compose pictures: single steps that developers' tools run by number,
+// with surfaces and words, which are 32-bit arguments. By default, `job[0]` is the target, others are read.
 
 namespace mmd {
 namespace {

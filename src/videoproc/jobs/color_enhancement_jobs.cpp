@@ -5,28 +5,31 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_part.h"
 
-// Jobs that run the passes of `ColorEnhancer`.
+// Jobs that make colours more vivid, but not skin. A job is a single step of video processing that
+// developers' tools run by number, to see what one GPU program does. They pass surfaces and words, 32-bit
+// arguments.
 
 namespace mmd {
 namespace {
 
-/// Surfaces: counts, picture.
+/// Counts hues, saturations and lumas. Surfaces: counts, picture.
 Status CountColorJob(const Job& job) {
     const HwSurface& chroma = job.Plane(1, 1);
     return CountColors(job.Plane(0), job.Plane(1), chroma, WholePlanePart(chroma));
 }
 
-/// Surfaces: histograms, counts. The word divides the counts.
+/// Makes histograms of these counts. Surfaces: histograms, counts. The word divides the counts.
 Status PackCountsJob(const Job& job) { return PackColorCounts(job.Plane(0), job.Plane(1), job.words[0]); }
 
-/// Surfaces: histograms, hues, smooth hues, saturations, best hue and saturation, luma scale. Word: divisor.
+/// Learns the colours of skin. Surfaces: histograms; then results: hues, smooth hues, saturations, best hue,
+/// best saturation, scale of luma. The word is the divisor of `PackCountsJob`.
 Status SkinJob(const Job& job) {
     return LearnSkin(job.Plane(0),
                      {job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5), job.Plane(6)},
                      job.words[0]);
 }
 
-/// Surfaces: skin table, histograms, scale of luma, best hue, best saturation. The word is the strength.
+/// Finds skin colours. Surfaces: table, histograms, scale of luma, best hue, best saturation. Word: strength.
 Status FindSkinJob(const Job& job) {
     constexpr uint32_t kShades = 256;  // of U and of V
     const HwSurface& table = job.Plane(0);
@@ -35,7 +38,8 @@ Status FindSkinJob(const Job& job) {
     return FindSkinColors(table, job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2), 1, job.Number(0));
 }
 
-/// Surfaces: target, source, skin table, new colours, weights, sectors, `programs::ColorSector` for whites.
+/// Changes colours by tables. Surfaces: target, source, the tables of skin, new colours, weights and sectors
+/// of hue, and a `programs::ColorSector`, which says what counts as white and how it changes.
 Status ChangeColorJob(const Job& job) {
     const HwSurface &to = job.Plane(0, 1), &from = job.Plane(1, 1);
     ColorChange change{.knowsSkin = true, .usesTables = true, .stretchesWhite = true};
@@ -47,16 +51,16 @@ Status ChangeColorJob(const Job& job) {
                         change);
 }
 
-/// Surfaces: new colours, weights, sectors.
+/// Makes two of these tables from the third. Surfaces: new colours, weights; sectors, which is read.
 Status SectorsJob(const Job& job) { return MakeSectorTables(job.Plane(0), job.Plane(1), job.Plane(2)); }
 
-/// Surfaces: source, target. The word is the strength, 0 to 10.
+/// Makes chroma follow the edges of luma. Surfaces: source, target. The word is the strength, 0 to 10.
 Status CorrectChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     return CorrectChroma(to, job.Plane(0), from, WholePlanePart(from, to), job.words[0]);
 }
 
-/// Surfaces: luma, chroma, matrices to RGB and back, new luma, new chroma. The last word is gamma.
+/// Changes gamma. Surfaces: luma, chroma, matrix to RGB, matrix back, new luma, new chroma. Last word: gamma.
 Status GammaJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const auto holdsChroma = [&](size_t i) {
@@ -78,7 +82,8 @@ Status GammaJob(const Job& job) {
 }
 
 constexpr JobRow kColorEnhancementRows[] = {
-    // job, surfaces, words, function, needs: `chroma` has a bit per surface, `memory` {surface, least bytes}
+    // job, number of surfaces, of words, function, needs (`chroma`: bit per surface; `memory`: surface,
+    // bytes)
     {Shader::CountColors, 2, 0, CountColorJob, {.chroma = 0b10, .memory = {{{0, 3 * kTable}}}}},
     {Shader::PackColorCounts, 2, 1, PackCountsJob, {.memory = {{{0, kTable}, {1, 3 * kTable}}}}},
     {Shader::LearnSkin, 7, 1, SkinJob, {.memory = {{{0, kTable}, {1, kTable}, {2, kTable}, {3, kTable}}}}},

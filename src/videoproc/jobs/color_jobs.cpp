@@ -4,12 +4,13 @@
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Jobs that adjust colours. The surfaces are the target, the source and, for some, a table.
+// Jobs that adjust colours. A job is a single step of video processing that developers' tools run by number,
+// to see what one GPU program does. Surfaces: target, source and, for some, a table. The words are arguments.
 
 namespace mmd {
 namespace {
 
-/// Adjusts a plane by brightness, contrast, hue and saturation, which are the words.
+/// Adjusts plane `kPlane` (0: luma, 1: chroma) by brightness, contrast, hue and saturation, the job's words.
 template <size_t kPlane, auto kAdjust>
 Status Adjust(const Job& job) {
     const HwSurface &target = job.Plane(0, kPlane), &source = job.Plane(1, kPlane);
@@ -26,7 +27,7 @@ Status Remap(const Job& job) {
 }
 
 constexpr JobRow kColorRows[] = {
-    // job, surfaces, words, function, needs
+    // job, number of surfaces, of words, function, needs (a bit for each surface that must have chroma)
     {Shader::RemapChroma, 3, 0, Remap, {.chroma = 0b11}},
     {Shader::AdjustLuma, 2, 4, Adjust<0, AdjustLuma>},
     {Shader::AdjustChroma, 2, 4, Adjust<1, AdjustChroma>, {.chroma = 0b11}},

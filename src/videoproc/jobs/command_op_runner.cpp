@@ -24,7 +24,8 @@ T ReadCommand(const void* data) {
     return values;
 }
 
-/// `SteadyingStep::Scale`, for applications that stabilise videos. Edges: top, bottom, left, right.
+/// Runs `SteadyingStep::Scale`: scales and rotates. The record has edges in the order top, bottom, left,
+/// right.
 Status ScaleByCommand(VideoSurface& target, VideoSurface& source, const void* data) {
     const auto command = ReadCommand<SteadyingScale>(data);
     const auto rectOf = [](const std::array<float, 4>& edges) {
@@ -35,7 +36,7 @@ Status ScaleByCommand(VideoSurface& target, VideoSurface& source, const void* da
         .Run(target, source, rectOf(command.to), rectOf(command.from), static_cast<uint32_t>(rotation));
 }
 
-/// `SteadyingStep::ComparePictures`. The surfaces are the vectors, the older picture and the newer one.
+/// Runs `SteadyingStep::ComparePictures`: finds motion. Surfaces: vectors, the older picture, the newer one.
 Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* data) {
     const auto command = ReadCommand<SteadyingComparison>(data);
     return mmd::ComparePictures(surfaces[0]->Device(),
@@ -48,8 +49,8 @@ Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* dat
 
 }  // namespace
 
-/// `SteadyingStep::ConvertFrameRate`. Adds `picture` to the history if `phase` says that it is new, and
-/// writes the next frame to `output`.
+/// Runs `SteadyingStep::ConvertFrameRate`: adds `picture` to the history if it is new by `phase`, the
+/// position in the cycle of five frames for two pictures, and writes the next frame to `output`.
 Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uint32_t phase) {
     const FeatureSettings settings(device_);
     if (!OlderRateConverter::IsAvailable(settings)) return Status::NotSupported;

@@ -15,7 +15,9 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/passes/plane_part.h"
 
-// Jobs that run the passes for contrast.
+// Jobs for contrast. A job is a single step of video processing that developers' tools run by its number, to
+// see what one GPU program does. They pass surfaces (`job.Plane(0)` is the first one's luma,
+// `job.Plane(0, 1)` its chroma) and words, which are 32-bit arguments.
 
 namespace mmd {
 namespace {
@@ -27,7 +29,8 @@ PassList<const HwSurface*> PlanesOf(const Job& job, size_t first, size_t end) {
     return planes;
 }
 
-/// Draws an element for each 4x4 of the sources. The first `targets` surfaces are drawn, all others read.
+/// Runs a pass that writes one element, such as the mean, for each 4x4 elements of its sources. It writes the
+/// job's first `targets` surfaces, and reads all others. `constant` is an argument of the shader.
 Status ReduceBy(const Job& job, const ShaderPass& pass, size_t targets,
                 const std::array<float, 4>& constant = {}) {
     constexpr uint32_t kSide = 4;
@@ -48,20 +51,20 @@ Status ReduceBy(const Job& job, const ShaderPass& pass, size_t targets,
          .step = {{0, 1 / static_cast<float>(source.height)}}});
 }
 
-/// The same as a job without further arguments.
+/// Runs `ReduceBy` for jobs whose shader needs no constant.
 template <const ShaderPass& Pass, size_t Targets>
 Status Reduce(const Job& job) {
     return ReduceBy(job, Pass, Targets);
 }
 
-/// Surfaces: two parts of the histograms of blocks, luma.
+/// Counts the lumas of each block. Surfaces: the histograms, in two parts; luma.
 Status CountBlocksJob(const Job& job) {
     const HwSurface& luma = job.Plane(2);
     SurfaceRect area = WholeRect(job[2]);
     area.right = std::min(area.right, WholeRect(luma).right);  // in elements, if these hold several pixels
     return CountBlockLumas(job.device, {&job.Plane(0), &job.Plane(1)}, luma, area);
 }
-/// Surfaces: eight parts of the summed histograms, then those that are summed.
+/// Adds up histograms of blocks. Surfaces: eight parts of the sums, then the histograms that are added.
 Status SumCountsJob(const Job& job) {
     const HwSurface& source = job.Plane(8);
     return SumBlockCounts(job.device,
@@ -70,21 +73,22 @@ Status SumCountsJob(const Job& job) {
                           source.GetWidthInFormat(HwFormat::R32G32B32A32), source.height);
 }
 
-/// Surfaces: means, luma. An NV12 target gets a byte for each 4x4 lumas, an RGB one a float.
+/// Finds the mean of each 4x4 lumas: a byte for NV12 targets, a float for RGB ones. Surfaces: means, luma.
 Status BlockMeansJob(const Job& job) {
     const SurfaceFormat format = job[0].GetFormat();
     if (format == SurfaceFormat::NV12) return ReduceBy(job, passes::kBlockMeans, 1);
     if (format != SurfaceFormat::XRGB8888) return Status::Failed;
     return ReduceBy(job, passes::kBlockMeanFloats, 1);
 }
-/// Surfaces: steps, luma. Differences of neighbours count from `kLeast` on.
+/// Finds 4x4 lumas with a step: neighbours that differ by `kLeast` or more. Surfaces: steps, luma.
 Status BlockStepsJob(const Job& job) {
     constexpr float kLeast = 20.0f / 255;
     return ReduceBy(job, passes::kBlockSteps, 1, {kLeast, kLeast, kLeast, kLeast});
 }
 
-/// Surfaces: scratches, motion, last frame, present frame, next frame. The word has two flags, a byte each:
-/// whether single dots don't count as scratches, and whether the targets are half as wide.
+/// Maps scratches, where the present frame differs from both others by over `kScratch` 8-bit steps, and
+/// motion, where these two differ by over `kMotion`. Surfaces: scratches, motion, last, present, next frame.
+/// The word has two flags, a byte each: single dots aren't scratches; the maps are half as wide.
 Status CompareFramesJob(const Job& job) {
     constexpr float kScratch = 60, kMotion = 20.0f / 255;
     const bool leavesOutDots = (job.words[0] & 0xFF) != 0, isHalf = (job.words[0] >> 8 & 0xFF) != 0;
@@ -95,7 +99,7 @@ Status CompareFramesJob(const Job& job) {
     const auto constants = FloatConstants({{kScratch, kScratch, kScratch, kScratch},
                                            leavesOutDots ? next : std::array<float, 4>{},
                                            {kMotion, kMotion, kMotion, kMotion}});
-    // Leaves out a word on each side and two lines below.
+    // Leave out four pixels on each side and two lines below, as the shader also reads neighbours.
     const SurfaceRect area{perWord, 0, perWord * (columns - 1), rows - 2};
     SurfaceRect to = area;
     if (isHalf) to.right = perWord * (std::floor(columns / 2) - 1);
@@ -110,14 +114,14 @@ Status CompareFramesJob(const Job& job) {
                     .step = next});
 }
 
-/// Draws all of the pass's source image.
+/// Runs a pass on its whole source, unscaled. Fails if the target is smaller.
 Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
     work.to = work.from = WholeRect(*work.images[pass.sourceImage]);
     return HoldsRect(*work.targets[0], work.to) ? RunPass(job.device, pass, work) : Status::Failed;
 }
 
-/// Surfaces: target, source, curve and, optionally, dither that hides the steps of the curve. The word turns
-/// dithering on; it stays off without the fourth surface, as the shader would read an unbound image.
+/// Changes luma by a curve. Surfaces: target, source, curve and, optionally, dither to hide its steps. The
+/// word turns dithering on, but not without that surface, as the shader would read an unbound image.
 Status ApplyCurve(const Job& job) {
     const size_t count = job.surfaces.size();
     if (count == 3)
@@ -136,23 +140,24 @@ Status ApplyCurve(const Job& job) {
                          .constants = constants});
 }
 
-/// Surfaces: target, source. The word is the gain; 2048 keeps colours as they are.
+/// Scales chroma by the word: 2048 keeps colours as they are. Surfaces: target, source.
 Status ApplyChromaGain(const Job& job) {
     const HwSurface& chroma = job.Plane(1, 1);
     return DrawWithChromaGain(job.Plane(0, 1), chroma, WholeRect(chroma), job.Number(0));
 }
 
-/// The matrix to RGB, whose red, green and blue the curve changes.
+/// Returns the matrix with which `ApplyRgbCurve` converts video to RGB.
 CscMatrix CurveMatrix(const Job& job) {
     return {job.device, ColorConversion::Bt709ToStudioRgb, {.usesUserColors = true}};
 }
-/// Answers the matrix in the first 12 words.
+/// Writes that matrix to the job's 12 words, as an answer to the tool.
 void AnswerCurveMatrix(const Job& job) {
     const CscMatrix matrix = CurveMatrix(job);
     std::memcpy(job.words.data(), matrix.Rows().data(), sizeof(matrix.Rows()));
 }
 
-/// Surfaces: target, source, curve. From the first word, the shader makes dither for luma; 0: no dither.
+/// Changes a video's red, green and blue by a curve, and writes the resulting luma or chroma. Surfaces:
+/// target, source, curve. The first word sets the dither for luma; 0: none.
 Status ApplyRgbCurve(const Job& job) {
     constexpr float kMostNoise = 255;
     const bool isLuma = job.id == Shader::ApplyRgbCurveToLuma;
@@ -170,19 +175,19 @@ Status ApplyRgbCurve(const Job& job) {
                          .constants = constants});
 }
 
-/// Surfaces: histogram, luma.
+/// Adds all lumas of a picture to a histogram. Surfaces: histogram, luma.
 Status CountJob(const Job& job) {
     const HwSurface& luma = job.Plane(1);
     return CountLumas(job.Plane(0), luma, WholePlanePart(luma));
 }
 
-/// Surfaces: target, table, source, spent histogram.
+/// Replaces lumas by those of a table. Surfaces: target, table, source, and histogram to clear.
 Status MapJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(2);
     return MapLumas(target, source, job.Plane(1), job.Plane(3), WholePlanePart(source, target));
 }
 
-/// Surfaces: histogram, table, gain for chroma, history.
+/// Makes the table for `MapJob`. Surfaces: histogram (read); table, gain for chroma, history (written).
 Status TableJob(const Job& job) {
     return MakeLumaTable(job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3),
                          {.pixels = job.words[0],
@@ -191,7 +196,8 @@ Status TableJob(const Job& job) {
                           .fadesHighlights = job.words[3] != 0});
 }
 
-/// Surfaces: source, target. The first word is the gain; `ScaleChromaByLuma` also has limits of luma.
+/// Multiplies chroma by the first word; `ScaleChromaByLuma` does so less where luma is beyond the limits in
+/// the other words. Surfaces: source, target.
 Status ChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
     OwnedSurface stored;  // the gain if the tool gives 0: also 0, as `MakeLumaTable` hasn't written it
@@ -206,7 +212,8 @@ Status ChromaJob(const Job& job) {
                               job.Number(6), job.Number(7), job.Number(8)});
 }
 
-/// Surfaces: target, source. Copies all planes, or only luma, with the job's own shader if that suits any.
+/// Copies all planes, or only luma. Surfaces: target, source. `CopySingles` and `CopyPairs` run whichever
+/// shader suits the plane, as their own ones only suit some formats.
 Status CopyJob(const Job& job) {
     const auto copy = [&](size_t plane) {
         const HwSurface *const to = FindPlane(job[0], plane), *const from = FindPlane(job[1], plane);
@@ -219,8 +226,12 @@ Status CopyJob(const Job& job) {
     return status != Status::Ok || job.id == Shader::CopyLuma ? status : copy(1);
 }
 
-/// Surfaces: target, source, last picture, table, histogram, spent histogram, next picture. The words are the
-/// modes (1 denoises, 2 sharpens), and the strengths of the sharpener and against noise.
+/// Draws the last picture sharpened, with lumas from a table if the job has one, and denoises the new one,
+/// the source, for the next call. Surfaces: target, source, last picture, table, histogram, spent histogram,
+/// next picture. Words: mode bits (1 denoises, 2 sharpens), its strength, threshold of noise in 8-bit steps.
+///
+/// The numbers are those of playback: a new pixel's weight rises from 0.1, if it differs by 1.5 steps, by 0.9
+/// up to the threshold. What `numbersEToG` mean to the shader isn't known.
 Status DelayJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;
@@ -239,7 +250,8 @@ Status DelayJob(const Job& job) {
 }
 
 constexpr JobRow kContrastRows[] = {
-    // job, surfaces, words, function, needs (`chroma`: a bit per surface; `memory`: surface, bytes), answer
+    // job, number of surfaces, of words, function, needs (`chroma`: a bit for each surface that must have it;
+    // `memory`: a surface and its least bytes), function that writes answers to the words
     {Shader::FindBlockMeans, 2, 0, BlockMeansJob},
     {Shader::FindBlockRanges, 2, 0, Reduce<passes::kBlockRanges, 1>},
     {Shader::FindBlockSteps, 2, 0, BlockStepsJob},

@@ -6,8 +6,9 @@
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Jobs that deinterlace one field. Surfaces: the target frame, the frames with the previous, the present and
-// the next field, a map of motion and, for kernels, the new map. Simpler programs have fewer surfaces.
+// Jobs that deinterlace one field: single steps of video processing that developers' tools run by number.
+// Their surfaces are the target frame, the frames with the previous, the present and the next field, a map of
+// motion and, for kernels, the new map. Simpler programs have fewer surfaces.
 
 namespace mmd {
 namespace {
@@ -89,7 +90,7 @@ Status Deinterlace(const Job& job) {
 }
 
 constexpr JobRow kFieldJobRows[] = {
-    // job, surfaces, words, function (`true`: named after a kernel), needs (bytes of the word), answer
+    // job, number of surfaces, of words, function (`true`: named after a kernel), bytes of the word, answer
     {Shader::DeintMotion, 6, 1, Deinterlace<DeintProgram::Motion>, {.wordBytes = 3}, AnswerByKernels},
     {Shader::DeintMotionChroma,
      6,

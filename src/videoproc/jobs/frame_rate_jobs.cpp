@@ -9,7 +9,9 @@
 #include "videoproc/jobs/job_lists.h"
 
 // Jobs that run the kernels of frame rate conversion: motion search, scene changes, and interpolated frames.
-// A motion field is two surfaces: a vector for each block, and how much it differs from where that leads.
+// A job is a single step of it that developers' tools run by number, to see what one GPU program does. They
+// pass surfaces and words, which are 32-bit arguments. A motion field is two surfaces: a vector for each
+// block, and how much the block differs from the one in the other picture to which that leads.
 
 namespace mmd {
 namespace {
@@ -26,7 +28,7 @@ bool AreAlike(const Job& job, std::initializer_list<size_t> surfaces) {
                plane.GetPitchInFormat(HwFormat::R32) == model.GetPitchInFormat(HwFormat::R32);
     });
 }
-/// Whether vectors can be multiplied by this power of two: they have 16 bits.
+/// Whether vectors, which have 16 bits, can be shifted by so many bits.
 bool IsShift(uint32_t word) { return word < 16; }
 bool HasWords(const HwSurface& plane, uint64_t words) {
     return uint64_t{plane.GetPitchInFormat(HwFormat::R32)} * plane.height >= words;
@@ -39,7 +41,7 @@ bool IsHistogramLargeEnough(const VectorCounts& counts) {
            HasWords(counts.histogram, counts.pitch * height);
 }
 
-/// Surfaces: luma, downscaled luma.
+/// Downscales luma 2:1. Surfaces: luma, downscaled luma.
 Status HalveVideo(const Job& job) {
     const HwSurface &luma = job.Plane(0), &half = job.Plane(1);
     const bool isLargeEnough =
@@ -47,7 +49,7 @@ Status HalveVideo(const Job& job) {
         2 * half.height >= luma.height;
     return isLargeEnough ? HalvePicture(job.device, half, luma) : Status::Failed;
 }
-/// Surfaces: luma, last luma, motion field.
+/// Searches for each block of a picture in the last one. Surfaces: luma, last luma, motion field.
 Status SearchVideo(const Job& job) {
     if (!AreAlike(job, {2, 3})) return Status::Failed;
     return SearchBlocks(job.device, job.Plane(0), job.Plane(1), FieldAt(job, 2));
@@ -76,13 +78,14 @@ Status SearchVideoWithModel(const Job& job) {
                                         .findsHalves = job.words[2] != 0,
                                         .hasVectors = job.words[3] != 0});
 }
-/// Surfaces: motion field, filtered motion field.
+/// Replaces each vector by the median of those around it. Surfaces: motion field, filtered motion field.
 template <KernelName Kernel>
 Status FilterField(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
     return FilterVectors(job.device, Kernel, FieldAt(job, 2), FieldAt(job, 0));
 }
-/// Surfaces: luma, last luma, motion field, one with blocks of half the size. Word: the newer kernel's gain.
+/// Divides blocks in four. Surfaces: luma, last luma, motion field, the one for the smaller blocks. Word:
+/// gain, which only the newer kernel has.
 template <KernelName Kernel>
 Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
@@ -93,8 +96,9 @@ Status RefineField(const Job& job) {
 }
 
 // Find the vector that most blocks have. The words are the longest vectors that are counted, horizontally and
-// vertically, and the pitch of the histogram. Surfaces of `CountMotion`: vectors, histogram, sum; of
-// `FindMotion`: histogram, sum, and three results; of `StartMotion`: the last result, scene change.
+// vertically, and the pitch of the histogram; for `StartMotion`, how many sizes the search goes through.
+// Surfaces of `CountMotion`: vectors, histogram, sum; of `FindMotion`: histogram, sum, the result, and two
+// for the kernel's own use; of `StartMotion`: the last result, scene change.
 
 Status CountMotion(const Job& job) {
     const VectorCounts counts{job.Plane(1), job.Plane(2), job.words[0], job.words[1], job.words[2]};
@@ -124,7 +128,7 @@ Status CompareLumaLevels(const Job& job) {
                              {job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4)});
 }
 
-/// The job of the older converter has the target first, that of the newer one the source.
+// Blur luma. Tools pass the target first for the older converter's kernel, the source for the newer one's.
 Status BlurLumaByOlder(const Job& job) {
     return AreAlike(job, {0, 1}) ? BlurLuma(job.device, KernelName::OlderBlur, job.Plane(0), job.Plane(1))
                                  : Status::Failed;
@@ -136,7 +140,7 @@ Status BlurLumaByNewer(const Job& job) {
 
 constexpr uint32_t kMostZones = 16;  // horizontally and vertically
 
-/// Surfaces: luma, histograms. The word is the number of zones horizontally and vertically.
+/// Counts the lumas of each zone. Surfaces: luma, histograms. Word: the number of zones in each direction.
 Status CountZones(const Job& job) {
     const uint32_t zones = job.words[0];
     if (zones == 0 || zones > kMostZones ||
@@ -145,7 +149,8 @@ Status CountZones(const Job& job) {
     return CountZonesByKernel(job.device, job.Plane(1), job.Plane(0), zones);
 }
 
-/// Surfaces: last histograms, histograms, values, last values, change. Words: levels, zones down and across.
+/// Finds a scene change. Surfaces: last histograms, histograms, values, last values, result. Words: levels of
+/// a histogram, zones vertically and horizontally.
 Status CompareZones(const Job& job) {
     const uint32_t levels = job.words[0], down = job.words[1], across = job.words[2];
     const uint64_t words = uint64_t{across} * across * levels;
@@ -157,7 +162,8 @@ Status CompareZones(const Job& job) {
                                 levels, down, across);
 }
 
-// Make interpolated frames. The first five jobs are the older converter's, the others the newer one's.
+// Make interpolated frames. The first five jobs run the older converter's kernels, the others the newer
+// one's.
 
 /// Returns forward vectors and, in the next surface, backward vectors.
 VectorPair PairAt(const Job& job, size_t forward) { return PairOf(job[forward], job[forward + 1]); }
@@ -190,7 +196,7 @@ Status MergeMasksJob(const Job& job) {
                                    .block = job.words[2]},
                                   /*area=*/nullptr);
 }
-/// Tools also give a seventh surface and a fourth word, which no program reads.
+/// Tools also pass a seventh surface and a fourth word, which no program reads.
 Status InterpolateByOlder(const Job& job) {
     if (!AreAlike(job, {0, 1, 8}) || job.words[4] == 0 || !IsShare(job.Number(5))) return Status::Failed;
     return older_rate::Interpolate(job.device,
@@ -292,7 +298,7 @@ Status InterpolateByNewer(const Job& job) {
 }
 
 constexpr JobRow kFrameRateRows[] = {
-    // job, surfaces, words, function, needs
+    // job, number of surfaces, of words, function, needs (a bit for each surface that must have chroma)
     {KernelJob::HalveVideo, 2, 0, HalveVideo},
     {KernelJob::SearchVideo, 4, 0, SearchVideo},
     {KernelJob::SearchVideoWithHistory, 9, 1, SearchVideoWithHistory},

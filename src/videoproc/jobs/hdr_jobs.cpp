@@ -10,7 +10,8 @@
 #include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
 
-// Jobs that convert HDR pictures. Tools describe video and display by the records in `mmd/video_jobs.h`.
+// Jobs that convert HDR pictures: single steps of video processing that developers' tools run by number. The
+// job's words are a record (`mmd/video_jobs.h`) that describes the video and the display.
 
 namespace mmd {
 namespace {
@@ -97,7 +98,7 @@ Status ToLight(const Job& job) {
 constexpr uint16_t kFilterWords = sizeof(JobLightWords) / sizeof(uint32_t);
 
 constexpr JobRow kHdrRows[] = {
-    // job, surfaces, words, function, needs
+    // job, number of surfaces, of words, function, needs (`rects`: the words begin with two rectangles)
     {KernelJob::MapTones, 2, sizeof(JobToneWords) / sizeof(uint32_t), MapTones},
     {KernelJob::ToLight, 2, 12, ToLight, {.rects = JobRects::WholeNumbers}},
     {KernelJob::FilterVideoToRgb, 2, kFilterWords, ConvertHdr},

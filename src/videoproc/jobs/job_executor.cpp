@@ -25,6 +25,7 @@ const JobRow* FindRow(JobId id) {
     }
     return nullptr;
 }
+/// Returns how many words the job needs on this GPU.
 size_t WordsFor(const JobRow& row, const Job& job) {
     return row.needs.kernelWords != 0 && UsesKernels(job.device) ? row.needs.kernelWords : row.words;
 }

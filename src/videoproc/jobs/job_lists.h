@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-// The tables of the `..._jobs.cpp` files.
+// Jobs are single steps of video processing for developers' tools. Each `..._jobs.cpp` has a table of them.
 extern const std::span<const JobRow> kBlitJobs;
 extern const std::span<const JobRow> kColorJobs;
 extern const std::span<const JobRow> kHdrJobs;

@@ -13,7 +13,8 @@
 #include "videoproc/passes/kernel_blit.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Jobs that run the passes of stabilisation: block search, black bars, half pixels, stabilised pictures.
+// Jobs that run the passes of stabilisation: block search, black bars, half pixels, stabilised pictures. They
+// are single steps that developers' tools run by number, with surfaces and words, 32-bit arguments.
 
 namespace mmd {
 namespace {
@@ -86,14 +87,14 @@ Status FindBlocks(const Job& job) {
                                         .findsParts = job.id == Shader::SearchSmallBlocks,
                                         .leavesEdges = job.words[1] != 0});
 }
-/// Surfaces: picture, vectors.
+/// Shows on a picture which of its blocks were found in the one before. Surfaces: picture, vectors.
 Status ShowBlocks(const Job& job) {
     const programs::SearchLevel level = DescribeLevel(job[0].GetWidth(), job[0].GetHeight());
     const HwSurface& vectors = job.Plane(1);
     if (!HasBytes(vectors, uint64_t{level.blocks} * sizeof(programs::BlockVector))) return Status::Failed;
     return BlockView(job.device).Draw(job[0], job.Plane(0), vectors, level, {.isOn = true});
 }
-/// Surfaces: predictors. The words are the size of the picture.
+/// Lets the search for each block begin at its own place. Surfaces: result. The words are the picture's size.
 Status PlaceBlocks(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1])) return Status::Failed;
     const programs::SearchLevel level = DescribeGrid(job.words[0], job.words[1]);
@@ -103,7 +104,8 @@ Status PlaceBlocks(const Job& job) {
     if (status != Status::Ok) return status;
     return StartPredictors(job.device, job.Plane(0), *parameters->MainPlane(), GridOf(level));
 }
-/// Surfaces: predictors, vectors of the next smaller picture. The words are the sizes of both pictures.
+/// Lets it begin where a smaller picture's vectors lead. Surfaces: result, vectors. Words: both pictures'
+/// sizes.
 Status PassBlocksOn(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1]) || !IsPictureSize(job.words[2], job.words[3]))
         return Status::Failed;
@@ -176,7 +178,7 @@ Status MoveVectors(const Job& job) {
 bool IsDrawnFrom(const HwSurface& to, const HwSurface& from) {
     return from.bytesPerElement <= 2 && to.bytesPerElement == from.bytesPerElement;
 }
-/// Surfaces: target, source.
+/// Draws luma or chroma like a stabilised picture, but not moved. Surfaces: target, source.
 Status WarpPicture(const Job& job) {
     const bool isLuma = job.id == Shader::WarpLuma;
     const HwSurface &to = MotionPlane(job, 0, isLuma ? 0 : 1), &from = MotionPlane(job, 1, isLuma ? 0 : 1);
@@ -188,6 +190,7 @@ Status WarpPicture(const Job& job) {
                                   .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f},  // black
                                   .comparison = {.zoom = 0}});  // weight 0: no comparison
 }
+/// Draws a picture from seven frames: each pixel comes from the first frame that covers it (`PlaneFusion`).
 /// Surfaces: target, seven frames, weights of the filter.
 Status FusePicture(const Job& job) {
     constexpr size_t kWeights = 8;
@@ -212,7 +215,7 @@ Status FusePicture(const Job& job) {
 }
 
 constexpr JobRow kMotionRows[] = {
-    // job, surfaces, words, function, needs
+    // job, number of surfaces, of words, function, needs (what happens if tools pass more surfaces)
     {Shader::SearchLargeBlocks, 3, 2, FindBlocks},
     {Shader::ShowBlocks, 2, 0, ShowBlocks},
     {Shader::WarpLuma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},

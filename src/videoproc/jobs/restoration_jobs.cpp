@@ -14,7 +14,8 @@
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/passes/plane_blit.h"
 
-// Jobs for noise, compression artefacts, sharpening, and deinterlacing with five fields.
+// Jobs for noise, compression artefacts, sharpening, and deinterlacing with five fields. A job is a single
+// step that developers' tools run by number, with surfaces and words, which are 32-bit arguments.
 
 namespace mmd {
 namespace {
@@ -30,7 +31,7 @@ Status ReadNumbers(VideoSurface& surface, std::span<float> numbers) {
     return ReadBytes(surface, std::as_writable_bytes(numbers));
 }
 
-/// Surfaces: target, picture, last result, which `DenoiseWithHistory` replaces. Without chroma: only luma.
+/// Denoises. Surfaces: target, picture, last result, which `DenoiseWithHistory` replaces.
 Status DenoisePicture(const Job& job) {
     Status status = Status::Ok;
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i) {
@@ -46,7 +47,7 @@ Status DenoisePicture(const Job& job) {
     return status;
 }
 
-/// Surfaces: target, source. The word is the strength.
+/// Sharpens luma. Surfaces: target, source. The word is the strength.
 Status EnhanceDetail(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(target, source)) return Status::Failed;
@@ -84,7 +85,7 @@ bool HoldsFrame(const HwSurface& memory, const HwSurface& frame, const HwSurface
                       fields * field.height);
 }
 
-/// Surfaces: frame, copy of the frame, field.
+/// Makes a frame of one field. Surfaces: frame, copy of the frame, field.
 Status Spread(const Job& job) {
     for (const size_t surface : {0u, 1u})
         if (!HoldsFrame(job.Plane(surface), job.Plane(0), job.Plane(2), 2)) return Status::Failed;
@@ -108,7 +109,7 @@ Status JoinFiveFields(const Job& job) {
         {fields, job.Plane(5), job.Plane(6), job.Plane(7), job.Plane(8), job.Plane(9), job.Plane(10)},
         job.words[0], job.id == Shader::JoinLargeFieldLuma);
 }
-/// Surfaces: frame, motion, field, last field, next field.
+/// Adds the frame's chroma. Surfaces: frame, motion, field, last field, next field.
 Status JoinFieldChroma(const Job& job) {
     const auto chroma = [&](size_t surface) -> const HwSurface& { return job.Plane(surface, 1); };
     const HwSurface& motion = job.Plane(1);
@@ -120,7 +121,7 @@ Status JoinFieldChroma(const Job& job) {
     return JoinChroma(job.device, {chroma(2), chroma(3), chroma(4), motion, chroma(0)},
                       motion.GetPitchInFormat(HwFormat::R32), IsOdd(job));
 }
-/// Surfaces: counts, field, next field.
+/// Adds up how much two fields differ. Surfaces: counts, field, next field.
 Status CountChanges(const Job& job) {
     return CountFieldChanges(job.device, job.Plane(1), job.Plane(2), job.Plane(0), IsOdd(job));
 }
@@ -133,7 +134,7 @@ Status ComparePictures(const Job& job) {
 Status SumLines(const Job& job) {
     return SumNoise(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3));
 }
-/// Surfaces: sums by line, noise level. The word is the number of lines.
+/// Finds how strong the noise is. Surfaces: sums by line, result. The word is the number of lines.
 Status FindLevel(const Job& job) {
     return FindNoiseLevel(job.device, job.Plane(0), job.Plane(1), job.words[0]);
 }
@@ -238,7 +239,8 @@ Status CompareFields(const Job& job) {
 }
 
 constexpr JobRow kRestorationRows[] = {
-    // job, surfaces, words, function, needs: bytes of the only word, and a bit per surface that needs chroma
+    // job, number of surfaces, of words, function, needs (bytes of the only word; bit per surface with
+    // chroma)
     {Shader::EnhanceDetail, 2, 1, EnhanceDetail},
     {Shader::DenoiseWithHistory, 3, 1, DenoisePicture},
     {Shader::Denoise, 3, 1, DenoisePicture},
