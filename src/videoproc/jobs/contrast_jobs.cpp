@@ -228,10 +228,10 @@ Status CopyJob(const Job& job) {
 
 /// Draws the last picture sharpened, with lumas from a table if the job has one, and denoises the new one,
 /// the source, for the next call. Surfaces: target, source, last picture, table, histogram, spent histogram,
-/// next picture. Words: mode bits (1 denoises, 2 sharpens), its strength, threshold of noise in 8-bit steps.
-///
-/// The numbers are those of playback: a new pixel's weight rises from 0.1, if it differs by 1.5 steps, by 0.9
-/// up to the threshold. What `numbersEToG` mean to the shader isn't known.
+/// next picture. Words: bits (1: denoise, 2: sharpen), sharpness, threshold of noise in 8-bit steps. As in
+/// playback, a new pixel's weight rises by 0.9 between a difference of 1.5 steps and the threshold.
+/// `detailRange` is the default of playback, and `numbersEToG` are its values for full sharpness: what they
+/// mean to the shader isn't known.
 Status DelayJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;
