@@ -250,7 +250,8 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
                      .heightLog2 = 3 + Log2(info.bankHeight * info.banks / info.macroAspect),
                      .slicesLog2 = Log2(thickness),
                      .samplesLog2 = samplesLog2};
-    // Large micro tiles are split: the bits above the split's size (2^3 per byte) number the splits.
+    // Thin micro tiles of more than `tileSplitBytes` are split, and their parts stored apart. The address
+    // bits from `splitAt` on are the number of the part. Addresses count bits, 2^3 in a byte.
     const std::span<const uint64_t> tileBits(tile);
     const size_t splitAt =
         thickness == 1 ? std::min<size_t>(tile.size(), 3 + Log2(info.tileSplitBytes)) : tile.size();

@@ -17,8 +17,9 @@ struct FormatRange {
 
 ElementFormat GetElementFormat(uint32_t code) {
     using enum ElementFormat::Packing;
-    // First and last code; bits and packing (none: a pixel is an element); pixels across and down an element.
-    // 49 to 55 are block-compressed textures, 64 to 77 those with blocks of variable size.
+    // First and last code, in the library's own numbers; bits and packing (none: a pixel is an element);
+    // pixels across and down an element. 49 to 55 and 64 to 79 are compressed textures, whose elements are
+    // blocks of pixels. 62 has 64 bits, as 28 to 32; nothing else is known of it.
     static constexpr FormatRange kFormats[] = {
         {1, 3, {8}},
         {5, 12, {16}},

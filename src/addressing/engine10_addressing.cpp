@@ -13,6 +13,7 @@ namespace {
 using coord_bit::X;
 using coord_bit::Y;
 
+/// Decodes the tile mode in a row of the table. Codes that aren't listed equal the values of TileMode.
 TileMode DecodeTileMode(uint32_t code) {
     switch (code) {
         case 8:
@@ -144,7 +145,8 @@ BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
     return movesPipeBits_ ? BitRow{bits[1], bits[2], bits[3], bits[0]} : bits;
 }
 
-/// Bits for the lowest bank bit. Pipes of these two configurations ignore bit 4 of x, so the bank takes it.
+/// Coordinate bits that are XORed onto the lowest bit of a bank's number. In two pipe configurations, bit 4
+/// of x doesn't help to choose the pipe, so it helps to choose the bank.
 uint64_t AddressingE10::GetBankParity(const TileInfo& info) const {
     const bool wideStep = info.pipeConfig == 8 || info.pipeConfig == 15;
     return wideStep && info.bankWidth == 1 ? X(4) ^ X(5) : 0;
@@ -179,6 +181,8 @@ void AddressingE10::AdjustLayoutInput(LayoutRequest& request) const {
     request.width = std::max(request.basePitch >> std::min(request.mipLevel, 31u), 1u);
 }
 
+/// Takes the tile mode, type and parameters from row `request.tileIndex` of the table. Surfaces in the mode
+/// LinearGeneral have no row, and get the smallest parameters.
 AddressingStatus AddressingE10::ResolveTileIndex(LayoutRequest& request, uint32_t& macroModeIndex) const {
     if (request.tileIndex == kLinearGeneralIndex) {
         if (FamilyClass() == kFamily110) {  // on later families the request's own mode holds

@@ -27,6 +27,7 @@ public:
     AddressingStatus TileInfoToRegisterFields(const TileInfo& info, TileInfo& codes) const override;
     AddressingStatus RegisterFieldsToTileInfo(const TileInfo& codes, TileInfo& info) const override;
 
+    /// Finds the row of the tile-mode table that has such tiles, if possible row `current`. Else kNoIndex.
     uint32_t FindTileIndex(TileMode mode, TileType type, const TileInfo& info,
                            uint32_t current = kNoIndex) const;
 
@@ -67,6 +68,7 @@ protected:
     BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const override;
     uint64_t GetBankParity(const TileInfo& info) const override;
 
+    /// The tile parameters that row `index` gives a surface with `bits` per element and so many samples.
     virtual TableTile GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags, uint32_t bits,
                                    uint32_t samples) const;
     /// Whether a macro-tiled row has tiles of this type and with these parameters.
@@ -105,7 +107,8 @@ private:
     uint32_t equationCount_ = 0;
     /// The equation for each element size and row of the tile-mode table, or kNoIndex.
     std::array<std::array<uint32_t, kMaxTileModes>, kElementSizes> equationIndex_{};
-    /// Family 110 uses row 3 of the table for partially resident surfaces and for others, which have these.
+    /// Row 3 of family 110's table serves two kinds of surfaces: partially resident ones, whose equations are
+    /// in `equationIndex_`, and all others. These are the equations of the others, for each element size.
     std::array<uint32_t, kElementSizes> entry3Equations_{};
 };
 

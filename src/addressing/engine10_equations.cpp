@@ -86,7 +86,8 @@ void AddressingE10::BuildEquations() {
             equationIndex_[size][i] = AddEquation(mode, type, bits, tile, wholePrtTile);
         }
     }
-    // Family 110 uses this row for partially resident surfaces, and for others, whose equations are these.
+    // On family 110, this row serves two kinds of surfaces. It has got the equations of partially resident
+    // ones above; these are for all others.
     entry3Equations_.fill(kNoIndex);
     for (uint32_t size = 0; FamilyClass() == kFamily110 && size < kElementSizes; ++size) {
         const auto& [mode, type, info] = tileModes_[kSharedRow];

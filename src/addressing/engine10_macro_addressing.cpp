@@ -19,6 +19,7 @@ constexpr uint32_t kPrtThickEntry = 22;
 /// The first row of the macro-mode table for partially resident surfaces.
 constexpr uint32_t kPrtMacroModes = 8;
 
+/// Decodes the tile mode in a row of the table. Codes that aren't listed equal the values of TileMode.
 TileMode DecodeMacroTileMode(uint32_t code) {
     switch (code) {
         case 5:
@@ -49,7 +50,7 @@ bool NeedsThinTiles(uint32_t format) {
 
 }  // namespace
 
-/// Returns the family's class: 6 or 7. The chip's revision tells its pipes and peculiarities.
+/// Returns the family's class. The chip's revision tells how many pipes it has, and in what it differs.
 uint32_t AddressingE10Macro::ClassifyFamily(uint32_t familyId, uint32_t revision) {
     const auto isIn = [revision](uint32_t first, uint32_t last) {
         return revision >= first && revision <= last;

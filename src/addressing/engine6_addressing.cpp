@@ -278,6 +278,7 @@ BitRow AddressingE6::GetPipeBits(const TileInfo&, bool) const {
     }
 }
 
+/// Builds the macro tile of a surface: the coordinate bits whose XOR gives each bit of an element's address.
 std::optional<TiledBlock> AddressingE6::BuildMacroBlock(const PixelSurface& surface) const {
     if (static_cast<uint32_t>(surface.tileMode) > 15) return std::nullopt;
     const uint32_t thickness = Thickness(surface.tileMode);
@@ -286,7 +287,8 @@ std::optional<TiledBlock> AddressingE6::BuildMacroBlock(const PixelSurface& surf
         BuildMicroRow(surface.bpp, surface.tileType, thickness, samplesLog2, surface.samplesInnermost);
     if (tile.size() == 0) return std::nullopt;
 
-    // Addresses count bits, 2^3 in a byte. Large micro tiles are split: bits beyond one number the splits.
+    // Thin micro tiles of more than `splitSize_` bytes are split, and their parts stored apart. The address
+    // bits from `splitAt` on are the number of the part. Addresses count bits, 2^3 in a byte.
     const std::span<const uint64_t> tileBits(tile);
     const size_t splitAt = thickness == 1 ? std::min<size_t>(tile.size(), 3 + Log2(splitSize_)) : tile.size();
     const std::span<const uint64_t> splitBits = tileBits.subspan(splitAt);

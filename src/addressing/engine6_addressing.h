@@ -46,7 +46,7 @@ private:
 
     /// From the GPU's configuration register.
     uint32_t groupSize_ = 0;      ///< bytes that bank swapping keeps together
-    uint32_t splitSize_ = 0;      ///< more bytes of a micro tile are stored like another slice
+    uint32_t splitSize_ = 0;      ///< larger micro tiles are cut, and each part is stored like a slice
     bool widerBankRule_ = false;  ///< with eight pipes, one more bit of x chooses the bank
 };
 

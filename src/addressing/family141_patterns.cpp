@@ -90,8 +90,8 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
     const uint32_t size = BlockLog2(swizzleMode);
     const auto [pipe, bank] = GetXorBits(swizzleMode);
     const uint32_t pipeStart = config_.interleave, bankStart = pipeStart + pipe;
-    // Each pipe or bank bit is XORed with so many from above all of them, up to `reach`. That lies beyond the
-    // block, unless the mode is spread within its blocks.
+    // Each bit that chooses pipe or bank is XORed with one or two higher bits, all of them below bit `reach`.
+    // That lies beyond the block, unless the mode is spread within its blocks.
     const uint32_t partners = thick ? 2 : 1;
     const uint32_t reach =
         mode.IsSpreadByPosition()
@@ -118,7 +118,8 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
 
     BitRow& row = pattern.row;
     row = BitRow(std::span(plain).first(size));
-    // XORs the `count` bits from `start` on with those above, in reverse order: of two from 8 on, 8 takes 11.
+    // XORs each of the `count` bits from `start` on with `partners` bits from above all of them, in reverse
+    // order. For two bits from 8 on, these are 8^11 and 9^10, or in thick blocks 8^12^13 and 9^10^11.
     const auto xorHigherBits = [&](uint32_t start, uint32_t count) {
         for (uint32_t i = 0; i < count; ++i) {
             for (uint32_t k = 0; k < partners; ++k) {

@@ -85,7 +85,8 @@ uint32_t ModeOf(uint32_t block, SwizzleType type, bool noXor, bool partiallyResi
 /// Picks a block size of the set `blocks`: the largest that doesn't pad much more than the next smaller one.
 uint32_t Family143Addressing::ChooseBlock(const SwizzleModeRequest& request, uint32_t blocks) const {
     if (std::has_single_bit(blocks)) return blocks;
-    // How many halves of the smaller block's padded size a larger one may take. 2: the same size.
+    // How much space a larger block may take, in halves of what the smaller one takes: 4 is twice as much, 3
+    // half as much again, 2 no more. Why surfaces with an alignment of their own get 2 isn't known.
     const uint32_t factor = request.alignment != 0 ? 2 : request.tightPadding ? 3 : 4;
     uint32_t chosen = 0;
     uint64_t chosenSize = 0;

@@ -13,8 +13,9 @@
 
 namespace mmd {
 
-/// The x and y bit of equation `index`, if there are 2^pipesLog2 pipes. For 16 pipes the equations have
-/// x3^y3, x4^y4, x6^y5 and x5^y6; for 64 pipes x3^y3, x4^y4, x8^y5, x5^y8, x7^y6 and x6^y7.
+/// The x and y bit of equation `index`, if there are 2^pipesLog2 pipes. The first two equations pair equal
+/// bits: x3^y3 and x4^y4. The others pair the lowest bits that are left of one axis with the highest of the
+/// other, alternately: x6^y5 and x5^y6 for 16 pipes; x8^y5, x5^y8, x7^y6 and x6^y7 for 64.
 constexpr uint64_t PipePair(uint32_t pipesLog2, uint32_t index) {
     if (index < 2) return CoordBit(Axis::X, 3 + index) | CoordBit(Axis::Y, 3 + index);
     const uint32_t low = 5 + (index - 2) / 2;

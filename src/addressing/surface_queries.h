@@ -68,10 +68,10 @@ struct FragmentMaskInput {
     uint32_t height = 0;
     uint32_t numSlices = 1;
     uint32_t numSamples = 0;
-    uint32_t numFrags = 0;  ///< 0 means as many as samples
-    bool resolved = false;  ///< as textures read it: all samples of a pixel in one element
-    TileInfo tileInfo{};    ///< of the colour surface
-    uint32_t tileIndex = kNoIndex;
+    uint32_t numFrags = 0;          ///< 0 means as many as samples
+    bool resolved = false;          ///< as textures read it: all samples of a pixel in one element
+    TileInfo tileInfo{};            ///< of the colour surface
+    uint32_t tileIndex = kNoIndex;  ///< family 110: preferred row of the GPU's table of tile modes
 };
 
 struct FragmentMaskFormat {

@@ -38,7 +38,8 @@ ElementCoord AddressableSize(const SwizzledSurface& surface, const SwizzledLayou
 }  // namespace
 
 std::optional<SwizzleConfig> SwizzleConfig::Decode(uint32_t configWord) {
-    // A field of the register, by its first bit and length.
+    // A field of the register, by its first bit and length. All hold base-2 logarithms, as `config` does;
+    // that of the interleave counts from 256 bytes, 2^8.
     const auto field = [configWord](uint32_t shift, uint32_t bits) {
         return configWord >> shift & ((1u << bits) - 1);
     };

@@ -15,7 +15,8 @@
 
 namespace mmd {
 
-/// Base-2 logarithms from the configuration register: memory, and render back ends, which write pixels.
+/// The GPU's memory and its render back ends, which write pixels, as its configuration register describes
+/// them. All fields are base-2 logarithms: 2 stands for 4 pipes.
 struct SwizzleConfig {
     uint32_t pipes = 0;
     uint32_t interleave = 0;              ///< bytes before addresses move on to the next pipe

@@ -40,7 +40,9 @@ struct SwizzleModeRequest {
     // Only families 141 and 142 read the next three.
     bool smallestSize = false;        ///< larger blocks may not cost any space
     bool preferDisplayOrder = false;  ///< choose the type as for displays
-    bool strictBlocks = false;        ///< compressed formats are never linear; deep pixels aren't spread
+    /// Two rules for callers that want them: compressed formats never become linear, even if all blocks are
+    /// forbidden; and depth isn't spread over pipes if a pixel's fragments have 64 bits or more together.
+    bool strictBlocks = false;
     ResourceKind kind = ResourceKind::Plane;
     uint32_t format = 0;           ///< the library's format code; 0 if `bitsPerElement` says enough
     uint32_t forbiddenBlocks = 0;  ///< set of block sizes

@@ -35,6 +35,7 @@ struct SwizzleMode {
     bool spread = false;       ///< X and T: further bits are XORed onto those that choose pipe and bank
     bool withinBlock = false;  ///< T: only bits of the block itself, as partially resident surfaces need it
 
+    /// X modes: the position of a block in the surface also changes the pipes and banks of its elements.
     constexpr bool IsSpreadByPosition() const { return spread && !withinBlock; }
 };
 
