@@ -16,7 +16,7 @@ using enum HostSampleFormat;
 /// The pictures that a deinterlacer needs, as bits.
 enum Needs : uint32_t { kPrevious = 1, kPresent = 2, kNext = 4 };
 
-/// By `DeintMode`, from the simplest to the best.
+/// The pictures that each `DeintMode` needs, from the simplest mode to the best.
 constexpr std::array<uint32_t, 6> kNeeds{
     0,                             // None
     kPresent,                      // Bob
@@ -69,7 +69,7 @@ bool IsContinuous(const BlitParams& params) {
            !IsConstricted(params, middle) && !IsConstricted(params, first);
 }
 
-/// How much too early a picture may be shown, as displays' clocks vary: 1/20 of its time; for slides, 4 ms.
+/// How much too early a picture may be shown, as displays' clocks vary: 1/20 of its duration, at most 4 ms.
 int64_t ToleranceOf(const BlitSample& sample) {
     constexpr int64_t kMost = platform::kTicksPerSecond / 250;
     return std::min((sample.end - sample.start) / 2 / 10, kMost);
@@ -110,7 +110,7 @@ DeintMode ChooseDeinterlacer(const BlitParams& params) {
     if (present.format.IsInterlaced() && !IsConstricted(params, present)) available |= kPresent;
     if (current < last && CanBeNeighbour(params, present, pictures[current + 1]) &&
         pictures[current + 1].start - present.start <= mostDistance)
-        available |= current == 0 ? kNext | kPrevious : kNext;  // also replaces one before the first
+        available |= current == 0 ? kNext | kPrevious : kNext;  // for the first one, the next is both
     auto mode = static_cast<size_t>(params.wantedDeinterlacer);
     while ((kNeeds[mode] & ~available) != 0) --mode;
     return static_cast<DeintMode>(mode);

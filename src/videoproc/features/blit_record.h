@@ -7,7 +7,8 @@
 
 namespace mmd {
 
-/// What a surface's private data say about the blits that wrote it, after the flags of `PictureByte`.
+/// What a surface remembers about the blits that have written its picture. The first two members are the
+/// flags of `PictureByte`, which tell how the picture was made.
 struct BlitRecord {
     uint8_t isDecoded = 0;  ///< also set by blits: `blits` tells their pictures from the decoder's
     uint8_t isBypassed = 0;

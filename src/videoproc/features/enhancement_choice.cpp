@@ -60,6 +60,7 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
     using enum VqFeature;
     const uint32_t detail = settings.DetailModes();
     EnhancementChoice choice;
+    // Developers' setting is called a bypass, as the plain denoiser is left out then.
     choice.denoisesOverTime =
         settings.Tuned("DenoiseBypass", settings.IsOn(Denoise, DenoiseModes::kAlongMotion));
     choice.reducesMosquitoNoise =

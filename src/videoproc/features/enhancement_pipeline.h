@@ -39,6 +39,7 @@ struct EnhancementStep {
 /// The planes that a stage writes. `None`: it leaves the picture as it is.
 enum class EnhancedPlanes : uint8_t { All, Luma, Chroma, None };
 
+/// One feature that improves pictures, with what it remembers of the last ones.
 class EnhancementStage {
 public:
     EnhancementStage() = default;

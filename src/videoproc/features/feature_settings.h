@@ -42,9 +42,9 @@ public:
 
     /// Whether any mode of these features runs.
     bool HasAnyOf(std::initializer_list<VqFeature> features) const;
-    bool HasNewPrograms() const;     ///< whether newer programs replace older ones, as `DynamicContrast` does
-    bool UsesLargePrograms() const;  ///< whether `CombinedEnhancer` runs: denoising, sharpening, contrast
-    bool WatchesForShake() const;    ///< whether videos are only stabilised once they shake
+    bool HasNewPrograms() const;      ///< whether the GPU runs the newer versions of programs
+    bool UsesLargePrograms() const;   ///< whether `CombinedEnhancer` runs: denoising, sharpening, contrast
+    bool WatchesForShake() const;     ///< whether videos are only stabilised once they shake
     bool UsesComputeShaders() const;  ///< whether kernels are preferred where a feature could draw
 
     // Return the value that a developer's tool has set for a name, or else `fallback`.

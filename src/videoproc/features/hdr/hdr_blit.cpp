@@ -20,7 +20,8 @@ namespace {
 using programs::TransferFunction;
 using enum SurfaceFormat;
 
-/// `HDRDisableCheckMetaData`: maps tones only with metadata, also without, or all ten-bit video as PQ.
+/// Values of the setting `HDRDisableCheckMetaData`. `On`: tones are only mapped with metadata. `Off`: also
+/// without. `AssumesPq`: also without, and all ten-bit video counts as PQ.
 enum class MetadataCheck : uint32_t { On = 0, Off = 1, AssumesPq = 2 };
 
 MetadataCheck CheckOf(const GpuDevice& device) {
@@ -98,6 +99,7 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
            (areBothDescribed && (colors->curve != TransferFunction::Sdr || IsBt2020(*colors)));
 }
 
+/// Completes the descriptions, decides how tones and gamut are mapped, and converts at once or in two steps.
 Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const HdrDescriptions& descriptions,
                     const ColorControls& controls) {

@@ -236,7 +236,7 @@ void HdrCombinedFilter::Launch::ChooseSizes() {
     size = {RoundUpTo(8, std::ceil(width)), RoundUpTo(static_cast<uint32_t>(group[1]), lines)};
     // The scaling filter reads three lines more than a group writes.
     sourceLines = static_cast<float>(group[1] * linesPerItem) * ratio[1] + 3;
-    // As the kernels divide the memory.
+    // In bytes, by the formulas with which the kernels divide this memory.
     sharedBytes = isRgbSource ? (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 32
                               : static_cast<uint32_t>(std::ceil(sourceLines)) * 32;
 }
@@ -261,7 +261,7 @@ bool HdrCombinedFilter::Launch::TellsStudioRange() const {
     return !IsFullRange(had) && (had.isStudio || IsTwoPlane420(conversion.target->GetFormat()));
 }
 
-/// Returns the `LightControl` bits.
+/// Returns the flags that tell kernels the formats and transfer functions, and what to map (`LightControl`).
 uint32_t HdrCombinedFilter::Launch::Control() const {
     const PictureColors &had = conversion.sourceColors, &wanted = conversion.targetColors;
     const SurfaceFormat format = conversion.target->GetFormat();

@@ -70,7 +70,7 @@ void Replace(const Settings& settings, Setting setting, float unit, float& value
 
 }  // namespace
 
-/// False if source or target aren't described.
+/// Whether transfer function, gamut or luminance have to be converted. False without both descriptions.
 bool HdrDescriptions::NeedsHdrConversion() const {
     using programs::TransferFunction;
     constexpr float kTolerance = 0.5f;  // nits

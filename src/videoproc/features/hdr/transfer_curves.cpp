@@ -29,7 +29,7 @@ double Evaluate(TransferCurve curve, double x) {
             return std::pow(std::max(power - kPqC1, 0.0) / (kPqC2 - kPqC3 * power), 1 / kPqM1);
         }
         case TransferCurve::LightToPq:
-            return PqOf(std::pow(x, 10));
+            return PqOf(std::pow(x, 10));  // `x` is the tenth root of light, for finer steps in the dark
         case TransferCurve::GammaToLight:
             return x < 4.5 * kGammaBeta ? x / 4.5 : std::pow((x + kGammaAlpha - 1) / kGammaAlpha, 1 / 0.45);
         case TransferCurve::LightToGamma:

@@ -9,9 +9,8 @@
 
 namespace mmd {
 
-// Runs the shaders that search a picture's blocks in the picture before. Their records tell the size in which
-// both are compared (`SearchLevel`), where a block's search begins (`BlockPredictor`) and what it has found
-// (`BlockVector`).
+// Runs the shaders that search a picture's blocks in the picture before. Records: `SearchLevel`, the size in
+// which both are compared; `BlockPredictor`, where a block's search begins; `BlockVector`, what it has found.
 
 struct SearchPlanes {
     const HwSurface& vectors;     ///< gets a `BlockVector` for each block

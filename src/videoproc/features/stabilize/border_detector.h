@@ -103,8 +103,7 @@ public:
           rowMarks_(device, kMostHeight, HeapType::Upload),
           columnMarks_(device, kMostWidth, HeapType::Upload) {}
 
-    /// Starts measuring this picture, and takes the results of the last. `keepsBars`: only lasting bars
-    /// count.
+    /// Starts measuring this picture, and takes the last one's results. `keepsBars`: only lasting bars count.
     Status Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars);
 
     bool HasBars() const { return hasBars_; }      ///< on both sides
