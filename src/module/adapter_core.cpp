@@ -166,8 +166,8 @@ void AdapterCore::OnDeviceCreated(GpuDevice& device) {
 
 /// Ends what the services still do for a device.
 void AdapterCore::OnDeviceDestroyed(GpuDevice& device) {
-    // Events lead to requests, requests change the power state, and each change leads to a last request. So
-    // finish them in this order.
+    // Each step may leave work for the next one: the host's queued events become requests to the quality
+    // manager, its requests change the power level, and after a change it decides once more what can run.
     dispatcher_->Unregister(device);
     dispatcher_->HandleQueued(device);
     manager_->OnDeviceDestroyed(device);

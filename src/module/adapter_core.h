@@ -94,7 +94,7 @@ private:
     Status CreateServices(const AdapterHwRecord& record);
     void CreateBackgroundServices();
 
-    const ProcessUse process_;
+    const ProcessUse process_;  // keeps what all adapters share, such as the logger, from being destroyed
     std::atomic<uint32_t> holders_ = 1;
     const FrontEnd frontEnd_;  // Direct3D 9 or 11
     GpuVariant variant_{};

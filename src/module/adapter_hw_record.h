@@ -128,12 +128,14 @@ public:
     /// The number of an engine that the host doesn't list.
     static constexpr uint32_t kNoEngine = 49;
 
-    /// Fills in what `b` says about engines. Which kinds are present depends on what earlier adapters of the
-    /// same GPU have left in the table.
+    /// Fills in what `b` says about engines. Which kinds are present is read from the table before this
+    /// adapter's engines are added. So it depends on earlier adapters; whether the host relies on that isn't
+    /// known.
     void TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record);
 
 private:
-    /// The engines as long as the host's list doesn't say otherwise, in the order of `EngineKind`.
+    /// The engines as long as the host's list doesn't say otherwise, in the order of `EngineKind`. Number 0
+    /// is that of graphics. Why the last kind, an encoder, has it as well isn't known.
     static constexpr HostEngines kUsual{0,  kNoEngine, 4,  8,  9,  9,  9,  19, kNoEngine, 9,  9,  9,
                                         22, 22,        30, 30, 30, 33, 28, 29, 45,        45, 45, 0};
     using Pipes = std::array<DisplayPipe, kDisplayPipeCount>;

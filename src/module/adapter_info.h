@@ -34,14 +34,15 @@ struct LevelClocks {
     uint32_t lowestMemory = 0;
 };
 
-/// A display as the kernel-mode driver reports it.
+/// A display as the kernel-mode driver reports it. Nothing reads `flags` and `valid`; what they were meant
+/// for isn't known.
 struct DisplayTarget {
-    uint32_t flags = 0;  ///< 31 once the driver was asked for the display; nothing reads it
+    uint32_t flags = 0;  ///< 31 once the driver was asked for the display
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t bitsPerPixel = 0;
     uint32_t rotation = 0;  ///< clockwise, in degrees
-    bool valid = true;      ///< true for all displays; nothing reads it
+    bool valid = true;      ///< true for all displays
 };
 inline constexpr size_t kDisplayTargetCount = 6;
 
@@ -117,13 +118,14 @@ public:
     std::optional<uint32_t> GetEngineClock(GpuDevice& device) const;
     /// The clocks in the host's table, on mains or on battery.
     EngineClocks GetCachedClocks(const GpuDevice& device) const;
-    /// The same question as drivers of older and newer families know it, for `SystemStateExporter`; other
-    /// code calls `GetClocks`. In the second one, the driver may leave out a clock.
+    /// The driver's current clocks, for `SystemStateExporter`; other code calls `GetClocks`. For families
+    /// before 120, whose drivers only know this request.
     std::optional<EngineClocks> QueryClockPair(GpuDevice& device) const;
     struct ReportedClocks {
         std::optional<uint32_t> engine;
         std::optional<uint32_t> memory;
     };
+    /// The same for newer families. Their drivers may leave out a clock.
     std::optional<ReportedClocks> QueryReportedClocks(GpuDevice& device) const;
     std::optional<LevelClocks> GetLevelClocks(GpuDevice& device, uint32_t level) const;
     /// The clocks of the highest power level, but not higher than those that engine and memory have now.

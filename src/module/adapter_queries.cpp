@@ -212,13 +212,14 @@ bool AdapterInfo::QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) con
     return reported.has_value();
 }
 
+/// Asks for the current clocks by the request that drivers of families before 120 know.
 std::optional<EngineClocks> AdapterInfo::QueryClockPair(GpuDevice& device) const {
     const auto answer = Ask<ClockPairAnswer>(device, DriverRequest<20>(driver_request::kClockPair));
     if (!answer) return {};
     return EngineClocks{answer->engine, answer->memory};
 }
 
-/// The driver says which of the two clocks are valid.
+/// Asks for the current clocks by the request of newer drivers, which say which of the two are valid.
 std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(GpuDevice& device) const {
     const auto answer = Ask<ReportedClocksAnswer>(device, DriverRequest<20>(driver_request::kReportedClocks));
     if (!answer) return {};
@@ -330,7 +331,8 @@ void AdapterInfo::RefreshDisplays(GpuDevice& device) {
     if (!RefreshDisplayTargets(device)) TracePoint(TraceCategory::AdapterQueries);
 }
 
-/// Asks the driver how displays scale pictures. If it names neither mode, the last one stays.
+/// Asks the driver which of two modes displays scale pictures with; if it names neither, the last one stays.
+/// What the modes do isn't known, nor what `checkWord` means: both are only passed on to callers.
 bool AdapterInfo::RefreshDisplayScaling(GpuDevice& device) {
     const auto answer = Ask<DisplayScalingAnswer>(device, DriverRequest<20>(driver_request::kDisplayScaling));
     if (!answer) return false;

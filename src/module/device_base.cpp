@@ -168,11 +168,11 @@ void GpuDevice::OnRegistryNotification(RegistryNotice& notice) {
         case NoticeKind::DecodeTossPoints:
             decodeConfig_->tossPoints = notice.value;
             break;
-        case NoticeKind::FirstEncoderValue:
+        case NoticeKind::FirstEncoderValue:  // the toss points of the first encode engine
             Get<first::Config>().tossPoints = notice.value;
             break;
         case NoticeKind::DecodeTossPointsQuery:
-        case NoticeKind::DecodeTossPointsQuery2:
+        case NoticeKind::DecodeTossPointsQuery2:  // the same question; why tools have two isn't known
             notice.value = decodeConfig_->tossPoints;
             break;
         case NoticeKind::BltTossPoints:

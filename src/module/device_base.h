@@ -141,8 +141,11 @@ protected:
     void SetDecodeConfig(const DecodeConfig& config);
 
 private:
-    static constexpr size_t kEvents = 4;  ///< video processing, decoding, an unused one, decode devices
-    static constexpr size_t kLocks = 5;   ///< the same, and requests to the driver; both by `NoticeKind`
+    // `events_` and `locks_` have an entry for each of the first values of `NoticeKind`: 0 for processing
+    // video, 1 for decoding, 2 unused, 3 for decode devices and, only among the locks, 4 for requests to the
+    // driver.
+    static constexpr size_t kEvents = 4;
+    static constexpr size_t kLocks = 5;
 
     void RegisterInRegistry();
     void UnregisterFromRegistry();
@@ -157,7 +160,7 @@ private:
     const HostModules modules_;
     const std::unique_ptr<DecodeConfig> decodeConfig_;
     BlitTestSettings blitTestSettings_;
-    platform::Mutex sharedLock_;
+    platform::Mutex sharedLock_;  ///< comes with `writers_` and `parts_`: see `GraphicsLock`
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
     DeviceParts parts_{*this, sharedLock_};
     std::unique_ptr<BorderColorTable> borderColors_;

@@ -8,7 +8,8 @@
 namespace mmd {
 namespace {
 
-/// Whether it is one of the older encode engines. Newer ones get their values from the driver.
+/// Whether this is one of the older encode engines, whose fence values this class can provide. False for
+/// newer encode engines, which get theirs from the driver.
 bool IsEncoder(EngineKind kind) {
     return (kind >= EngineKind::FirstEncode && kind <= EngineKind::OldDisplayEncode) ||
            (kind >= EngineKind::DisplayEncode && kind <= EngineKind::Encode11);

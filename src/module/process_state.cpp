@@ -59,7 +59,9 @@ void ProcessDetach() {
     platform::DetachPlatform();
 }
 
-/// Some callbacks are only replaced as a group. A few are replaced even by null, for which callers check.
+/// Takes over the callbacks that the record has; for the others, those of an earlier record stay. Where one
+/// callback decides for a group, the group comes from the same record, even those that it leaves null. A few
+/// others are replaced even by null, too; callers check for that.
 void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     // Only write what changes, as devices may be calling these functions.
     const auto take = [](auto& kept, auto given) {
@@ -78,7 +80,8 @@ void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     takeIfSet(HostBlt, record.HostBlt);
     if (record.HostQueryAllocationInfo) {
         take(HostQueryAllocationInfo, record.HostQueryAllocationInfo);
-        take(queriesExtendedHandles, record.HostAddAllocationRefEx != nullptr);  // knows `ExtendedAddress`
+        // Hosts with this callback also answer the query `ExtendedAddress`, which surfaces then use.
+        take(queriesExtendedHandles, record.HostAddAllocationRefEx != nullptr);
     }
     takeIfSet(HostSetColorConversion, record.HostSetColorConversion);
     takeIfSet(HostAcquireCommandBuffer, record.HostAcquireCommandBuffer);
