@@ -25,6 +25,7 @@ private:
     platform::ms Period() const { return Choose(1000); }
     /// The time after the last picture from which the device counts as idle.
     platform::ms Limit() const { return Choose(500); }
+    /// The time in the setting `BltTimerFrequency`, in ms, or `usual` if the setting is 0.
     platform::ms Choose(uint32_t usual) const;
 
     GpuDevice& device_;

@@ -45,8 +45,8 @@ constexpr std::array<ProviderFeature, kProviderFeatureCount> kProviderFeatures{{
     {CameraShake, 7},
     {ShakeDetection, 1},
     {FalseContour, 3},
-    {{}, 3},  // `kPipelineWordId`
-    {Smrhd, 0},
+    {{}, 3},     // `kPipelineWordId`
+    {Smrhd, 0},  // providers know the number, but no mode
     {Decode1stStream, 0x37FFFFFF},
     {YUY2ToNV12, 1},
     {{}, kAllModes},  // super resolution, which providers can't change

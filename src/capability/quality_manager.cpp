@@ -204,7 +204,8 @@ std::optional<bool> QualityManager::IsUnderlayPossible(GpuDevice& device) {
 Status QualityManager::OnAvailableModesChanged(GpuDevice& device) {
     Publish();  // the report queries the modes
     const Status status = adapter_->Panel().ReportCapabilities(device);
-    // If the driver refuses the report, repeat it once, with the next picture; then wait for a decision.
+    // If the driver refuses the report, repeat it once: with the next picture, the event `Clocks` has the
+    // engine find the available modes again, which leads here. After that, wait for another decision.
     const bool isRefused = status != Status::Ok;
     if (isRefused && !isPanelRefused_) MarkFailed(Event::Clocks);
     isPanelRefused_ = isRefused;

@@ -17,7 +17,7 @@ namespace {
 
 using enum VqFeature;
 
-/// Where a report has a feature. It holds all features in one 32-bit value.
+/// The bits that a feature has in a report, which describes all features in one 32-bit value.
 struct ReportedFeature {
     VqFeature feature;
     uint32_t bit;        ///< the lowest one
@@ -31,7 +31,8 @@ constexpr ReportedFeature kReportedFeatures[] = {
     {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},  // bit 16 again; why isn't known
 };
 
-/// Packs modes as `kReportedFeatures` says. `runs`: they run, and don't just may.
+/// Packs the modes of all features into a report's 32-bit value. `runs`: `modes` are those that run, and not
+/// those that are supported or available.
 uint32_t Pack(const QualityManager& manager, const FeatureModes& modes, bool runs) {
     uint32_t word = 0;
     for (const auto& [feature, bit, reported] : kReportedFeatures) {

@@ -9,6 +9,7 @@
 namespace mmd {
 
 /// Decides as if the user had turned all features on, returns the modes, and restores the user's choices.
+/// `overridesModel`: even features run for which the GPU may be too slow.
 std::optional<FeatureModes> TryStreams(GpuDevice& device, const DecisionInputs& inputs, bool overridesModel) {
     QualityManager& manager = QualityOf(device);
     std::optional<FeatureModes> modes;

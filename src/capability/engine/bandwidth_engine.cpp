@@ -141,7 +141,7 @@ ClockRequest BandwidthEngine::RaiseForDecoding(ClockRequest clocks) const {
     return clocks;
 }
 
-/// Requests 300 MHz for the JPEG engine.
+/// Requests 300 MHz for the JPEG engine, for callers that decode without a registered stream.
 Status BandwidthEngine::RequestInitialClocks(GpuDevice& device) {
     constexpr uint32_t kClock = 30000;
     return UsesNewerEngines() ? adapter_.PowerQueue().RequestDecodeClocks(device, {.load = kClock},

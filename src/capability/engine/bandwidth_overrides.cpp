@@ -20,19 +20,19 @@ constexpr VqFeature kHidden[] = {
     YuvPcomShaders,  Smrhd,           DecodeTile, ShakeDetection, SuperRes,     HolisticAdapt};
 
 /// Sets of modes that the setting `CmMode_FeatureSet` selects by their index, with a column for each feature.
-/// `vq_feature.h` and `deinterlacing.h` name the modes. Set 2 turns everything off.
+/// `vq_feature.h` and `deinterlacing.h` name the modes.
 constexpr std::array kPresetColumns{Deinterlace,   Scaling,         Pulldown,     Denoise,
                                     DetailEnhance, DynamicContrast, StaticGamma,  MosquitoNR,
                                     FalseContour,  CameraShake,     FrameRateConv};
 constexpr std::array<std::array<uint8_t, kPresetColumns.size()>, 8> kPresets{{
-    {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
-    {4, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0},
-    {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
-    {4, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0},
-    {4, 1, 1, 1, 1, 1, 1, 0, 0, 2, 0},
-    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 0},
-    {8, 1, 1, 1, 2, 1, 1, 2, 2, 2, 0},
-    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 2},
+    {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},  // set 0: simple deinterlacing
+    {4, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0},  // 1: motion-adaptive deinterlacing, scaling, pulldown removal
+    {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},  // 2: nothing
+    {4, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0},  // 3: as 1, and denoising, details, contrast and gamma
+    {4, 1, 1, 1, 1, 1, 1, 0, 0, 2, 0},  // 4: as 3, and stabilisation
+    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 0},  // 5: better than 3, and without mosquito noise and banding
+    {8, 1, 1, 1, 2, 1, 1, 2, 2, 2, 0},  // 6: as 5, and stabilisation
+    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 2},  // 7: as 5, and frame rate conversion
 }};
 
 /// Replaces all modes by the selected set. False if the setting selects none.

@@ -94,12 +94,14 @@ public:
     /// Converts the user's choices to modes.
     virtual FeatureModes ReadUserModes(const UserChoices& choices) const = 0;
 
-    // Decide anew about one of the sets of modes.
+    // Decide anew about one of the sets of modes. `device` is null as long as the adapter has none.
     virtual Status UpdateSupportedModes(GpuDevice* device) = 0;
     virtual Status UpdateAvailableModes(GpuDevice& device) = 0;
     virtual Status UpdateCurrentModes(GpuDevice& device) = 0;
     /// Returns whether the device's decoded pictures may be shown on an underlay plane, without a blit.
     virtual bool UpdateDecodeModes(GpuDevice&) { return false; }
+    /// Like `UpdateCurrentModes`, but also requests a power level for the decode engine and sends a state
+    /// report. Only the `UseCaseEngine` does that, and at present the library doesn't call it.
     virtual void RefreshCurrentModes(GpuDevice&) {}
     /// Requests another power level for the decode engine if the streams need it.
     virtual Status ReevaluatePowerState(GpuDevice&) { return Status::Ok; }

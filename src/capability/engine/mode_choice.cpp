@@ -27,7 +27,7 @@ using Situation = ModeSelector::Situation;
 constexpr uint32_t kShaderDisplays = 7, kPcomDisplay = 8, kStereoDisplay = 16;
 constexpr uint32_t kInternetDisplays[] = {0, 32, 64};
 
-/// Whether the use case is for frames that kernels compose, or for others, whichever of these `paths` has.
+/// Whether the use case is for frames that are made in one of these ways: composed by kernels, or otherwise.
 bool IsForPaths(const CapabilityRecord& record, Paths paths) {
     const uint32_t flags = record.mode.displayFlags, wanted = static_cast<uint32_t>(paths);
     constexpr uint32_t kOtherDisplays = kShaderDisplays | 32 | 64;  // 32, 64: videos from the internet
@@ -268,8 +268,9 @@ EngineClocks ClocksOf(const ModePart& mode) {
 
 }  // namespace
 
-/// Calls `collect` with the candidates (`usable` 1 to 3) of each table of use cases or, if none fits, with
-/// its plain ones (0). Modes of the second table, an overlay, replace those of the first. Empty if none fits.
+/// Has `collect` combine the modes of use cases, and returns them; empty if no use case fits. For each table,
+/// `collect` first gets the candidates (`usable` 1 to 3) and, only if none of these fits, the other use cases
+/// (`usable` 0). Where both tables have modes of a feature, those of the second one count.
 std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) const {
     std::optional<FeatureModes> all;
     for (const Records& table : tables_) {

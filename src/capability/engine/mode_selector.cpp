@@ -14,7 +14,8 @@ namespace mmd {
 namespace {
 
 // A use case says which features run for certain streams, and what GPU, clocks and displays that needs. Its
-// `usable`: 0 for plain use cases, 1 to 3 for candidates, which come first. A single 2 isn't enough.
+// `usable` says how it is chosen. With 1 to 3, it is a candidate, and candidates are preferred. With 0, it
+// only runs if no candidate fits. The capability model gives a 2 to use cases for computers on battery.
 bool IsChosenAlone(const CapabilityRecord& record) {
     return record.mode.usable == 1 || record.mode.usable == 3;
 }
@@ -75,7 +76,8 @@ ModeSelector::Tables ModeSelector::ListRecords() const {
     return tables;
 }
 
-/// Whether there are enough candidates: one whose `usable` is 1 or 3, or any two.
+/// Whether a table has enough candidates, the preferred use cases: one whose `usable` is 1 or 3, or any two.
+/// Why a single one with a 2 isn't enough isn't known.
 bool ModeSelector::HasCandidates(const Tables& tables) {
     return std::ranges::any_of(tables, [](const Records& table) {
         return std::ranges::any_of(table, IsChosenAlone) ||
@@ -83,8 +85,9 @@ bool ModeSelector::HasCandidates(const Tables& tables) {
     });
 }
 
-/// Removes the use cases that the GPU can't run. If no candidate of the table file fits its clocks, keeps
-/// those for whose memory bandwidth the GPU is fast enough. The model has considered clocks already.
+/// Removes the use cases that the GPU can't run. If that leaves too few candidates of the table file, begins
+/// again with a weaker test: then any memory will do that has the needed bandwidth. Use cases of the model
+/// don't need that, as they are calculated for the GPU's clocks.
 void ModeSelector::Prune(Tables& tables, const GpuFacts& gpu, bool hasDevice) const {
     for (Records& table : tables) {
         const RecordMatch match(table, gpu);

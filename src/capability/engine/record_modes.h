@@ -9,9 +9,12 @@ namespace mmd {
 
 /// Replaces `modes` by those of the use case. Features about which it says nothing keep theirs.
 void TakeModes(const CapabilityRecord& record, FeatureModes& modes);
+/// Adds the modes of the use case to `modes`.
 void AddModes(const CapabilityRecord& record, FeatureModes& modes);
+/// Replaces `modes` by those of the features that are set in `from`.
 void CopySetModes(const FeatureModes& from, FeatureModes& modes);
 
+/// Whether the use case can run all wanted features.
 bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record);
 /// Turns off what isn't wanted, leaves the best of several modes, and sets `activeMask`.
 void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen);

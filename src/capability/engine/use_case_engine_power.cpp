@@ -39,6 +39,8 @@ DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced)
     };
     if (shown.isInterlaced && std::ranges::count_if(streams, isLarge) >= 2) return Highest;
 
+    // Computers on battery count as those with full power if the user lets features run on battery. Shake
+    // detection has the same effect; why isn't known.
     const UserChoices choices = adapter_.Quality().GetUserChoices();
     if (isForced || adapter_.Computer().HasFullPower() ||
         choices.batteryMode != UserChoices::BatteryMode::None || choices.shakeDetection) {
@@ -55,6 +57,7 @@ DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced)
     const auto mostCoverage = static_cast<int32_t>(GetSettings().GetValue(Setting::Cm_MaxSSCoverage));
     if (shown.usesPcom && shown.Coverage() > static_cast<float>(mostCoverage)) return High;
     constexpr uint64_t kSmallHdPicture = 1280 * 720;
+    // These capability classes are the GPUs of family 105. Why only they do that isn't known.
     const bool decodesSmallHdAtLow = class_ >= 43 && class_ <= 46;
     return decodesSmallHdAtLow && !shown.isInterlaced && area <= kSmallHdPicture ? Low : Middle;
 }

@@ -20,14 +20,14 @@ using enum VqFeature;
 constexpr std::array kSetColumns{Deinterlace,     Scaling,     Pulldown,      Denoise,    DetailEnhance,
                                  DynamicContrast, StaticGamma, FrameRateConv, CameraShake};
 constexpr std::array<std::array<uint8_t, kSetColumns.size()>, 8> kFeatureSets{{
-    {1, 0, 0, 0, 0, 0, 0, 0, 0},
-    {4, 1, 1, 0, 0, 0, 0, 0, 0},
-    {4, 1, 1, 0, 0, 0, 0, 0, 2},
-    {4, 1, 1, 1, 1, 1, 1, 0, 0},
-    {4, 1, 1, 1, 1, 1, 1, 0, 2},
-    {8, 1, 1, 1, 2, 1, 1, 0, 0},
-    {8, 1, 1, 1, 2, 1, 1, 0, 2},
-    {8, 1, 1, 1, 2, 1, 1, 2, 0},
+    {1, 0, 0, 0, 0, 0, 0, 0, 0},  // set 0: simple deinterlacing
+    {4, 1, 1, 0, 0, 0, 0, 0, 0},  // 1: motion-adaptive deinterlacing, scaling, pulldown removal
+    {4, 1, 1, 0, 0, 0, 0, 0, 2},  // 2: as 1, and stabilisation
+    {4, 1, 1, 1, 1, 1, 1, 0, 0},  // 3: as 1, and denoising, details, contrast and gamma
+    {4, 1, 1, 1, 1, 1, 1, 0, 2},  // 4: as 3, and stabilisation
+    {8, 1, 1, 1, 2, 1, 1, 0, 0},  // 5: as 3, with better deinterlacing and details
+    {8, 1, 1, 1, 2, 1, 1, 0, 2},  // 6: as 5, and stabilisation
+    {8, 1, 1, 1, 2, 1, 1, 2, 0},  // 7: as 5, and frame rate conversion
 }};
 constexpr VqFeature kOffInSets[] = {HolisticAdapt, ComprArtifRemov, ColorVibrance,   SuperRes,
                                     DeBlock,       FalseContour,    MosquitoNR,      TrueWhite,

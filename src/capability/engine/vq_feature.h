@@ -73,10 +73,11 @@ struct ShakeModes {
         kAnyNewer = kNewer | kNewerLast,
     };
 };
+/// The two ways to interpolate frames.
 struct FrameRateModes {
     enum : uint32_t {
         kPlain = 1,      ///< only for frames that the host composes
-        kWithModel = 2,  ///< for all videos
+        kWithModel = 2,  ///< for all videos; searches with a model, the motion of most of the picture
     };
 };
 struct DemoModes {

@@ -62,7 +62,7 @@ void DetailedPanel::Offer() {
     OfferDeinterlacing();
 }
 
-/// Marks the rows whose features the GPU supports.
+/// Marks the rows whose features the GPU supports. Two rows in a call stand for all from one to the other.
 void DetailedPanel::Support() {
     const QualityManager& manager = Adapter().Quality();
     const auto modes = [&](VqFeature feature) { return manager.QuerySupported(feature); };
@@ -133,7 +133,7 @@ void DetailedPanel::SupportShakeRows() {
     rows_.Support(battery_.all, isNewerKind);
 }
 
-/// Marks the rows whose features can run at present.
+/// Marks the rows whose features can run at present. Two rows in a call stand for all from one to the other.
 void DetailedPanel::MakeAvailable() {
     const QualityManager& manager = Adapter().Quality();
     const auto modes = [&](VqFeature feature) { return manager.QueryAvailable(feature); };
@@ -183,7 +183,7 @@ void DetailedPanel::MakeAvailable() {
 void DetailedPanel::OfferDeinterlacing() {
     const uint32_t modes = Adapter().Quality().QueryAvailable(VqFeature::Deinterlace);
     const auto best = static_cast<uint32_t>(DearestDeintMode(modes));
-    rows_.SetChoices(DeintMethod, (2u << best) - 1, 1u << best);
+    rows_.SetChoices(DeintMethod, /*choices=*/(2u << best) - 1, /*usual=*/1u << best);
 }
 
 /// Converts the rows to the user's choices, which the application's own replace.

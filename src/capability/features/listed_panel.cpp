@@ -75,6 +75,7 @@ bool ListedPanel::ReadFeatureStates(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     const std::span<FeatureState> states = rows_.States();
     const VqListHeader request;
+    // The buffer for the answer has the answer's layout. The driver replaces the states in it.
     std::vector<std::byte> answer = BlockOf(std::span<const FeatureState>(states), &VqListHeader::count);
     const bool isRefused =
         device.Escape(VqEscapes::kStates, std::as_bytes(std::span(&request, 1)), answer) != 0;
@@ -92,7 +93,8 @@ bool ListedPanel::ReadFeatureStates(GpuDevice& device) {
     return true;
 }
 
-/// Loads the application's profile if the row `CQSupport` is on. After a failure, the last one stays.
+/// Loads the application's profile, the user's settings for this application alone, if such profiles are on:
+/// that is the row `CQSupport`. If loading fails, the last profile stays.
 Status ListedPanel::ReloadProfile(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     Status status = Status::Ok;

@@ -97,7 +97,7 @@ void SimplePanel::Offer() {
     });
     offer(Brightness, [](auto) { return true; });
     offer(Preset, [](auto) { return true; });
-    rows_.SetChoices(Preset, 0xFF, kDefaultPreset);
+    rows_.SetChoices(Preset, /*choices=*/0xFF, /*usual=*/kDefaultPreset);
     rows_.Support(VideoProbe, true);
 
     // Only some GPUs let the user keep features on when the computer runs on battery.
@@ -123,8 +123,9 @@ bool SimplePanel::IsDefaultPreset() const {
 
 /// The controls of the user's preset, or those that the user has mixed.
 SimplePanel::Mixture SimplePanel::ChosenMixture() const {
+    // Indexed by the bit of the user's choice. Only the panel knows the names of the presets.
     constexpr Mixture kPresets[] = {
-        {},
+        {},  // the default: leaves sharpness and colours as they are
         {.sharpness = 1, .color = 1},
         {.sharpness = 1, .color = 1, .saturation = 103, .contrast = 110},
         {.sharpness = 3, .color = 3, .brightness = -3, .saturation = 108, .contrast = 108},
@@ -133,6 +134,7 @@ SimplePanel::Mixture SimplePanel::ChosenMixture() const {
         {.sharpness = 2, .color = 2, .brightness = 7, .saturation = 112, .contrast = 96},
         {},  // stands for the user's own mixture, which is read below
     };
+    // The panel's names for stabilisation and frame rate conversion are "QuorlVideo" and "Slidara".
     if (rows_.StateOf(Preset).choice == kOwnMixture) {
         return {.sharpness = rows_.StateOf(Sharpness).level,
                 .color = rows_.StateOf(Color).level,

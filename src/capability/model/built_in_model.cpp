@@ -145,20 +145,20 @@ constexpr TypeRow Interlaced(TypeRow row) {
     row.isInterlaced = true;
     return row;
 }
-/// The types from 1 on.
-constexpr std::array<TypeRow, 13> kTypes{Interlaced(kHd),
-                                         kHd,
-                                         Interlaced(kSd),
-                                         kSd,
-                                         Interlaced(Beside(kHd, kHd)),
-                                         Interlaced(Beside(kHd, kSd)),
-                                         Interlaced(kHd),
-                                         Beside(kHd, kHd),
-                                         Beside(kHd, kSd),
-                                         kHd,
-                                         Beside(kHd, kHd),
-                                         kSd,
-                                         kUhd};
+/// The types from 1 on, in the order of `RecordKind`.
+constexpr std::array<TypeRow, 13> kTypes{Interlaced(kHd),               // HdInterlaced
+                                         kHd,                           // Hd
+                                         Interlaced(kSd),               // SdInterlaced
+                                         kSd,                           // Sd
+                                         Interlaced(Beside(kHd, kHd)),  // TwoComposedHdInterlaced
+                                         Interlaced(Beside(kHd, kSd)),  // ComposedHdAndSdInterlaced
+                                         Interlaced(kHd),               // ComposedHdInterlaced
+                                         Beside(kHd, kHd),              // TwoComposedHd
+                                         Beside(kHd, kSd),              // ComposedHdAndSd
+                                         kHd,                           // ComposedHd
+                                         Beside(kHd, kHd),              // Stereo: a view for each eye
+                                         kSd,                           // ComposedSd
+                                         kUhd};                         // Uhd
 
 /// A mode in which a feature can run.
 struct ValueRow {

@@ -28,7 +28,7 @@ constexpr DeviceRange kDevices105[] = {
     {39330, 39330, 46}, {39332, 39332, 45}};
 constexpr DeviceRange kDevices110[] = {{26129, 26129, 55}, {0, UINT32_MAX, 39}};
 
-/// The class of GPUs of a family, from one revision to another.
+/// The class of GPUs of a family, from one revision to another. The first row that fits a GPU counts.
 struct ClassRow {
     uint32_t family;
     uint32_t firstRevision;

@@ -20,20 +20,20 @@ struct UseCaseType {
 using namespace decode_class;
 /// In the order of `RecordKind`, from 1 on.
 constexpr UseCaseType kUseCaseTypes[] = {
-    {60, kHdInterlaced, 0, 7},
-    {0, kHdProgressive, 0, 7},
-    {60, kSdInterlaced, 0, 7},
-    {0, kSdProgressive, 0, 7},
-    {60, kHdInterlaced, kHdInterlaced, 8},
-    {60, kHdInterlaced, kSdInterlaced, 8},
-    {60, kHdInterlaced, 0, 8},
-    {0, kHdProgressive, kHdProgressive, 8},
-    {0, kHdProgressive, kSdProgressive, 8},
-    {0, kHdProgressive, 0, 8},
-    {0, kStereo, 0, 31},
-    {0, kSdProgressive, 0, 8},
-    {30, kUhd, 0, 6},
-    {30, kUhd, 0, 8},
+    {60, kHdInterlaced, 0, 7},               // HdInterlaced
+    {0, kHdProgressive, 0, 7},               // Hd
+    {60, kSdInterlaced, 0, 7},               // SdInterlaced
+    {0, kSdProgressive, 0, 7},               // Sd
+    {60, kHdInterlaced, kHdInterlaced, 8},   // TwoComposedHdInterlaced
+    {60, kHdInterlaced, kSdInterlaced, 8},   // ComposedHdAndSdInterlaced
+    {60, kHdInterlaced, 0, 8},               // ComposedHdInterlaced
+    {0, kHdProgressive, kHdProgressive, 8},  // TwoComposedHd
+    {0, kHdProgressive, kSdProgressive, 8},  // ComposedHdAndSd
+    {0, kHdProgressive, 0, 8},               // ComposedHd
+    {0, kStereo, 0, 31},                     // Stereo
+    {0, kSdProgressive, 0, 8},               // ComposedSd
+    {30, kUhd, 0, 6},                        // Uhd
+    {30, kUhd, 0, 8},                        // ComposedUhd
 };
 constexpr UseCaseType kUnknownType{60, 0, 0, kCapabilityAny};
 
@@ -81,8 +81,9 @@ double UseCasePlanner::PictureTime(const Conditions& conditions) const {
     return BudgetPart(conditions) / rate;
 }
 
-/// Chooses the features one by one. If the model has scenarios (fixed sets of features), the highest that
-/// fits makes the use case instead; the first choice then only matters for `DropLesserFeatures`.
+/// Plans the use case for this GPU: chooses its features one by one. If the model has scenarios (fixed sets
+/// of features), the highest one up to `level` that the GPU can run makes the use case instead; the first
+/// choice then only matters for `DropLesserFeatures`. Returns false if the GPU has too little memory.
 bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, uint32_t level) {
     record_.reset();
     cost_ = {};
