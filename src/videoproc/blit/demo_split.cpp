@@ -25,7 +25,7 @@ FeatureModes PlainModes(const FeatureModes& running, bool isInterlaced) {
 
 }  // namespace
 
-/// Returns the demo mode that the capability engine has switched on.
+/// Returns the demo mode that is on: `Split` shows the left half without features, `Plain` the whole picture.
 DemoSplit::Mode DemoSplit::FindMode() const {
     const QualityManager& features = QualityOf(device_);
     // Stabilisation can show the original beside its result, so the picture needn't be split for it.

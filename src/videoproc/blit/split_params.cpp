@@ -24,7 +24,7 @@ void Cut(BlitSample& sample, const SurfaceRect& half, bool isRight) {
     }
 }
 
-/// Fits a picture into its half of the target, with the part of it that the layout shows there.
+/// Sets source and destination of a picture so that its half of the target shows what the layout wants there.
 void Place(BlitSample& sample, const SurfaceRect& half, const SplitPass& pass) {
     SurfaceRect &from = sample.source, &to = sample.destination;
     const float width = from.right - from.left;

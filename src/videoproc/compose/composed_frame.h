@@ -53,9 +53,9 @@ struct FrameStream {
     std::optional<std::array<float, 2>> key{};  ///< pixels with luma between these are transparent
     uint32_t rotation = 0;                      ///< clockwise, in degrees
     HostSampleFormat fields = HostSampleFormat::Progressive;
-    bool showsOddField = false;
-    DeintMode deinterlacer{};
-    RateConversion rates{};
+    bool showsOddField = false;  ///< of interlaced video: the field with the odd lines is due
+    DeintMode deinterlacer{};    ///< which the application asks for
+    RateConversion rates{};      ///< frame rate conversion that it asks for, and which frame of that is due
     std::optional<int64_t> lastNewPictureTime{};  ///< in `platform::Ticks()`; empty: not known
     bool isMain = true;  ///< demo modes, which show a feature's effect, apply to this stream
 

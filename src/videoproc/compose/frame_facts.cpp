@@ -73,7 +73,7 @@ std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFa
     return IsYuv(facts.format) ? frame.outputs[0]->GetChromaSiting() : ChromaSiting::Middle;
 }
 
-/// Whether an opaque video can be drawn straight onto this part of the frame, before the other layers.
+/// Whether an opaque video can be drawn straight onto `destination` on the frame, before the other layers.
 bool CanBeDrawnDirectly(const FrameStream& stream, const VideoSurface& picture, const PixelRect& destination,
                         const ComposedFrame& frame, const FrameFacts& facts) {
     const VideoSurface& output = *frame.outputs[0];
@@ -162,7 +162,8 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
                       .isAdjusted = stream.controls != ColorControls{}};
     if (facts.format != SurfaceFormat::Invalid && facts.hdrSupport != HdrSupport::None) {
         known.needsHdrConversion = !known.colors.ToColorimetry().IsLike(facts.colors.ToColorimetry());
-        // Conversion before compositing also maps tones to the display, even if both are encoded alike.
+        // That is all for graphics, and if the compositor converts. Videos that are converted before it are
+        // also tone-mapped to the display, even if both are encoded alike.
         if (known.isVideo && facts.hdrSupport == HdrSupport::BeforeCompositing)
             known.needsHdrConversion = HdrOf(stream, *shown.surface, frame, facts).NeedsHdrConversion();
     }

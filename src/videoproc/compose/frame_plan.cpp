@@ -68,6 +68,7 @@ SurfaceFormat ProcessedFormat(const StreamFacts& stream, const FrameFacts& frame
 }
 
 /// Whether the planned picture can be drawn on the frame: in its format and colours, with nothing in the way.
+/// Not if a grey layer has to limit its RGB range, as the compositor may have to draw that layer below it.
 bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::HdrState;
     if (!frame.drawsVideosFirst || !stream.canBeDrawnDirectly || plan.range == StreamPlan::Range::ByGreyLayer)

@@ -73,6 +73,7 @@ struct StreamPlan {
     bool operator==(const StreamPlan&) const = default;
 };
 
+/// Decides how a stream's picture gets the range of RGB that the frame has.
 StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame);
 /// Decides how a stream is prepared: with few passes, but without losing colours that the frame can show.
 StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame);

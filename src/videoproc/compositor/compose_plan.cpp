@@ -47,7 +47,7 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
     return steps_.All();
 }
 
-/// Adds a step for each layer. For rotated ones, as programs rotate all inputs of a step alike.
+/// Adds a step for each layer, as rotated ones need it: programs rotate all inputs of a step alike.
 bool ComposePlan::PlanOneByOne(std::span<const FrameLayer> layers, StepMaker& maker) {
     for (size_t i = 0; i < layers.size(); ++i) {
         const FrameLayer& layer = layers[i];
@@ -100,7 +100,8 @@ bool ComposePlan::Add(const Stack& stack, const Parts& areas, StepMaker& maker) 
     return true;
 }
 
-/// Draws a translucent layer's visible parts: over others by their steps or another, elsewhere by its own.
+/// Adds a translucent layer's visible parts. Over other layers, the steps of these also draw it, if they can,
+/// or else a new step blends it with what the target holds. Where nothing lies below, a step draws it alone.
 bool ComposePlan::AddTranslucent(const FrameLayer& layer, StepMaker& maker) {
     uncovered_ = parts_;
     for (const PixelRect& area : filled_) SubtractRect(uncovered_, area);

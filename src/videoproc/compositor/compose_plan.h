@@ -41,9 +41,9 @@ private:
     ComposeSteps steps_;
     std::vector<Drawn> drawn_;
     std::vector<Stack> stacks_;          ///< by step
-    std::vector<bool> merges_;           ///< by step: whether `Merge` adds the layer to it
+    std::vector<bool> merges_;           ///< by step: whether `Merge` lets it draw the current layer, too
     Parts filled_;                       ///< all areas drawn so far
-    Parts parts_, uncovered_, covered_;  ///< of a layer: visible ones, with nothing below, over others
+    Parts parts_, uncovered_, covered_;  ///< of the current layer: visible parts; over nothing; over others
     std::vector<int32_t> lines_;         ///< for `FillGaps`: where layers begin and end
 };
 

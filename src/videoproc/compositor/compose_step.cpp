@@ -11,6 +11,7 @@ namespace mmd {
 
 using programs::ComposedTarget;
 
+/// Whether no chroma sample of a 4:2:0 target lies partly in the area. Always true of other targets.
 bool IsAlignedToChroma(const VideoSurface& target, const PixelRect& area) {
     const auto isWhole = [](int32_t edge, uint32_t size) {
         return edge % 2 == 0 || static_cast<uint32_t>(edge) == size;

@@ -42,7 +42,7 @@ struct ComposeInput {
 
 inline constexpr size_t kMostComposed = 5;  ///< the most pictures that a program draws at once
 
-/// An area of the target, and the source rectangle of each input.
+/// An area of the target that a step draws, and what it shows there: a source rectangle for each input.
 struct ComposeRegion {
     PixelRect area{};
     FixedList<SurfaceRect, kMostComposed> sources{};

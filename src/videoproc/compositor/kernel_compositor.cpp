@@ -173,8 +173,9 @@ bool NeedsHdrConversion(const ComposeStep& step) {
     });
 }
 
-/// Returns the luminance of a value of 1 in the input by that in the target. SDR white stays white, also in
-/// half floats. On SDR targets, HDR isn't tone-mapped: reference white becomes white, highlights clip.
+/// Returns by how much to multiply linear values of the input for the target, as 1 stands for another
+/// luminance there. SDR white stays white. HDR on SDR targets isn't tone-mapped: reference white becomes
+/// white, and highlights clip.
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     using enum programs::TransferFunction;
     constexpr float kReferenceWhite = 203;
@@ -197,7 +198,7 @@ const programs::Nv12Kernels& KernelsToNv12(const ComposeInput& input) {
     return input.surface->GetFormat() == SurfaceFormat::YUY2 ? programs::kYuy2ToNv12 : programs::kVideoToNv12;
 }
 
-/// Passes the gamut, curve and luminance of the background and of each picture to HDR kernels.
+/// Adds the last arguments of HDR kernels: gamut, transfer function and luminance of background and pictures.
 void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
     const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
     const auto addGamut = [&](const Matrix3& gamut, float factor) {
@@ -235,7 +236,7 @@ void AddSingleHdrArguments(KernelLaunch& launch, const ComposeStep& step) {
     if (!input.isVideo) launch.Set(1 / factor);
 }
 
-/// Passes a video's position: "dstwidth" to "y_ratio" in programs/kernels/nv12_compositions.h.
+/// Adds a video's size, position and scale: "dstwidth" to "y_ratio" in programs/kernels/nv12_compositions.h.
 void AddVideoPosition(KernelLaunch& launch, const ComposeInput& input, const ComposeRegion& region) {
     const Placement placement(input, region.sources[0], region.area);
     const SurfaceRect& source = region.sources[0];
@@ -511,6 +512,7 @@ Status KernelCompositor::KeepConverted(VideoSurface& picture, SurfaceFormat form
     return status;
 }
 
+/// Fills a region of an NV12 or P010 target with the step's colour.
 Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposeRegion& region) {
     const auto part = [&](uint32_t shift) { return ToUnit(static_cast<uint8_t>(step.color >> shift)); };
     const CscMatrix toYuv = CscMatrix(step.colors.toYuv).For(*step.target);

@@ -98,7 +98,8 @@ bool FrameLayer::IsOpaque() const {
     return false;
 }
 
-/// Rotates the source to the destination's orientation, finds the part there, and rotates that back.
+/// Returns what `area` of the destination shows of the source. Rotates the source upright, finds the part
+/// there in proportion, and rotates that back.
 SurfaceRect FrameLayer::SourceOf(const PixelRect& area) const {
     const SurfaceRect rotated = Turned(source, rotation);
     const auto& [left, top, right, bottom] = destination;
@@ -121,6 +122,7 @@ std::array<float, 2> FrameLayer::Scale() const {
     return RatiosOf(ToSurfaceRect(destination), source, rotation);
 }
 
+/// Clips the destination to `area`, and the source in proportion. Returns false if nothing is left to show.
 bool FrameLayer::ClipTo(const PixelRect& area) {
     const PixelRect kept = Intersect(destination, area);
     if (destination.IsEmpty() || kept.IsEmpty() || (surface && IsEmpty(Clipped(source, WholeRect(*surface)))))
@@ -131,7 +133,7 @@ bool FrameLayer::ClipTo(const PixelRect& area) {
     return true;
 }
 
-/// Moves each edge outwards, for filters to read more, if the whole source has pixels there.
+/// Returns the layer with each edge moved outwards, where the source had pixels there before it was clipped.
 FrameLayer FrameLayer::WithMargin(int32_t pixels) const {
     FrameLayer shown = *this;
     if (IsEmpty(wholeSource)) return shown;
@@ -147,6 +149,7 @@ FrameLayer FrameLayer::WithMargin(int32_t pixels) const {
     return shown;
 }
 
+/// Moves those edges of the destination that lie on edges of `from` to the edges of `to`; the source follows.
 void FrameLayer::MoveEdges(const PixelRect& from, const PixelRect& to) {
     PixelRect moved = destination;
     for (int32_t PixelRect::*const edge :
@@ -157,7 +160,8 @@ void FrameLayer::MoveEdges(const PixelRect& from, const PixelRect& to) {
     destination = moved;
 }
 
-/// Changes the layer's own alpha, and computes that of the grey.
+/// Makes the video a little transparent, and returns the grey layer to put below: blended, they give 16 to
+/// 235.
 FrameLayer FrameLayer::LimitRange() {
     constexpr uint32_t kOpaque = 0xFF000000;
     constexpr float kWhole = 255, kVideoPart = kVideoParts / kWhole;

@@ -80,7 +80,7 @@ ComposeInput DescribeTarget(const ComposeOutput& output) {
             .colorimetry = output.colors.colorimetry};
 }
 
-/// Programs take the RGB picture's components for Y, V and U; the matrix turns these back.
+/// Programs read the RGB picture's components as Y, V and U. The matrix puts them in their places again.
 void ReadRgbAsVideo(ComposeInput& rgb, bool isRedFirst, float gain) {
     // Rows with the factors of Y, U and V.
     const CscMatrix::Row first{gain}, second{0, 0, gain}, third{0, gain};

@@ -28,7 +28,8 @@ public:
     const SurfaceRect& All() const { return all_; }
     const std::array<float, 2>& Scale() const { return scale_; }
 
-    /// Copies the changed part to the outputs, a `video` with bars by itself, so that no chroma is mixed.
+    /// Copies the changed part to the outputs. If `video` is set, that rectangle is copied separately from
+    /// the bars around it, so that its edge doesn't take their chroma.
     Status Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& video);
     void Drop() { surfaces_ = {}; }  ///< frees the surfaces
 

@@ -4,7 +4,8 @@
 
 namespace mmd {
 
-/// Cuts the frame into cells at all layers' edges. In each, counts its pixels for layers, from the top down.
+/// Counts the pixels that layers cover and read. Cuts the frame into cells at the edges of all layers, and
+/// goes through the layers of each cell from the top down.
 ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
     // In `open_`: whether the cell still counts for a group, and whether layers below are visible there.
     constexpr uint8_t kMain = 1, kOther = 2, kVisible = 4;

@@ -299,6 +299,8 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         layer = MakeStreamLayer(stream, surface);
         layer.wholeSource = part;
     }
+    // Graphics surfaces that lie above others are noted: if one is the lowest later, its alpha counts. In
+    // surfaces that always lie lowest, applications may leave alpha unset.
     if (layers.all.empty())
         AddBackground(stream, layer, layers);
     else if (layer.kind == FrameLayer::Kind::Graphics && !HasBeenAbove(*surface))
@@ -359,7 +361,7 @@ bool StreamIntake::HasBeenAbove(const VideoSurface& plane) const {
 
 /// Adds a colour below the lowest layer if that doesn't cover the whole target.
 void StreamIntake::AddBackground(const Stream& stream, const FrameLayer& lowest, ViewLayers& layers) const {
-    // Applications may leave alpha unset in surfaces that always lie lowest. Others may be transparent.
+    // Only surfaces that have been above others count as transparent: in the rest, alpha may be unset.
     const bool isOpaque = lowest.kind == FrameLayer::Kind::Graphics
                               ? lowest.alpha == 255 && !HasBeenAbove(*lowest.surface)
                               : lowest.IsOpaque();

@@ -138,6 +138,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     return status;
 }
 
+/// Whether features or frame rate conversion have to work on the video.
 bool StreamProcess::WantsFeatures(const FrameStream& stream, const VideoSurface& picture,
                                   const FrameFacts& facts) const {
     // Features need NV12. For RGB frames, packed video only becomes that if the capability engine says so.
