@@ -29,6 +29,7 @@ void CopyBlitRecord(VideoSurface& target, VideoSurface& source) {
     target.Blobs().SetBlob(kPictureBlob, std::bit_cast<Bytes>(ReadBlitRecord(source)));
 }
 
+/// Records in the target's private data that a blit has written it, so that features don't improve it again.
 void RecordBlit(VideoSurface& target, const BlitParams& params) {
     constexpr uint32_t kMost = 10;  // features only ask whether it is 0; why others are limited isn't known
     BlitRecord record = ReadBlitRecord(target);

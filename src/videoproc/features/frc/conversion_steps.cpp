@@ -7,6 +7,7 @@
 
 namespace mmd {
 
+/// Blurs a luma plane. Static parts are found by comparing blurred pictures.
 Status BlurLuma(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kColumns = 64, kRows = 4;  // of a group; each work item takes four pixels
     const uint32_t words = source.GetWidthInFormat(HwFormat::R32);

@@ -167,6 +167,7 @@ Status ClearCounts(GpuDevice& device, const HwSurface& counts) {
         .Run({AlignUp(count, kGroup), 1, 1}, {kGroup, 1, 1});
 }
 
+/// Counts how often each vector occurs, so that `FindMotionModel` can find the motion of most blocks.
 Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCounts& counts) {
     const FieldSize size(vectors);
     return KernelLaunch(device, KernelName::CountVectors)
@@ -379,7 +380,7 @@ Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwS
     return Refine(*first, *second, fields[level + 1], fields[level], area, /*gain=*/isSearched ? 1 : 2);
 }
 
-/// Runs the search kernel for a level.
+/// Runs the search kernel for a level. The coarsest one has no predictions from a smaller level.
 Status MotionEstimator::Search(Direction direction, size_t level, const HwSurface& sceneChange) {
     const HwSurface &first = *pyramids_[newest_ ^ direction].At(level)->MainPlane(),
                     &second = *pyramids_[1 - (newest_ ^ direction)].At(level)->MainPlane();
@@ -451,7 +452,7 @@ Status MotionEstimator::PrepareCounts() {
 Status MotionEstimator::FindModel(Direction direction, size_t level, const MotionField& field) {
     const uint32_t most = LongestVector(level), side = 2 * most + 1;
     const HwSurface& memory = *counts_->MainPlane();
-    // The sum of the counts lies before the histogram, in the same memory.
+    // The sum lies before the histogram, in the same memory: the last two values are where they begin.
     const VectorCounts counts{memory, memory, most, most, side, countsUsed_ + kSumBytes, countsUsed_};
     countsUsed_ += CountBytes(level);
     Status status = CountVectors(device_, *field.vectors->MainPlane(), counts);

@@ -31,8 +31,8 @@ bool NewerRateConverter::IsAvailable(const FeatureSettings& settings) {
                                 NewerInterpolate, NewerInterpolateDifficult, CompareZones, CountZones});
 }
 
-/// Output is two pictures late: 5 output frames of `FiveForTwo`, or 4 of `TwoForOne`. If frames aren't evenly
-/// spaced, one less is enough (see `ShareOf`). Why it is 5 without a ratio isn't known.
+/// Output is two pictures late: 4 output frames of `TwoForOne`, or 5 of `FiveForTwo`, where 4 are enough if
+/// frames aren't evenly spaced (see `ShareOf`). Why it is 5 without a ratio isn't known.
 uint32_t NewerRateConverter::GetHistoryDepth(RateRatio ratio) const {
     if (ratio == RateRatio::TwoForOne || (ratio == RateRatio::FiveForTwo && !options_.isEvenlySpaced))
         return 4;

@@ -22,6 +22,7 @@ void AddVectors(KernelLaunch& launch, const VectorPair& fields) {
 
 }  // namespace
 
+/// Makes a mask of the parts that stay the same from picture to picture, such as logos.
 Status FindStillParts(GpuDevice& device, const StillParts& step) {
     constexpr uint32_t kGroup = 8;
     KernelLaunch launch(device, KernelName::NewerFindStillParts);
@@ -75,6 +76,7 @@ Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
         .Run(width, height, kGroup);
 }
 
+/// Makes a frame between two pictures, by their motion. `difficult`: the blocks that motion doesn't explain.
 Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurface* difficult) {
     constexpr uint32_t kGroup = 8;
     KernelLaunch launch(device,

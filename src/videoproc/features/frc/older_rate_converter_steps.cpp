@@ -51,6 +51,7 @@ private:
 
 }  // namespace
 
+/// Makes a mask of the parts that stay the same from picture to picture, such as logos.
 Status FindStillParts(GpuDevice& device, const StillParts& step) {
     const uint32_t words = (step.before.GetWidthInFormat(HwFormat::R8) + 3) / 4, height = step.before.height;
     return KernelLaunch(device, KernelName::OlderFindStillParts)
@@ -113,6 +114,7 @@ Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* a
              {range.left, range.top, kLayer});
 }
 
+/// Makes a frame between two pictures, by their motion, but only in `area` unless that is null.
 Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidden, const SurfaceRect* area) {
     const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
                     &luma = *FindPlane(step.output, 0), &chroma = *FindPlane(step.output, 1);

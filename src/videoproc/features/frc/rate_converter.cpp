@@ -9,6 +9,7 @@ bool RateConverter::IsNewInputPhase(RateRatio ratio, uint32_t phase) {
     return ratio != RateRatio::TwoForOne || phase != 2;
 }
 
+/// Adds a surface for a new picture's vectors in each direction, in the size of what the search has found.
 Status RateConverter::AdvanceVectors() {
     const VideoSurface& found = *estimator_.FinestField(MotionEstimator::kBack).vectors;
     Status status = Status::Ok;

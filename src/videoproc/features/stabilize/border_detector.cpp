@@ -24,7 +24,7 @@ int32_t LinesToPicture(uint8_t mark) { return mark == 0 ? -1 : std::min(std::cou
 
 }  // namespace
 
-/// Goes from both ends to the middle, up to the first marked line.
+/// Goes from both ends of the picture to its middle, up to the first line that is marked as the end of a bar.
 BarEdges FindBarEdges(std::span<const uint8_t> marks) {
     const auto last = static_cast<int32_t>(marks.size()) - 1, half = static_cast<int32_t>(marks.size() / 2);
     BarEdges edges{0, last};

@@ -63,6 +63,7 @@ void ReadLimits(const FeatureSettings& features, PathSettings& path) {
 
 }  // namespace
 
+/// Reads how the camera's path is found and smoothed: the defaults, unless users or developers change them.
 PathSettings ReadPathSettings(const FeatureSettings& features, Kind kind) {
     constexpr float kWidth = 1920;  // developers set distances in pixels of this width
     PathSettings path;

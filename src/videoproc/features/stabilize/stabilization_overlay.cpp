@@ -73,6 +73,7 @@ SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t back
     return settings;
 }
 
+/// Returns how many pixels at the often noisy edges are left out, for pictures of this height.
 uint32_t FindEdgeMargin(float height) {
     struct Point {
         float height, margin;
@@ -88,6 +89,7 @@ uint32_t FindEdgeMargin(float height) {
     return margin + margin % 2;
 }
 
+/// Returns the ages of all frames, the shown one first, then the nearest in time, which fill its gaps first.
 std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t shown) {
     constexpr uint32_t kFrames = StabilizationFrameRecord::kFrames;
     std::array<uint32_t, kFrames> order;
