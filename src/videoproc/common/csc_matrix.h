@@ -12,8 +12,7 @@ namespace mmd {
 class GpuDevice;
 class VideoSurface;
 
-/// Conversions between YUV and RGB. Unless the name says otherwise, YUV has studio range and RGB full range.
-/// Hosts know the numbers up to `StudioRgbToFullBt601`.
+/// Conversions: by default, YUV has studio and RGB full range. Hosts know those up to `StudioRgbToFullBt601`.
 enum class ColorConversion : uint8_t {
     Bt601ToRgb,
     Bt601ToStudioRgb,

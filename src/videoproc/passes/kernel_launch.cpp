@@ -128,6 +128,7 @@ void KernelLaunch::SetValue(const void* value, size_t bytes) {
     if (isReady_) NoteFailure(objects_.kernel->SetArg(next_++, bytes, value));
 }
 
+/// Makes `Run` fail if an argument couldn't be set.
 void KernelLaunch::NoteFailure(compute::CallStatus status) {
     if (status == compute::CallStatus::Success) return;
     TracePoint(TraceCategory::Motion);

@@ -6,7 +6,7 @@
 /// The passes that draw: a `ShaderPass` for each shader and way of using it. Images and targets stand in the
 /// order in which the shader numbers them. Constants are explained where they are computed. Columns:
 ///
-///     shader, tag, where the first texel is sampled, {images}, {targets}, `sourceImage`, {`pixels`}
+///     shader, tag or 0, where the first texel is sampled, {images}, {targets}, `sourceImage`, {`pixels`}
 ///
 /// Sources that the sampler filters are sampled at the `Centre` of texels, most others at their `Corner`.
 /// `sourceImage` is the number of the image that the source rectangle refers to; without it, the first one. A
@@ -131,6 +131,7 @@ inline constexpr ShaderPass kOverlayOnUyvy[] = {
 };
 
 // Convert YUV to RGB, with the matrix in constants 0 to 2. Images: luma, chroma; or packed video as both.
+// Rows: shader, tag, first texel, {images}, {targets}, and perhaps `sourceImage` and `pixels`.
 
 inline constexpr ShaderPass kNv12ToRgb{
     Shader::VideoToRgb, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
@@ -240,6 +241,7 @@ constexpr ShaderPass RemapChroma(Shader shader) {
 // images are two maps of where the picture moved, then the present field (number 2, the source), the last one
 // and the next one. `kDeintPrevious` only has the last field and the present one, and `kUpdateMotion`, which
 // only writes a new map, a map and the last and next field. Shaders with maps write the new one last.
+// Rows: shader, tag, first texel, {images}, {targets}, and perhaps `sourceImage` and `pixels`.
 
 inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut, kWordOut}};
 inline constexpr ShaderPass kDeintPrevious{Shader::DeintPrevious, pass_tag::kOneField,  Corner,
@@ -286,7 +288,7 @@ inline constexpr ShaderPass kUpdateFrameMotion{
     Shader::UpdateFrameMotionMap,   pass_tag::kMotionMap, Corner,
     {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        /*sourceImage=*/1};
 
-// Remove noise and what compression leaves, and enhance detail.
+// Remove noise and artefacts, and enhance detail. Rows: shader, tag, first texel, {images}, {targets}.
 
 /// Images: the picture, and the last result, which is blended in where little has changed. Targets: the new
 /// result, to show it and for the next picture. `kDenoise` only writes the latter.
@@ -314,7 +316,7 @@ inline constexpr ShaderPass kSubtractSmall{
 inline constexpr ShaderPass kAddFiltered{
     Shader::AddFiltered, pass_tag::kFilmNoise, Corner, {kWord, kWord}, {kWordOut}};
 
-// Measure luma, and apply curves to it.
+// Measure luma, and apply curves to it. Rows: shader, tag, first texel, {images}, {targets}.
 
 inline constexpr PassImage kWordNumbers = Numbers(R8G8B8A8, NumberClass::Scaled);
 /// Images: last, present, next frame. Targets: what only the present has, like dirt; how the others differ.

@@ -130,7 +130,6 @@ public:
         const HwSurface& target = *work_.targets[0];
         place.position = target.ScaleRectToFormatWidth(work_.to, FormatOf(TargetOf(pass_, 0).format, target));
         if (pass_.sourceImage < work_.images.size()) PlaceTexture(place);
-
         std::array<ConstantRegister, 5> vertices{};
         std::ranges::copy(QuadVertices(place), vertices.begin());
         vertices[4] = {4, std::bit_cast<std::array<uint32_t, 4>>(work_.step.value_or(kNoColor))};

@@ -22,6 +22,7 @@ bool ReadsAll(float size, float wanted, const DownscaleRule& rule) {
 float LastSize(float size, float wanted, const DownscaleRule& rule) {
     // For a last step by four taps with weights, 1.5 times the wanted size looks better than twice that.
     constexpr float kWeightedFactor = 1.5f;
+    // The side keeps its length if the caller's filter suffices, and the rule doesn't want it scaled before.
     if (ReadsAll(size, wanted, rule) && size > rule.minRatio * wanted - 1 &&
         !(rule.lastFactor == 1 && size > wanted))
         return size;
@@ -32,7 +33,7 @@ float LastSize(float size, float wanted, const DownscaleRule& rule) {
 
 /// Returns the length of a side after the next step. `last` is that after the last step.
 float NextSize(float size, float last, const DownscaleRule& rule, float subsampling) {
-    if (rule.stopRatio > 1 && size <= rule.stopRatio * last) return size;
+    if (rule.stopRatio > 1 && size <= rule.stopRatio * last) return size;  // the caller's filter suffices
     // Halve as often as needed, in whole chroma samples; the last step does the rest.
     if (rule.lastFactor == 1 && size > rule.maxStepRatio * last)
         return std::max(std::ceil(size / 2 / subsampling - kRoundingOfEdges) * subsampling, subsampling);

@@ -67,8 +67,7 @@ struct FormatConverter::Conversion {
     }
 };
 
-/// Chooses the conversion by both formats. `ConvertToAyuv` replaces the shaders for AYUV on GPUs without
-/// them, and for a `chromaShift` of other formats than NV12, which they can't do.
+/// Chooses the conversion. `ConvertToAyuv` replaces missing shaders, and those that can't do `chromaShift`.
 Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from, uint32_t rotation, float chromaShift) {
     const PerfScope section(device_, perf_section::kConvertFormat);
