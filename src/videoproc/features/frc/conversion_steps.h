@@ -53,7 +53,7 @@ struct MotionLimits {
 MotionLimits FindMotionLimits(uint32_t pictureWidth, uint32_t strength);
 
 uint32_t CountVectorsAcross(const HwSurface& field);
-/// The size of a picture over that of the area that its vectors cover. `block`: as in `PictureBetween`.
+/// The size of a picture over that of the area that its vectors cover. `block`: a block's width.
 std::array<float, 2> ScaleOfBlocks(const HwSurface& luma, const HwSurface& field, uint32_t block);
 
 }  // namespace mmd

@@ -49,7 +49,7 @@ struct InformedSearch {
     const HwSurface &last, &lastReverse;  ///< vectors of the picture before, in both directions
     bool isAhead;                         ///< vectors lead from the older to the newer picture
     const HwSurface& sceneChange;         ///< how much the scene has changed: a float, up to 1
-    const SurfaceRect* area = nullptr;    ///< as in `VectorRefinement`
+    const SurfaceRect* area = nullptr;    ///< limits the work to a part of the picture; null for all
 };
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search);
 /// Searches with predictions from the coarser level, the picture before, and a motion model.

@@ -22,7 +22,7 @@ Status FindStillParts(GpuDevice& device, const StillParts& step);
 /// Converts the vectors of a motion search from half pixels to 1/128, the unit of `Interpolate`.
 struct VectorShift {
     VectorPair from, to;
-    const HwSurface &statistics, &fallback, &difficult;  ///< as in `VectorCorrection`
+    const HwSurface &statistics, &fallback, &difficult;  ///< see `VectorCorrection`, which also writes them
     uint32_t shift;                                      ///< power of two by which vectors are multiplied
     bool findsDifficultBlocks;                           ///< writes `difficult`
 };
@@ -39,10 +39,10 @@ struct VectorCorrection {
     const HwSurface& sceneChange;               ///< the result of `SceneChangeDetector`
     const HwSurface& fallback;                  ///< gets a number that isn't 0 if motion explains too little
     const HwSurface& difficult;                 ///< gets a mask of blocks that motion doesn't explain
-    uint32_t shift;                             ///< as in `VectorShift`
+    uint32_t shift;                             ///< power of two by which vectors are multiplied
     uint32_t timeCoefficient;                   ///< 25 in playback; what the kernel does with it isn't known
     uint32_t strength;                          ///< 0 to 100: how complicated motion may be
-    uint32_t longVector, hidden;                ///< as in `MotionLimits`
+    uint32_t longVector, hidden;                ///< limits for the length of vectors and for hidden parts
     bool findsDifficultBlocks;                  ///< writes `difficult`
 };
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step);
@@ -50,7 +50,7 @@ Status CorrectVectors(GpuDevice& device, const VectorCorrection& step);
 /// Makes a frame between two pictures. `difficult` is the mask of `VectorCorrection`, or null without one.
 Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurface* difficult);
 
-/// Blends two pictures without motion. `share` is as in `PictureBetween`.
+/// Blends two pictures without motion. `share`: that of the newer one, 0 to 1.
 Status Blend(GpuDevice& device, VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share);
 
 }  // namespace mmd::newer_rate

@@ -33,10 +33,10 @@ struct VectorCorrection {
     const HwSurface &output, &statistics, &accumulator;  ///< for the kernel's own use
     const HwSurface& sceneChange;                        ///< the result of `SceneChangeDetector`
     const HwSurface& fallback;   ///< gets a number that isn't 0 if motion explains too little
-    int32_t longVector, hidden;  ///< as in `MotionLimits`
+    int32_t longVector, hidden;  ///< limits for the length of vectors and for hidden parts
     int32_t shift;               ///< 6 in playback; what the kernel does with it isn't known
-    int32_t unpackShift;         ///< `VectorShift::shift`
-    float density;               ///< as in `VectorShift`
+    int32_t unpackShift;         ///< power of two by which vectors are multiplied
+    float density;               ///< vectors for each 16 pixels
     uint32_t timeDivisor;        ///< the kernel gets 100 divided by it; what for isn't known
     int32_t strength;            ///< 0 to 100: how complicated motion may be
 };
@@ -48,8 +48,8 @@ struct MaskMerge {
     VectorPair moved;                       ///< the motion between them
     const HwSurface &from, &to, &fallback;  ///< the mask, the result, and `VectorCorrection::fallback`
     float pixel;                            ///< pixels of the video for one of the mask, in each direction
-    float share;                            ///< as in `PictureBetween`
-    uint32_t block;                         ///< as in `PictureBetween`
+    float share;                            ///< position of the frame: 0 (older picture) to 1
+    uint32_t block;                         ///< pixels to each side of the blocks that have vectors
 };
 Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* area);
 

@@ -55,7 +55,7 @@ protected:
     GpuDevice& device_;
     MotionEstimator estimator_;
     SceneChangeDetector detector_;
-    SurfaceRing forward_{3}, backward_{3};   ///< the vectors between the last pictures, as in `VectorPair`
+    SurfaceRing forward_{3}, backward_{3};   ///< the last vectors to older and to newer pictures
     OwnedSurface stillHistory_;              ///< for how many pictures each pixel has been static
     OwnedSurface statistics_, accumulator_;  ///< what the kernels themselves keep from picture to picture
     OwnedSurface fallback_;  ///< not 0 if motion doesn't explain the pictures, so that they are only blended

@@ -84,7 +84,7 @@ struct HdrCombinedFilter::Launch {
     const HdrCombinedFilter& filter;
     const HdrConversion& conversion;
     VideoSurface& picture;            ///< the source, in a depth that kernels read
-    const float factor;               ///< as `HdrCombinedFilter::Run` takes it
+    const float factor;               ///< multiplies linear light, which has 10,000 nits at 1
     std::array<float, 2> ratio{};     ///< source pixels for one of the target, across and down
     KernelName kernel{};              ///< `None` if there is none for these formats
     const MatrixRows decode, encode;  ///< from the source to RGB, and from RGB to the target

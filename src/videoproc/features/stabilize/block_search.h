@@ -36,7 +36,7 @@ Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t acro
 
 struct BlockGrid {
     std::array<uint32_t, 2> blocks;  ///< of the level, across and down
-    std::array<uint32_t, 2> told;    ///< what the shader gets instead: the blocks of the coarsest level
+    std::array<uint32_t, 2> told;    ///< the size that shaders expect to be told: the coarsest level's
 };
 /// Makes the predictors for the coarsest level: each block begins at its own position.
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,

@@ -21,7 +21,7 @@ struct SearchedFrame {
     bool restarts = false;               ///< the frame begins another video
     bool hasBorder = false;              ///< there are black bars on both sides
     bool hasAnyBorder = false;           ///< there is a black bar on any side
-    uint32_t change = 0;                 ///< as `ChangeMeter::Level` returns it
+    uint32_t change = 0;                 ///< how much the scene has changed, 0 to 1023
 };
 
 /// Finds a camera's path by how a video's blocks move, smooths it, and computes how to move each frame there.
@@ -90,13 +90,13 @@ private:
     PathSettings settings_;
     PooledVector<BlockMatch> lastBlocks_;  ///< of the last frame
     float totalWeight_ = 0;                ///< of all blocks of the newest frame
-    std::array<Path, kMostModels> paths_;  ///< with `Kind::SharedMotion`, those of `AddSharedPath`
+    std::array<Path, kMostModels> paths_;  ///< of each part; or of the shared motion, and of the mean
     std::vector<FrameState> frames_;
     /// The last smooth position of each path, by channel. It stays while the camera doesn't move.
     std::array<std::array<float, 4>, kMostModels> carried_{};
     std::array<float, 4> strengths_{};               ///< by channel: how far the smooth path is followed
     std::array<PooledVector<float>, 2> deviations_;  ///< of up to ten frames from the smooth path, x and y
-    float shakeRatio_ = 0;                           ///< as `DetectShake` computed it last
+    float shakeRatio_ = 0;                           ///< of slow to fast deviations, as last measured
 };
 
 }  // namespace mmd

@@ -34,7 +34,7 @@ struct HalfPixelPlanes {
     const HwSurface& halves;    ///< that from `MakeHalfPixels`
     const HwSurface& diagonal;  ///< that from `MakeDiagonalPixels`
 };
-/// Moves vectors by half a pixel where that is better by at least `margin`. `groupSize`: as in `SearchLevel`.
+/// Moves vectors by half a pixel where that is better by at least `margin`. `groupSize`: threads a block.
 Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
                         const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
                         uint32_t margin);

@@ -23,7 +23,7 @@ struct SteadySettings {
     bool byKernel = false;          ///< prefers kernels to shaders
     bool isBesideOriginal = false;  ///< only the right half is drawn; the left one shows the original
     PlaneComparison comparison{};   ///< shows the original in the left half, zoomed alike
-    uint32_t background = 0;        ///< `BlitParams::background`, around frames
+    uint32_t background = 0;        ///< colour around frames: alpha, Y, U, V, from the highest byte
     bool isTest = false;            ///< all frames get the correction `test`, which developers try out
     FrameCorrection test{};
 };
