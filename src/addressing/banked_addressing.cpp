@@ -120,6 +120,7 @@ bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, Tile
     return true;
 }
 
+/// Settles tile mode and parameters, then lays the surface out as linear, micro-tiled or macro-tiled.
 AddressingStatus BankedAddressing::ComputeClassLayout(const LayoutRequest& request,
                                                       SurfaceLayoutOutput& output) const {
     if (request.numFrags > request.numSamples) return AddressingStatus::InvalidParameter;
@@ -180,8 +181,9 @@ AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, Til
     return StoreExtent(extent, request.bpp, samples, output);
 }
 
-/// A mip level's tile mode: thinner with few slices, micro-tiled if it doesn't fill `output`'s macro tile.
-/// Thin tiles also need one whose rows, and whose parts on each bank, fill the memory's interleave.
+/// Chooses a mip level's tile mode: thinner if it has few slices, and micro-tiled if it is smaller than the
+/// macro tile in `output`. Thin ones are also micro-tiled if a macro tile's row, or its part on a bank, is
+/// smaller than the memory's interleave.
 TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples,
                                             const Extent& level, const SurfaceLayoutOutput& output) const {
     if (level.slices < Thickness(mode) && thinLevels_ && !GetTileModeTraits(mode).prt) {
@@ -197,8 +199,9 @@ TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32
     return filled && (interleaved || Thickness(mode) > 1) ? mode : MicroModeFor(mode);
 }
 
-/// Whether some mip level gets another pitch by padding to whole macro tiles than by `pitchAlign`, which is
-/// larger for displays. If all levels must be tiled alike, family 110 has macro tiles on none of them then.
+/// Whether a surface of family 110 whose mip levels must all be tiled alike can't have macro tiles, because a
+/// level's pitch differs between padding to whole macro tiles and to `pitchAlign`, which displays may
+/// enlarge.
 bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                            const Extent& extent, const SurfaceLayoutOutput& output) const {
     if (FamilyClass() != kFamily110 || !request.flags.arrayTiling || request.mipLevel != 0) return false;

@@ -84,6 +84,7 @@ uint32_t AddressingE6::ClassifyFamily(uint32_t familyId, uint32_t) {
     }
 }
 
+/// Decodes the configuration register. Returns false for codes that no GPU has.
 bool AddressingE6::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     // A field of the register, by its first bit and length.
     const auto field = [&input](uint32_t first, uint32_t count) {
@@ -194,6 +195,7 @@ TileMode AddressingE6::GetLevelTileMode(const LayoutRequest& request) const {
     return AdjustTileMode(request, mode);
 }
 
+/// Settles the tile mode, then lays the surface out as linear, micro-tiled or macro-tiled.
 AddressingStatus AddressingE6::ComputeClassLayout(const LayoutRequest& request,
                                                   SurfaceLayoutOutput& output) const {
     const bool isWhole = std::has_single_bit(request.bpp) && std::has_single_bit(request.numSamples);
@@ -219,6 +221,7 @@ AddressingStatus AddressingE6::ComputeClassLayout(const LayoutRequest& request,
     return LayOutMacro(request, mode, output);
 }
 
+/// Lays out a macro-tiled surface, or a mip level of one.
 AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMode mode,
                                            SurfaceLayoutOutput& output) const {
     const uint32_t thickness = Thickness(mode);

@@ -51,6 +51,7 @@ uint32_t AddressingE8::ClassifyFamily(uint32_t familyId, uint32_t revision) {
     }
 }
 
+/// Decodes the configuration register. Returns false for codes that no GPU has.
 bool AddressingE8::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     // A field of the register, by its first bit and length.
     const auto field = [&input](uint32_t first, uint32_t count) {
@@ -158,7 +159,8 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
     return info;
 }
 
-/// Chooses `bankWidth` and `bankHeight` unless both are given: for 256 bytes or more, within a memory row.
+/// Chooses how many micro tiles of a macro tile lie on each bank, `bankWidth` x `bankHeight`, unless both are
+/// given. Together they take at least 256 bytes and, if possible, no more than a row of the bank's memory.
 void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                   uint32_t tileBytes, TileInfo& info) const {
     constexpr uint32_t kLeastBytes = 256;  // of a macro tile on one bank

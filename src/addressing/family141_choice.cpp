@@ -87,7 +87,7 @@ AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& requ
     return AddressingStatus::Success;
 }
 
-/// The same for surfaces that a display shows. Only those of early revisions read swizzled surfaces.
+/// Finds the modes for surfaces on a display. Only displays of early revisions can read swizzled surfaces.
 AddressingStatus Family141Addressing::FindDisplayOptions(const SwizzleModeRequest& request,
                                                          Options& options) const {
     using enum SwizzleType;
@@ -126,7 +126,7 @@ uint32_t Family141Addressing::DropWastefulBlocks(const SwizzleModeRequest& reque
     const uint64_t size4k = size(kBlock4k, 21);
     const uint64_t size64k = size(kBlock64k, 25);
 
-    // Larger blocks may cost nothing, half as much again, or up to twice the surface without padding.
+    // What larger blocks may cost: no space, half as much again, or up to twice the size without padding.
     if (request.smallestSize) {
         const bool smaller4k = (blocks & kBlock4k) && size4k < size64k;
         const bool smaller256 = (blocks & kBlock256) && size256 < size64k;

@@ -20,6 +20,7 @@ constexpr uint32_t kTailOffsetsLog2 = 20;  // the list is for 2^20 bytes
 
 }  // namespace
 
+/// Fills in the sizes of a valid surface and the places of its mip levels. `layout` has its block already.
 AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const {
     const BlockBits block = layout.block;
     const SwizzledSurfaceFlags& flags = surface.flags;

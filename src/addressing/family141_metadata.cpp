@@ -28,7 +28,8 @@ BlockBits CompressedBlock(SwizzleType type, uint32_t elementLog2, bool thick) {
     return type == SwizzleType::Standard ? kStandard[elementLog2] : ThickTile(elementLog2);
 }
 
-/// Doubles a block's shortest side `doublings` times; of equal ones, several mip levels need height first.
+/// Doubles a block's shortest side, `doublings` times. If width and height are equal, the width grows first,
+/// but with several mip levels the height.
 BlockBits GrowBlock(BlockBits block, uint32_t doublings, bool thick, bool severalLevels) {
     for (; doublings > 0; --doublings) {
         uint32_t& side = block.x < block.y || (block.x == block.y && !severalLevels) ? block.x : block.y;

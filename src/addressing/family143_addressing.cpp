@@ -143,6 +143,7 @@ uint64_t Family143Addressing::ComputeSubresourceOffset(const SubresourceOffsetRe
     return request.slice.slice * request.sliceSize + request.blockOffset;
 }
 
+/// Whether the surface's kind allows its swizzle mode, fragments, mip levels and uses.
 bool Family143Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
     const SwizzledSurfaceFlags& flags = surface.flags;
     const bool manyFragments = surface.fragments > 1;

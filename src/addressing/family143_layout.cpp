@@ -29,6 +29,7 @@ ElementCoord TailOrigin(uint32_t offset, BlockBits tile) {
 
 }  // namespace
 
+/// Fills in the sizes of a valid surface and the places of its mip levels. `layout` has its block already.
 AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, SwizzledLayout& layout) const {
     const BlockBits block = layout.block;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);

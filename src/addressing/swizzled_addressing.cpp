@@ -125,6 +125,7 @@ uint32_t SwizzledAddressing::ComputeSlicePipeBankXor(const SlicePipeBankXorReque
     return request.basePipeBankXor ^ static_cast<uint32_t>(offset >> config_.interleave);
 }
 
+/// Checks the rules that all families share, then the family's own (AcceptsSurface).
 AddressingStatus SwizzledAddressing::ValidateSurfaceParams(const SwizzledSurface& described) const {
     const SwizzledSurface surface = Complete(described);
     const SwizzledSurfaceFlags& flags = surface.flags;
@@ -212,6 +213,7 @@ uint32_t SwizzledAddressing::AlignStereoHeight(const SwizzledSurface& surface, u
     return height;
 }
 
+/// Finds what all elements of a mip level share: its offset, its pattern, and the distances of its blocks.
 AddressingStatus SwizzledAddressing::MapMipLevel(const SwizzledSurface& described, uint32_t mipLevel,
                                                  uint32_t pipeBankXor, SwizzledLevelMap& map) const {
     SwizzledLayout layout;

@@ -42,6 +42,7 @@ SwizzleModeRequest Complete(SwizzleModeRequest request) {
 
 }  // namespace
 
+/// Has the family pick a mode, then checks that the surface can be laid out with it.
 AddressingStatus SwizzledAddressing::ChooseSwizzleMode(const SwizzleModeRequest& described,
                                                        SwizzleModeChoice& choice) const {
     const SwizzleModeRequest request = Complete(described);

@@ -67,6 +67,7 @@ bool HasLargeEngineBlock(uint32_t pipeConfig) {
 
 }  // namespace
 
+/// Finds the size of the block that metadata is padded to, then pads the surface and adds up the entries.
 AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest& request,
                                                            MetadataLayout& layout) const {
     const uint32_t pipes = GetPipes(request.tileInfo);

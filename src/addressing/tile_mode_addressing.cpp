@@ -29,6 +29,7 @@ AddressingStatus ComputeSurfaceLayout(const SurfaceAddressingLib& library, const
     return engine->ComputeLayout(input, output);
 }
 
+/// Checks the request, settles its size and tile mode, has the engine lay it out, and adds sizes in pixels.
 AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& input,
                                                    SurfaceLayoutOutput& output) const {
     if (Thickness(input.tileMode) > 1 && input.numSamples > 1) return AddressingStatus::InvalidParameter;

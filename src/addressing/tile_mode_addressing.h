@@ -115,8 +115,7 @@ protected:
 
     virtual uint32_t GetPipes(const TileInfo&) const { return pipes_; }
     virtual uint32_t GetBanks(const TileInfo& info) const { return info.banks; }
-    /// For each bit of a pipe's number, the coordinate bits that are XORed. `plainPipes`: engine 8's oldest
-    /// rule.
+    /// The coordinate bits whose XOR gives each bit of a pipe's number. `plainPipes`: engine 8's oldest rule.
     virtual BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const = 0;
     /// The macro tile of a surface. Its bits per element and samples are powers of two.
     virtual std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const = 0;

@@ -69,7 +69,8 @@ struct BankSwizzle {
 
 /// How far the slices of a macro-tiled surface begin on other pipes and banks.
 struct SliceShift {
-    /// Pipes from one slice to the next, or from one group of slices that share tiles. All pipes make a bank.
+    /// How many pipes after the one before each slice begins, or each group of slices that share tiles. After
+    /// the last pipe, the first one of the next bank follows.
     uint32_t step = 0;
     /// Whether pipes also run over into the next bank because of the first slice's own pipe (engine 6).
     bool carries = false;

@@ -35,9 +35,8 @@ struct HostAdapterRecordA;
 struct HostAdapterRecordB;
 struct HostCapsRequest;
 
-/// One GPU, as the host has opened it. The adapter's devices find everything here that they share. It's
-/// counted: the host holds it from `Open` to `Close`, and each device as long as it lives; the last one that
-/// lets go deletes it.
+/// One GPU, as the host has opened it, with all that its devices share. It's counted: the host holds it from
+/// `Open` to `Close`, and each device as long as it lives; the last one that lets go deletes it.
 class AdapterCore {
 public:
     /// Entries that the host calls. `records[1]` is a `HostAdapterRecordB`; the first element isn't read.

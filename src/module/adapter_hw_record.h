@@ -129,8 +129,7 @@ public:
     static constexpr uint32_t kNoEngine = 49;
 
     /// Fills in what `b` says about engines. Which kinds are present is read from the table before this
-    /// adapter's engines are added. So it depends on earlier adapters; whether the host relies on that isn't
-    /// known.
+    /// adapter's engines are added, so it depends on earlier adapters; why isn't known.
     void TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record);
 
 private:
@@ -140,8 +139,7 @@ private:
                                         22, 22,        30, 30, 30, 33, 28, 29, 45,        45, 45, 0};
     using Pipes = std::array<DisplayPipe, kDisplayPipeCount>;
 
-    /// Applies an engine of the host's list to the table, to the pipes and to the record. `type` is the
-    /// host's number for it.
+    /// Adds an engine of the host's list, with the number `type`, to the table, the pipes and the record.
     void TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& record);
 
     platform::Mutex lock_;

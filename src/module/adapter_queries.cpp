@@ -69,8 +69,7 @@ std::optional<EngineClocks> QueryClocks(DriverEscapes& driver) {
     return EngineClocks{sensors->engine * kClockUnitsPerMHz, sensors->memory * kClockUnitsPerMHz};
 }
 
-/// Asks for the nominal clocks without a device. The system's display library forwards the request to the
-/// driver, by the name of a display.
+/// Asks for the nominal clocks without a device: the system's display library forwards that to the driver.
 std::optional<EngineClocks> AskDisplayLibrary() {
     using Escape = int32_t (*)(const char* display, uint32_t requestSize, const void* request,
                                uint32_t answerSize, void* answer);
@@ -132,8 +131,7 @@ bool AdapterInfo::IsWow64Process() { return platform::Is32BitOn64Bit(); }
 /// The version of the system itself: capability models have rows for single service packs.
 uint32_t AdapterInfo::GetServicePackMajor() { return platform::CurrentSystem().servicePack; }
 
-/// Returns a number for the system's generation: versions 6.0, 6.1 and 10.0 are 3, 4 and 6, and all others
-/// are 5.
+/// Returns the system's generation: 3 for version 6.0, 4 for 6.1, 6 for 10.0, and 5 for all others.
 uint32_t AdapterInfo::GetSystemGeneration() {
     const platform::SystemVersion system = platform::CurrentSystem();
     if (system.major == 6 && system.minor == 0) return 3;
@@ -399,8 +397,7 @@ void AdapterInfo::ReadSystemModes(bool on) {
     reported_.readsSystemModes = on;
 }
 
-/// Returns the size of a display, as the driver reported it last or, after `ReadSystemModes`, as the system
-/// has set it.
+/// Returns a display's size as the driver reported it last or, after `ReadSystemModes`, as the system set it.
 std::optional<DisplaySize> AdapterInfo::GetDesktopSize(size_t index) const {
     {
         const std::scoped_lock lock(lock_);

@@ -56,18 +56,15 @@ public:
     /// A number that no other device of the process has.
     uint32_t SerialNumber() const { return serialNumber_; }
 
-    /// Returns the writer of an engine together with the device's lock, as applications work on several
-    /// threads. Keep the pointer until the sequence is complete. Null only while the device is created or
-    /// destroyed.
+    /// Returns an engine's writer with the device's lock, as applications work on several threads. Keep the
+    /// pointer until the sequence is complete. Null only while the device is created or destroyed.
     platform::Locked<PacketWriter> GetEngineWriter(EngineKind kind) {
         return {sharedLock_, writers_[static_cast<size_t>(kind)].get()};
     }
     platform::Locked<PacketWriter> MainWriter() { return GetEngineWriter(EngineKind::Graphics); }
-    /// Returns an engine's context, of which any thread may call the `const` functions. To change it, get the
-    /// engine's writer.
+    /// Returns an engine's context. Any thread may call its `const` functions. To change it, get the writer.
     const GpuJobContext* GetContext(EngineKind kind) const;
-    /// The lock that comes with the writers, for work in several steps. A thread that holds it mustn't wait
-    /// for the GPU.
+    /// The lock that comes with the writers, for work in several steps. Don't wait for the GPU with it held.
     platform::Mutex& GraphicsLock() { return sharedLock_; }
 
     /// The objects that the host has created on the device.
@@ -75,9 +72,8 @@ public:
     ResourceModule& GetResourceModule() { return *modules_.resources; }
     BlitModule& GetBlitModule() { return *modules_.blits; }
 
-    /// Returns the device's `Part`, an object of which each device has one, for code that shares it. It comes
-    /// with the device's lock unless it is `ForAnyThread`. The first call creates it, and may run out of
-    /// memory.
+    /// Returns the device's `Part`: an object of which each device has one. It comes with the device's lock
+    /// unless it is `ForAnyThread`. The first call creates it, and may run out of memory.
     template <typename Part>
     decltype(auto) Get() {
         if constexpr (std::is_base_of_v<ForAnyThread, Part>) {
@@ -123,8 +119,7 @@ public:
     /// Waits until no announced work of this kind is running: decoders and video processors send a notice
     /// when they begin and end it (`AnnouncedWork`). Returns false if that takes longer than `limit`.
     bool WaitEvent(NoticeKind kind, std::optional<platform::ms> limit = {}) const;
-    /// Follows announcements of such work: `WaitEvent` waits from the notice of its beginning to that of its
-    /// end.
+    /// Takes a notice about such work: `WaitEvent` waits between those of its beginning and its end.
     void SetEventState(const RegistryNotice& notice);
 
     void OnRegistryNotification(RegistryNotice& notice) override;
@@ -141,9 +136,8 @@ protected:
     void SetDecodeConfig(const DecodeConfig& config);
 
 private:
-    // `events_` and `locks_` have an entry for each of the first values of `NoticeKind`: 0 for processing
-    // video, 1 for decoding, 2 unused, 3 for decode devices and, only among the locks, 4 for requests to the
-    // driver.
+    // Events and locks have the numbers of `NoticeKind`: 0 for processing video, 1 for decoding, 2 unused,
+    // 3 for decode devices. Only the locks have number 4, for requests to the driver.
     static constexpr size_t kEvents = 4;
     static constexpr size_t kLocks = 5;
 

@@ -17,8 +17,7 @@ class TweakParameters;
 class VideoLoadTracker;
 enum class GpuVariant : uint8_t;
 
-// Most code that has a device needs something of its adapter's. With these, it can do without the headers of
-// both.
+// Shortcuts from a device to the objects of its adapter, so that most code needs the headers of neither.
 
 const Settings& SettingsOf(const GpuDevice& device);
 AdapterInfo& InfoOf(const GpuDevice& device);

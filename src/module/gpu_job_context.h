@@ -127,8 +127,7 @@ public:
     /// Has the host signal `value` once the engine gets here.
     virtual void AddMarker(uint32_t value) = 0;
 
-    /// Begin and end one side's use of a surface. Its commands have to be submitted in between.
-    /// `SurfaceAccess` calls both.
+    /// Begin and end one side's use of a surface, around the submission of its commands (`SurfaceAccess`).
     virtual void BeginAccess(SyncSide /*side*/, VideoSurface&) {}
     virtual void EndAccess(SyncSide /*side*/, VideoSurface&) {}
 
@@ -139,8 +138,7 @@ public:
         return Status::Ok;
     }
     virtual void Evict() {}
-    /// Tells the host whether the commands that follow work on protected surfaces. Returns false if it
-    /// refuses.
+    /// Tells the host whether the next commands work on protected surfaces. Returns false if it refuses.
     virtual bool SetWorksOnProtected(bool works) {
         worksOnProtected_ = works;
         return true;
@@ -153,8 +151,7 @@ public:
     void SetBusyHint(bool busy);
     virtual void FlushEngineValues() = 0;
 
-    /// Tell the kernel-mode driver how much work an open stream has, or that it has none. Return 0 if that
-    /// succeeds.
+    /// Tell the kernel-mode driver how much work an open stream has, or that it has none. 0 means success.
     virtual uint32_t SetWorkload(const EngineStream& stream, uint32_t load) const = 0;
     virtual uint32_t ClearWorkload(const EngineStream& stream) const = 0;
     /// Reads two numbers that the driver stores for the engine.

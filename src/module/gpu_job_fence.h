@@ -19,8 +19,7 @@ public:
     /// Whether the library provides an engine's fence values. If not, the kernel-mode driver does.
     bool IsTracked(EngineKind kind) const;
 
-    /// Returns a value that no open stream has, and that is in use until `Release`. Never 0. Only call it for
-    /// engines with `IsTracked`.
+    /// Returns a value that no open stream has, and keeps it until `Release`. Never 0. Only if `IsTracked`.
     uint32_t NextValue(EngineKind kind);
     void Release(EngineKind kind, uint32_t value);
 

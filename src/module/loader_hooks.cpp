@@ -1,5 +1,4 @@
-// Only in the shared library: attaches it to the process when it's loaded, and detaches it when it's
-// unloaded.
+// Only in the shared library: attaches it to the process when it's loaded, and detaches it at the end.
 
 #include "module/library_entry.h"
 #include "platform/process.h"

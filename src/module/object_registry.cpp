@@ -30,8 +30,7 @@ void ObjectRegistry::Register(TrackedObject* owner, GpuDevice* device, NoticeKin
     if (!owner) return;
     auto& [kindLock, registrations] = ListenersFor(kind);
     const std::scoped_lock lock(kindLock);
-    // Keep an owner's registrations together, so that it gets the notices for its devices one after the
-    // other.
+    // Keep an owner's registrations together, so that it gets its devices' notices one after the other.
     const auto last =
         std::ranges::find(registrations.rbegin(), registrations.rend(), owner, &Registration::owner);
     try {

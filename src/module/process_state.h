@@ -26,8 +26,7 @@ struct HostCallbacks : MmdllHostRecord {
     /// with `HostAddAllocationRefEx` answer, and not with `Address`.
     bool queriesExtendedHandles = false;
 
-    /// Takes over all callbacks except those for overlays, which the hand-over replaces by functions of the
-    /// library.
+    /// Takes over all callbacks except those for overlays, which the library replaces by its own functions.
     void TakeFrom(const MmdllHostRecord& record);
 };
 

@@ -16,8 +16,7 @@ TicketTable::~TicketTable() {
     for (const auto& block : blocks_) delete[] block.load();
 }
 
-/// Returns an entry, or null if its block doesn't exist yet. Block n begins at entry (2^n - 1) *
-/// `kFirstBlock`.
+/// Returns an entry, or null if its block doesn't exist yet. Block n begins at (2^n - 1) * `kFirstBlock`.
 TicketTable::Place* TicketTable::PlaceAt(uint32_t index) const {
     const uint64_t shifted = uint64_t{index} + kFirstBlock;
     const size_t block = std::bit_width(shifted / kFirstBlock) - 1;
