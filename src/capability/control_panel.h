@@ -91,7 +91,8 @@ public:
     /// Tells the kernel-mode driver which rows the panel offers.
     virtual Status PublishFeatures(GpuDevice&) { return Status::Ok; }
 
-    /// Publishes a notice that says whether the device's videos may be shown on an underlay plane.
+    /// Publishes a notice: may the device's videos be shown on the underlay, a display plane below the
+    /// desktop?
     virtual void AnnounceUnderlayState(GpuDevice&) {}
 
     /// Called when an application begins to show video: loads the user's choices for this application.

@@ -11,7 +11,7 @@ namespace mmd {
 DecisionBasis::DecisionBasis(const AdapterCore& adapter) : adapter_(adapter) {}
 DecisionBasis::~DecisionBasis() = default;
 
-/// The facts of a trial, or the GPU's, read anew. Clocks that the driver doesn't report stay as they were.
+/// Returns the trial's facts, else reads the GPU's. Clocks that the driver doesn't report keep their values.
 GpuFacts DecisionBasis::GetFacts(GpuDevice* device) {
     if (triedFacts_) return *triedFacts_;
     GpuFacts facts = GpuFacts::Read(adapter_, device);

@@ -94,7 +94,7 @@ void QualityManager::Shutdown() {
         const std::scoped_lock lock(lock_);
         engine_.reset();
     }
-    streams_.reset();
+    streams_.reset();  // last, as the engine refers to them
 }
 
 /// Uses the worker thread with Direct3D 11 on the newer GPUs that have a `UseCaseEngine`, unless a setting
@@ -171,8 +171,8 @@ bool QualityManager::WatchesForShake() const {
            (Current()[CameraShake] & ShakeModes::kAnyNewer) == 0 && (Current()[ShakeDetection] & 1) != 0;
 }
 
-/// The stream limit for the present mode of scaling: 2 without scaling, 4 with the simplest mode, 0 with
-/// better ones. The host's own limit doesn't count: it is only traced if it is lower.
+/// How many videos may be shown at once. That depends on the mode of the feature `Scaling`: 2 if it is off, 4
+/// in the simplest mode, no limit (0) in better ones. A lower limit of the host is only traced.
 uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {
     const uint32_t scaling = QueryCurrent(VqFeature::Scaling);
     if (scaling > 1) return 0;

@@ -87,7 +87,7 @@ public:
 
     /// Whether host events are queued, because video processors are running; empty without an engine.
     virtual std::optional<bool> QueuesHostEvents() const;
-    /// Whether the device's pictures may be shown on an underlay plane; empty without an engine.
+    /// Whether pictures may be shown on the display plane below the desktop; empty without an engine.
     virtual std::optional<bool> IsUnderlayPossible(GpuDevice& device);
 
     void OnDeviceCreated(GpuDevice& device);

@@ -331,8 +331,8 @@ void QualityManager::RefreshModel(GpuDevice& device) {
     });
 }
 
-/// Finds out anew whether decoded pictures may be shown on an underlay plane, which needs no blits. As blits
-/// usually adapt the clocks, this does so, too.
+/// Finds out anew whether decoded pictures may be shown without blits, on the display plane below the desktop
+/// (underlay). As blits usually adapt the clocks, this does so, too.
 void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     if (!adapter_->Info().IsUnderlaySupported(device)) return;

@@ -98,10 +98,10 @@ public:
     virtual Status UpdateSupportedModes(GpuDevice* device) = 0;
     virtual Status UpdateAvailableModes(GpuDevice& device) = 0;
     virtual Status UpdateCurrentModes(GpuDevice& device) = 0;
-    /// Returns whether the device's decoded pictures may be shown on an underlay plane, without a blit.
+    /// Whether decoded pictures may be shown without a blit, on the display plane below the desktop
+    /// (underlay).
     virtual bool UpdateDecodeModes(GpuDevice&) { return false; }
-    /// Like `UpdateCurrentModes`, but also requests a power level for the decode engine and sends a state
-    /// report. Only the `UseCaseEngine` does that, and at present the library doesn't call it.
+    /// Like `UpdateCurrentModes`, with a new power level and a state report. At present, nothing calls it.
     virtual void RefreshCurrentModes(GpuDevice&) {}
     /// Requests another power level for the decode engine if the streams need it.
     virtual Status ReevaluatePowerState(GpuDevice&) { return Status::Ok; }

@@ -117,8 +117,8 @@ FeatureModes UseCaseEngine::ReadUserModes(const UserChoices& choices) const {
     return modes;
 }
 
-/// Turns stabilisation off on slow GPUs, and on those whose users decide what runs on battery, which is only
-/// known with a device. It stays on beside a processor of the GPU's maker, and in class 56.
+/// Turns stabilisation off on slow GPUs, and on those whose users may choose what runs on battery. Class 56
+/// and GPUs beside a processor of their maker keep it. Without a device, that isn't known, so it stays on.
 void UseCaseEngine::ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const {
     constexpr uint32_t kComposingSystem = 5, kAlwaysStabilizingClass = 56;
     const bool isFastEnough = (class_ >= 37 && class_ <= 39) || class_ >= 50;

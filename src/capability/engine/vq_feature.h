@@ -65,6 +65,7 @@ struct ContrastModes {
 struct ArtefactModes {
     enum : uint32_t { kByContent = 1, kByKernels = 2 };
 };
+/// The modes of stabilisation. A GPU has either the older or the newer kind.
 struct ShakeModes {
     enum : uint32_t {
         kOlder = 1,

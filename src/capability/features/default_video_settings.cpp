@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// Fills a record of the user's choices from the settings.
+/// Fills a record of the user's choices from the settings. "LRTC" in names stands for LCD overdrive.
 HostVideoSettings ReadDefaultVideoSettings(const Settings& settings) {
     using enum Setting;
     using enum HostVideoSettings::Enabled;

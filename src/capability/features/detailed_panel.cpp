@@ -82,6 +82,7 @@ void DetailedPanel::Support() {
     rows_.Support(ChromaCorrector, CCStrength, HasProgramOf(ChromaCorrector, Adapter().Variant()));
 
     rows_.Support(SuperResolution, SRDEStrength, detail != 0 && scales);
+    // Super resolution enhances details after scaling. It only runs if there is no other mode for details.
     scalesWithDetail_ =
         !rows_.IsSupported(SuperResolution) ||
         (detail & (DetailModes::kDrawn | DetailModes::kByKernels | DetailModes::kFurther)) == 0;

@@ -177,7 +177,7 @@ Status ListedPanel::PublishFeatures(GpuDevice& device) {
 /// Sends the rows after a decision of the engine: with a profile, only to the simple panel.
 Status ListedPanel::ReportCapabilities(GpuDevice& device) { return Publish(device, !IsDetailed()); }
 
-/// Publishes whether the device's videos may be shown on an underlay plane.
+/// Publishes whether the device's videos may be shown on the underlay, a display plane below the desktop.
 void ListedPanel::AnnounceUnderlayState(GpuDevice& device) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     ObjectRegistry* const registry = ObjectRegistry::Get();

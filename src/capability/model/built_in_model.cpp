@@ -96,7 +96,7 @@ CapabilityRecord CeilingOf(const BuiltInClass& row) {
                          .falseContour = row.falseContour}};
 }
 
-/// The scenarios of class 58, each a fixed set of modes, from the fewest features to the most.
+/// The columns of class 58's scenarios. Each is a fixed set of modes, and the first has the fewest features.
 struct ScenarioRow {
     uint32_t dynamicRange, scaling, cameraShake, detailEnhance, demoMode, denoise, pulldown, frameRateConv,
         staticGamma, deinterlace, dynamicContrast;

@@ -103,7 +103,8 @@ uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
     return isStrong && HasNewerShaders() ? 3 : 2;
 }
 
-/// Whether denoising, details and contrast run in a single large program, which suits small GPUs of class 58.
+/// Whether denoising, details and contrast run in a single large program: on small GPUs of class 58, in use
+/// cases that don't deinterlace.
 bool ClassRules::IsConsolidated(const FeaturePart& features) const {
     return class_ == 58 && GetMaxLevel(RecordKind::Sd) < 3 && HasNewerShaders() && gpu_.revision >= 16 &&
            gpu_.revision <= 32 && settings_.IsOn(Setting::CmMode_SilverConsolidate) &&

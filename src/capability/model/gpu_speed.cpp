@@ -147,7 +147,7 @@ double GpuSpeed::TransferTime(const ModelPass& pass) const {
     return dividesByEfficiency_ ? time / pass.memoryEfficiency : time * pass.memoryEfficiency;
 }
 
-/// Memory transfers, arithmetic and texture reads overlap, so the slowest decides how long a pass takes.
+/// Estimates the time of a pass. Memory transfers, arithmetic and texture reads overlap: the slowest counts.
 FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
     // Of a compute unit: pixels or work items at once, texture reads per cycle, and registers for each of
     // these. Each shader also takes `kSetupCycles` to start.

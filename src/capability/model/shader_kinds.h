@@ -24,7 +24,7 @@ struct ShaderKind {
     uint64_t classes;     ///< the capability classes on which they use it
 };
 
-/// In the order of `kind`. Simple shaders of a feature come before expensive ones.
+/// Columns as in `ShaderKind`, rows by `kind`. Simple shaders of a feature come before expensive ones.
 inline constexpr ShaderKind kShaderKinds[] = {
     {1, false, 4, 8, NumberSet({1}), NumberSet({50, 51, 53, 54, 56, 57, 58})},
     {3, false, 4, 8, NumberSet({1}), NumberSet({50, 51, 53, 54, 56, 57, 58})},

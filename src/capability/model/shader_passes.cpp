@@ -150,6 +150,7 @@ ModelPass MakePassOf(const ShaderMetrics& metrics) {
 
 }  // namespace
 
+/// The shaders and kernels that a feature (a `ModelFeature::id`) may use on GPUs of this class.
 std::vector<const ShaderKind*> ShadersOf(uint32_t feature, uint32_t capabilityClass) {
     const uint32_t shaderClass = capabilityClass == 59 ? 56 : capabilityClass;  // they have the same shaders
     std::vector<const ShaderKind*> kinds;

@@ -16,9 +16,9 @@ struct UserChoices {
     bool isDeinterlaceAutomatic = true;  ///< the library chooses the method
     bool pulldown = true;                ///< removes pulldown
     uint32_t dynamicRange = 0;           ///< of RGB: 1 is 16 to 235, 2 is full range, 0 is no choice
-    uint32_t demoMode = 0;  ///< 1 and 3 only improve half of the picture, or all of it; 0: no demonstration
-    BatteryMode batteryMode = BatteryMode::None;
-    uint32_t holisticOptions = 0;  ///< the features that adapt, a mask of `Adapting`
+    uint32_t demoMode = 0;  ///< a demonstration: 1 improves half of the picture, 3 all of it; 0 is none
+    BatteryMode batteryMode = BatteryMode::None;  ///< the features that also run on battery
+    uint32_t holisticOptions = 0;                 ///< the features that adapt, a mask of `Adapting`
 
     bool denoise = false;
     bool detail = false;
