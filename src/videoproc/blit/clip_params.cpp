@@ -60,6 +60,7 @@ void ClipAround(SurfaceRect& rect, SurfaceRect& other, const SurfaceRect& area) 
     Extent{rect.top, rect.bottom, other.top, other.bottom}.ClipAround(area.top, area.bottom);
 }
 
+/// Clips the target rectangle, then the pictures to it, with a margin that filters read.
 void ClipToSurfaces(BlitParams& params, const VideoSurface& target) {
     const SurfaceRect all = WholeRect(target);
     SurfaceRect& shown = params.target;

@@ -21,8 +21,7 @@
 namespace mmd {
 namespace {
 
-/// The logo's file: a bitmap of 24 bits a pixel, with unpadded rows from the bottom up right after the
-/// headers.
+/// The logo's file: headers, then a bitmap of 24 bits a pixel, with unpadded rows from the bottom up.
 struct DemoBitmap {
     static constexpr size_t kHeaders = BitmapHead::kHeaders;
 

@@ -38,8 +38,7 @@ DemoSplit::Mode DemoSplit::FindMode() const {
     return isWhole ? Mode::Plain : Mode::Off;
 }
 
-/// Blits the picture's right half with features or, if `isPlain`, its left half without them. In mode
-/// `Plain`, the whole picture is blitted.
+/// Blits the picture's right half or, if `isPlain`, its left one without features; in mode `Plain`, all.
 Status DemoSplit::BlitHalf(VideoSurface& target, const BlitParams& params, Mode mode, bool isPlain) {
     BlitParams half = params;
     if (mode == Mode::Split) {
@@ -65,6 +64,7 @@ void DemoSplit::ReportShown() {
     if (now - first > kLongEnough) PanelOf(device_).AcknowledgeVideoProbe(device_);
 }
 
+/// Blits a picture as usual or, for the main video, in the demo mode that is on.
 Status DemoSplit::Blit(VideoSurface& target, const BlitParams& params, bool isMain) {
     const Mode mode = isMain ? FindMode() : Mode::Off;
     // Drop the history of the processor that misses this picture, or it shows old pictures later.

@@ -28,6 +28,7 @@ bool MixesFields(const VideoSurface& picture, const VideoSurface& target, const 
 
 }  // namespace
 
+/// Runs all features that are on, one after the other, and returns the result in `picture`.
 Status PictureMaker::Make(ShownPart& picture, VideoSurface& target, const BlitParams& params,
                           ScalingBlit& scaler) {
     const BlitSample& sample = params.Current();

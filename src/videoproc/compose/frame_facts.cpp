@@ -127,6 +127,7 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
     return facts;
 }
 
+/// Describes colours and brightness of a stream's picture and of its frame, for HDR conversion.
 HdrDescriptions HdrOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
                       const FrameFacts& facts) {
     HdrDescriptions hdr{.source = ColorsOf(stream, picture), .target = facts.colors};
@@ -152,6 +153,7 @@ PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown
     return {layer.source, ToSurfaceRect(layer.destination)};
 }
 
+/// Collects what decides how the stream's picture is prepared for the compositor (`PlanStream`).
 StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame,
                     const FrameFacts& facts, bool isProcessed) {
     StreamFacts known{.format = shown.surface->GetFormat(),

@@ -31,6 +31,7 @@ const HwSurface& ComposeInput::Chroma() const {
     return chromaOverride ? *chromaOverride : *surface->GetPlane(view)->GetPlaneResource(isPacked ? 0 : 1);
 }
 
+/// Converts the luma key's limits from 8-bit steps to numbers as programs read them, whose white is about 1.
 std::array<float, 2> ComposeInput::KeyLimits() const {
     if (!key) return {};
     const auto [low, high] = *key;

@@ -173,9 +173,8 @@ bool NeedsHdrConversion(const ComposeStep& step) {
     });
 }
 
-/// Returns by how much to multiply linear values of the input for the target, as 1 stands for another
-/// luminance there. SDR white stays white. HDR on SDR targets isn't tone-mapped: reference white becomes
-/// white, and highlights clip.
+/// Returns the factor from linear values of the input to those of the target, whose 1 is another luminance.
+/// SDR white stays white. On SDR targets, HDR isn't tone-mapped: highlights above reference white clip.
 float PeakFactorOf(const ComposeStep& step, const ComposeInput& input) {
     using enum programs::TransferFunction;
     constexpr float kReferenceWhite = 203;

@@ -98,8 +98,7 @@ bool FrameLayer::IsOpaque() const {
     return false;
 }
 
-/// Returns what `area` of the destination shows of the source. Rotates the source upright, finds the part
-/// there in proportion, and rotates that back.
+/// Returns the part of the source that `area` shows: finds it in the rotated source, and rotates it back.
 SurfaceRect FrameLayer::SourceOf(const PixelRect& area) const {
     const SurfaceRect rotated = Turned(source, rotation);
     const auto& [left, top, right, bottom] = destination;
@@ -160,8 +159,7 @@ void FrameLayer::MoveEdges(const PixelRect& from, const PixelRect& to) {
     destination = moved;
 }
 
-/// Makes the video a little transparent, and returns the grey layer to put below: blended, they give 16 to
-/// 235.
+/// Makes the video slightly transparent, and returns a grey layer to put below: both blend to 16 to 235.
 FrameLayer FrameLayer::LimitRange() {
     constexpr uint32_t kOpaque = 0xFF000000;
     constexpr float kWhole = 255, kVideoPart = kVideoParts / kWhole;

@@ -119,6 +119,7 @@ void ComposeSteps::Merge() {
     }
 }
 
+/// Returns a step that draws all these layers at once; empty if the compositor has no program for them.
 std::optional<ComposeStep> StepMaker::Describe(StepLayers layers) const {
     const auto& [target, colors] = output_;
     const auto counts = CountLayers(layers, target);
@@ -176,6 +177,7 @@ bool StepMaker::AddSingle(const FrameLayer& layer, std::span<const PixelRect> ar
     return step.has_value();
 }
 
+/// Whether the layer shows what the target already holds in that place, so that no program has to draw it.
 bool StepMaker::IsOnTarget(const FrameLayer& layer) const {
     return layer.surface == &output_.target && layer.IsOpaque() && layer.rotation == 0 &&
            layer.source.LiesAt(ToSurfaceRect(layer.destination)) &&

@@ -207,6 +207,7 @@ CompositionResult CompositionSession::SetStreams(CompositionStreams& streams, si
     return result;
 }
 
+/// Composes the frame whose output and streams the application has set, and ends it.
 CompositionResult CompositionSession::Blit(const CompositionRequest& request) {
     if (request.size != sizeof(request)) return Result::Invalid;
     if (!HasFrame()) return Result::Refused;

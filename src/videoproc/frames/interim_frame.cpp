@@ -11,6 +11,7 @@
 
 namespace mmd {
 
+/// Makes the surfaces on which the frame is composed, before `Finish` copies it to the outputs.
 Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wanted, bool keepsPixels) {
     const SurfaceRect whole = WholeRect(*outputs[0]);
     const SurfaceFormat own = outputs[0]->GetFormat();
@@ -41,7 +42,7 @@ Status InterimFrame::Begin(const Outputs& outputs, const std::optional<Size>& wa
 }
 
 Status InterimFrame::Finish(const SurfaceRect& changed, const std::optional<SurfaceRect>& video) {
-    // The video and what lies above, below, left and right of it.
+    // Copy the video and the bars around it separately, so that they don't share chroma at its edges.
     FixedList<SurfaceRect, 5> parts{video ? Clipped(*video, changed) : changed};
     if (video)
         for (const SurfaceRect& band : BandsAround(parts[0], changed)) parts.push_back(band);

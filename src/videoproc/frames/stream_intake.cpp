@@ -190,6 +190,7 @@ void StreamIntake::BeginFrame(const PixelRect& target, bool isRgb) {
     mayReduce_ = true;
 }
 
+/// Checks the streams of one view, and adds layers for them, up to the first stream that is wrong.
 CompositionResult StreamIntake::Take(CompositionStreams& streams, size_t view,
                                      std::span<VideoSurface*> surfaces, ViewLayers& layers) {
     if (streams.size != sizeof(streams) || streams.count == 0 || streams.count > CompositionStreams::kMost ||

@@ -221,8 +221,7 @@ Status CountEdgesJob(const Job& job) {
 }
 
 constexpr JobRow kAdaptationRows[] = {
-    // job, number of surfaces, of words, function, needs (`chroma`: a bit for each surface that must have it;
-    // `memory`: a surface and its least bytes)
+    // job, number of surfaces, of words, function, needs (`chroma`: bit per surface; `memory`: surface, size)
     {Shader::CopyRows, 2, 0, CopyRowsJob},
     {Shader::FindFlatChroma, 2, 0, FlatChromaJob, {.chroma = 0b1}},
     {Shader::DrawSmoothChroma, 4, 7, SmoothChromaJob, {.chroma = 0b1001, .memory = {{{2, kTable}}}}},

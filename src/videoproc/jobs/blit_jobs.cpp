@@ -125,6 +125,7 @@ void AnswerMatrix(const Job& job) {
     if (words.IsKnown()) StoreMatrix(job, words.Matrix(job));
 }
 
+/// Converts a picture to RGB, scaled and rotated as the words say.
 Status ToRgb(const Job& job) {
     const RgbWords words(job);
     if (!words.IsKnown()) return Status::Failed;

@@ -6,8 +6,7 @@
 #include "videoproc/passes/plane_part.h"
 
 // Jobs that make colours more vivid, but not skin. A job is a single step of video processing that
-// developers' tools run by number, to see what one GPU program does. They pass surfaces and words, 32-bit
-// arguments.
+// developers' tools run by number, to see what a GPU program does, with surfaces and words (arguments).
 
 namespace mmd {
 namespace {
@@ -82,8 +81,7 @@ Status GammaJob(const Job& job) {
 }
 
 constexpr JobRow kColorEnhancementRows[] = {
-    // job, number of surfaces, of words, function, needs (`chroma`: bit per surface; `memory`: surface,
-    // bytes)
+    // job, number of surfaces, of words, function, needs (`chroma`: bit per surface; `memory`: surface, size)
     {Shader::CountColors, 2, 0, CountColorJob, {.chroma = 0b10, .memory = {{{0, 3 * kTable}}}}},
     {Shader::PackColorCounts, 2, 1, PackCountsJob, {.memory = {{{0, kTable}, {1, 3 * kTable}}}}},
     {Shader::LearnSkin, 7, 1, SkinJob, {.memory = {{{0, kTable}, {1, kTable}, {2, kTable}, {3, kTable}}}}},

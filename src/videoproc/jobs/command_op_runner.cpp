@@ -24,8 +24,7 @@ T ReadCommand(const void* data) {
     return values;
 }
 
-/// Runs `SteadyingStep::Scale`: scales and rotates. The record has edges in the order top, bottom, left,
-/// right.
+/// Runs `SteadyingStep::Scale`: scales and rotates. The record's edges are top, bottom, left, right.
 Status ScaleByCommand(VideoSurface& target, VideoSurface& source, const void* data) {
     const auto command = ReadCommand<SteadyingScale>(data);
     const auto rectOf = [](const std::array<float, 4>& edges) {
@@ -69,6 +68,7 @@ Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uin
     return status == Status::Ok && shown != &output ? BlitSurface(output, *shown, area, area) : status;
 }
 
+/// Checks the arguments and runs the step, one that an application needs to stabilise a video by itself.
 Status CommandOpRunner::Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data) {
     using enum SteadyingStep;
     const size_t needed = step == ComparePictures ? 3 : 2;

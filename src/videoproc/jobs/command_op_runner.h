@@ -16,8 +16,7 @@ class CommandOpRunner {
 public:
     explicit CommandOpRunner(GpuDevice& device) : device_(device), converter_(device) {}
 
-    /// Runs a step and submits its commands. `data` is the step's record. Fails if that is null, or the
-    /// number of surfaces isn't that of the step.
+    /// Runs and submits a step. Fails if `data`, its record, is null, or for a wrong number of surfaces.
     Status Run(SteadyingStep step, std::span<VideoSurface* const> surfaces, const void* data);
 
 private:

@@ -54,6 +54,7 @@ Status SearchVideo(const Job& job) {
     if (!AreAlike(job, {2, 3})) return Status::Failed;
     return SearchBlocks(job.device, job.Plane(0), job.Plane(1), FieldAt(job, 2));
 }
+/// The same, but begins with vectors that are known from the last picture, and from a smaller one.
 Status SearchVideoWithHistory(const Job& job) {
     if (!AreAlike(job, {2, 3, 5, 6, 7})) return Status::Failed;
     return SearchWithHistory(job.device, {.first = job.Plane(0),
@@ -66,6 +67,7 @@ Status SearchVideoWithHistory(const Job& job) {
                                           .isAhead = job.words[0] != 0,
                                           .sceneChange = job.Plane(8)});
 }
+/// The same, but also tries the vector that most blocks have (`model`).
 Status SearchVideoWithModel(const Job& job) {
     if (!AreAlike(job, {2, 4, 5})) return Status::Failed;
     return SearchWithModel(job.device, {.first = job.Plane(0),
@@ -84,8 +86,7 @@ Status FilterField(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
     return FilterVectors(job.device, Kernel, FieldAt(job, 2), FieldAt(job, 0));
 }
-/// Divides blocks in four. Surfaces: luma, last luma, motion field, the one for the smaller blocks. Word:
-/// gain, which only the newer kernel has.
+/// Divides blocks in four. Surfaces: luma, last luma, motion field, new field. Word: the newer kernel's gain.
 template <KernelName Kernel>
 Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
@@ -162,8 +163,7 @@ Status CompareZones(const Job& job) {
                                 levels, down, across);
 }
 
-// Make interpolated frames. The first five jobs run the older converter's kernels, the others the newer
-// one's.
+// Make interpolated frames: the first five jobs by the older converter's kernels, the others by the newer's.
 
 /// Returns forward vectors and, in the next surface, backward vectors.
 VectorPair PairAt(const Job& job, size_t forward) { return PairOf(job[forward], job[forward + 1]); }

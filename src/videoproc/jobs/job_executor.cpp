@@ -116,6 +116,7 @@ SurfaceRect Job::WholeNumberRect(size_t word) const {
     return {at(2), at(0), at(3), at(1)};
 }
 
+/// Jobs that compose pictures need more words for each of them, whose number is the second word.
 size_t CountJobWords(JobId id, size_t surfaces, const void* words) {
     const JobRow* const row = FindRow(id);
     if (!row) return 0;

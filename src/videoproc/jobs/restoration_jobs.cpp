@@ -239,8 +239,7 @@ Status CompareFields(const Job& job) {
 }
 
 constexpr JobRow kRestorationRows[] = {
-    // job, number of surfaces, of words, function, needs (bytes of the only word; bit per surface with
-    // chroma)
+    // job, number of surfaces, of words, function, needs (bytes of the word; a bit per surface with chroma)
     {Shader::EnhanceDetail, 2, 1, EnhanceDetail},
     {Shader::DenoiseWithHistory, 3, 1, DenoisePicture},
     {Shader::Denoise, 3, 1, DenoisePicture},

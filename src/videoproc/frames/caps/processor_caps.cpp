@@ -56,6 +56,7 @@ std::optional<DeintMode> FindProcessor(const Guid& kind) {
     return static_cast<DeintMode>(found - std::begin(kProcessors));
 }
 
+/// Lists the deinterlacers that suit the video, the best first. Progressive video only gets `kProgressive`.
 std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDescription& video) {
     // Not `QueryCurrent`: no video is shown yet when applications ask.
     const uint32_t features = adapter.Quality().QueryAvailable(VqFeature::Deinterlace);
