@@ -55,6 +55,7 @@ Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vect
         .Run(BlockGroups(planes.source), {kBlockGroup, kBlockGroup});
 }
 
+/// Averages how much `DenoiseBlocks` has changed each block, for its run on the next picture.
 Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount) {
     return ComputePass(device, Shader::AverageBlocks, pass_tag::kDenoiseBlocks)
         .Constants(records::AverageBlocks{.blocks = blockCount})
@@ -66,6 +67,7 @@ Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t bloc
         .Run({static_cast<uint32_t>(DivideUp(blockCount, kReducers)), 1}, {kReducers, 1});
 }
 
+/// Denoises luma along its motion and chroma in place, and keeps the result for the next picture.
 Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const BlockWeights& weights,
                               const BlockMotion* motion, bool isRepeated) {
     const PerfScope section(device_, perf_section::kDenoiseBlocks);
@@ -98,7 +100,7 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
 
 /// Makes the surfaces for pictures with this luma. The history is lost if their size or protection changes.
 Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
-    constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
+    constexpr uint32_t kSums = 16, kWordsPerBlock = 4;  // sizes in 32-bit values
     constexpr SurfaceFormat kNumbers = SurfaceFormat::XRGB8888;
     const uint32_t width = luma.width, height = luma.height;
     const bool isProtected = luma.IsProtected();

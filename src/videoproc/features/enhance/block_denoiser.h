@@ -45,7 +45,7 @@ class BlockDenoiser {
 public:
     explicit BlockDenoiser(GpuDevice& device) : device_(device) {}
 
-    /// Denoises `source` into `target`; copies without `motion`. `isRepeated`: it's the last picture again.
+    /// Denoises `source` into `target`; copies it if `motion` is null. `isRepeated`: it's the last one again.
     Status Denoise(VideoSurface& target, VideoSurface& source, const BlockWeights& weights,
                    const BlockMotion* motion, bool isRepeated = false);
     /// Begins a new stream: the next picture isn't averaged with the last one.

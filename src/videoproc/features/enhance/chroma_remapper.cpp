@@ -79,6 +79,7 @@ ChromaRemapper::~ChromaRemapper() {
     if (next_) next_->isStopped = true;
 }
 
+/// Chooses the program: one that uses the table, one that makes whites bluer, or one that does both.
 bool ChromaRemapper::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& settings = request.settings;
     if (!request.choice.remapsChroma) return false;

@@ -39,6 +39,7 @@ Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const
 /// Writes the tables `colors` and `weights` for the `programs::ColorSector`s in `sectors`.
 Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const HwSurface& sectors);
 
+/// Buffers that `ChangeColors` looks colours up in.
 struct ColorTables {
     const HwSurface& colors;   ///< the new U and V
     const HwSurface& skin;     ///< as `FindSkinColors` writes it

@@ -75,18 +75,18 @@ Status DrawFilter(GpuDevice& device, const DenoisePlanes& planes, const Weights&
                   .images = {&current, &planes.last},
                   .to = {0, 0, static_cast<float>(current.width), lines},
                   .constants = constants,
-                  .step = {{-2 / lines, 2 / lines, -1 / lines, 1 / lines}}};
+                  .step = {{-2 / lines, 2 / lines, -1 / lines, 1 / lines}}};  // two and one lines away
     work.from = work.to;
     if (planes.target) work.targets = {planes.target, &planes.history};
     return RunPass(device, planes.target ? passes::kDenoiseWithHistory : passes::kDenoise, work);
 }
 
-/// The fields or frames of `DenoisePlanes`. All are NV12.
+/// The fields or frames that `RunFilter` reads and writes. All are NV12.
 struct FilterPictures {
-    SurfaceView& history;
+    SurfaceView& history;  ///< gets the denoised picture, for the next one
     SurfaceView& current;
-    SurfaceView& last;
-    SurfaceView* target = nullptr;
+    SurfaceView& last;              ///< the history of the picture before
+    SurfaceView* target = nullptr;  ///< gets the denoised picture, too; may be null
 };
 
 /// Denoises luma and chroma.
@@ -127,6 +127,7 @@ Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float thresh
     return DrawFilter(device, planes, WeightsFor(threshold));
 }
 
+/// Reads whether and how strongly to denoise. Off while the denoiser along motion is on.
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device) {
     const bool hasPrograms = UsesKernels(device)
                                  ? settings.HasKernels({KernelName::DenoiseField, KernelName::DenoiseFrame})

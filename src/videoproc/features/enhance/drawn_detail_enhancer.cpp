@@ -26,7 +26,7 @@ std::array<float, 4> TexelOf(const HwSurface& plane) {
     return {1 / static_cast<float>(plane.width), 1 / static_cast<float>(plane.height)};
 }
 
-/// Draws all of the first image: scaled to the target's size, or unscaled.
+/// How `DrawAll` draws the whole first image: scaled to the target's size, or unscaled.
 enum class Fit : uint8_t { Scaled, Unscaled };
 Status DrawAll(GpuDevice& device, const ShaderPass& pass, const HwSurface& target,
                const PassList<const HwSurface*>& images, std::span<const ConstantRegister> constants,
@@ -178,6 +178,7 @@ void DrawnDetailEnhancer::Use(std::optional<float> detail, const ArtefactSetting
     weights_ = FindArtefactWeights(artefacts);
 }
 
+/// Removes artefacts from luma, then sharpens it: both, or the one that `Prepare` has found wanted.
 Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
     constexpr float kStrongest = 4;  // for `DrawDetail`
     const PerfScope section(device_, perf_section::kDrawnDetail);

@@ -13,6 +13,9 @@
 #include "videoproc/common/ensure_surface.h"
 #include "videoproc/passes/pass_rows.h"
 
+// Shaders draw the levels of the pyramid, each from the one below, and the first from luma. The CPU adds up
+// the top one. Histograms have three levels, black, white, mean and deviation have four.
+
 namespace mmd {
 namespace {
 

@@ -118,6 +118,7 @@ Status MosquitoNoiseReducer::EnsureMaps(const HwSurface& luma) {
     return status;
 }
 
+/// Runs the four kernels on luma, with the strengths from `Use`.
 Status MosquitoNoiseReducer::Run(const EnhancementStep& step) {
     static const RingingTable curve = RingingCurve();
     const PerfScope section(device_, perf_section::kMosquitoNoise);

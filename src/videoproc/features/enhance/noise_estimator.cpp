@@ -51,6 +51,7 @@ Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& la
         .Run({1, current.height}, kNoiseThreads);
 }
 
+/// Finds the mean difference of the lines in which nothing moves: the noise.
 Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount) {
     return ComputePass(device, Shader::FindNoiseLevel, pass_tag::kNoiseLevel)
         .Constants(records::FindNoiseLevel{.lines = lineCount})

@@ -94,6 +94,7 @@ bool SuperResolution::IsWanted(const FeatureSettings& settings) {
                {Shader::ApplyBands, Shader::AddFineBand, Shader::AddMiddleBand, Shader::AddCoarseBand});
 }
 
+/// Sharpens luma in place, or shows it beside the original if developers compare.
 Status SuperResolution::Enhance(VideoSurface& picture, const SuperResolutionSettings& settings) {
     const PerfScope section(device_, perf_section::kSuperResolution);
     const HwSurface* const luma = FindPlane(picture, 0);

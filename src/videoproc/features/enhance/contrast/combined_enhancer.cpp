@@ -14,7 +14,7 @@
 #include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/debug_text.h"
 
-// Two surfaces take turns: one has the last picture, which is shown; the new one is denoised into the other.
+// Two surfaces alternate: one holds the last picture, which is shown; the other gets the new one, denoised.
 
 namespace mmd {
 namespace {
@@ -34,6 +34,7 @@ Status CopyBothPlanes(VideoSurface& to, VideoSurface& from) {
 
 }  // namespace
 
+/// Reads which of denoising, sharpening and contrast may run, by the bits of `modes`, and how strongly.
 CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& features, uint32_t modes,
                                                       const SurfaceRect& from, const SurfaceRect& to,
                                                       bool usesKernels) {
@@ -72,6 +73,7 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
         .showsCurve = features.Tuned("dcCurveGraphOn", false)};
     const float keptZoom =
         isSmall ? std::max(0.0f, 1 - (1 - features.Tuned("dcvZoomKeepSmall", 0.45f)) * zoom) : 1;
+    // What the shader does with these isn't known.
     settings.others = {.numberA = features.Tuned("dcvParamA", 1.0f),
                        .numbersEToG = {features.Tuned("dcvParamE", detail * 0.12f),
                                        features.Tuned("dcvParamF", 0.15f) * keptZoom,
@@ -103,6 +105,7 @@ Status CombinedEnhancer::MakeSurfaces(const VideoSurface& source, bool hasContra
     return Status::Ok;
 }
 
+/// Shows the last picture, enhanced, and keeps `source` for the next call; after a seek, shows that at once.
 Status CombinedEnhancer::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                  const CombinedEnhancerSettings& settings, bool isRepeated) {
     if (area != area_) isPrimed_ = false;

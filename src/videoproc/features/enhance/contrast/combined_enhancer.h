@@ -11,6 +11,7 @@
 
 namespace mmd {
 
+/// What `CombinedEnhancer` does with pictures, and how strongly.
 struct CombinedEnhancerSettings {
     bool hasContrast = false;
     float noiseLevel = 0;   ///< strength of the denoiser, 0 to 1
@@ -25,7 +26,8 @@ struct CombinedEnhancerSettings {
 
     bool IsOn() const { return hasContrast || noiseLevel > 0 || detailLevel > 0; }
 };
-/// Reads the settings for scaling from `from` to `to`. `modes`: the `records::DelayedMode`s that may run.
+/// Reads the settings for pictures that are scaled from `from` to `to`. `modes` has a bit for each of
+/// denoising, sharpening and contrast (`records::DelayedMode`); what isn't set there stays off.
 CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& features, uint32_t modes,
                                                       const SurfaceRect& from, const SurfaceRect& to,
                                                       bool usesKernels);

@@ -92,7 +92,8 @@ ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t
     return scene;
 }
 
-/// Prepares `smooth_` for the next picture. Returns its change, of 1024: all for a new scene, else `slowly`.
+/// Returns the next picture's weight in the smoothed values, of 1024: all if a scene begins, else `slowly`.
+/// After a flash, `smooth_` continues with the values from before it.
 uint32_t ContrastCurve::FollowScene(uint32_t mean, uint32_t spread, uint32_t slowly) {
     const Scene scene = scenes_.Judge(mean, spread);
     if (scene == Scene::New) beforeScene_ = smooth_;
@@ -169,7 +170,7 @@ uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     const auto dark = static_cast<int32_t>(reference.black), bright = static_cast<int32_t>(reference.white);
     int32_t lowerShoulder = 0, upperShoulder = 0;
     if (tuning.adaptsToBlocks && tuning.bendsEnds) {
-        constexpr int32_t kShoulder = 768;
+        constexpr int32_t kShoulder = 768;  // upper shoulder: 128 if `bright` is `white`, 0 if it is this
         // Up to 24 for a low black (0 from 256 on), and up to 40 for a low mean (0 from 512 on).
         lowerShoulder = ((6144 - 24 * std::min(dark, 256)) >> 8) +
                         ((20480 - 40 * std::min(static_cast<int32_t>(smooth_.mean.Value()), 512)) >> 9);
@@ -182,6 +183,7 @@ uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     }
     const int32_t first =
         ClampBetween(black + (dark - black) * static_cast<int32_t>(lowerPercent) / 100, black, white);
+    // Why 64 moves this point further away from white isn't known.
     const int32_t second = ClampBetween(
         white - (white - bright + 64) * static_cast<int32_t>(tuning.upperPercent) / 100, black, white);
     const Bezier across({black, first, second, white});

@@ -29,14 +29,16 @@ HwFormat FourOf(const HwSurface& plane) {
     return HasWords(plane) ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8;
 }
 
-/// Thread groups for programs in which each thread does four columns, and every 128th row of them: 16 groups
-/// of 8 rows. Threads start at the picture's left edge, wherever the part begins.
+/// Returns the thread groups, across and down, for shaders whose threads do four samples in every 128th row:
+/// there are 16 groups of 8 rows. Columns count from the picture's left edge, even if the part begins later.
 std::array<uint32_t, 2> LumaGroups(const PlanePart& part, uint32_t bytesPerThread = 4) {
     return {CountGroups({part.right, 1}, kContrastThreads, {bytesPerThread, 1})[0], 16};
 }
 
 }  // namespace
 
+/// Adds the luma of `part`, which counts bytes across, to the histogram `counts`. The shader's constants
+/// count words of four bytes, and the size of its image counts pixels.
 Status CountLumas(const HwSurface& counts, const HwSurface& luma, const PlanePart& part) {
     // The shader counts up to the end of its image, which therefore ends with the part.
     return ContrastPass(luma, Shader::CountLumas)

@@ -51,6 +51,7 @@ struct DelayedPlanes {
     const HwSurface* spentCounts = nullptr;  ///< the histogram that the table was made from; is cleared
     const HwSurface* counts = nullptr;       ///< gets the histogram of the new picture
 };
+/// How `EnhanceDelayed` denoises and sharpens.
 struct DelayedNumbers {
     /// How much the weight of a new pixel grows for each 8-bit step that it differs by.
     float noiseSlope = 0;

@@ -43,6 +43,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     return drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1;
 }
 
+/// Does what `Prepare` has chosen: draws contrast and gamma, or runs compute shaders and the gamma kernel.
 Status ContrastStage::Run(const EnhancementStep& step) {
     if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1)
         return drawn_.Process(step.to, step.from, step.area, drawnSettings_, isRepeated_, step.part);

@@ -11,6 +11,7 @@
 
 namespace mmd {
 
+/// Chooses what makes the table: a shader, unless a curve is wanted; else a kernel; without both, the CPU.
 ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features, bool usesKernels,
                                                 bool onlyCurve) {
     using enum ContrastTableSettings::Maker;

@@ -13,6 +13,7 @@ namespace mmd {
 
 class FeatureSettings;
 
+/// How `ContrastTable` turns a histogram into a table.
 struct ContrastTableSettings {
     /// What makes the table. An equaliser moves each luma towards an even histogram; a curve mixes the
     /// equalised tone curve with a straight line. Both run on the GPU if it has their program.

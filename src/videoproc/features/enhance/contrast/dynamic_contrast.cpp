@@ -21,6 +21,7 @@ SurfaceRect OnFours(const SurfaceRect& rect) {
 
 }  // namespace
 
+/// Reads the user's settings. A developer's tool may replace each value that has a name here.
 DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& features, bool usesKernels) {
     const bool followsLuma = features.Tuned("dcChromaFromLuma", false);  // unless a developer's tool sets it
     DynamicContrastSettings settings{
@@ -59,6 +60,7 @@ Status DynamicContrast::StartFor(const VideoSurface& source) {
     return Status::Ok;
 }
 
+/// Counts the picture's luma, and changes it by a table from the last one's counts (after a seek, its own).
 Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                 const DynamicContrastSettings& settings, bool isRepeated,
                                 const std::optional<SurfaceRect>& shown) {

@@ -11,6 +11,7 @@
 
 namespace mmd {
 
+/// How `DynamicContrast` changes luma by its table, and chroma with it.
 struct DynamicContrastSettings {
     bool isOn = false;
     ContrastTableSettings table{};

@@ -99,7 +99,8 @@ private:
         return smoothed.Value();
     }
 
-    /// The luma at which the node lies on the curve.
+    /// The luma where a node lies: the first by `nodePlace`, usually its bin's end; the last at its bin's
+    /// start.
     int32_t PlaceOf(uint32_t node) const {
         const uint32_t step = 1024 / tuning_.bins;
         uint32_t place = (node + 1) * step - node * step / tuning_.bins - 1;

@@ -150,6 +150,7 @@ HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& f
     return settings;
 }
 
+/// Draws the picture with a curve from the last one's measurement, and measures it for the next one.
 Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                   const HistogramContrastSettings& settings, bool isRepeated,
                                   const std::optional<SurfaceRect>& shown) {

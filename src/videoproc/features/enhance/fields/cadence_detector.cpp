@@ -48,6 +48,7 @@ void CadenceDetector::Restart() {
     newest_.reset();
 }
 
+/// Finds the present field's partner by the last call's comparison, and has the GPU compare the next field.
 void CadenceDetector::Detect(const FieldWindow& window) {
     if (window.isRepeated) return;
     const PerfScope section(device_, perf_section::kCadence);

@@ -69,6 +69,7 @@ bool AcceptsNextSymbol(const CadenceHistory& history, char field) {
     return field == 'n' && ContinuesAny(history, field);
 }
 
+/// Whether a known cycle continues with `field`: 'o' or 'n', as the field hardly differs from its neighbours.
 bool AcceptsRepeatSymbol(const CadenceHistory& history, char field) {
     if (field != 'o') return AcceptsNextSymbol(history, field);
     // 2:2 pulldown may change to a cycle with repeated fields.

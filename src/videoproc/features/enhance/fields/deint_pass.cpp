@@ -24,6 +24,7 @@ struct DeintRow {
     compute::ChannelOrder order;  ///< of the kernel's planes on newer GPUs
 };
 
+/// By `DeintProgram`, in its order.
 constexpr DeintRow kDeintRows[] = {
     {KernelName::DeintBob, passes::kBob, passes::kBobToFrame, compute::ChannelOrder::R},
     {KernelName::DeintPrevious, passes::kDeintPrevious, passes::kDeintPreviousToFrame,
@@ -170,6 +171,7 @@ bool HasDeintProgram(GpuDevice& device, DeintProgram program, bool intoFrame) {
     return device.Get<ShaderLibrary>().HasProgram((intoFrame ? row.toFrame : row.toFields).shader);
 }
 
+/// Runs the program as a kernel, which writes the two fields of a frame; none writes a frame as a whole.
 Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                       const FieldArea& area, bool isOdd) {
     using enum DeintProgram;

@@ -66,7 +66,8 @@ DeintMode DeintStage::Choose(DeintMode wanted, const FieldWindow& window) const 
         const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
         return DeintKnows(mode, present->Surface().GetFormat()) && (!byKernel || hasFrame) &&
                (mode < DeintMode::MA1 || window.At(-1)) && (mode < DeintMode::MA2 || window.At(1)) &&
-               HasDeintProgram(device_, row.luma, false) && HasDeintProgram(device_, row.chroma, false);
+               HasDeintProgram(device_, row.luma, /*intoFrame=*/false) &&
+               HasDeintProgram(device_, row.chroma, /*intoFrame=*/false);
     };
     if (wanted == DeintMode::FiveFields && fiveFields_.Knows(window)) return wanted;
     for (auto mode = std::min(wanted, DeintMode::CAF7Y); mode != DeintMode::None;
@@ -87,7 +88,7 @@ Status DeintStage::Deinterlace(DeintMode mode, VideoSurface& frame, const FieldW
 
 Status DeintStage::UpdateMotion(DeintMode mode, const FieldWindow& window) {
     if (mode < DeintMode::MA2 || mode > DeintMode::CAF7Y) return Status::Ok;
-    return RunPlanes(mode, /*updatesOnly=*/true, /*frame=*/nullptr, window, {});
+    return RunPlanes(mode, /*updatesOnly=*/true, /*frame=*/nullptr, window, /*area=*/{});
 }
 
 void DeintStage::Restart() {

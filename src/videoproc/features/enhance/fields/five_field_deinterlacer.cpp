@@ -21,7 +21,7 @@ namespace {
 constexpr uint32_t kWarmUp = 5;  // frames of a stream until the history counts
 
 constexpr std::array<uint16_t, 2> kFieldThreads{8, 8};
-constexpr PassImage kLumaField = IntegerImage(HwFormat::R32, true);
+constexpr PassImage kLumaField = IntegerImage(HwFormat::R32, /*hasBorder=*/true);
 
 const HwSurface& MemoryOf(const OwnedSurface& surface) { return *surface->MainPlane(); }
 
@@ -55,6 +55,7 @@ Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurf
         .RunOver({size.width, size.height}, {16, 16}, /*perThread=*/{1, 2});
 }
 
+/// Makes the missing lines of luma: from the fields around where nothing moves, else from `planes.copy`.
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
     const programs::PictureSize size = SizeInWords(*planes.fields[0]);
     ComputePass pass(device, isLarge ? Shader::JoinLargeFieldLuma : Shader::JoinFieldLuma,

@@ -7,7 +7,9 @@
 
 namespace mmd {
 
-/// Converts a match for frame rate converters, which only know 3:2 and 2:2 pulldown.
+/// Converts a match for frame rate converters, which only know 3:2 and 2:2 pulldown. `distance`: how many
+/// fields the picture lies after the last matched one, minus 2. The match's phase is already that of the next
+/// field, and its cycles begin one field earlier than those of `FilmCadence`.
 std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance) {
     if (match.type != kCadence22 && match.type != kCadence32) return {};
     const bool is24 = match.type == kCadence32;
@@ -39,7 +41,7 @@ std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t dur
         window.fields[kFrames - 1 - age] =
             frames_.At(age)->GetPlane(age % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
     detector_.Detect(window);
-    const auto film = FilmCadenceOf(detector_.Match(), 1);  // the match ends three frames before
+    const auto film = FilmCadenceOf(detector_.Match(), /*distance=*/1);  // ends 3 frames before: 3 - 2
     if (!film || !(film->kind == FilmCadence::Kind::Film24 ? wanted.finds24 : wanted.finds30)) return {};
     isFound_ = isFound_ || detector_.Match().runLength == kLongestRun;
     return isFound_ ? film : std::nullopt;

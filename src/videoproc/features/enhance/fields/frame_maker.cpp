@@ -44,6 +44,7 @@ bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device) {
            (settings.Tuned("FindFilm24", false) || settings.Tuned("FindFilm30", false));
 }
 
+/// Chooses what `FrameMaker` does with the present picture, by the user's settings and the GPU's programs.
 FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& device,
                                 const BlitParams& params) {
     using namespace programs::records;
@@ -190,7 +191,7 @@ Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSe
         detector_.Detect(window);
         weavesFilm_ = weavesFilm_ || detector_.Match().runLength == kLongestRun;
         if (weavesFilm_)
-            pulldown_ = FilmCadenceOf(detector_.Match(), -1);  // the match ends with the field before
+            pulldown_ = FilmCadenceOf(detector_.Match(), /*distance=*/-1);  // ends 1 field before: 1 - 2
     } else {
         detector_.Restart();
     }

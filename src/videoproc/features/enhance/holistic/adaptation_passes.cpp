@@ -30,7 +30,8 @@ struct AdaptationRow {
     PassImage image = ComputePass::kWords;
 };
 constexpr PassImage kWordsInFours = IntegerImage(HwFormat::R32G32B32A32);
-constexpr PassImage kBytesInABorder = IntegerImage(HwFormat::R8G8B8A8, true);
+constexpr PassImage kBytesInABorder = IntegerImage(HwFormat::R8G8B8A8, /*hasBorder=*/true);
+// Shader, kind of pass, threads of a group, bytes of an element in each buffer, and format of the image.
 constexpr AdaptationRow kRows[] = {
     {Shader::CopyRows, 0, {1, 1}, {16}, kWordsInFours},
     {Shader::FindFlatBlocks, pass_tag::kFalseContours, {16, 16}, {4, 4}, kWordsInFours},
@@ -58,6 +59,7 @@ constexpr const AdaptationRow& RowOf(Shader shader) {
     return *std::ranges::find(kRows, shader, &AdaptationRow::shader);
 }
 
+/// A buffer that a shader reads or, with `isWritten`, writes.
 struct Memory {
     const HwSurface* plane;
     bool isWritten = false;
@@ -343,6 +345,7 @@ Status EnsureSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
     return status;
 }
 
+/// Takes 256 pixels of each of 128 lines, from which `FindSpectra` makes their spectra.
 Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, uint32_t right, uint32_t bottom) {
     return RunOn(Shader::TakeSamples,
                  records::TakeSamples{.pitch = WordPitch(luma), .width = right, .height = bottom},

@@ -30,6 +30,7 @@ Status CopyRows(const HwSurface& target, const HwSurface& source);
 Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, uint32_t right, uint32_t bottom);
 /// The 32-bit values that `CountBlockEdges` needs in `count`.
 constexpr uint32_t BlockCounters(uint32_t right) { return 2 * right + 1; }
+/// Maps of the left and the upper edges of all blocks.
 struct BlockMaps {
     /// How much larger the steps at the edge are than those inside the block.
     std::array<const HwSurface*, 2> steps;

@@ -17,6 +17,7 @@
 // Shaders find flat blocks of luma, and move pixels to their smoothed means. A histogram finds drawings.
 
 namespace mmd {
+/// Reads how strongly to remove banding: by the user's setting, unless a developer's tool decides.
 bool Debander::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     isRepeated_ = request.isRepeated;

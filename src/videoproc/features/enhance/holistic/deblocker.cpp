@@ -27,6 +27,7 @@ PlanePart FromWholeBlocks(const PlanePart& part) {
 
 }  // namespace
 
+/// Reads the user's strength, unless it is to be measured, and whether the GPU has all shaders.
 bool Deblocker::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     isRepeated_ = request.isRepeated;

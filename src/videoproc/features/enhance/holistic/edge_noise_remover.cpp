@@ -112,6 +112,7 @@ void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bo
                     meanDip < (hasLowDetail_ ? 1.45f : 1);
 }
 
+/// Reads what to remove, and how strongly, and whether the GPU has all shaders.
 bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
     constexpr float kGoldenPart = 0.618034f;  // why the fixed strength is the golden ratio isn't known
     const FeatureSettings& features = request.settings;
@@ -200,6 +201,7 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
     return status == Status::Ok ? filter_.Estimate(*small_, /*strength=*/1, settings.mode) : status;
 }
 
+/// Filters luma where `Estimate` has found noise; pictures that were upscaled to full HD in a smaller size.
 Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const PerfScope sections[]{{device_, perf_section::kAdaptation},
                                {device_, perf_section::kRemoveEdgeNoise}};
