@@ -21,7 +21,7 @@ struct BlockPlanes {
     const HwSurface& source;
     const HwSurface& lastTarget;  ///< the last picture, denoised
     const HwSurface& lastSource;  ///< the last picture as it came
-    const HwSurface& vectors;     ///< as in `BlockMotion`
+    const HwSurface& vectors;     ///< where each block was in the last picture
     const HwSurface& target;
     const HwSurface& blocks;  ///< how much each area of 64 by 8 pixels has changed by denoising
     const HwSurface& means;   ///< begins with the mean of `blocks`
@@ -45,7 +45,8 @@ class BlockDenoiser {
 public:
     explicit BlockDenoiser(GpuDevice& device) : device_(device) {}
 
-    /// Denoises `source` into `target`; copies it if `motion` is null. `isRepeated`: it's the last one again.
+    /// Denoises `source` into `target`, or copies it if `motion` is null. `isRepeated`: `source` is the last
+    /// picture again.
     Status Denoise(VideoSurface& target, VideoSurface& source, const BlockWeights& weights,
                    const BlockMotion* motion, bool isRepeated = false);
     /// Begins a new stream: the next picture isn't averaged with the last one.

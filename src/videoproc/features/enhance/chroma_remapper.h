@@ -16,7 +16,7 @@ namespace mmd {
 struct ChromaPlanes {
     const HwSurface& target;
     const HwSurface& source;
-    const HwSurface& table;  ///< as `FillChromaTable` fills it
+    const HwSurface& table;  ///< the new U and V for each pair of U and V
     const HwSurface& luma;
 };
 /// Draws chroma with `program`: `RemapChroma` replaces it by the table's, `TouchWhites` gives bright greys a

@@ -67,7 +67,7 @@ private:
     ColorStatistics statistics_;
     ColorEnhancerSettings wanted_;
     bool isRepeated_ = false;
-    OwnedSurface colors_, skin_, weights_, sectors_;  ///< as in `ColorTables`
+    OwnedSurface colors_, skin_, weights_, sectors_;  ///< GPU tables by U and V, and the six sectors
     std::optional<ColorSectors> last_;                ///< that the tables were made for; empty without tables
     bool hasLearnt_ = false;                          ///< `statistics_` has counted the last picture
 };

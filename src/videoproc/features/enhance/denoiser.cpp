@@ -127,7 +127,7 @@ Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float thresh
     return DrawFilter(device, planes, WeightsFor(threshold));
 }
 
-/// Reads whether and how strongly to denoise. Off while the denoiser along motion is on.
+/// Reads whether and how strongly to denoise. Off while another denoiser, which follows motion, is on.
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device) {
     const bool hasPrograms = UsesKernels(device)
                                  ? settings.HasKernels({KernelName::DenoiseField, KernelName::DenoiseFrame})

@@ -53,7 +53,7 @@ double AreaOf(const SurfaceRect& rect) {
 
 }  // namespace
 
-/// Finds how strongly to sharpen: by the user's `level`, the other features, and how much pictures grow.
+/// Finds how strongly to sharpen: by the user's `level`, the other features, and the enlargement.
 DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, const SurfaceRect& to,
                               const SurfaceRect& from) {
     using enum VqFeature;

@@ -178,9 +178,9 @@ void DrawnDetailEnhancer::Use(std::optional<float> detail, const ArtefactSetting
     weights_ = FindArtefactWeights(artefacts);
 }
 
-/// Removes artefacts from luma, then sharpens it: both, or the one that `Prepare` has found wanted.
+/// Removes artefacts from luma and then sharpens it, or does only one of both, as `Prepare` has chosen.
 Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
-    constexpr float kStrongest = 4;  // for `DrawDetail`
+    constexpr float kStrongest = 4;  // what `DrawDetail` takes for a `detail_` of 1
     const PerfScope section(device_, perf_section::kDrawnDetail);
     const HwSurface &target = *FindPlane(step.to, 0), &source = *FindPlane(step.from, 0);
     const bool cleans = artefacts_.removesRinging || artefacts_.removesBlocks;
@@ -205,7 +205,7 @@ Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
         status =
             DrawDetail(device_, target, upper, target.ScaleRectToSurface(step.area), kStrongest * *detail_);
     if (ShowsDebugText(device_))
-        DrawDebugText(step.to, "Legacy Detail Enhancement", {10, 10, 0xFA8072, 0xFFFFFFFF});
+        DrawDebugText(step.to, "Legacy Detail Enhancement", {10, 10, 0xFA8072, /*background=*/0xFFFFFFFF});
     return status;
 }
 

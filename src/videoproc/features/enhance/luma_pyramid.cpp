@@ -14,7 +14,7 @@
 #include "videoproc/passes/pass_rows.h"
 
 // Shaders draw the levels of the pyramid, each from the one below, and the first from luma. The CPU adds up
-// the top one. Histograms have three levels, black, white, mean and deviation have four.
+// the top one. A histogram takes three levels; black, white, mean and deviation take four.
 
 namespace mmd {
 namespace {

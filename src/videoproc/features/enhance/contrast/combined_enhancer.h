@@ -11,7 +11,6 @@
 
 namespace mmd {
 
-/// What `CombinedEnhancer` does with pictures, and how strongly.
 struct CombinedEnhancerSettings {
     bool hasContrast = false;
     float noiseLevel = 0;   ///< strength of the denoiser, 0 to 1

@@ -116,8 +116,9 @@ void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
     slope_ = tuning.makesCurve ? BuildAnchorCurve(reference) : kUnitSlope;
 }
 
-/// Returns black and white for `adaptsToBlocks`: moved by how much of the picture is dark and bright, but not
-/// beyond the smoothed black and white or the limits of the tuning.
+/// Returns the lumas that become black and white if the tuning has `adaptsToBlocks`. They move by how many
+/// pixels lie in dark and in bright blocks (`blockSums`, from the darkest to the brightest), but not beyond
+/// the smoothed black and white or the limits of the tuning.
 ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint32_t weight) {
     const float percent = 100 / static_cast<float>(std::max(luma.pixels, 1u));
     const auto& sums = luma.blockSums;
@@ -159,9 +160,9 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
             static_cast<uint32_t>(std::max(static_cast<int32_t>(tuning.lowerPercent) + moved, 0))};
 }
 
-/// Draws the curve from statistics: level up to black, a Bezier curve from black to white, and level from
-/// there. With `adaptsToBlocks`, lines to the ends replace the level parts. `reference` bends the curve: its
-/// black and white are smoothed, or from `FollowBlocks`. Returns the middle slope times `kUnitSlope`.
+/// Draws the curve from statistics: flat up to black, a Bezier curve from black to white, and flat from there
+/// on. With `adaptsToBlocks`, lines to the ends replace the flat parts. `reference`, the smoothed or adapted
+/// black and white, sets where the curve bends. Returns the slope of its middle, times `kUnitSlope`.
 uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     const auto [low, lowerPercent] = LiftBlack();
     const auto bottom = static_cast<int32_t>(low), top = static_cast<int32_t>(tuning.output.high);

@@ -41,9 +41,9 @@ struct ContrastTuning {
     bool followsBlack = true;    ///< takes black from the picture, else 64
     uint32_t blackLimit = 96;    ///< the highest luma that becomes black
     uint32_t whiteLimit = 812;   ///< the lowest luma that becomes white
-    uint32_t lowerPercent = 55;  ///< how far from its ends the curve bends
-    uint32_t upperPercent = 75;
-    /// What black becomes, by the picture's mean: `liftLevels` belong to these. Dark pictures get more lift.
+    uint32_t lowerPercent = 55;  ///< where the curve bends: 0 at its black, 100 at that of `FollowBlocks`
+    uint32_t upperPercent = 75;  ///< the same for white
+    /// What black becomes: `liftLevels` for pictures with these means, and values between them for others.
     std::array<int32_t, 4> liftMeans{0, 250, 550, 780};
     std::array<int32_t, 4> liftLevels{64, 44, 14, 6};
     /// Also moves black and white by how much of the picture is dark and bright.

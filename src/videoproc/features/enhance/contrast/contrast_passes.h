@@ -20,11 +20,10 @@ Status MapLumas(const HwSurface& target, const HwSurface& source, const HwSurfac
                 const HwSurface& spentCounts, const PlanePart& part);
 
 struct LumaTableNumbers {
-    uint32_t pixels = 0;  ///< that the histogram has
-    // As in `EqualiserSettings`.
-    float strength = 1;
-    float displacementScale = 0.5f;
-    bool fadesHighlights = true;
+    uint32_t pixels = 0;             ///< that the histogram has
+    float strength = 1;              ///< limits how far lumas move: 1 is 7.5 % of the range
+    float displacementScale = 0.5f;  ///< by which their moves are multiplied
+    bool fadesHighlights = true;     ///< brightens bright lumas less, the brighter they are
 };
 /// The 32-bit values that `MakeLumaTable` keeps in `history` from picture to picture. They begin as zeros.
 inline constexpr uint32_t kLumaTableHistory = 2052;
@@ -51,13 +50,12 @@ struct DelayedPlanes {
     const HwSurface* spentCounts = nullptr;  ///< the histogram that the table was made from; is cleared
     const HwSurface* counts = nullptr;       ///< gets the histogram of the new picture
 };
-/// How `EnhanceDelayed` denoises and sharpens.
 struct DelayedNumbers {
     /// How much the weight of a new pixel grows for each 8-bit step that it differs by.
     float noiseSlope = 0;
     float detail = 0;                    ///< strength of the sharpener
-    std::array<float, 2> detailRange{};  ///< as in `CombinedEnhancerSettings`
-    uint32_t modes = 0;                  ///< `programs::records::DelayedMode`s
+    std::array<float, 2> detailRange{};  ///< 8-bit steps: full detail up to the first, none from the second
+    uint32_t modes = 0;                  ///< what the shader does: bits of `programs::records::DelayedMode`
     // What these mean to the shader isn't known.
     float numberA = 1;
     std::array<float, 3> numbersEToG{};

@@ -19,6 +19,7 @@ public:
         contrast_.Restart();
         drawn_.Restart();
     }
+    /// After a seek or a pause, the next picture gets its contrast by its own luma, not by the last one's.
     void Follow(const PlaybackStep& playback) override {
         if (!playback.isImmediate && !playback.isDiscontinuous) return;
         contrast_.Jump();

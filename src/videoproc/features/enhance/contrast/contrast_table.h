@@ -13,7 +13,6 @@ namespace mmd {
 
 class FeatureSettings;
 
-/// How `ContrastTable` turns a histogram into a table.
 struct ContrastTableSettings {
     /// What makes the table. An equaliser moves each luma towards an even histogram; a curve mixes the
     /// equalised tone curve with a straight line. Both run on the GPU if it has their program.
@@ -22,10 +21,9 @@ struct ContrastTableSettings {
     Maker maker = Maker::EqualiserShader;
     EqualiserSettings equaliser{};
     float chromaGainScale = 1;  ///< how much chroma follows the contrast, if the CPU makes the table
-    // As in `EqualisationTuning`, for curves.
-    float mix = 0.35f;
-    uint32_t firstBin = 16;
-    uint32_t endBin = 240;
+    float mix = 0.35f;          ///< of curves: share of the equalised one, against a straight line
+    uint32_t firstBin = 16;     ///< the first 8-bit luma that a curve equalises
+    uint32_t endBin = 240;      ///< the luma at which that ends
 
     bool operator==(const ContrastTableSettings&) const = default;
 };

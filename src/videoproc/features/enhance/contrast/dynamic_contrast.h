@@ -11,7 +11,6 @@
 
 namespace mmd {
 
-/// How `DynamicContrast` changes luma by its table, and chroma with it.
 struct DynamicContrastSettings {
     bool isOn = false;
     ContrastTableSettings table{};

@@ -26,7 +26,8 @@ uint32_t ToTenBits(float value) {
     return static_cast<uint32_t>(static_cast<int32_t>(Limit(value, 0, kHighestTone)));
 }
 
-/// Makes a curve of a node for each bin, from `FindNodes` to `Draw`. `isPlain`: no smoothing, mixing, limits.
+/// Makes a tone curve from a histogram: `FindNodes` finds a point for each bin, and `Draw` connects them.
+/// `isPlain`: without smoothing, and without the tuning's `mix` and limits.
 class Builder {
 public:
     Builder(std::span<const float> histogram, const EqualisationTuning& tuning, const CurveRange& range,
@@ -99,8 +100,7 @@ private:
         return smoothed.Value();
     }
 
-    /// The luma where a node lies: the first by `nodePlace`, usually its bin's end; the last at its bin's
-    /// start.
+    /// A node's luma on the curve: from the first bin's end (or `nodePlace`) to the start of the last bin.
     int32_t PlaceOf(uint32_t node) const {
         const uint32_t step = 1024 / tuning_.bins;
         uint32_t place = (node + 1) * step - node * step / tuning_.bins - 1;

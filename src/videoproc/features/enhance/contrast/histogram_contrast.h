@@ -14,7 +14,6 @@ namespace mmd {
 
 class FeatureSettings;
 
-/// How `HistogramContrast` makes its curve, and draws pictures with it.
 struct HistogramContrastSettings {
     bool adjustsContrast = false;
     float gamma = 1;              ///< the power that luma or RGB is raised to

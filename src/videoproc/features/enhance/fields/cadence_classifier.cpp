@@ -113,7 +113,7 @@ FilmPartner CadenceClassifier::UpdateCadence(const FieldDifference& difference) 
         symbol = FindSymbol(evidence);
         partner = FollowSymbol(symbol);
     }
-    match_ = MatchCadence(history_);
+    match_ = MatchCadence(history_);  // of the fields before this one
     lastCombs_ = evidence.withNext;
     lastDifferences_ = Limited(difference.neighbourDifferences);
     std::ranges::rotate(history_, history_.begin() + 1);

@@ -39,7 +39,7 @@ private:
     FilmPartner FollowSymbol(char symbol);
     FilmPartner FollowRepeat(const Evidence& evidence, char& symbol);
 
-    CadenceHistory history_;  ///< of symbols, as `cadence_patterns.h` explains them
+    CadenceHistory history_;  ///< which neighbours have a field's picture: 'p'revious, 'n'ext, 'o' both
     CadenceMatch match_{};
     std::array<int32_t, 5> lows_{};  ///< `Evidence::low` of the last fields that weren't repeated
     int32_t lastCombs_ = 0;          ///< `combsWithNext` of the last field: its combs with the present one

@@ -24,7 +24,7 @@ struct DeintRow {
     compute::ChannelOrder order;  ///< of the kernel's planes on newer GPUs
 };
 
-/// By `DeintProgram`, in its order.
+/// The forms of each `DeintProgram`, in the order of that enumeration.
 constexpr DeintRow kDeintRows[] = {
     {KernelName::DeintBob, passes::kBob, passes::kBobToFrame, compute::ChannelOrder::R},
     {KernelName::DeintPrevious, passes::kDeintPrevious, passes::kDeintPreviousToFrame,
@@ -171,7 +171,7 @@ bool HasDeintProgram(GpuDevice& device, DeintProgram program, bool intoFrame) {
     return device.Get<ShaderLibrary>().HasProgram((intoFrame ? row.toFrame : row.toFields).shader);
 }
 
-/// Runs the program as a kernel, which writes the two fields of a frame; none writes a frame as a whole.
+/// Runs the program as a kernel. Kernels can only write a frame as two fields, not as `planes.frame`.
 Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                       const FieldArea& area, bool isOdd) {
     using enum DeintProgram;

@@ -34,7 +34,7 @@ struct DeintPlanes {
     // then has the lines of a frame, and replaces `maps`, too.
     const HwSurface* missing = nullptr;  ///< gets the lines that the present field lacks
     const HwSurface* own = nullptr;      ///< gets the lines of the present field
-    const HwSurface* frame = nullptr;
+    const HwSurface* frame = nullptr;    ///< gets both; null if `missing` and `own` do
 };
 
 /// The part of a field to deinterlace, and where its frame begins in the target, in elements and field lines.

@@ -166,7 +166,7 @@ Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
     const HwSurface &luma = field.Plane(0, 0), &target = field.Target(0);
     const bool hasHistory = frames_ >= kWarmUp, isLarge = NeedsLargeProgram(luma), isOdd = field.window.isOdd;
     Status status = Status::Ok;
-    // `JoinLuma` may have written there while the history didn't count.
+    // The counts begin with zeros here: `JoinLuma` may have written to them before.
     if (frames_ == kWarmUp) status = ClearOnGpu(*statistics_);
     if (hasHistory && status == Status::Ok)
         status = CountFieldChanges(device_, luma, field.Plane(2, 0), MemoryOf(statistics_), isOdd);

@@ -41,7 +41,7 @@ std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t dur
         window.fields[kFrames - 1 - age] =
             frames_.At(age)->GetPlane(age % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
     detector_.Detect(window);
-    const auto film = FilmCadenceOf(detector_.Match(), /*distance=*/1);  // ends 3 frames before: 3 - 2
+    const auto film = FilmCadenceOf(detector_.Match(), /*distance=*/1);  // the match ended 3 frames ago
     if (!film || !(film->kind == FilmCadence::Kind::Film24 ? wanted.finds24 : wanted.finds30)) return {};
     isFound_ = isFound_ || detector_.Match().runLength == kLongestRun;
     return isFound_ ? film : std::nullopt;

@@ -191,7 +191,7 @@ Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSe
         detector_.Detect(window);
         weavesFilm_ = weavesFilm_ || detector_.Match().runLength == kLongestRun;
         if (weavesFilm_)
-            pulldown_ = FilmCadenceOf(detector_.Match(), /*distance=*/-1);  // ends 1 field before: 1 - 2
+            pulldown_ = FilmCadenceOf(detector_.Match(), /*distance=*/-1);  // the match ended a field ago
     } else {
         detector_.Restart();
     }

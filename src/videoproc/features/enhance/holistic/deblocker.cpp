@@ -50,8 +50,8 @@ BlockMaps Deblocker::Maps() const {
     return {{plane(0), plane(1)}, {plane(2), plane(3)}, {plane(4), plane(5)}};
 }
 
-/// Sets the strength by the steps that were counted in an area, averaged with those of the last pictures.
-/// Empty counts, and too few steps, leave none.
+/// Sets `strength_` by `count`, the steps at the edges of blocks in an area, averaged with those of the last
+/// pictures. Without a count, or with too few steps, the strength is empty: nothing is smoothed.
 void Deblocker::Measure(const Size& area, std::optional<uint32_t> count) {
     constexpr float kLeast = 0.25f, kFirst = 0.3f, kMost = 2;  // steps for each block and line
     strength_.reset();

@@ -50,8 +50,8 @@ float LowDetailDetector::HighFrequencyRatio(const Spectrum& spectrum, size_t cut
     return high / std::max(total - high - spectrum[0], kTiny);
 }
 
-/// Measures how steeply the spectrum falls off, which is where an upscaled picture's own detail ends. Returns
-/// less than 1 if it falls steeply once, at middle frequencies, and is flat at higher ones.
+/// Looks for the frequency at which the detail of an upscaled picture ends, and its spectrum falls steeply.
+/// Returns less than 1 if there is one: at middle frequencies, with a flat spectrum above it.
 float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     // The slope of the smoothed spectrum on a logarithmic scale. Its second half mirrors the first.
     constexpr size_t kHalf = 128;
@@ -201,7 +201,7 @@ Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
     return status == Status::Ok ? filter_.Estimate(*small_, /*strength=*/1, settings.mode) : status;
 }
 
-/// Filters luma where `Estimate` has found noise; pictures that were upscaled to full HD in a smaller size.
+/// Filters luma where `Estimate` has found noise: in a smaller size if the picture was upscaled to full HD.
 Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const PerfScope sections[]{{device_, perf_section::kAdaptation},
                                {device_, perf_section::kRemoveEdgeNoise}};

@@ -38,7 +38,6 @@ private:
     bool hasLowDetail_ = false;
 };
 
-/// What `EdgeNoiseRemover` looks for, and how it filters.
 struct EdgeNoiseSettings {
     bool removesNoise = false;
     /// Looks for upscaled pictures, which are filtered in any case, at full strength.
