@@ -75,7 +75,7 @@ Status RunPlane(const Job& job, DeintProgram program, bool isKernelJob, size_t p
     return (draws ? DrawDeintProgram : RunDeintKernel)(job.device, program, planes, area, isOdd);
 }
 
-/// Answers in the word's third byte whether the device uses kernels, whose maps differ, even if a shader ran.
+/// Tells the tool in the word's third byte whether the device uses kernels, as their maps of motion differ.
 void AnswerByKernels(const Job& job) {
     constexpr uint32_t kByte = 0xFF0000, kByKernels = 0x10000;
     if (UsesKernels(job.device)) job.words[0] = (job.words[0] & ~kByte) | kByKernels;

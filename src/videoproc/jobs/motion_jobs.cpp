@@ -78,7 +78,8 @@ Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLe
 
 // Search the blocks of a picture in the one before.
 
-/// Surfaces: vectors, last picture, picture. Words: how often to halve these, and if blocks begin inside.
+/// Finds where each block was in the last picture. Surfaces: vectors, last picture, picture. Words: how often
+/// to downscale both pictures 2:1 before, and whether blocks begin inside the picture instead of at its edge.
 Status FindBlocks(const Job& job) {
     return ComparePictures(job.device, {.vectors = job[0],
                                         .now = job[2],
