@@ -22,7 +22,7 @@ class ShaderLibrary;
 
 namespace records = programs::records;
 
-/// For `ComputePass::Image`: unfiltered integers; outside the plane 0 with `hasBorder`, else the nearest one.
+/// Reads a plane as unfiltered integers. Outside of it, shaders get 0 with `hasBorder`, else the nearest one.
 constexpr PassImage IntegerImage(HwFormat format, bool hasBorder = false) {
     return {format, Reading::Nearest, kAllComponents, NumberClass::Integer, hasBorder};
 }
@@ -90,12 +90,12 @@ private:
     struct Picture {
         const HwSurface* plane;
         PassImage image;
-        TextureSize size;
+        TextureSize size;  ///< where it ends for the shader; 0: with the plane
     };
     struct Buffer {
         const HwSurface* plane;
         uint32_t elementBytes;
-        uint32_t elements;
+        uint32_t elements;  ///< how many the shader can access
         bool isWritten;
     };
     struct TargetPlane {

@@ -132,8 +132,7 @@ private:
     const TextureSize size_;
 };
 
-/// Returns the kernel for a `PlaneFusion`, or `None` if a shader has to draw it, as always on family 135:
-/// that has the kernels, too, and it isn't known why they aren't used.
+/// Returns the kernel for a `PlaneFusion`, or `None` to draw it, as always on family 135. It isn't known why.
 KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     const GpuVariant gpu = VariantOf(device);
     const KernelName kernel = isLuma ? KernelName::WarpLuma : KernelName::WarpChroma;

@@ -35,7 +35,7 @@ size_t IndexOf(const HwSurface& plane) {
     return index;
 }
 
-/// Copies a plane. Shaders also copy the padding of rows, which others may use if they take it as a buffer.
+/// Copies a plane, with shaders also the padding of its rows: programs that take it as a buffer may use that.
 Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
     const HwSurface *const target = FindPlane(to, index), *const source = FindPlane(from, index);
     if (!target || !source) return Status::Failed;

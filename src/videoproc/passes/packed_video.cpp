@@ -127,7 +127,7 @@ Status RepeatLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .to = target.ScaleRectToSurface(to),
                         .from = source.ScaleRectToSurface(from)});
     }
-    // `CropToCopy` has copied all pairs before. Only write the other pixel: this one's luma, its own chroma.
+    // `CropToCopy` has copied the pairs. Replace the other pixel's luma by this one's, and keep its chroma.
     SurfaceRect other = to;
     (isFirst ? other.left : other.right) = to.left + 1;
     const int32_t first = 2 * static_cast<int32_t>(from.left), second = first + 2;

@@ -124,7 +124,8 @@ Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy, bool movesWithinPi
         down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom, copy.size.height, isScaled);
     if (IsEmpty(copy.to) || copy.options.rotation != 0) return Status::Failed;
     if (across.count == 0 || down.count == 0) return Status::Ok;  // chroma of a single column or row
-    // The kernel gets images of whole frames. A `PlaneRole` for each says which of their lines to use.
+    // The kernel gets images of whole frames. A `PlaneRole` for each says which of their lines to use. For
+    // tiled targets, it gets the source's role twice; it isn't known why.
     const uint32_t lines = copy.source.height * (copy.source.role == PlaneRole::Frame ? 1 : 2);
     const bool isTiled = copy.target.owner->Surface().GetFormat() == SurfaceFormat::NV12Tiled;
     KernelLaunch launch(device, KernelName::CopyRect);

@@ -75,8 +75,8 @@ struct ShaderPass {
 /// Returns constants with these values, for a shader's registers from 0 on.
 ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values);
 
-/// Returns where `Reading::Taps` has to sample to show what is at `position`, in texels. Between texels, it
-/// is shifted towards the middle, which would be visible in pictures that are moved but not scaled.
+/// Returns where `Reading::Taps` has to sample to show what is at `position`, in texels. Between texels, that
+/// filter shifts pictures towards the middle, which would be visible if they are moved, but not scaled.
 float PositionForTaps(float position);
 
 /// Binds `plane` as image `unit` of the next draw or dispatch. `isScaled`: for `Reading::LinearIfScaled`.
@@ -90,7 +90,7 @@ struct PassWork {
     SurfaceRect to{};                               ///< what is drawn of all targets
     SurfaceRect from{};                             ///< in `ShaderPass::sourceImage`
     uint32_t rotation = 0;                          ///< of the source, clockwise, in degrees
-    PassList<TextureSize> sizes{};                  ///< where images end, if before their planes do; 0: there
+    PassList<TextureSize> sizes{};                  ///< where images end for the shader; 0: with their planes
     std::span<const ConstantRegister> constants{};  ///< of the pixel shader
     /// Vertex constants, for shaders that expect others than the rectangles' corners and `step`; else empty.
     std::span<const ConstantRegister> corners{};

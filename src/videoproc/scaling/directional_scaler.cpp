@@ -21,7 +21,7 @@ namespace {
 
 /// Runs the kernel with a work item for each four pixels of a row.
 Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
-    return launch.Run((width + 3) / 4, height, 8);
+    return launch.Run((width + 3) / 4, height, /*group=*/8);
 }
 
 EdgeRule ReadEdges(const GpuDevice& device) {

@@ -18,7 +18,7 @@ constexpr float kRoundingOfEdges = 1.0f / 64;  ///< smaller differences of sizes
 /// the caller draws the picture in its final size, and scales the rest of the way with its own filter.
 struct DownscaleRule {
     float maxRatio;   ///< up to this ratio, the caller's filter reads all pixels, and there are no steps
-    float stopRatio;  ///< the same after some steps; 1: steps go on until the last size
+    float stopRatio;  ///< steps end once no more than this ratio is left; 1: they go on to the last size
     /// Size after the last step by the final size. 1: steps halve first, and the last does the rest. 2: only
     /// the first step isn't a half, for programs with two taps, which read all pixels only in exact halves.
     float lastFactor = 1;

@@ -51,7 +51,7 @@ std::string NameOfFilter(uint32_t mode) {
     return mode < kFew ? std::to_string(mode / 10) + "x" + std::to_string(mode % 10) : "ContentAdaptive";
 }
 
-/// Returns about a cubic filter's weights, with B = 1/4 and C = 1/2. Its softness isn't visible in chroma.
+/// Returns weights close to a cubic filter's (B = 1/4, C = 1/2), whose softness isn't visible in chroma.
 std::vector<float> ChromaTaps() {
     constexpr int kTaps = 4, kPhases = 32;
     constexpr float kSum = 1024;  // of the weights of a phase
@@ -188,7 +188,7 @@ struct PolyphaseScaler::Request {
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
-    /// Whether the rectangles aren't empty or inverted. Few taps have no weights for a start within a pixel.
+    /// Whether the rectangles are valid. Filters with few taps have no weights to begin within a pixel.
     bool IsValid(bool hasFewTaps) const {
         if (hasFewTaps && shift != std::array{0.0f, 0.0f}) return false;
         const auto isRatio = [](float value) { return value > 0 && std::isfinite(value); };

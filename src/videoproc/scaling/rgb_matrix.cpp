@@ -15,7 +15,7 @@ Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const Surface
     using Row = CscMatrix::Row;
     const auto& [red, green, blue] = rows;
     const HwSurface &out = *target.MainPlane(), &in = *picture.MainPlane();
-    picture.AnnounceUse(VideoSurface::kReadUse);
+    picture.AnnounceUse(VideoSurface::kReadUse);  // writes back what the CPU wrote to its copy
     if (target.Device().Get<ShaderLibrary>().HasProgram(passes::kRgbToRgb.shader)) {
         const auto ordered = [](const Row& row) { return Row{row[2], row[1], row[0], row[3]}; };
         return RunPass(target.Device(), passes::kRgbToRgb,

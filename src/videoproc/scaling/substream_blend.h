@@ -33,7 +33,7 @@ struct BlendLayer {
     SurfaceRect to{};
 };
 
-/// Copies a video to an NV12 target, with an overlay over it. `NotSupported`: kernels can't scale that.
+/// Copies a video to an NV12 target, with an overlay over it. `NotSupported`: kernels can't scale overlays.
 struct AyuvOverlayStage {
     BlendLayer frame;
     BlendLayer over;
