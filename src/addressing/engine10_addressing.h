@@ -68,7 +68,7 @@ protected:
     BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const override;
     uint64_t GetBankParity(const TileInfo& info) const override;
 
-    /// The tile parameters that row `index` gives a surface with `bits` per element and so many samples.
+    /// The tile parameters that row `index` gives a surface, by the bits of an element and its samples.
     virtual TableTile GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags, uint32_t bits,
                                    uint32_t samples) const;
     /// Whether a macro-tiled row has tiles of this type and with these parameters.

@@ -144,7 +144,8 @@ uint32_t AddressingE10Macro::GetTileSplit(const TableEntry& entry, uint32_t bits
     return std::min(split, rowSize_);
 }
 
-/// Tile parameters from a tile-mode row, and from the macro-mode row for micro tiles of so many bytes.
+/// The tile parameters that a surface gets from row `index` of the tile-mode table, and from the row of the
+/// macro-mode table for the bytes that its micro tiles have.
 AddressingE10::TableTile AddressingE10Macro::GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags,
                                                           uint32_t bits, uint32_t samples) const {
     const TableEntry& entry = tileModes_[index];

@@ -122,7 +122,7 @@ TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const L
     const uint32_t bits = request.bpp;
     const uint32_t samples = request.numSamples;
     const MacroTile tile = GetMacroTile(mode);
-    // Small micro tiles: so many macro tiles side by side fill a pipe interleave.
+    // How many macro tiles side by side fill a pipe interleave: several if micro tiles are small.
     const uint32_t tilesPerInterleave = std::max(pipeInterleave_ / bits / (thickness * 8) / samples, 1u);
     const uint32_t tileBytes = MicroTileBytes(mode, bits, samples);
     const uint32_t macroBytes = bits * tile.height * tile.width / 8;

@@ -202,6 +202,7 @@ SwizzledMetaAddress Family141Addressing::LocateMetadata(MetadataKind kind,
             .bit = kind == MetadataKind::Mask ? static_cast<uint32_t>(address & 1) * 4 : 0};
 }
 
+/// Inverts LocateMetadata: takes the pipe and the block's number out of the address, then solves the pattern.
 AddressingStatus Family141Addressing::ComputeDepthMetaCoord(const SwizzledMetaSurface& described,
                                                             uint64_t offset, uint32_t pipeBankXor,
                                                             ElementCoord& element) const {

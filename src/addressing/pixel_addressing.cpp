@@ -84,6 +84,7 @@ std::optional<TiledBlock> TileModeAddressing::GetBlock(const PixelSurface& reque
     return block && block->IsSound() ? block : std::nullopt;
 }
 
+/// Prepares a tiled surface for finding addresses. Returns nothing unless it consists of whole tiles.
 std::optional<TiledSurface> TileModeAddressing::OpenTiledSurface(const PixelSurface& surface) const {
     const std::optional<TiledBlock> block = GetBlock(surface);
     const auto isWhole = [](uint32_t size, uint32_t log2) {
@@ -129,6 +130,7 @@ AddressingStatus TileModeAddressing::AddressFromCoord(const PixelSurface& surfac
     return AddressingStatus::Success;
 }
 
+/// Finds the element to which the bit at `address` belongs. Fails for padding that belongs to none.
 AddressingStatus TileModeAddressing::CoordFromAddress(const PixelSurface& surface,
                                                       const PixelAddress& address,
                                                       ElementCoord& coord) const {
@@ -207,6 +209,7 @@ uint32_t TileModeAddressing::JoinSwizzle(const BankSwizzle& swizzle, const TileI
     return fields * (pipeInterleave_ / 256) ^ static_cast<uint32_t>(baseAddress / 256);
 }
 
+/// Finds the tile swizzle of a slice, which begins on another pipe or bank than the surface (GetSliceShift).
 AddressingStatus TileModeAddressing::ComputeSliceSwizzle(TileMode mode, const TileInfo& info,
                                                          uint32_t baseSwizzle, uint32_t slice,
                                                          uint64_t baseAddress, uint32_t& tileSwizzle) const {

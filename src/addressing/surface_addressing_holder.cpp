@@ -43,6 +43,7 @@ void SetBits(uint32_t& word, uint32_t first, uint32_t count, uint32_t value) {
 
 }  // namespace
 
+/// Translates the request into the library's codes, has it lay the surface out, and translates the answer.
 bool SurfaceAddressingHolder::ComputeLayout(uint32_t width, uint32_t height, uint32_t systemFormat,
                                             uint32_t systemTileMode, bool display, bool displayMinPitch,
                                             SurfaceLayoutOutput& layout, uint32_t& descriptorWord,

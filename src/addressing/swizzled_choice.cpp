@@ -13,7 +13,7 @@ namespace mmd {
 namespace {
 
 /// The request with sizes in elements (pixels, or blocks of pixels), and with 1, or the real value, for each
-/// count that was left 0. A fragment mask becomes an ordinary surface with elements of so many bits.
+/// count that was left 0. A fragment mask becomes an ordinary surface, whose elements have its bits.
 SwizzleModeRequest Complete(SwizzleModeRequest request) {
     if (request.format != 0) {
         const ElementFormat format = GetElementFormat(request.format);

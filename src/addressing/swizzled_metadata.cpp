@@ -18,6 +18,7 @@ SwizzledMetaSurface Complete(SwizzledMetaSurface surface) {
     return surface;
 }
 
+/// Checks the surface, then has the family find the size of its metadata.
 AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const SwizzledMetaSurface& described,
                                                      SwizzledMetaLayout& layout) const {
     layout = {};
@@ -38,6 +39,7 @@ AddressingStatus SwizzledAddressing::ComputeMetaInfo(MetadataKind kind, const Sw
     return valid ? LayOutMetadata(kind, surface, layout) : AddressingStatus::InvalidParameter;
 }
 
+/// Checks the surface and the element, then has the family find the element's entry.
 AddressingStatus SwizzledAddressing::ComputeMetaAddress(MetadataKind kind,
                                                         const SwizzledMetaAddressRequest& described,
                                                         SwizzledMetaAddress& address) const {

@@ -16,7 +16,7 @@ enum class MetadataKind : uint32_t { Compression, Depth, Mask };
 
 struct SwizzledMetaSurface {
     bool pipeAligned = false;     ///< metadata lies on the pipe of its data
-    bool backendAligned = false;  ///< and belongs to the same render back end; families 141 and 142
+    bool backendAligned = false;  ///< metadata has the render back end of its data; families 141 and 142
     bool linear = false;          ///< metadata has the order of the data's addresses
     uint32_t swizzleMode = 0;
     ResourceKind kind = ResourceKind::Plane;

@@ -5,6 +5,7 @@
 
 namespace mmd {
 
+/// Whether GPU memory can hold the surface, and it has no more mip levels than halving its size gives.
 bool HasPossibleSize(const SwizzledSurface& surface) {
     constexpr uint32_t kMaxSize = 1u << 31;
     constexpr int kAddressBits = 48;

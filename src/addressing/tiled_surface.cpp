@@ -88,6 +88,7 @@ bool TiledBlock::IsSound() const {
     return RowRank(row, inner) == static_cast<uint32_t>(std::popcount(inner));
 }
 
+/// Puts together a micro tile's address bits: those in an element, and those of its position and samples.
 BitRow BuildMicroRow(uint32_t bits, TileType type, uint32_t thickness, uint32_t samplesLog2,
                      bool samplesInnermost) {
     const BitRow order = ElementOrder(bits, type, thickness);
@@ -168,6 +169,7 @@ uint64_t TiledSurface::AddressOf(const ElementCoord& coord) const {
     return BlockAddress(coord, split) + ((bits ^ split << block_.sizeLog2) ^ SwizzleBits(coord.z));
 }
 
+/// Inverts AddressOf: finds the block from the address, then the element in it. Nothing if none begins there.
 std::optional<ElementCoord> TiledSurface::ElementAt(uint64_t address) const {
     if (blocksPerSlice_ == 0) return std::nullopt;
     const uint32_t splitsLog2 = static_cast<uint32_t>(block_.row.size()) - block_.sizeLog2;

@@ -85,7 +85,7 @@ struct AdapterHwRecord {
     bool hasOverlays = false;
     bool underlaySupported = false;  ///< a setting can switch it on, too
     uint32_t streamLimit = 0;        ///< how many videos the host shows at the same time
-    uint32_t streamLimitToo = 0;     ///< the same, for another query of the host's
+    uint32_t streamLimitToo = 0;     ///< as `streamLimit`, for another query of the host's
     bool hasJpegEngine = false;
     bool marksJobs = false;     ///< Direct3D 11: the host marks the end of each job
     uint32_t platformYear = 0;  ///< year of the driver's generation, such as 2019

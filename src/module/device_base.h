@@ -109,8 +109,7 @@ public:
     virtual uint32_t ReadRegister(uint32_t number);
     /// Writes a register of the GPU. Does nothing if only the host may do that.
     virtual void WriteRegister(uint32_t /*number*/, uint32_t /*value*/) {}
-    /// Tells the driver whether the application fills the screen. Returns false if that isn't allowed, or if
-    /// the driver refuses.
+    /// Tells the driver whether the application fills the screen. False if it refuses, or that isn't allowed.
     virtual bool SetFullScreenOptimization(bool /*on*/) { return false; }
 
     /// Returns the lock for one kind of work, such as creating a decode device. The one of

@@ -13,8 +13,8 @@ enum class EngineKind : uint32_t {
     Plain2 = 2,
     Plain3 = 3,
     FirstEncode = 4,       ///< first-generation encoder
-    FastFirstEncode = 5,   ///< the same, for pictures that are urgent
-    OldDisplayEncode = 6,  ///< the same, for what displays show
+    FastFirstEncode = 5,   ///< first-generation encoder for urgent pictures
+    OldDisplayEncode = 6,  ///< first-generation encoder for what displays show
     Plain7 = 7,
     Jpeg = 8,
     DisplayEncode = 9,  ///< encodes what displays show, and takes messages that applications write

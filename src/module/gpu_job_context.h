@@ -98,8 +98,7 @@ public:
     /// Gives up the command buffer, with everything that wasn't committed.
     void DropBuffer();
 
-    /// Returns the place for the next dwords, which count as written from now on. If they don't fit, returns
-    /// null and does nothing.
+    /// Returns the place for the next dwords, which count as written from now on. Null if they don't fit.
     uint32_t* Reserve(size_t dwords) {
         if (!HasRoomFor(dwords)) return nullptr;
         uint32_t* const place = NextDword();
@@ -131,8 +130,8 @@ public:
     virtual void BeginAccess(SyncSide /*side*/, VideoSurface&) {}
     virtual void EndAccess(SyncSide /*side*/, VideoSurface&) {}
 
-    /// Has the host keep surfaces in GPU memory until `Evict`, as this engine uses them. It only reads the
-    /// surface `read`.
+    /// Has the host keep surfaces that this engine uses in GPU memory until `Evict`. It only reads from
+    /// `read`.
     virtual Status MakeResident(std::span<VideoSurface* const> /*surfaces*/,
                                 const VideoSurface* /*read*/ = nullptr) {
         return Status::Ok;
@@ -145,8 +144,7 @@ public:
     }
     bool WorksOnProtected() const { return worksOnProtected_; }
 
-    /// Sets hints for the engine, which the host gets with the next `FlushEngineValues`. Values that are and
-    /// were 0 aren't sent.
+    /// Sets hints for the engine, which `FlushEngineValues` sends to the host, except those that stay 0.
     void SetEngineValues(const EngineValues& values);
     void SetBusyHint(bool busy);
     virtual void FlushEngineValues() = 0;
@@ -183,7 +181,7 @@ protected:
     uint32_t committed_ = 0;      ///< dwords that were committed
     uint32_t capacity_ = 0;       ///< dwords of the whole buffer
     uint64_t streamStart_ = 0;    ///< CPU address of the allocation that holds the command buffer
-    uint64_t streamAddress_ = 0;  ///< GPU address of the same
+    uint64_t streamAddress_ = 0;  ///< GPU address of that allocation
 
     platform::Mutex valuesLock_;  ///< guards the two below
     EngineValues engineValues_{};

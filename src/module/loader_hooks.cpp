@@ -12,8 +12,7 @@ __attribute__((constructor)) void OnLoad() {
     mmd::ProcessAttach();
 }
 
-// A forked copy of the process has none of the library's threads, and may have locks that stay locked. So it
-// doesn't detach.
+// A forked process doesn't detach: it has none of the library's threads, and some locks may stay locked.
 __attribute__((destructor)) void OnUnload() {
     if (process == mmd::platform::CurrentProcessId()) mmd::ProcessDetach();
 }

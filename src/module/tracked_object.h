@@ -14,10 +14,10 @@ enum class NoticeKind : uint32_t {
     DecodeDevice = 3,             ///< a decode device is created or destroyed
     Device = 4,                   ///< takes or releases the device's lock for requests to the driver
     DecodeTossPoints = 16,        ///< sets which steps decoders skip, for tests
-    FirstEncoderValue = 17,       ///< the same for the first encode engine
-    BltTossPoints = 18,           ///< the same for video processing
+    FirstEncoderValue = 17,       ///< sets which steps the first encode engine skips, for tests
+    BltTossPoints = 18,           ///< sets which steps video processing skips, for tests
     DecodeTossPointsQuery = 19,   ///< asks which steps decoders skip
-    DecodeTossPointsQuery2 = 20,  ///< the same
+    DecodeTossPointsQuery2 = 20,  ///< asks the same; why there are two isn't known
     Dx11Query = 21,               ///< devices get it from tools, and ignore it
     FirmwareLogMode = 22,         ///< sets what the decode engine's firmware logs
     FirmwareLogModeQuery = 23,    ///< asks what the firmware logs
