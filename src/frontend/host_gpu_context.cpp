@@ -19,8 +19,7 @@
 namespace mmd {
 namespace {
 
-/// Sets values that the kernel-mode driver keeps for an engine: workload and stream handle. Returns the
-/// driver's result.
+/// Sets the driver's values for an engine: workload and stream handle. Returns the driver's result.
 uint32_t SendWords(GpuDevice& device, const EngineWordsRequest& request, const EscapeOptions& stream) {
     EngineWordsAnswer answer;
     return device.Escape(driver_escape::kEngineWords, std::as_bytes(std::span(&request, 1)),

@@ -222,6 +222,7 @@ Status Session::Build(uint16_t firstIdrId) {
     return SendStart();
 }
 
+/// Creates the manager that decides about pictures' types and references: with temporal layers, another one.
 std::unique_ptr<GopManagerBase> Session::MakeGopManager(uint16_t firstIdrId) {
     const uint32_t pitch = engine_->References().pitch;
     layeredGop_ = nullptr;

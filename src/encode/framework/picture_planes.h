@@ -19,8 +19,7 @@ inline const HwSurface& PlaneOf(VideoSurface& picture, size_t index) {
 }
 
 /// Whether encode engines can read the picture: it is linear, or a decode target in the library's own layout.
-/// Such a target has no main plane if its fields lie one after the other. Engines don't know most of the
-/// host's tiled layouts.
+/// Such a target has no main plane if its fields lie one after the other. Engines know few host tilings.
 inline bool IsLaidOutForEngines(VideoSurface& picture) {
     return picture.HasOwnLayout() || !picture.MainPlane() || picture.MainPlane()->IsLinear();
 }

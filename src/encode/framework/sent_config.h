@@ -5,7 +5,7 @@
 namespace mmd {
 
 /// Tracks which parts of a session's configuration an engine has got and which are due with the next
-/// submission. Each has a bit, which its encoder defines. If a setting is ignored, check if it becomes due.
+/// submission. Each has a bit, which its encoder defines. Changes only reach the engine after `OnChange`.
 class SentConfig {
 public:
     /// The parts in `unneeded` aren't sent until the application changes them: the engine's own values hold.

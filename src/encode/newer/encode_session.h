@@ -61,7 +61,7 @@ public:
                           .width = P::kWidth,
                           .height = P::kHeight,
                           .inputPicture = P::kInputPicture};
-            if constexpr (requires { P::kInputKind; }) {
+            if constexpr (requires { P::kInputKind; }) {  // not the decode engine's own interface, 106
                 all.tuning = TuningProperties::Of<P>();
                 all.furtherSurfaces = FurtherSurfaces{.reconstructed = P::kReconstructed,
                                                       .readPicture = P::kReadPicture,

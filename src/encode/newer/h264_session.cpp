@@ -59,6 +59,7 @@ FrameSize H264Session::SizeOfFrames() const {
     return size;
 }
 
+/// What SPS and PPS say, from the application's properties.
 H264ParameterSets H264Session::Sets() const {
     const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();
@@ -369,6 +370,7 @@ void H264Session::WritePicture(EncodeTask& task) {
                                                  .isLongTerm = reference.isLongTerm,
                                                  .referenceField = referenceField,
                                                  .referenceOrder = reference.orderCount,
+                                                 // Of references that the picture doesn't have.
                                                  .noneType = packet::PictureType::Intra,
                                                  .otherNoneType = packet::PictureType::Intra});
     } else {

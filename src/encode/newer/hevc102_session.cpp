@@ -130,7 +130,7 @@ void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
 
 /// Writes the values that control how thoroughly the engine searches.
 void Hevc102Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
-    // Only the engines know what these values mean.
+    // Only the engines know what these values mean. No property sets the one that is always 0.
     const uint32_t mode = read(kTuning66);
     // The decode engine takes everything in one packet, with mode 1 instead of 3; encode engines take a part.
     const std::array<uint32_t, 27> all{mode == 3 ? 1u : mode, read(kTuning67),

@@ -62,6 +62,7 @@ uint32_t HevcSession::OrderBits() const {
     return Value(ids_.refreshMode) == 0 && Value(ids_.longTermSlots) == 0 ? kUsualBits : kMostBits;
 }
 
+/// What VPS, SPS and PPS say, from the application's properties.
 HevcParameterSets HevcSession::Sets() const {
     const FrameSize size = SizeOfFrames();
     const auto offset = [this](uint8_t id) { return static_cast<int32_t>(Value(id)); };

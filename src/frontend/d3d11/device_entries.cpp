@@ -1,5 +1,4 @@
-// The first call of a Direct3D 11 host: it passes its callbacks, and gets a device with the library's
-// entries.
+// The first call of a Direct3D 11 host: it passes its callbacks, and gets a device and its entries.
 
 #include <algorithm>
 #include <array>
@@ -60,6 +59,7 @@ MMD_ENDS_WITH_CALL void DestroyDevice(DxxDevice* device) {
     platform::LetOwnLibraryGo();
 }
 
+/// Creates a device for the host whose callbacks are in `record`. `table` gets the device and its entries.
 uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     const auto args = Adapt(record);
     if (!args || !HasRequired(args->callbacks)) return kInvalidArgument;

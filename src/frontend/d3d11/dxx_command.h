@@ -25,7 +25,7 @@ public:
 
     /// Runs a command.
     virtual uint32_t Execute(const DxxDecoderExtension& command) = 0;
-    /// Result of a call without a command.
+    /// The error for a call without a command. Each kind of device has its own.
     virtual uint32_t AnswerNothing() const = 0;
     /// Result of calls that would decode a picture.
     virtual uint32_t AnswerPicture() const { return 0; }

@@ -21,7 +21,7 @@ using Command = MessageJobCommandRecord;
 using Part = MessageJobPart;
 constexpr size_t kRunSurfaces = 3;
 
-/// What a run has, sorted from the application's `MessageJobPart`s.
+/// Arguments of a job's run, from the `MessageJobPart`s of the application's command.
 struct RunArguments {
     std::array<uint32_t, 3> numbers{};
     std::array<DxxVideoSurface*, kRunSurfaces> surfaces{};

@@ -123,7 +123,7 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     const AdapterCore& adapter = device_.Adapter();
     const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;
     uint32_t conversions = 1;
-    if (content_.frameFormat == 0) {
+    if (content_.frameFormat == 0) {  // the video is progressive
         // GPUs that only have the other mode interpolate frames for Direct3D 9 compositions, but not here.
         const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::FrameRateConv);
         if ((modes & FrameRateModes::kWithModel) != 0 && adapter.Panel().GetUserChoices().frameRateConv)

@@ -43,6 +43,7 @@ HeapType TargetHeapOf(const DxxDevice& device, const DxxResourceArguments& argum
     return heapType == HeapType::Visible && isLarge ? HeapType::Video : heapType;
 }
 
+/// Creates the library's half of a resource, and tells the host where its memory has to be.
 uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
                         DxxResourceResult* output) try {
     if (!device || !record || !output) return kFailed;
@@ -111,6 +112,7 @@ uint32_t SwizzleModesFor(const DxxVideoSurface& resource, uint32_t offered) {
     return wanted == mode ? offered : 1u << wanted;
 }
 
+/// Creates the surface for a slice of a resource, and tells the host which memory layouts it can have.
 uint32_t OpenSlice(DxxDevice*, const DxxSliceArguments* record, DxxSliceResult* output) try {
     if (!record || !output) return kFailed;
     const AdaptedInput arguments(*record);

@@ -91,6 +91,7 @@ uint32_t Count(size_t count, void* out) {
     return count != 0 ? kOk : kFailed;
 }
 
+/// Answers queries about decoders. `request.info` describes the decoder; for formats, it is just the profile.
 uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     if (!request.info || !request.data) return kInvalidArgument;
@@ -171,6 +172,7 @@ HostControlRange ToFixed(const ControlRange& range) {
     return {fixed(range.least), fixed(range.most), fixed(range.usual), fixed(range.step)};
 }
 
+/// Answers queries about video processors, and about private devices, which are in the same list.
 uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     if (!request.info || !request.data) return kInvalidArgument;

@@ -183,9 +183,8 @@ HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
             .description = &description};
 }
 
-/// Sends a request about the plane to the kernel-mode driver, through the host. Returns false if it fails.
-/// The host also gets `flag`, which is set for all requests but the flips of most modes. Its meaning isn't
-/// known.
+/// Sends a request about the plane to the driver, through the host. Returns false if it fails. `flag` is for
+/// the host, which alone knows its meaning: it is set for all requests but the flips of most modes.
 bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
                         bool flag) {
     return device_.Escape(code, request, std::as_writable_bytes(std::span(&answer, 1)), {.flag = flag}) == 0;
@@ -193,6 +192,7 @@ bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, Overl
 
 // Showing.
 
+/// Has the host or the driver begin to show the plane, with the ring's surface `buffer` on it.
 DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
@@ -266,6 +266,8 @@ DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
 
 // Flips.
 
+/// Writes the flip's number, or all of the plane's state, after the commands that draw the picture, and
+/// submits them. The display thus notices when the GPU has finished the picture.
 DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     constexpr uint32_t kBudget = 512;
     const VideoSurface* const surface = GetBuffer(buffer);

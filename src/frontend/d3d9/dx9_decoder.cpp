@@ -137,6 +137,7 @@ uint32_t Dx9Decoder::ConvertOutput(DecodeSession& session) const {
     return From(session.ConvertOutput(), kFailed);
 }
 
+/// Runs a `Function` that applications call besides decoding, such as reports, and copies in another format.
 uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
     const HostPrivateData* const input = request.input;
     const HostPrivateData* const output = request.output;

@@ -93,6 +93,7 @@ Status Dx9Overlay::Begin() {
     return Plane()->Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
 
+/// Shows a picture whose place, source rectangle or colour keys may differ from those of the last one.
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
     // If the display refuses to hide the plane, the picture is clipped at the old edge.
     if (IsBeyondPlane(picture)) Hide();
@@ -106,6 +107,7 @@ Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
     return Flip(picture.resource, picture.subresource);
 }
 
+/// Shows the next picture at the same place. `fields` says which field of it, if it is interlaced.
 Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fields) {
     picture_.resource = resource;
     picture_.subresource = subresource;

@@ -9,8 +9,8 @@
 
 namespace mmd {
 
-/// The private device of programs that transcode: tells which videos the GPU decodes for them
-/// (mmd/encode_support.h).
+/// Tells programs that transcode which videos the GPU decodes for them (mmd/encode_support.h). They reach it
+/// as a video device with the library's own GUID `kGuid`.
 class EncodeSupportCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kEncodeSupport;

@@ -59,6 +59,7 @@ void OutputChain::FollowDisplay() {
     Begin();
 }
 
+/// Makes the plane's surfaces in the display's present size. Fails if something else has the plane.
 CompositionResult OutputChain::Begin() {
     const auto plane = Plane();
     // There is only one plane. If it has surfaces, something else is going to show it.

@@ -4,8 +4,7 @@ namespace mmd {
 
 struct HostDeviceTable;
 
-/// Puts the entries for overlays into a device's table. Their arguments are the records of
-/// mmd/overlay_records.h.
+/// Puts the entries for overlays into a device's table. They take the records of mmd/overlay_records.h.
 void FillOverlayEntries(HostDeviceTable& table);
 
 }  // namespace mmd

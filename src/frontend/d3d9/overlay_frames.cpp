@@ -69,8 +69,7 @@ DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
     return DearestDeintMode(methods & DeinterlacingUpTo(DeinterlacingOf(best)));
 }
 
-/// Whether the application shows another field of the last picture, or the same field again, and not a new
-/// picture.
+/// Whether the application shows a field of the last picture, maybe the same again, and not a new picture.
 bool OverlayFrames::IsSamePicture(const VideoSurface& picture, bool isOdd) const {
     if (last_ != picture.GetTicket() || remembered_ == 0) return false;
     const bool startsOdd = history_.back().startsOdd, isSecond = isOdd != startsOdd,
@@ -97,6 +96,7 @@ Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) 
     return status;
 }
 
+/// Deinterlaces the upper or lower (`isOdd`) field of `picture`, with copies of the pictures before it.
 Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     constexpr uint32_t kMostPictures = 3;
     constexpr int64_t kLongestGap = platform::kTicksPerSecond / 8;
@@ -113,8 +113,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
         playback_.NoteNewPicture();
     }
     Status status = Status::Ok;
-    // A paused player may draw another picture on the same surface unnoticed, so the copy is renewed from
-    // time to time.
+    // A paused player may draw another picture on the same surface unnoticed, so renew the copy now and then.
     const bool isStale = !isSame || now - read_ > kLongestGap;
     if (count > 1 && isStale) {
         read_ = now;
@@ -173,6 +172,7 @@ void OverlayFrames::Announce(const BlitParams& params, VideoSurface& shown) {
     manager.TellProvider(device_.SerialNumber(), number_);
 }
 
+/// Blends the picture with the last one, if a feature setting wants that and pictures come fast enough.
 Status OverlayFrames::Smooth(VideoSurface*& picture) {
     const std::optional<float> weight = ReadTemporalBlend(FeatureSettings(device_));
     if (!weight || !(*weight > 0)) return Status::Ok;

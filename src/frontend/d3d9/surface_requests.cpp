@@ -94,6 +94,7 @@ uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
     return kLeftToHost;
 }
 
+/// Copies for the host if it can't convert or access the surfaces, scales worse, or engines share the source.
 uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestResult* result) try {
     if (!request || !result) return kLeftToHost;
     auto* const from = Find<Dx9VideoSurface>(request->source);

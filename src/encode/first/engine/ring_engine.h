@@ -77,6 +77,7 @@ public:
     std::vector<uint32_t> ListPictures();
     /// Whether tasks wait until the engine has space for their output.
     bool HasWaitingTasks() const { return submitted_ != head_; }
+    /// Submits a picture that waits to be encoded together with the next one, as none will come.
     void StopPairing();
     /// Number of tasks that can be added before an output is released.
     uint32_t FreeTaskCount();

@@ -427,10 +427,9 @@ bool GopManager::SelectReferences(PictureRecord& record, References& references)
             return references.list0 != kNone;
         case PictureType::B:
             // It becomes a reference if there are other B frames between the same anchors, as only these can
-            // refer to it. B fields are only references with two or more B frames: pictures then say which
-            // reference decoders drop. With fewer, decoders drop the oldest frame on their own once they are
-            // full. They then lack space for a new frame's first field, which replaces only half of an old
-            // one.
+            // refer to it. B fields also need a setting of two or more B frames: pictures then say which
+            // reference decoders drop. Else decoders drop the oldest frame themselves once they are full, and
+            // have no space for a new frame's first field, which replaces only half of an old one.
             record.isReference = state_.batch > fieldFactor_ && config_.bReferences &&
                                  (!session_.field || config_.bFrames > fieldFactor_);
             references.list0 = state_.past[parity];
@@ -494,10 +493,10 @@ bool GopManager::LookAhead(const PictureRequest& first, PictureType type) {
     if (state_.refreshRemaining == 0) request.type = type;
     request.forcesIdr = first.forcesIdr;
     request.bottomField = ahead.state_.expectsBottom = first.bottomField;
-    uint32_t coming = config_.countingPeriods[0];
-    if (!state_.recounts) {  // the period goes on, with other types
+    uint32_t coming = config_.countingPeriods[0];  // pictures in a whole period
+    if (!state_.recounts) {                        // the period goes on, with other types
         coming = std::accumulate(state_.remaining.begin(), state_.remaining.end(), 0u);
-        coming -= std::min(coming, state_.queued);
+        coming -= std::min(coming, state_.queued);  // `ahead` has these already
     }
     const uint32_t played = std::min(coming, kMostCountedAhead);
     for (uint32_t i = 0; i < played; ++i) {

@@ -20,6 +20,7 @@ std::optional<EngineKind> IfReachable(GpuDevice& device, EngineKind engine) {
 
 }  // namespace
 
+/// Reads what driver and GPU report about the engine, and then applies the user's settings.
 Config::Config(GpuDevice& device) : caps(InfoOf(device)) {
     EngineReport report(device);
     report.Refresh();

@@ -31,7 +31,7 @@ constexpr std::array<uint32_t, 6> kDisplayLevels{30, 31, 32, 40, 41, 42};
 constexpr std::array<uint32_t, 2> kStructures{1, 4};        // frames, fields
 constexpr std::array<uint32_t, 5> kMethods{0, 3, 4, 5, 6};  // `engine::Rates::Method`s of rate control
 constexpr std::array<uint32_t, 6> kDisplayMethods{0, 3, 1, 5, 4, 6};
-constexpr std::array<uint32_t, 3> kStreamKinds{0, 1, 2};
+constexpr std::array<uint32_t, 3> kStreamKinds{0, 1, 2};  // of output, for what a display shows
 /// Clock in 10 kHz, and macroblocks a second at that clock: for the fastest, medium and best quality.
 constexpr std::array<ModeCaps::Throughput, 3> kThroughputs{
     {{70000, 721050}, {70000, 616680}, {70000, 326700}}};

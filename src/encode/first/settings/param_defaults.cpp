@@ -70,8 +70,7 @@ bool EncodeParams::SplitFrameRate(const ParamContext& context, uint32_t layer) {
     return true;
 }
 
-/// Sets what the engine expects for its motion search. Words 6 to 9 are ranges in which it searches; what the
-/// others mean isn't known.
+/// Sets values for the motion search. Words 6 to 9 are its ranges; what the others mean isn't known.
 void EncodeParams::SetSearchDefaults(const ParamContext& context) {
     const bool isBest = context.usage == kBestUsage, isNormal = context.usage == kNormalUsage;
     const uint32_t range = isBest ? 36 : 16;

@@ -52,7 +52,7 @@ void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) co
             ReadLayerQp(each, isIntra);  // registers the properties, so that later changes become due
         }
         if (isInterface106) {
-            packets.Write(Packet::LayerSelect, packet::LayerSelect{});
+            packets.Write(Packet::LayerSelect, packet::LayerSelect{});  // layer 0, for the options
             WriteOptions(packets, read);
         }
     });

@@ -20,7 +20,7 @@ struct HevcPropertyIds {
     uint8_t layers, activeLayers, longTermSlots;
     uint8_t periodsByNumber, idrInterval, intraPeriod, numberPeriod, headerRepeatMode, refreshMode,
         refreshPeriod;
-    // Set for single pictures.
+    // Set for single pictures. `number` is the application's own, which `numberPeriod` counts.
     uint8_t number, type, repeatHeaders;
     uint8_t marksLongTerm, longTermIndex, longTermMask, usesLongTerm;
     std::optional<uint8_t> saoDisabled{};
