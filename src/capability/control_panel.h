@@ -91,8 +91,7 @@ public:
     /// Tells the kernel-mode driver which rows the panel offers.
     virtual Status PublishFeatures(GpuDevice&) { return Status::Ok; }
 
-    /// Publishes a notice: may the device's videos be shown on the underlay, a display plane below the
-    /// desktop?
+    /// Publishes whether the device's videos may be shown on the display plane below the desktop (underlay).
     virtual void AnnounceUnderlayState(GpuDevice&) {}
 
     /// Called when an application begins to show video: loads the user's choices for this application.

@@ -93,7 +93,7 @@ Status BandwidthEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStre
     if (!streams_.Add(device, info, handle)) return Status::Failed;
     isDecided_ = false;
     SendStateReport(device, "a stream begins", ReportSubject::Streams);
-    // Decoding may need clocks before the first blit requests those for showing.
+    // Drops clocks from before a pause. Decoding needs its own before the first blit requests some.
     clocks_.ForgetPaused(device);
     clocks_.Hold(device, JpegEngine(), JpegClocks(device));
     const ClockRequest held = clocks_.Of(device, EngineKind::Graphics);

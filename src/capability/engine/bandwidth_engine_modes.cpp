@@ -164,8 +164,8 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     current_ = FeaturesOfLevel(best.level);
     // Interlaced videos don't use the large program of these levels, but simpler modes.
     if (shown.isInterlaced && (best.level == 4 || best.level == 5)) {
-        current_[Denoise] = current_[DetailEnhance] = 1;
-        current_[DynamicContrast] = 2;
+        current_[Denoise] = current_[DetailEnhance] = 1;  // `kPlain` and `kDrawn`
+        current_[DynamicContrast] = 2;                    // `kByCurve`
     }
     ApplyUserModes(choices, user);
     ApplyRunningOverrides(GetSettings(), choices, user, current_);

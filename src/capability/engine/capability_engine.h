@@ -98,8 +98,7 @@ public:
     virtual Status UpdateSupportedModes(GpuDevice* device) = 0;
     virtual Status UpdateAvailableModes(GpuDevice& device) = 0;
     virtual Status UpdateCurrentModes(GpuDevice& device) = 0;
-    /// Whether decoded pictures may be shown without a blit, on the display plane below the desktop
-    /// (underlay).
+    /// Whether decoded pictures may be shown without a blit, on the underlay: a plane below the desktop.
     virtual bool UpdateDecodeModes(GpuDevice&) { return false; }
     /// Like `UpdateCurrentModes`, with a new power level and a state report. At present, nothing calls it.
     virtual void RefreshCurrentModes(GpuDevice&) {}

@@ -412,7 +412,7 @@ FeatureModes ModeSelector::DescribeMode(uint32_t pipelineId) const {
     return modes;
 }
 
-/// Collects the modes of stabilisation from all candidates.
+/// Collects the modes of stabilisation from all candidates, the use cases whose `usable` is 1 to 3.
 FeatureModes ModeSelector::GetSummary() const {
     FeatureModes modes;
     for (const Records& table : tables_) {

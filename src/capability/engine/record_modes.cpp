@@ -67,7 +67,7 @@ void AddModes(const CapabilityRecord& record, FeatureModes& modes) {
     limits.height = std::max(limits.height, features.maxResHeight);
     limits.depth = std::max(limits.depth, features.maxResBpp);
     limits.frameRate = std::max(limits.frameRate, features.maxFps);
-    // Once a use case had 1, that stays.
+    // Keeps the last `usable` that isn't 0. Once a use case had 1, that stays.
     if (modes.pipelineWord != 1 && record.mode.usable != 0) modes.pipelineWord = record.mode.usable;
     TakeSwitches(record, modes);
 }

@@ -63,7 +63,7 @@ constexpr VqFeature kAsWanted[] = {ColorVibrance,    Denoise,      DetailEnhance
 
 }  // namespace
 
-/// Replaces supported modes by those in the settings.
+/// Replaces supported modes by those in the settings, and adds the modes that the settings want to run.
 void ApplySupportOverrides(const Settings& settings, FeatureModes& modes) {
     modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
     for (const VqFeatureRule& rule : kVqFeatureRules) {

@@ -110,7 +110,8 @@ void DetailedPanel::Support() {
     rows_.Support(CQProcess0, CQProfile4, true);
 }
 
-/// Marks the rows about stabilisation. They depend on the GPU's kind of it, even if displays now rule it out.
+/// Marks the rows about stabilisation that fit the GPU's kind of it, the older or the newer one. The engine
+/// knows the kind even while displays or clocks rule stabilisation out.
 void DetailedPanel::SupportShakeRows() {
     constexpr uint32_t kStrengthAttribute = 1;  // lets the user change the row's value
     QualityManager& manager = Adapter().Quality();

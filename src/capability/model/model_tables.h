@@ -94,8 +94,8 @@ struct ModelUseCase {
 
 /// A fixed set of features. Some classes choose among these sets instead of single features.
 struct ModelScenario {
-    uint32_t code = 0;  ///< higher ones run more
-    FeaturePart wanted{};
+    uint32_t code = 0;     ///< from 1 on; higher ones run more features
+    FeaturePart wanted{};  ///< the mode of each feature
 };
 
 /// The model's data for a capability class, a group of GPUs.

@@ -119,8 +119,8 @@ UserChoices ChoicesOf(const SystemDescription& system) {
         .batteryMode =
             battery <= 2 ? static_cast<UserChoices::BatteryMode>(battery) : UserChoices::BatteryMode::None,
         .holisticOptions = Bits(system.furtherChoices, 6),
-        .contrast = 0,
-        .saturation = 0,
+        .contrast = 0,    // the description has no colours
+        .saturation = 0,  // likewise
     };
     for (const auto& [bit, choice] : kSwitches) choices.*choice = Bits(system.choices, bit) != 0;
     for (const auto& [bit, choice] : kFurtherSwitches)
