@@ -39,7 +39,8 @@ Status DrawAll(GpuDevice& device, const ShaderPass& pass, const HwSurface& targe
                     .constants = constants});
 }
 
-/// How much differences of 0 to 31 8-bit steps count: from 1 to 0, slower with `width`. 0 up to `leastWidth`.
+/// Returns weights for differences of 0 to 31 8-bit steps. They fall from 1 to 0, the more slowly the larger
+/// `width` is. If it isn't above `leastWidth`, all of them are 0.
 std::array<float, 32> DifferenceCurve(float leastWidth, float width) {
     std::array<float, 32> curve{};
     if (leastWidth >= width) return curve;

@@ -61,9 +61,9 @@ private:
     Status Count(const HwSurface& luma, uint32_t width, uint32_t height);
 
     GpuDevice& device_;
-    const bool usesKernels_;  ///< instead of shaders; they ignore the area
-    OwnedSurface counts_;     ///< as in `BrightnessHistory`
-    OwnedSurface kept_;       ///< `BrightnessHistory::before`
+    const bool usesKernels_;  ///< instead of shaders; kernels measure the whole picture
+    OwnedSurface counts_;     ///< luma histograms of the newest picture's zones
+    OwnedSurface kept_;       ///< those of the last picture, to compare with
     OwnedSurface result_;
     std::array<OwnedSurface, 2> summaries_;  ///< of the last two pictures, by turns
     size_t current_ = 0;                     ///< index of the newer summary

@@ -69,9 +69,10 @@ float MoveLevel(float level, float next, float usualPercent, float percent) {
 
 }  // namespace
 
-/// Compares a picture with the last two. A scene begins if it differs from both, unlike one after a flash.
+/// Compares a picture with the last two, and finds a new scene if it differs from both. If it only differs
+/// from the last one, which seemed to begin a scene, that was a flash, and the scene before goes on.
 ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t spread) {
-    constexpr int32_t kNew = 1001;  // weighted difference of mean and deviation that begins a scene
+    constexpr int32_t kNew = 1001;  // difference that begins a scene; where its weights are from isn't known
     const Picture now{mean * 32, spread * 32};
     const auto isFarFrom = [&](const Picture& old) {
         const auto distance = [](uint32_t a, uint32_t b) {

@@ -49,7 +49,7 @@ Status ContrastTable::MakeSurfaces(bool isProtected) {
     return status;
 }
 
-/// Makes the next table by the chosen maker. After a change of the maker it begins without history.
+/// Makes the next table on the GPU or the CPU, as `settings.maker` says; without history if that is new.
 Status ContrastTable::Update(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings) {
     using enum ContrastTableSettings::Maker;
     Status status = MakeSurfaces(counts.IsProtected());

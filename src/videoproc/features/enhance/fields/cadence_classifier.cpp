@@ -102,7 +102,7 @@ FilmPartner CadenceClassifier::FollowSymbol(char symbol) {
     return isNext && wasExpected ? FilmPartner::Next : FilmPartner::None;
 }
 
-/// Finds the symbol and the partner of the next field, and adds the symbol to the history.
+/// Returns the neighbour to weave with the next field, if any, and adds the field's symbol to the history.
 FilmPartner CadenceClassifier::UpdateCadence(const FieldDifference& difference) {
     const Evidence evidence = Weigh(difference);
     char symbol = 'x';

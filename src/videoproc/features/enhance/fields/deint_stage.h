@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-/// Deinterlaces the fields of a stream. Modes that adapt to motion keep maps of what moved in the last ones.
+/// Deinterlaces the fields of a stream. Modes that adapt to motion keep maps of which pixels moved lately.
 class DeintStage {
 public:
     explicit DeintStage(GpuDevice& device) : device_(device), fiveFields_(device) {}

@@ -25,8 +25,9 @@ FieldWindow FindFields(const BlitParams& params) {
     const int present = 2 * static_cast<int>(params.current) + (showsSecond ? 1 : 0);
     for (int distance = -2; distance <= 2; ++distance)
         window.At(distance) = FindField(params, present + distance);
-    // At the beginning and after a seek, later fields replace earlier ones: static parts have the same lines.
-    // The next field's own position gets the third: the same field on both sides would show no motion.
+    // At the beginning and after a seek there are no earlier fields. Later ones with the same lines replace
+    // them, which is right where nothing moves. The next field then stands before the present one, so the
+    // third one takes its position: with the same field on both sides, nothing would seem to move.
     SurfaceView* const third = FindField(params, present + 3);
     window.isFirst = !window.At(-1);
     if (window.isFirst && window.At(1) && window.At(2) && third)

@@ -102,6 +102,7 @@ struct FiveFieldDeinterlacer::Field {
     const HwSurface& Target(size_t plane) const { return *FindPlane(frame, plane); }
 };
 
+/// Whether the GPU has all programs, and the fields next to the present one are there, as NV12.
 bool FiveFieldDeinterlacer::Knows(const FieldWindow& window) const {
     const auto& shaders = device_.Get<ShaderLibrary>();
     const bool hasPrograms = std::ranges::all_of(

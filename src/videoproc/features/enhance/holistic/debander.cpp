@@ -46,8 +46,8 @@ Status Debander::StartFor(const VideoSurface& source) {
     const std::pair<OwnedSurface&, uint32_t> numbers[]{
         {strength_, 4}, {history_, 4}, {noise_, kNoise}, {counts_[0], kCounts}, {counts_[1], kCounts}};
     for (const auto& [memory, count] : numbers) {
-        // The GPU makes the strength from the picture, and can write that only into protected memory if the
-        // picture is protected. The CPU has `WriteBytes` send its strength to the GPU then.
+        // The GPU finds the strength in the picture. If that is protected, the GPU can only write to
+        // protected memory, and `WriteBytes` has it write the CPU's strength there, too.
         const bool isWrittenByCpu = &memory == &noise_ || (&memory == &strength_ && !isProtected);
         memory.reset();
         if (status == Status::Ok)
