@@ -25,8 +25,8 @@ struct CombinedEnhancerSettings {
 
     bool IsOn() const { return hasContrast || noiseLevel > 0 || detailLevel > 0; }
 };
-/// Reads the settings for pictures that are scaled from `from` to `to`. `modes` has a bit for each of
-/// denoising, sharpening and contrast (`records::DelayedMode`); what isn't set there stays off.
+/// Reads the settings for pictures that are scaled from `from` to `to`. `modes` has bits
+/// (`records::DelayedMode`) for those of denoising, sharpening and contrast that may run.
 CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& features, uint32_t modes,
                                                       const SurfaceRect& from, const SurfaceRect& to,
                                                       bool usesKernels);

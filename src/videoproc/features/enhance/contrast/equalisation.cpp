@@ -100,7 +100,8 @@ private:
         return smoothed.Value();
     }
 
-    /// A node's luma on the curve: from the first bin's end (or `nodePlace`) to the start of the last bin.
+    /// The old luma to which a node belongs: from the first bin's end, or `nodePlace`, to the last bin's
+    /// start.
     int32_t PlaceOf(uint32_t node) const {
         const uint32_t step = 1024 / tuning_.bins;
         uint32_t place = (node + 1) * step - node * step / tuning_.bins - 1;
