@@ -277,6 +277,7 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
     if (banksLog2 >= 3) bankBits[1] ^= y(banksLog2 - 1);
     bankBits[0] ^= GetBankParity(info);
 
+    // In these modes, the parts of a split micro tile lie on different banks.
     const bool splitsShiftBanks =
         surface.tileMode == TileMode::MacroThin || surface.tileMode == TileMode::Macro3dThin ||
         surface.tileMode == TileMode::PrtMacroThin || surface.tileMode == TileMode::Prt3dThin;

@@ -146,8 +146,8 @@ TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const L
     return align;
 }
 
-/// Replaces modes that don't work with the surface's samples, with depth, or with the GPU's memory: those of
-/// aspect 2 and 4 need splits of as many pipe interleaves.
+/// Replaces modes that don't work with the surface's samples, with depth, or with the GPU's memory: aspects 2
+/// and 4 need a `splitSize_` of at least 2 and 4 pipe interleaves.
 TileMode AddressingE6::AdjustTileMode(const LayoutRequest& request, TileMode mode) const {
     const uint32_t samples = request.numSamples;
     const bool thinOnly = samples > 1 || request.flags.depth;

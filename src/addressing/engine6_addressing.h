@@ -8,7 +8,7 @@
 namespace mmd {
 
 /// Engine 6, the oldest: a macro tile has a micro tile (8 x 8 elements) for each bank and pipe (memory
-/// channel), arranged by the tile mode alone. Bank-swapped modes exchange banks every so many columns.
+/// channel), arranged by the tile mode alone. Bank-swapped modes exchange banks at regular distances.
 class AddressingE6 : public TileModeAddressing {
 public:
     explicit AddressingE6(const SurfaceAddressingCreateInput& input) : TileModeAddressing(input) {}

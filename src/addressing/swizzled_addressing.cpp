@@ -11,7 +11,7 @@
 namespace mmd {
 namespace {
 
-/// The surface with 1, or its real value, for each count that was left 0.
+/// Replaces each count of the surface that was left 0 by what it stands for.
 SwizzledSurface Complete(SwizzledSurface surface) {
     if (surface.kind == ResourceKind::Line) surface.height = 1;
     surface.slices = std::max(surface.slices, 1u);

@@ -12,8 +12,8 @@
 namespace mmd {
 namespace {
 
-/// The request with sizes in elements (pixels, or blocks of pixels), and with 1, or the real value, for each
-/// count that was left 0. A fragment mask becomes an ordinary surface, whose elements have its bits.
+/// Turns the request's sizes into elements (pixels, or blocks of pixels), and replaces each count that was
+/// left 0 by what it stands for. A fragment mask becomes an ordinary surface, whose elements have its bits.
 SwizzleModeRequest Complete(SwizzleModeRequest request) {
     if (request.format != 0) {
         const ElementFormat format = GetElementFormat(request.format);

@@ -27,7 +27,8 @@ uint8_t EquationTerm(uint64_t coordBit, uint32_t elementLog2) {
     return MakeAddressTerm(axis, position % kBitsPerAxis + (axis == Axis::X ? elementLog2 : 0));
 }
 
-/// First finds the address bits whose own coordinate bit is plain to see, then the others by elimination.
+/// Turns a pattern's row into an equation. For that, finds the coordinate bit that is each address bit's own:
+/// first where there is just one that can be it, then by elimination.
 AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2, BlockBits block) {
     AddressEquation equation = StartEquation(row.size(), elementLog2);
     // Adds each bit of `coordBits` as a further term. Two are enough: patterns XOR three bits at most.

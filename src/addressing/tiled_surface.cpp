@@ -204,6 +204,7 @@ bool TiledSurface::FillColumns(std::span<uint32_t> columns) const {
     return true;
 }
 
+/// Finds what the addresses of all elements in a row have in common. FillColumns has the rest.
 TiledSurface::Row TiledSurface::GetRow(uint32_t y, uint32_t slice, uint32_t sample) const {
     const ElementCoord first{.y = y, .z = slice, .sample = sample};
     const uint64_t bits = EvaluateRow(block_.row, PackCoord(first));

@@ -38,7 +38,7 @@ uint32_t GpuJobContext::NextOffset() const {
     return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(NextDword()) - streamStart_) & ~3u;
 }
 
-/// Keeps the values for the next flush, as far as they are or were not 0.
+/// Keeps the values for the next flush, except for those that were 0 and still are.
 void GpuJobContext::SetEngineValues(const EngineValues& values) {
     const std::scoped_lock lock(valuesLock_);
     for (size_t i = 1; i < values.size(); ++i) {
@@ -50,7 +50,7 @@ void GpuJobContext::SetEngineValues(const EngineValues& values) {
 
 /// Tells the engine that it has, or hasn't, got much to do.
 void GpuJobContext::SetBusyHint(bool busy) {
-    constexpr size_t kBusyHint = 7;
+    constexpr size_t kBusyHint = 7;  // its place among the hints
     EngineValues values{};
     values[kBusyHint] = busy;
     SetEngineValues(values);

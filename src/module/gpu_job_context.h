@@ -130,8 +130,7 @@ public:
     virtual void BeginAccess(SyncSide /*side*/, VideoSurface&) {}
     virtual void EndAccess(SyncSide /*side*/, VideoSurface&) {}
 
-    /// Has the host keep surfaces that this engine uses in GPU memory until `Evict`. It only reads from
-    /// `read`.
+    /// Has the host keep `surfaces` in GPU memory until `Evict`. The engine only reads surface `read`.
     virtual Status MakeResident(std::span<VideoSurface* const> /*surfaces*/,
                                 const VideoSurface* /*read*/ = nullptr) {
         return Status::Ok;

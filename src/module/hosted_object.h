@@ -61,9 +61,8 @@ private:
     Ticket ticket_ = Ticket::None;
 };
 
-/// The objects that the host has created on a device and not destroyed yet. The device's destructor destroys
-/// the rest before anything else, as objects need a complete device for their end. Any thread may add and
-/// take objects.
+/// The objects that the host has created on a device and not destroyed yet. A device that ends destroys these
+/// first, as objects need a complete device for their end. Any thread may add and take objects.
 class HostedObjects {
 public:
     HostedObjects() = default;

@@ -2,9 +2,8 @@
 
 namespace mmd {
 
-/// Attach the library to the process and detach it, as its loader does. The first attach creates what all
-/// adapters share, and the last detach destroys it. Tests and tools that link the library statically call
-/// these themselves.
+/// Attach the library to the process and detach it. The first attach creates what all adapters share, and the
+/// last detach destroys it. The loader calls these or, if the library is linked statically, the program.
 bool ProcessAttach();
 void ProcessDetach();
 
