@@ -90,7 +90,7 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     BandwidthInputs inputs = inputs_;
     SetSource(inputs, 720, 480);
     inputs.srcFps = 30;
-    inputs.scanType = 0;
+    inputs.scanType = 0;  // progressive
     inputs.decodeOutputFormat = shown_.inputs.main.format == SurfaceFormat::YUY2 ? kConvertedOutput : 0;
     inputs.restrictLevels = inputs.forceLevel2 = inputs.usePcom = inputs.multipleStream = 0;
     FillDisplayInputs(inputs, adapter_.Info(), device);
@@ -115,7 +115,7 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     BestLevel stabilized = model_.FindBestSvLevel(inputs, totals);  // "SV": with stabilisation
     DebugPrint("+++Exit SV calculations (UpdateAvailableModes)\n");
     if (IsLimitedByPowerScheme()) {
-        // The highest levels that only deinterlace, without and with stabilisation.
+        // Allows deinterlacing and scaling alone: level 1, or level 3 with stabilisation.
         level = std::min(level, 1);
         stabilized.level = std::min(stabilized.level, 3);
     }

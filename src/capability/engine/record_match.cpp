@@ -66,7 +66,7 @@ bool RecordMatch::IsForSystem(uint32_t mask) const {
     return gpu_.systemGeneration < std::size(kSystems) && (mask & kSystems[gpu_.systemGeneration]) != 0;
 }
 
-/// Checks the requirements for GPU, board, memory size, operating system and processor.
+/// Checks the hardware and the system. If the table has use cases for this GPU or board, others don't count.
 bool RecordMatch::IsForHardware(const CapabilityRecord& record) const {
     const ModePart& mode = record.mode;
     if (mode.deviceId != (namesDevice_ ? gpu_.deviceId : kCapabilityAny) ||
@@ -77,7 +77,7 @@ bool RecordMatch::IsForHardware(const CapabilityRecord& record) const {
     }
     // Only the use cases of these capability classes, and of newer ones, say how many units they need.
     constexpr uint32_t kUnitClasses[] = {32, 33, 34, 37, 38, 39, 43, 44, 45, 46};
-    const bool isNewer = mode.classId >= 50 && mode.classId <= 0x0FFFFFFE;
+    const bool isNewer = mode.classId >= 50 && mode.classId <= 0x0FFFFFFE;  // 0x0FFFFFFF: any class
     const bool isOlder = std::ranges::find(kUnitClasses, mode.classId) != std::end(kUnitClasses);
     if (!isNewer && !isOlder) return true;
     return IsAtLeast(gpu_.renderBackends, mode.minRenderBackends) &&

@@ -44,7 +44,7 @@ DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
     DecisionInputs inputs{
         .main = PictureOf(main),
         .isDecoded = streams.isDecoded,
-        .streamField = streams.enabledCount - 1,
+        .streamField = streams.enabledCount - 1,  // without the main stream
         .isInterlaced = main.isInterlaced,
         .deinterlaceMode = main.deinterlaceMode,
         .internetVideoMode = streams.isInternetVideo ? static_cast<uint32_t>(streams.outputKind) : 0};

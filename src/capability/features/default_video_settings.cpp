@@ -18,7 +18,7 @@ HostVideoSettings ReadDefaultVideoSettings(const Settings& settings) {
                             .vibranceStrength = value(ColorVibrance, ColorVibrance_DEF),
                             .fleshtoneStrength = value(Fleshtone, Fleshtone_DEF),
                             .dynamicContrast = value(DynamicContrast_ENABLE, DynamicContrast_ENABLE_DEF),
-                            .deinterlaceMethod = settings.GetValue(DI_METHOD),
+                            .deinterlaceMethod = settings.GetValue(DI_METHOD),  // unset: automatic
                             .staticGamma = value(StaticGamma, StaticGamma_DEF),
                             .dynamicRange = value(DynamicRange, DynamicRange_DEF),
                             .overridesModel = value(OverridePA, OverridePA_DEF),

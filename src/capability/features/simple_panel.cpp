@@ -248,7 +248,7 @@ void SimplePanel::PushColorAdjustments(GpuDevice& device) const {
     } adjustments[] = {{DisplayColors::kBrightness, mixture.brightness},
                        {DisplayColors::kSaturation, mixture.saturation - 100},
                        {DisplayColors::kContrast, mixture.contrast - 100},
-                       {DisplayColors::kHue, 0}};
+                       {DisplayColors::kHue, 0}};  // presets don't change hues
     DisplayColorChanges changes;
     for (const auto& [kind, change] : adjustments) {
         const DisplayColors::Control& control = displays->controls[kind];

@@ -22,17 +22,17 @@ public:
 
     /// Whether the displays are small enough for any features.
     bool DoesDesktopFit() const;
-    /// The highest level (see `LevelOfScenario`) that use cases of this type may run.
+    /// The highest level of features, 0 (fewest) to 4 (most), that use cases of this type may run.
     uint32_t GetMaxLevel(uint32_t useCaseType) const;
     /// Whether fixed limits from the settings are requested for the GPU, instead of the clocks of use cases.
     bool HasPowerFloor() const;
 
+    // Apply the rules to the modes that the class supports, and to a use case that `planner` has planned.
     void AdjustSupported(CapabilityRecord& record) const;
     void AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& planner) const;
     /// Changes any use case at the end, also those that don't come from the model.
     void Finish(CapabilityRecord& record) const;
-    /// Whether the GPU is fast enough for "gold" use cases, as settings call the fixed ones with most
-    /// features.
+    /// Whether the GPU is fast enough for the fixed use cases with most features ("gold" in settings).
     bool HasGoldRecords() const;
 
 private:

@@ -30,7 +30,7 @@ public:
     /// the clock and compute units in the settings, which then count instead of its own.
     static std::optional<GpuSpeed> Make(const GpuFacts& gpu, const Settings& settings, bool hasPowerFloor);
 
-    /// Sets the memory bandwidth that decoding takes in a use case (see `ModelUseCase`).
+    /// Sets the use case whose decoding takes memory bandwidth. `fixedRate`: pictures per second, or 0.
     void SetDecodeLoad(uint32_t useCaseType, uint32_t fixedRate);
 
     FeatureCost CostOf(const ModelPass& pass) const;
