@@ -57,7 +57,7 @@ enum class EncodeSession::Fate : uint8_t {
     Good,
     Broken,       ///< the picture refers to one that was lost before
     Lost,         ///< the picture is lost: the stream has to restart
-    SessionLost,  ///< the same, and the session's start has to be submitted again
+    SessionLost,  ///< the picture is lost, and the session's start has to be submitted again
 };
 
 /// Which formats the input pictures have had so far: RGB that the library converts, and YUV in planes.

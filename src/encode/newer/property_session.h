@@ -31,7 +31,7 @@ public:
 protected:
     /// The surface that a property holds. Null if there is none, or if the application has destroyed it.
     VideoSurface* SurfaceOf(uint8_t property) const;
-    /// The same for use by the engine. Null also if the host doesn't say where the surface lies now.
+    /// That surface, ready for the engine. Null also if the host doesn't say where its memory lies now.
     VideoSurface* FindSurface(uint8_t property) const;
     /// As `SessionProperties::WriteIfDue`.
     template <std::invocable<const PropertyReader&> Write>

@@ -41,9 +41,9 @@ public:
 
     /// Begins a use of the ring, which is made for the first one. Each success needs a `Release`.
     Status Create(const PlaneRequest& request);
-    /// The same, with the size and depth of a display; `sourceId` 0xFFFFFFFF is the first one.
+    /// As `Create`, with the size and colour depth of a display; `sourceId` 0xFFFFFFFF is the first one.
     Status CreateForSource(uint32_t sourceId, PlaneRequest request);
-    /// The same, for a plane that the host shows. It is as large as the largest display.
+    /// As `Create`, for a plane that the host shows. It is as large as the largest display.
     Status CreateForHost(SurfaceFormat format);
     void Release();
     size_t GetBufferCount() const { return plane_.GetSurfaceCount(); }

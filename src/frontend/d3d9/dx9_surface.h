@@ -26,9 +26,9 @@ public:
 
     /// The library's surface for one of the host's; null if there is none on this device.
     static Dx9VideoSurface* Find(GpuDevice& device, HostHandle resource, uint32_t subresource);
-    /// The same, ready for the CPU: its memory is known. For one linked to another surface, returns that.
+    /// That surface, ready for the CPU, or the one to which it is linked (`LinkTo`). Null if that fails.
     static Dx9VideoSurface* ResolveHostBuffer(GpuDevice& device, HostHandle resource, uint32_t subresource);
-    /// The same, ready for use by engines; null if they can't access its memory.
+    /// As `ResolveHostBuffer`, but ready for use by engines; null if they can't access its memory.
     static Dx9VideoSurface* ResolveHostSurface(GpuDevice& device, HostHandle resource, uint32_t subresource);
 
     Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& arguments, uint32_t subresource,
@@ -58,7 +58,7 @@ public:
     void LinkTo(Dx9VideoSurface* other);
 
     uint32_t AllocationNumber() const override;
-    /// The same, but the host is only asked once.
+    /// The allocation's number, for which the host is only asked once.
     uint32_t CachedAllocationNumber();
     /// Values that the host keeps for the surface. Only the host knows their meaning.
     bool IsHostInfo13Set() const;

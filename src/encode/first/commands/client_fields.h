@@ -20,7 +20,7 @@ struct ClientField {
         Switch,    ///< 2 stays, all else becomes 1
         Byte,      ///< is a byte in the application's record
         Bits22,    ///< only the lowest 22 bits are the field; the rest stays as it is
-        Bits17,    ///< the same with 17 bits
+        Bits17,    ///< only the lowest 17 bits are the field
         Doubled,   ///< 1 becomes 2, all else 0
         ReadOnly,  ///< applications can read it, but not change it
     };

@@ -215,7 +215,7 @@ ClientStatus H264Handler::ReadItems(ClientRecord in, Surfaces surfaces, Session:
         const ClientRecord record = item.Follow(&EncodeH264Items::Item::record);
         if (type == EncodeH264Items::kPicture || type == EncodeH264Items::kMap) {
             if (!record) return ClientStatus::InvalidArgument;
-        } else if (type == 0 || type > 8 || taken == surfaces.size()) {
+        } else if (type == 0 || type > 8 || taken == surfaces.size()) {  // kinds are 1 to 8
             return ClientStatus::InvalidArgument;
         }
         switch (type) {

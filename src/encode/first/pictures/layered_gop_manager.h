@@ -47,11 +47,11 @@ private:
         uint32_t orderCount = 0;                ///< POC of the next picture
         uint32_t frames = 0;                    ///< references since the last IDR picture: the next frame_num
         uint32_t position = 0;                  ///< of the next picture in the pattern
-        uint32_t unitPosition = 0;              ///< the same in the unit
+        uint32_t unitPosition = 0;              ///< of the next picture in the unit
         uint32_t idrCounter = 0, iCounter = 0;  ///< in units
         uint32_t headerCounter = 0;             ///< in patterns
         bool wantsIdr = false;                  ///< an IDR picture begins the next pattern
-        bool restartsWithIdr = false;           ///< the same, because decoders can't continue without one
+        bool restartsWithIdr = false;           ///< it must, because decoders can't continue otherwise
         bool hasNewHeaders = false;             ///< SPS or PPS have changed: they wait for an IDR picture
         bool allowsFrameNumberGaps = false;     ///< the last SPS said that frames may be missing
         bool recounts = true;                   ///< rate control needs new counts

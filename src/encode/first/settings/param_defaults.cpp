@@ -139,7 +139,7 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
 void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
     picture.crop[3] = static_cast<uint32_t>(AlignUp(context.height, 16) - context.height) / 2;
     picture.macroblocksPerSlice = picture.refreshed = context.macroblocks;
-    picture.bSwitch = 1;
+    picture.bSwitch = 1;  // as in `SetStreamDefaults`, though displays have no B pictures
 
     SetRateDefaults(context, 0);
     const double bufferSeconds = 5.0 * context.rateDenominator / context.rateNumerator;  // five frames

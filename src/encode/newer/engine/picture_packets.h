@@ -88,7 +88,7 @@ struct PooledPicture {
 void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode = false);
 
-/// The same for the decode engine's own interface. `picture` already has everything but the input.
+/// Writes that packet for the decode engine's own interface, 106. `picture` has everything but the input.
 void WriteInputPicture106(PacketBuilder& packets, VideoSurface& input, packet::Picture106 picture,
                           bool tellsSwizzleMode);
 

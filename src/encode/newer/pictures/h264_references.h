@@ -114,7 +114,7 @@ private:
     H264ReferenceSettings settings_;
     std::array<Stored, kPlaces> stored_{};
     std::array<int32_t, kLongTerm> longTerm_{};  ///< index in `stored_`, or `kNone`, by long-term index
-    std::array<int32_t, kPositions> held_{};     ///< the same by position in the pattern
+    std::array<int32_t, kPositions> held_{};     ///< short-term references, by position in the pattern
     uint32_t layers_ = 1;                        ///< temporal layers that are active
     uint32_t position_ = 0;                      ///< of the next frame in the pattern
     uint32_t baseNumber_ = 0, baseOrder_ = 0;    ///< frame_num and POC at the pattern's start
@@ -128,8 +128,8 @@ private:
     uint16_t idrId_;  ///< idr_pic_id of the next IDR picture; decoders need different ones in a row
 };
 
-/// The same for single fields. Each refers to the field of the same parity in the frame before it, or to the
-/// first field of its own frame if that is an IDR picture. No temporal layers or long-term references.
+/// Decides about an H.264 stream's single fields. Each refers to the last frame's field of the same parity,
+/// or to its own frame's first field if that is an IDR picture. No temporal layers or long-term references.
 class H264Fields {
 public:
     static constexpr uint32_t kPlaces = 4;
@@ -161,7 +161,7 @@ private:
     uint32_t fields_ = 0;  ///< since the last IDR field, including those that the application has left out
     bool lacksSecond_ = false;             ///< the last frame has only one field yet
     bool isIdrDue_ = false;                ///< the next frame has to be an IDR picture
-    bool isIdrRequested_ = false;          ///< the same, because the application has asked for it
+    bool isIdrRequested_ = false;          ///< the application has asked for that IDR picture
     H264SliceHeader::Field firstField_{};  ///< parity with which the stream's frames begin
     /// Fields in the current period; the application's number of the last IDR picture; and all fields.
     uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0;

@@ -15,7 +15,7 @@ struct HevcLayers {
         uint8_t layer;
         uint8_t reference;             ///< position of the picture that it refers to; 0 is the anchor
         uint8_t set;                   ///< index in `sets`
-        int8_t setWithoutAnchor = -1;  ///< the same if decoders don't have the anchor
+        int8_t setWithoutAnchor = -1;  ///< index in `sets` if decoders don't have the anchor
     };
     /// A short-term reference picture set: pictures that decoders keep, the first being the reference.
     struct Set {

@@ -16,7 +16,7 @@ public:
     struct Settings {
         bool byNumber = false;          ///< periods count the application's own picture numbers, not pictures
         uint32_t period = 0;            ///< pictures between refreshes; 0: only on request
-        uint32_t numberPeriod = 0;      ///< the same, in the application's numbers
+        uint32_t numberPeriod = 0;      ///< between refreshes, in the application's numbers (`byNumber`)
         uint32_t intraRefreshMode = 0;  ///< 0: none, 1: one wave in each period, 2: one after another
         /// Pictures of a wave. Only the lowest temporal layer counts, to which later pictures refer.
         uint32_t intraRefreshLength = 8;

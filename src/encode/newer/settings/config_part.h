@@ -20,7 +20,7 @@ struct ConfigPart {
         PictureFlag = 1 << 10,     ///< an engine's own setting
         Quantizer = 1 << 11,       ///< of an analysis
         LayerRate = 1 << 12,       ///< of temporal layer 0; the next three bits are for layers 1 to 3
-        LayerQp = LayerRate << 4,  ///< the same
+        LayerQp = LayerRate << 4,  ///< QP of temporal layer 0, then of layers 1 to 3
         AllLayers = 0xFF * LayerRate,
     };
 };
