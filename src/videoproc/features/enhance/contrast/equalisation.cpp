@@ -100,8 +100,7 @@ private:
         return smoothed.Value();
     }
 
-    /// The old luma to which a node belongs: from the first bin's end, or `nodePlace`, to the last bin's
-    /// start.
+    /// The old luma of a node: from the first bin's end, or its `nodePlace`, to the last bin's start.
     int32_t PlaceOf(uint32_t node) const {
         const uint32_t step = 1024 / tuning_.bins;
         uint32_t place = (node + 1) * step - node * step / tuning_.bins - 1;
