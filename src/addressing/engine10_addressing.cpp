@@ -34,7 +34,7 @@ bool AddressingE10::InitFromRegisters(const SurfaceAddressingCreateInput& input)
     maxSamples_ = 16;
     tileModeCount_ = input.tileModeRegCount != 0 ? input.tileModeRegCount : kMaxTileModes;
     if (!InitMemory(input) || !input.tileModeRegs || tileModeCount_ > kMaxTileModes) return false;
-    pipes_ = input.revision < 40 ? 8 : input.revision < 70 ? 4 : 2;
+    pipes_ = input.revision < 40 ? 8 : input.revision < 70 ? 4 : 2;  // each chip of the family has its own
     for (uint32_t i = 0; i < tileModeCount_; ++i) {
         const uint32_t word = input.tileModeRegs[i];
         tileModes_[i] = {.mode = DecodeTileMode(word >> 2 & 15),

@@ -313,7 +313,7 @@ uint32_t AddressingE10Macro::FindStencilEntry(const LayoutRequest& request,
     return kNoIndex;
 }
 
-/// The order of elements in a micro tile. Not every order exists for wide elements and thick tiles.
+/// Chooses the order of elements in a micro tile. Not every order exists for wide elements and thick tiles.
 TileType AddressingE10Macro::ChooseTileType(const LayoutRequest& request, TileMode mode) const {
     const SurfaceLayoutFlags& flags = request.flags;
     if (flags.depth || flags.stencil) return TileType::Depth;

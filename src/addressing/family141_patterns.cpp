@@ -43,7 +43,7 @@ constexpr Tiles kThickStandardTiles =
     ParseTiles({"x0 x1 x2 x3 y0 y1 z0 z1 z2 y2", "x0 x1 x2 y0 y1 z0 z1 z2 y2", "x0 x1 y0 y1 z0 z1 y2 x2",
                 "x0 y0 y1 z0 z1 x1 x2", "y0 y1 z0 z1 x0 x1"});
 
-/// The order at the bottom of a block by the mode's type.
+/// The order of the coordinate bits at the bottom of a block, which depends on the mode's type.
 const Tiles& TilesFor(SwizzleType type, bool thick) {
     if (thick) return type == SwizzleType::Depth ? kThickDepthTiles : kThickStandardTiles;
     switch (type) {

@@ -85,12 +85,13 @@ constexpr BlockBits ThickTile(uint32_t elementLog2) {
 constexpr BlockBits ThinBlock(uint32_t blockLog2, uint32_t elementLog2, uint32_t fragmentsLog2) {
     const BlockBits tile = ThinTile(elementLog2);
     const uint32_t grown = blockLog2 - 8;
-    const uint32_t fromHeight = (fragmentsLog2 + blockLog2 % 2) / 2;
+    const uint32_t fromHeight = (fragmentsLog2 + blockLog2 % 2) / 2;  // halvings; the others are of the width
     return {.x = tile.x + grown / 2 - (fragmentsLog2 - fromHeight),
             .y = tile.y + grown - grown / 2 - fromHeight};
 }
 
-/// A thick block of 2^blockLog2 bytes, from 1 KiB. Doubling it doubles depth, height, width and so on.
+/// The size of a thick block of 2^blockLog2 bytes, at least 1 KiB. From there on, each doubling of the bytes
+/// doubles one side: depth, then height, then width, and so on.
 constexpr BlockBits ThickBlock(uint32_t blockLog2, uint32_t elementLog2) {
     constexpr BlockBits kBlocks1k[] = {{4, 3, 3}, {3, 3, 3}, {3, 3, 2}, {3, 2, 2}, {2, 2, 2}};
     const BlockBits block = kBlocks1k[elementLog2];

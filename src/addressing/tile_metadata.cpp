@@ -16,7 +16,7 @@ constexpr uint64_t kTileX1 = CoordBit(Axis::X, 4);
 constexpr uint64_t kTileY0 = CoordBit(Axis::Y, 3);
 constexpr uint64_t kTileY1 = CoordBit(Axis::Y, 4);
 
-/// In which order engine 10 stores the entries of 4 x 4 tiles, as far as they lie on the same pipe.
+/// The order in which engine 10 stores the entries of those of 4 x 4 tiles that lie on the same pipe.
 struct TileOrder {
     uint32_t groupShift = 0;  ///< 2^n of the 16 tiles lie on one pipe
     /// Coordinate bits that number a tile's entry. Each bit above `groupShift` doubles the neighbouring

@@ -115,7 +115,7 @@ struct FourccFormat {
     uint32_t bitsPerPixel;
 };
 
-/// Bits per pixel of the formats with a FOURCC.
+/// Bits per pixel of the formats with a FOURCC: those of luma, if it has a plane of its own.
 constexpr FourccFormat kFourccFormats[] = {
     {Fourcc("AYUV"), 32}, {Fourcc("RGBG"), 32}, {Fourcc("GRGB"), 32}, {Fourcc("UYVY"), 16},
     {Fourcc("YUY2"), 16}, {Fourcc("OXQ1"), 16}, {Fourcc("DXT1"), 16}, {Fourcc("NV12"), 8},

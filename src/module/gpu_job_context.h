@@ -55,9 +55,8 @@ static_assert(sizeof(SubmissionTag) == 72);
 /// The two sides of the GPU that use surfaces in turn: graphics, and the engines that decode and encode. On
 /// Direct3D 9, a shared surface has a synchronisation object of the host's for either side. A side acquires
 /// its object after its commands. Whichever side uses the surface next releases that object first, and the
-/// host has its commands wait for the earlier ones. Graphics does so automatically, for each shared surface
-/// that its commands reference. Direct3D 11 hosts synchronise engines themselves, for the surfaces that they
-/// were told about.
+/// host has its commands wait for the earlier ones. Graphics does so automatically, for all shared surfaces
+/// in its commands. Direct3D 11 hosts synchronise engines themselves, for surfaces that they were told of.
 enum class SyncSide : uint8_t { Graphics, VideoEngines };
 
 /// An engine's context, as the host provides it: command buffers, the allocations that they reference, and
