@@ -44,7 +44,7 @@ constexpr EngineType kEngineTypes[] = {
     {38, 1, DisplayPipe::kJpegDecoder, 0, EngineKind::Jpeg},
     {29, 0, DisplayPipe::kJpegDecoder, 0},  // a newer JPEG decoder
     {kEncoder, 0, 0, 1, EngineKind::EncodingDecode},
-    {kSecondEncoder, 0, 0, 1, EngineKind::EncodingDecode},
+    {kSecondEncoder, 0, 0, 1, EngineKind::EncodingDecode},  // `TakeEngine` may add it to pipe 1
     {23, 0, 0, 2, EngineKind::SecondEncodingDecode},
     {37, 1, 0, 2, EngineKind::SecondEncodingDecode},
     {10, 0, 0, 2, EngineKind::FastFirstEncode},  // the oldest encoder, for urgent pictures

@@ -21,15 +21,15 @@ enum class FrontEnd : uint8_t { Direct3d9, Direct3d11 };
 
 /// Clocks in units of 10 kHz.
 struct EngineClocks {
-    uint32_t engine = 0;
+    uint32_t engine = 0;  ///< of the shader units
     uint32_t memory = 0;
 };
 /// The highest clocks of a power level and, for two of them, the lowest, in units of 10 kHz.
 struct LevelClocks {
-    uint32_t engine = 0;
+    uint32_t engine = 0;  ///< of the shader units
     uint32_t memory = 0;
-    uint32_t video = 0;
-    uint32_t decode = 0;
+    uint32_t video = 0;   ///< of the engine that processes video
+    uint32_t decode = 0;  ///< of the engine that decodes
     uint32_t lowestEngine = 0;
     uint32_t lowestMemory = 0;
 };
@@ -121,7 +121,7 @@ public:
     /// before 120, whose drivers only know this request.
     std::optional<EngineClocks> QueryClockPair(GpuDevice& device) const;
     struct ReportedClocks {
-        std::optional<uint32_t> engine;
+        std::optional<uint32_t> engine;  ///< of the shader units
         std::optional<uint32_t> memory;
     };
     /// The same for newer families. Their drivers may leave out a clock.

@@ -54,8 +54,7 @@ void PrintEngineClock(const EngineClocks& clocks) {
                static_cast<long>(clocks.engine / kClockUnitsPerMHz));
 }
 
-/// Asks the driver for the current clocks. If it answers that it has them elsewhere, asks for those of the
-/// sensors, which are in MHz.
+/// Asks the driver for the current clocks or, if it has them elsewhere, for those of the sensors (in MHz).
 std::optional<EngineClocks> QueryClocks(DriverEscapes& driver) {
     const DriverRequest<20> request(driver_request::kClocks);
     ClocksAnswer answer;
