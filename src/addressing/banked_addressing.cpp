@@ -200,8 +200,7 @@ TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32
 }
 
 /// Whether a surface of family 110 whose mip levels must all be tiled alike can't have macro tiles, because a
-/// level's pitch differs between padding to whole macro tiles and to `pitchAlign`, which displays may
-/// enlarge.
+/// level's pitch differs between padding to macro tiles and to `pitchAlign`, which displays may enlarge.
 bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                            const Extent& extent, const SurfaceLayoutOutput& output) const {
     if (FamilyClass() != kFamily110 || !request.flags.arrayTiling || request.mipLevel != 0) return false;

@@ -130,8 +130,7 @@ std::optional<AddressEquation> Family143Addressing::BuildEquation(ResourceKind k
     return MakeEquation(row, elementLog2, BlockOf(kind, swizzleMode, elementLog2, /*fragments=*/1));
 }
 
-/// Finds the value with which a frame's n-th surface begins on another pipe than the last. 0 except in X
-/// modes.
+/// Finds the value that starts a frame's n-th surface on another pipe than the last. 0 except in X modes.
 uint32_t Family143Addressing::ComputePipeBankXor(const PipeBankXorRequest& request) const {
     if (!Mode(request.swizzleMode).IsSpreadByPosition()) return 0;
     const uint32_t bits =

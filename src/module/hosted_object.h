@@ -36,8 +36,7 @@ private:
 /// Returns the object with this ticket, or null if it was destroyed.
 HostedObject* FindHostedObject(Ticket ticket);
 
-/// Returns the object with a ticket from the host. Null if it's another kind of object than `T`, or
-/// destroyed.
+/// Returns the object with a ticket from the host. Null if it's of another type, or destroyed.
 template <typename T>
 T* Find(Ticket ticket) {
     return dynamic_cast<T*>(FindHostedObject(ticket));

@@ -51,8 +51,7 @@ bool ProcessAttach() {
 void ProcessDetach() {
     const std::scoped_lock lock(attachLock);
     if (attachCount == 0 || --attachCount != 0) return;
-    // Users keep the library loaded, so this is the end of the process. Other threads may still use the
-    // state.
+    // Users keep the library loaded, so the process is ending. Other threads may still use the state.
     if (users != 0) return ProcessState::Get()->logger.Flush();
     delete processState.exchange(nullptr, std::memory_order_acq_rel);
     FreePooledMemory();
