@@ -164,8 +164,8 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
                       .isAdjusted = stream.controls != ColorControls{}};
     if (facts.format != SurfaceFormat::Invalid && facts.hdrSupport != HdrSupport::None) {
         known.needsHdrConversion = !known.colors.ToColorimetry().IsLike(facts.colors.ToColorimetry());
-        // That is all for graphics, and if the compositor converts. Videos that are converted before it are
-        // also tone-mapped to the display, even if both are encoded alike.
+        // Only videos that are converted before compositing are also tone-mapped to the display, even if both
+        // are encoded alike.
         if (known.isVideo && facts.hdrSupport == HdrSupport::BeforeCompositing)
             known.needsHdrConversion = HdrOf(stream, *shown.surface, frame, facts).NeedsHdrConversion();
     }

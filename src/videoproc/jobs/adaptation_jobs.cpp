@@ -50,7 +50,7 @@ Status FlatBlocksJob(const Job& job) {
     return FindFlatBlocks(map, luma, job.Plane(2));
 }
 
-/// Removes banding from the map's blocks. Surfaces: luma, map, dither, target, strength. Word 3: its pitch.
+/// Removes banding by a map. Surfaces: luma, map, dither, target, strength. Word 3: the map's pitch.
 Status SmoothAreasJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &target = job.Plane(3);
     if (!HoldsMapOf(job.Plane(1), luma, job.words[2])) return Status::Failed;
@@ -58,7 +58,7 @@ Status SmoothAreasJob(const Job& job) {
                            FindPlanePart(luma, target, WholeRect(job[0])), job.words[2]);
 }
 
-/// Smooths that map. Surfaces: map, result. Words 2 to 4: blocks in a row, in a column; pitch of both maps.
+/// Finds banding in a map of `FlatBlocksJob`. Surfaces: map, result. Words 2 to 4: columns, rows, pitch.
 Status SmoothBlocksJob(const Job& job) {
     const uint32_t across = job.words[1], down = job.words[2], pitch = job.words[3];
     if (!HoldsMap(job.Plane(0), pitch, across, down) || !HoldsMap(job.Plane(1), pitch, across, down))
@@ -211,7 +211,7 @@ Status CombineJob(const Job& job) {
                     .constants = constants});
 }
 
-/// Counts edges of coded blocks. Surfaces: luma, counts.
+/// Counts the steps at edges of coded blocks. Surfaces: luma, counts.
 Status CountEdgesJob(const Job& job) {
     const HwSurface& luma = job.Plane(0);
     const PlanePart all = WholePlanePart(luma);

@@ -5,7 +5,7 @@
 #include "videoproc/passes/kernel_launch.h"
 #include "videoproc/passes/plane_part.h"
 
-// Jobs that make colours more vivid, but not skin. A job is a single step of video processing that
+// Jobs that change colours, correct chroma at edges, and change gamma. A job is a single step that
 // developers' tools run by number, to see what a GPU program does, with surfaces and words (arguments).
 
 namespace mmd {
@@ -20,8 +20,8 @@ Status CountColorJob(const Job& job) {
 /// Makes histograms of these counts. Surfaces: histograms, counts. The word divides the counts.
 Status PackCountsJob(const Job& job) { return PackColorCounts(job.Plane(0), job.Plane(1), job.words[0]); }
 
-/// Learns the colours of skin. Surfaces: histograms; then results: hues, smooth hues, saturations, best hue,
-/// best saturation, scale of luma. The word is the divisor of `PackCountsJob`.
+/// Learns the colours of skin. Surfaces: histograms; then what it updates: hues, smooth hues, saturations,
+/// best hue, best saturation, scale of luma. The word is the divisor of `PackCountsJob`.
 Status SkinJob(const Job& job) {
     return LearnSkin(job.Plane(0),
                      {job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5), job.Plane(6)},

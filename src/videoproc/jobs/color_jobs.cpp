@@ -10,7 +10,7 @@
 namespace mmd {
 namespace {
 
-/// Adjusts plane `kPlane` (0: luma, 1: chroma) by brightness, contrast, hue and saturation, the job's words.
+/// Adjusts plane `kPlane` (0: luma or packed video, 1: chroma). Words: brightness, contrast, hue, saturation.
 template <size_t kPlane, auto kAdjust>
 Status Adjust(const Job& job) {
     const HwSurface &target = job.Plane(0, kPlane), &source = job.Plane(1, kPlane);

@@ -80,7 +80,7 @@ Status BlockMeansJob(const Job& job) {
     if (format != SurfaceFormat::XRGB8888) return Status::Failed;
     return ReduceBy(job, passes::kBlockMeanFloats, 1);
 }
-/// Finds 4x4 lumas with a step: neighbours that differ by `kLeast` or more. Surfaces: steps, luma.
+/// Counts the steps in each 4x4 lumas: neighbours that differ by more than `kLeast`. Surfaces: steps, luma.
 Status BlockStepsJob(const Job& job) {
     constexpr float kLeast = 20.0f / 255;
     return ReduceBy(job, passes::kBlockSteps, 1, {kLeast, kLeast, kLeast, kLeast});
@@ -99,7 +99,7 @@ Status CompareFramesJob(const Job& job) {
     const auto constants = FloatConstants({{kScratch, kScratch, kScratch, kScratch},
                                            leavesOutDots ? next : std::array<float, 4>{},
                                            {kMotion, kMotion, kMotion, kMotion}});
-    // Leave out four pixels on each side and two lines below, as the shader also reads neighbours.
+    // Leave out four pixels on each side and two lines below: the shader also reads to the right and below.
     const SurfaceRect area{perWord, 0, perWord * (columns - 1), rows - 2};
     SurfaceRect to = area;
     if (isHalf) to.right = perWord * (std::floor(columns / 2) - 1);
@@ -187,7 +187,7 @@ Status MapJob(const Job& job) {
     return MapLumas(target, source, job.Plane(1), job.Plane(3), WholePlanePart(source, target));
 }
 
-/// Makes the table for `MapJob`. Surfaces: histogram (read); table, gain for chroma, history (written).
+/// Makes the table for `MapJob`. Surfaces: histogram; table and gain for chroma (written); history (updated).
 Status TableJob(const Job& job) {
     return MakeLumaTable(job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3),
                          {.pixels = job.words[0],
@@ -230,8 +230,8 @@ Status CopyJob(const Job& job) {
 /// the source, for the next call. Surfaces: target, source, last picture, table, histogram, spent histogram,
 /// next picture. Words: bits (1: denoise, 2: sharpen), sharpness, threshold of noise in 8-bit steps. As in
 /// playback, a new pixel's weight rises by 0.9 between a difference of 1.5 steps and the threshold.
-/// `detailRange` is the default of playback, and `numbersEToG` are its values for full sharpness: what they
-/// mean to the shader isn't known.
+/// `detailRange` is the default of `CombinedEnhancerSettings`. `numbersEToG`, whose meaning isn't known, are
+/// playback's values for full sharpness.
 Status DelayJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;

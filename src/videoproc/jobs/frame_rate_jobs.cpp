@@ -54,7 +54,7 @@ Status SearchVideo(const Job& job) {
     if (!AreAlike(job, {2, 3})) return Status::Failed;
     return SearchBlocks(job.device, job.Plane(0), job.Plane(1), FieldAt(job, 2));
 }
-/// The same, but begins with vectors that are known from the last picture, and from a smaller one.
+/// Searches like `SearchVideo`, but begins with vectors known from the last picture, and from a smaller one.
 Status SearchVideoWithHistory(const Job& job) {
     if (!AreAlike(job, {2, 3, 5, 6, 7})) return Status::Failed;
     return SearchWithHistory(job.device, {.first = job.Plane(0),
@@ -67,7 +67,7 @@ Status SearchVideoWithHistory(const Job& job) {
                                           .isAhead = job.words[0] != 0,
                                           .sceneChange = job.Plane(8)});
 }
-/// The same, but also tries the vector that most blocks have (`model`).
+/// Searches like `SearchVideoWithHistory`, but also tries the vector that most blocks have (`model`).
 Status SearchVideoWithModel(const Job& job) {
     if (!AreAlike(job, {2, 4, 5})) return Status::Failed;
     return SearchWithModel(job.device, {.first = job.Plane(0),

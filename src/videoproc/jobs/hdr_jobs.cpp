@@ -10,8 +10,8 @@
 #include "videoproc/jobs/job_checks.h"
 #include "videoproc/jobs/job_lists.h"
 
-// Jobs that convert HDR pictures: single steps of video processing that developers' tools run by number. The
-// job's words are a record (`mmd/video_jobs.h`) that describes the video and the display.
+// Jobs that convert HDR pictures: single steps of video processing that developers' tools run by number. For
+// all but `ToLight`, the words are a record (`mmd/video_jobs.h`) that describes the video and the display.
 
 namespace mmd {
 namespace {

@@ -105,7 +105,7 @@ Status PlaceBlocks(const Job& job) {
     if (status != Status::Ok) return status;
     return StartPredictors(job.device, job.Plane(0), *parameters->MainPlane(), GridOf(level));
 }
-/// Lets it begin where a smaller picture's vectors lead. Surfaces: result, vectors. Words: both sizes.
+/// Lets searches begin where a smaller picture's vectors lead. Surfaces: result, vectors. Words: both sizes.
 Status PassBlocksOn(const Job& job) {
     if (!IsPictureSize(job.words[0], job.words[1]) || !IsPictureSize(job.words[2], job.words[3]))
         return Status::Failed;

@@ -121,7 +121,7 @@ Status JoinFieldChroma(const Job& job) {
     return JoinChroma(job.device, {chroma(2), chroma(3), chroma(4), motion, chroma(0)},
                       motion.GetPitchInFormat(HwFormat::R32), IsOdd(job));
 }
-/// Adds up how much two fields differ. Surfaces: counts, field, next field.
+/// Counts pixels by how much they differ between two fields. Surfaces: counts, field, next field.
 Status CountChanges(const Job& job) {
     return CountFieldChanges(job.device, job.Plane(1), job.Plane(2), job.Plane(0), IsOdd(job));
 }

@@ -158,7 +158,7 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
              std::array{static_cast<float>(frame.width), static_cast<float>(frame.height)})
         .Image(fusion.weights, compute::ChannelOrder::RGBA, compute::ChannelType::Float)
         .Set(area, SurfaceRect{area.left + x, area.top + y, area.right - x, area.bottom - y},
-             /*firstColumn=*/area.left)
+             /*demoOffset=*/area.left)
         .Run({items(area.right - area.left), items(area.bottom - area.top), 1}, {kGroup, kGroup, 1});
 }
 
@@ -187,7 +187,7 @@ Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
          {warp.comparison.weight, warp.comparison.zoom}});
 }
 
-/// Draws a stabilised plane, whose gaps at the edges are filled from other frames if the GPU can do that.
+/// Draws a stabilised plane. Only the shader for seven frames fills gaps at the edges from the other frames.
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
     const bool isLuma = IsLuma(*fusion.frames[0]);
     const KernelName kernel = byKernel ? FindFusingKernel(device, isLuma) : KernelName::None;

@@ -47,7 +47,7 @@ Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
 
 }  // namespace
 
-/// Whether GPU programs can use the plane itself: if it is tiled, only as a whole frame in its own elements.
+/// Whether GPU programs can use the plane itself: if the host tiled it, only as a frame in its own elements.
 bool LinearPlanes::CanAddress(const HwSurface& plane, HwFormat format) {
     // A layout that the library has computed itself is known exactly, and needs no copy.
     if (plane.IsLinear() || plane.owner->Surface().HasOwnLayout()) return true;
@@ -137,7 +137,7 @@ const HwSurface* LinearPlanes::TakeBuffer(const HwSurface& plane, ImageAccess ac
     return rows ? pitched_.TakeWithPitch(*rows, plane.pitch, access) : nullptr;
 }
 
-/// Copies what programs wrote back to the tiled planes, or fails if the host has lost commands since `Take`.
+/// Copies what programs wrote back to the tiled planes, or fails if commands were lost since construction.
 Status LinearPlanes::WriteBack() {
     Status status = Status::Ok;
     pitched_.WriteBack();

@@ -75,7 +75,7 @@ inline constexpr ShaderPass kExchangeBytes = CopyBytes({Y, X, W, Z});  // from U
 /// Copy pairs of pixels with the luma of the first one, or of the second one, for both.
 inline constexpr ShaderPass kFirstOfYuy2 = CopyBytes({X, Y, X, W}), kSecondOfYuy2 = CopyBytes({Z, Y, Z, W}),
                             kFirstOfUyvy = CopyBytes({X, Y, Z, Y}), kSecondOfUyvy = CopyBytes({X, W, Z, W});
-/// Copies alpha only, component 8. `isGrey`: the source has no alpha, so its first component is taken for it.
+/// Copies only alpha, bit 8 of `pixels`. `isGrey`: the source has none, and its first component replaces it.
 constexpr ShaderPass CopyAlpha(bool isGrey) {
     return {
         Shader::Copy, 0, Corner, {In(None, Nearest, isGrey ? ComponentSelects{X, X, X, X} : kAllComponents)},
@@ -316,7 +316,7 @@ inline constexpr ShaderPass kSubtractSmall{
 inline constexpr ShaderPass kAddFiltered{
     Shader::AddFiltered, pass_tag::kFilmNoise, Corner, {kWord, kWord}, {kWordOut}};
 
-// Measure luma, and apply curves to it. Rows: shader, tag, first texel, {images}, {targets}.
+// Measure luma, and apply curves to it. Rows: shader, tag, first texel, {images}, {targets}, `sourceImage`.
 
 inline constexpr PassImage kWordNumbers = Numbers(R8G8B8A8, NumberClass::Scaled);
 /// Images: last, present, next frame. Targets: what only the present has, like dirt; how the others differ.

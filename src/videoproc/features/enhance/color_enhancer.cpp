@@ -87,7 +87,7 @@ ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColorS
     return sectors;
 }
 
-/// Reads how colours change: by an angle and a gain for each sector, or else by one gain for all.
+/// Reads how colours change (by an angle and a gain for each sector, or one gain for all), whites, and skin.
 bool ColorEnhancer::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     isRepeated_ = request.isRepeated;

@@ -108,8 +108,8 @@ public:
     /// Begins another video: searches need two new pictures.
     void ForgetFrames() { frames_ = 0; }
 
-    /// If `on`, searches all levels, and half pixels. Else only searches the full size in small pictures,
-    /// which is faster. Only for kernels with a model.
+    /// If `on`, searches all levels, and half pixels. Else leaves out the full size, to be faster, but
+    /// not in small pictures. Only for kernels with a model.
     void SearchAllLevels(bool on);
     /// Searches all levels in one direction. `sceneChange` is the result of `SceneChangeDetector`, a float.
     Status Estimate(Direction direction, const HwSurface& sceneChange);

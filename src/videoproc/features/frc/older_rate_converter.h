@@ -25,8 +25,8 @@ private:
         float atStep1 = 0.6667f;
         float atStep3 = 0.5f;
     };
-    /// For how many more frames a debug text shows that a phase wasn't the expected one. `easy`: the vectors
-    /// could be kept; `hard`: the search had to begin anew.
+    /// For how many more frames a debug text shows that a phase wasn't the expected one. `easy`: any such
+    /// phase; `hard`: only one after which the search had to begin anew.
     struct WrongPhase {
         uint32_t easy = 0;
         uint32_t hard = 0;

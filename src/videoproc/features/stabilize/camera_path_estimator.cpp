@@ -306,8 +306,8 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
     return result;
 }
 
-/// Limits how far a frame is moved from its real position, `raw`: only to where the camera was in the frames
-/// around it, as these can fill the gap at the edge, and by what the zoom hides.
+/// Limits how far a frame moves from its real position, `raw`: to where the camera was in the frames around
+/// it, which can fill the gap at the edge, plus a margin and what the zoom hides.
 float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size_t channel,
                                  const Window& window, size_t output) const {
     if (!settings_.limitsCorrection) return wanted;

@@ -96,7 +96,7 @@ private:
     std::array<std::array<float, 4>, kMostModels> carried_{};
     std::array<float, 4> strengths_{};               ///< by channel: how far the smooth path is followed
     std::array<PooledVector<float>, 2> deviations_;  ///< of up to ten frames from the smooth path, x and y
-    float shakeRatio_ = 0;                           ///< of slow to fast deviations, as last measured
+    float shakeRatio_ = 0;                           ///< the last ratio that `DetectShake` has found
 };
 
 }  // namespace mmd

@@ -41,8 +41,8 @@ private:
 
 /// Shows separate parts. From the right: strength, fading, blocks without a model, then those of each model.
 /// `code` has, from the lowest bit: strength and fading (4 bits each); for the first and the second model a
-/// share of the blocks (3) and whether it is strong (1); the share without a model (3), and whether that is
-/// too large (1). `flags`: 1: the path has a gap, 2: the camera is still.
+/// share of the blocks (3) and whether it is strong (1); the share of the others (3), and whether the path
+/// covers too few (1). `flags`: 1: the path has a gap, 2: the camera is still.
 Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     Bars bars;
     bars.AddPanel(kBarDistance * models + 24);  // three bars, one for each model, and the edges

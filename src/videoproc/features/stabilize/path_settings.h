@@ -56,7 +56,7 @@ struct PathSettings {
     bool reportsShake = false;               ///< judges whether the camera shakes, by the next three
     float shakeSmoothing = 0.1f;             ///< of the moving average
     float shakeLeak = 0.5f;                  ///< what is left of a change with the next frame
-    std::array<float, 2> shakeRange{1, 12};  ///< ratios of slow to fast deviations for which it shakes
+    std::array<float, 2> shakeRange{1, 12};  ///< it shakes if the ratio of `DetectShake` is between
     bool writesCodes = false;                ///< writes what `DrawPathMeter` shows
 };
 

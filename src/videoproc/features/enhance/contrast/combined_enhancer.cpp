@@ -105,7 +105,7 @@ Status CombinedEnhancer::MakeSurfaces(const VideoSurface& source, bool hasContra
     return Status::Ok;
 }
 
-/// Shows the last picture, enhanced, and keeps `source` for the next call; after a seek, shows that at once.
+/// Shows the last picture, enhanced, and keeps `source` for the next call; after a seek, shows `source`.
 Status CombinedEnhancer::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                  const CombinedEnhancerSettings& settings, bool isRepeated) {
     if (area != area_) isPrimed_ = false;

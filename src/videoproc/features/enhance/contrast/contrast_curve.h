@@ -42,7 +42,7 @@ struct ContrastTuning {
     uint32_t blackLimit = 96;    ///< the highest luma that becomes black
     uint32_t whiteLimit = 812;   ///< the lowest luma that becomes white
     uint32_t lowerPercent = 55;  ///< where the curve bends: 0 at its black, 100 at that of `FollowBlocks`
-    uint32_t upperPercent = 75;  ///< the same for white
+    uint32_t upperPercent = 75;  ///< the same for white, where 100 is 64 lower
     /// What black becomes: `liftLevels` for pictures with these means, and values between them for others.
     std::array<int32_t, 4> liftMeans{0, 250, 550, 780};
     std::array<int32_t, 4> liftLevels{64, 44, 14, 6};

@@ -19,7 +19,7 @@ public:
         contrast_.Restart();
         drawn_.Restart();
     }
-    /// After a seek or a pause, the next picture gets its contrast by its own luma, not by the last one's.
+    /// Stills, and the first picture after a still, a pause or a seek, get their contrast by their own luma.
     void Follow(const PlaybackStep& playback) override {
         if (!playback.isImmediate && !playback.isDiscontinuous) return;
         contrast_.Jump();

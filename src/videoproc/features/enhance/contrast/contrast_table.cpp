@@ -49,7 +49,7 @@ Status ContrastTable::MakeSurfaces(bool isProtected) {
     return status;
 }
 
-/// Makes the next table on the GPU or the CPU, as `settings.maker` says; without history if that is new.
+/// Makes the next table as `settings.maker` says; without history if that or `equaliser` has changed.
 Status ContrastTable::Update(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings) {
     using enum ContrastTableSettings::Maker;
     Status status = MakeSurfaces(counts.IsProtected());
