@@ -34,7 +34,7 @@ bool AddressingE10::InitFromRegisters(const SurfaceAddressingCreateInput& input)
     maxSamples_ = 16;
     tileModeCount_ = input.tileModeRegCount != 0 ? input.tileModeRegCount : kMaxTileModes;
     if (!InitMemory(input) || !input.tileModeRegs || tileModeCount_ > kMaxTileModes) return false;
-    pipes_ = input.revision < 40 ? 8 : input.revision < 70 ? 4 : 2;  // each chip of the family has its own
+    pipes_ = input.revision < 40 ? 8 : input.revision < 70 ? 4 : 2;  // chips of the family differ in that
     for (uint32_t i = 0; i < tileModeCount_; ++i) {
         const uint32_t word = input.tileModeRegs[i];
         tileModes_[i] = {.mode = DecodeTileMode(word >> 2 & 15),
@@ -145,8 +145,8 @@ BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
     return movesPipeBits_ ? BitRow{bits[1], bits[2], bits[3], bits[0]} : bits;
 }
 
-/// Coordinate bits that are XORed onto the lowest bit of a bank's number. In two pipe configurations, bit 4
-/// of x doesn't help to choose the pipe, so it helps to choose the bank.
+/// Coordinate bits that are XORed onto the lowest bit of a bank's number. There are some in the two pipe
+/// configurations in which bit 4 of x doesn't help to choose the pipe, if `bankWidth` is 1.
 uint64_t AddressingE10::GetBankParity(const TileInfo& info) const {
     const bool wideStep = info.pipeConfig == 8 || info.pipeConfig == 15;
     return wideStep && info.bankWidth == 1 ? X(4) ^ X(5) : 0;

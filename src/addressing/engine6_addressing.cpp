@@ -84,7 +84,7 @@ uint32_t AddressingE6::ClassifyFamily(uint32_t familyId, uint32_t) {
     }
 }
 
-/// Decodes the configuration register. Returns false for codes that no GPU has.
+/// Decodes the configuration register. Returns false for unknown codes.
 bool AddressingE6::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     // A field of the register, by its first bit and length.
     const auto field = [&input](uint32_t first, uint32_t count) {

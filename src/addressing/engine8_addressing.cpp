@@ -51,7 +51,7 @@ uint32_t AddressingE8::ClassifyFamily(uint32_t familyId, uint32_t revision) {
     }
 }
 
-/// Decodes the configuration register. Returns false for codes that no GPU has.
+/// Decodes the configuration register. Returns false if codes are unknown or don't fit together.
 bool AddressingE8::InitFromRegisters(const SurfaceAddressingCreateInput& input) {
     // A field of the register, by its first bit and length.
     const auto field = [&input](uint32_t first, uint32_t count) {

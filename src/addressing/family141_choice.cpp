@@ -87,7 +87,7 @@ AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& requ
     return AddressingStatus::Success;
 }
 
-/// Finds the modes for surfaces on a display. Only displays of early revisions can read swizzled surfaces.
+/// Finds the modes for surfaces on a display. Returns NotSupported except for the early revisions.
 AddressingStatus Family141Addressing::FindDisplayOptions(const SwizzleModeRequest& request,
                                                          Options& options) const {
     using enum SwizzleType;

@@ -91,7 +91,7 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
     const auto [pipe, bank] = GetXorBits(swizzleMode);
     const uint32_t pipeStart = config_.interleave, bankStart = pipeStart + pipe;
     // Each bit that chooses pipe or bank is XORed with one or two higher bits, all of them below bit `reach`.
-    // That lies beyond the block, unless the mode is spread within its blocks.
+    // That can lie beyond the block, unless the mode is spread within its blocks.
     const uint32_t partners = thick ? 2 : 1;
     const uint32_t reach =
         mode.IsSpreadByPosition()

@@ -224,8 +224,8 @@ AddressingStatus TileModeAddressing::ComputeSliceSwizzle(TileMode mode, const Ti
     return AddressingStatus::Success;
 }
 
-/// Lets each surface begin three banks after the one before, or one bank with `everyBank`, so that surfaces
-/// in use together don't wait for the same bank. As 3 is odd, each bank has its turn before one comes again.
+/// Lets each surface begin three banks after the one before, or one bank with `everyBank`. As 3 is odd, each
+/// bank has its turn before one comes again. In modes that shift pipes, the next pipe follows, too.
 uint32_t TileModeAddressing::ComputeSurfaceSwizzle(TileMode mode, const TileInfo& info, uint32_t surfaceIndex,
                                                    bool everyBank) const {
     if (GetBanks(info) == 0) return 0;

@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// Whether GPU memory can hold the surface, and it has no more mip levels than halving its size gives.
+/// Whether the GPU can address the surface, and halving its size gives as many mip levels as it has.
 bool HasPossibleSize(const SwizzledSurface& surface) {
     constexpr uint32_t kMaxSize = 1u << 31;
     constexpr int kAddressBits = 48;

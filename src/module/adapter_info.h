@@ -118,7 +118,7 @@ public:
     /// The clocks in the host's table, on mains or on battery.
     EngineClocks GetCachedClocks(const GpuDevice& device) const;
     /// The driver's current clocks, for `SystemStateExporter`; other code calls `GetClocks`. For families
-    /// before 120, whose drivers only know this request.
+    /// before 120.
     std::optional<EngineClocks> QueryClockPair(GpuDevice& device) const;
     struct ReportedClocks {
         std::optional<uint32_t> engine;  ///< of the shader units

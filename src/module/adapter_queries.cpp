@@ -209,7 +209,7 @@ bool AdapterInfo::QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) con
     return reported.has_value();
 }
 
-/// Asks for the current clocks by the request that drivers of families before 120 know.
+/// Asks for the current clocks by the request for families before 120.
 std::optional<EngineClocks> AdapterInfo::QueryClockPair(GpuDevice& device) const {
     const auto answer = Ask<ClockPairAnswer>(device, DriverRequest<20>(driver_request::kClockPair));
     if (!answer) return {};

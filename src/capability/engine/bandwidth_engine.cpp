@@ -141,7 +141,7 @@ ClockRequest BandwidthEngine::RaiseForDecoding(ClockRequest clocks) const {
     return clocks;
 }
 
-/// Requests 300 MHz for the JPEG engine, for callers that decode without a registered stream.
+/// Requests 300 MHz for the JPEG engine. At present, nothing has the quality manager do that.
 Status BandwidthEngine::RequestInitialClocks(GpuDevice& device) {
     constexpr uint32_t kClock = 30000;
     return UsesNewerEngines() ? adapter_.PowerQueue().RequestDecodeClocks(device, {.load = kClock},

@@ -115,7 +115,7 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     BestLevel stabilized = model_.FindBestSvLevel(inputs, totals);  // "SV": with stabilisation
     DebugPrint("+++Exit SV calculations (UpdateAvailableModes)\n");
     if (IsLimitedByPowerScheme()) {
-        // Allows deinterlacing and scaling alone: level 1, or level 3 with stabilisation.
+        // Allows deinterlacing, scaling and pulldown removal: level 1, or level 3 with stabilisation.
         level = std::min(level, 1);
         stabilized.level = std::min(stabilized.level, 3);
     }

@@ -30,7 +30,7 @@ constexpr std::array<std::array<uint8_t, kPresetColumns.size()>, 8> kPresets{{
     {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},  // 2: nothing
     {4, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0},  // 3: as 1, and denoising, details, contrast and gamma
     {4, 1, 1, 1, 1, 1, 1, 0, 0, 2, 0},  // 4: as 3, and stabilisation
-    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 0},  // 5: better than 3, and without mosquito noise and banding
+    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 0},  // 5: as 3 with better methods; also removes mosquito noise, banding
     {8, 1, 1, 1, 2, 1, 1, 2, 2, 2, 0},  // 6: as 5, and stabilisation
     {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 2},  // 7: as 5, and frame rate conversion
 }};

@@ -66,7 +66,7 @@ bool RecordMatch::IsForSystem(uint32_t mask) const {
     return gpu_.systemGeneration < std::size(kSystems) && (mask & kSystems[gpu_.systemGeneration]) != 0;
 }
 
-/// Checks the hardware and the system. If the table has use cases for this GPU or board, others don't count.
+/// Checks hardware and system. If the table has use cases for this GPU or board maker, others don't count.
 bool RecordMatch::IsForHardware(const CapabilityRecord& record) const {
     const ModePart& mode = record.mode;
     if (mode.deviceId != (namesDevice_ ? gpu_.deviceId : kCapabilityAny) ||

@@ -14,7 +14,7 @@ void AddModes(const CapabilityRecord& record, FeatureModes& modes);
 /// Replaces `modes` by those of the features that are set in `from`.
 void CopySetModes(const FeatureModes& from, FeatureModes& modes);
 
-/// Whether the use case can run all wanted features.
+/// Whether the use case has the wanted modes. Frame rate conversion and some other features don't count.
 bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record);
 /// Turns off what isn't wanted, leaves the best of several modes, and sets `activeMask`.
 void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen);

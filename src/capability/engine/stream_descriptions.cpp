@@ -55,7 +55,7 @@ DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
     return inputs;
 }
 
-/// Stores in `inputs` how a frame is composed of its streams: by kernels or not, and how large these are.
+/// Stores in `inputs` how a frame is composed: whether by kernels, and how large its streams are.
 void AddLoad(DecisionInputs& inputs, const ComposingReport& info) {
     inputs.isInterlaced = info.isInterlaced;
     if (!info.isInterlaced) inputs.deinterlaceMode = 0;

@@ -27,8 +27,8 @@ struct StreamDescriptor {
     uint32_t deinterlaceMode = 0;  ///< a mode of `VqFeature::Deinterlace`; 0 for progressive videos
     PictureDescription main;
     OutputKind outputKind = OutputKind::Yuv;
-    uint32_t streamCount = 0;  ///< the number of streams in `streams`
-    /// All streams of the blit. The main one is among them.
+    uint32_t streamCount = 0;  ///< the number of entries in `streams`
+    /// Pictures of the main video, also its earlier and later ones, then other streams: as many as fit.
     std::array<PictureDescription, kDescribedStreams> streams{};
     bool isInternetVideo = false;  ///< no host sets this today
     bool isBypassed = false;       ///< the main surface is to be shown without any improvement

@@ -65,7 +65,7 @@ struct ContrastModes {
 struct ArtefactModes {
     enum : uint32_t { kByContent = 1, kByKernels = 2 };
 };
-/// The modes of stabilisation. A GPU has either the older or the newer kind.
+/// The modes of stabilisation. Depending on the GPU, the user turns on the older or the newer kind.
 struct ShakeModes {
     enum : uint32_t {
         kOlder = 1,

@@ -199,7 +199,7 @@ void UseCaseModel::ListModes(const ClassRules& rules) {
     modes_ = useCases;
     AddOwnRecords(rules, useCases);
     for (CapabilityRecord& record : modes_) rules.Finish(record);
-    std::ranges::reverse(modes_);  // the preferred ones, which were added last, come first
+    std::ranges::reverse(modes_);  // those that were added last come first
 }
 
 /// Adds use cases that aren't calculated. Some are made from `useCases` (`displayFlags` 8: for kernels).

@@ -204,7 +204,7 @@ DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
         if (record.info.allocation == 0 || !CallHost(Host().HostCreateOverlay, device_, record))
             return Answer::Failed;
         // The host now knows the picture's format and size, so its next flip needn't mark them as changed.
-        // Flips by the driver have no such marks.
+        // Flips by the driver have another mark (`sentColors_`).
         state_.changes &= ~uint32_t{OverlayState::kPicture};
         hostOverlay_ = record.overlay;
     } else {

@@ -17,7 +17,7 @@ uint32_t EncoderCommand::Create(const HostExtensionRequest& request) {
 }
 
 /// Passes the blit's command to the encoder, with the surfaces that the command is about: those of all
-/// samples but the first, which is the host's own.
+/// samples from the second on.
 uint32_t EncoderCommand::Execute(const HostExtensionBlit& blit) {
     const ClientRecord command(blit.data);
     if (!command) return kFailed;

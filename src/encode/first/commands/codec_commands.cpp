@@ -54,7 +54,7 @@ public:
     void PutFurther(uint32_t field, uint32_t value) {
         record_.Put(offsetof(Abilities, further) + 4 * field, value);
     }
-    /// Writes such values if the application knows `version`. Each call sets the next of the record's flags.
+    /// Writes such values, and sets the call's own flag in the record, if the application knows `version`.
     void PutLater(uint32_t version, uint32_t field, std::initializer_list<uint32_t> values) {
         const uint32_t bit = nextBit_;
         nextBit_ <<= 1;
