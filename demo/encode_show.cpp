@@ -90,9 +90,9 @@ void ShowEncoders(Page& page, std::span<const sim::Frame> film) {
         shots.push_back({std::string(encoder.title) + ": <a href=\"" + encoder.file + "\">the stream</a>",
                          TakePicture(shown.back())});
     }
-    page.Add({"encoded", "Films are encoded",
-              "These are their last pictures, decoded again. They still call themselves H264, as in the "
-              "film. Other players show the streams, too.",
+    page.Add({"encoded", "Encoding",
+              "The last picture of each stream, decoded again. The label H264 is part of the source video. "
+              "Any player shows the streams.",
               "The library's encoder interfaces 101 to 103"},
              shots);
 }

@@ -61,8 +61,8 @@ std::vector<sim::Frame> ShowFilms(Page& page) {
         if (!isNew && Decode(computer.OpenDx11(), kFilms[0]) != first)
             throw std::runtime_error("a film looks different through Direct3D 11");
     }
-    page.Add({"film", "Films are decoded",
-              "Each picture names its codec and its number, so that a wrong one would show.",
+    page.Add({"film", "Decoding",
+              "Each picture is labelled with its codec and number, so that a wrong one is noticed.",
               "Decoders of Direct3D 9 and 11"},
              shots);
     return first;

@@ -102,9 +102,9 @@ void ShowStreams(Page& page, sim::Dx11Device& device, const sim::Frame& landscap
         composer.Output(screen),
         {composer.Input(Upload(device, landscape)), composer.Input(Upload(device, film.front())),
          composer.Input(Upload(device, film.back())), composer.Input(words)}));
-    page.Add({"streams", "Films and texts lie over each other",
-              "One film fills the frame, one lets it shine through, one is turned, and the text has a dark "
-              "ground.",
+    page.Add({"streams", "Composition",
+              "A full-size video, a translucent one, a rotated one, and a subtitle with a dark background, "
+              "in one frame.",
               "A frame of Direct3D 11 with four streams"},
              {{"", TakePicture(device.View(screen))}});
 }
@@ -129,8 +129,8 @@ void ShowBrightLight(Page& page, sim::Dx11Device& device, const Picture& landsca
     composer.Set(&Table::SetLightData, 0u, kHdr10, static_cast<uint32_t>(sizeof(light)),
                  static_cast<const void*>(&light));
     CheckFrame(composer.Blit(output, {input}));
-    page.Add({"bright", "Bright films (HDR) fit on plain displays",
-              "This one has light up to 2,000 nits. A display that doesn't know of it shows it grey.",
+    page.Add({"bright", "HDR on an SDR display",
+              "This video reaches 2,000 nits. Shown without conversion, it looks grey.",
               "SetColorSpace and SetLightData"},
              {{"before", before}, {"after", TakePicture(device.View(screen))}});
 }
@@ -174,9 +174,9 @@ void ShowFrames(Page& page, std::span<const sim::Frame> film, const sim::Frame& 
 
 void ShowSmoothness(Page& page, std::span<const sim::Frame> film) {
     page.Add(
-        {"smooth", "Motion gets smooth",
-         "Eyes that follow the car see eight moments over each other here. The film has too few pictures for "
-         "that, so the car jerks. New ones between them keep it in its place.",
+        {"smooth", "Frame rate conversion",
+         "What an eye sees that follows the car: the average of eight frames. At a low frame rate the car "
+         "judders, so it is blurred. Interpolated frames keep it in place.",
          "FrameRateConv_ENABLE_DEF = 1"},
         {{"before", PlayTwiceAsFast(film, false)}, {"after", PlayTwiceAsFast(film, true)}});
 }

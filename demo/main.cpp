@@ -43,12 +43,12 @@ std::filesystem::path ShowAll() {
     const std::vector<sim::Frame> film = ShowFilms(page);
     ShowEncoders(page, film);
 
-    page.BeginChapter("Showing films");
+    page.BeginChapter("Showing video");
     ShowWindow(page, picture);
     ShowFrames(page, film, picture);
     ShowOverlay(page, picture);
 
-    page.BeginChapter("Making films better");
+    page.BeginChapter("Improving video");
     ShowMotion(page, landscape);
     ShowSmoothness(page, film);
     ShowImprovements(page, landscape);
@@ -59,8 +59,8 @@ std::filesystem::path ShowAll() {
 
 int main() try {
     std::printf(
-        "mmd is the part of a display driver that decodes films, shows them, makes their pictures\n"
-        "better and encodes them. A simulated computer with a simulated GPU now puts it to work:\n\n");
+        "mmd is the part of a display driver that decodes, processes and encodes video. It now runs on\n"
+        "a simulated computer with a simulated GPU:\n\n");
     const std::filesystem::path page = ShowAll();
     if (!IsAllWell()) return EXIT_FAILURE;
     std::printf("\nAll went well. Open this first: %s\n", std::filesystem::relative(page).c_str());

@@ -23,11 +23,12 @@ void ShowTelevision(Page& page, const Scene& scene) {
         if (picture < 7) plain.Show(joined);
         player.ShowFields(joined);
     }
-    page.Add({"fields", "Television gets whole pictures",
-              "Its cameras take every other line a moment later, which tears whatever moves.",
-              "A video processor that takes fields apart"},
-             {{"before", Cut(TakePicture(plain.Window()), kHouses)},
-              {"after", Cut(TakePicture(player.Window()), kHouses)}});
+    page.Add(
+        {"fields", "Deinterlacing",
+         "Interlaced cameras capture the two fields of a frame one after the other, so moving things comb.",
+         "A deinterlacing video processor"},
+        {{"before", Cut(TakePicture(plain.Window()), kHouses)},
+         {"after", Cut(TakePicture(player.Window()), kHouses)}});
 }
 
 using Frames = std::vector<sim::Frame>;
@@ -76,12 +77,12 @@ void ShowMotion(Page& page, std::span<const quality::Photograph> landscape) {
     ShowTelevision(page, pan);
     const Frames film = Shoot(pan, 56), shaking = Shoot({landscape, 0, Motion::Shaking}, 50);
     page.Add(
-        {"film_on_television", "Films on television get their own pictures back",
-         "They have fewer pictures than television, which mixes them. Unmixed, they have all their lines.",
+        {"film_on_television", "Pulldown removal",
+         "Television mixes the 24 pictures a second of a cinema film into its fields. This restores them.",
          "DeintPulldown_DEF = 1"},
         {{"before", PlayOnTelevision(film, false)}, {"after", PlayOnTelevision(film, true)}});
-    page.Add({"shaking", "A shaking camera comes to rest",
-              "Eight pictures of the film lie over each other here. They are sharp where nothing moves.",
+    page.Add({"shaking", "Stabilisation",
+              "The average of eight pictures from a shaking camera: it is sharp if they don't move.",
               "CameraShake_ENABLE_DEF = 1, CameraShakeDelay_DEF = 5"},
              {{"before", PlayShaking(shaking, false)}, {"after", PlayShaking(shaking, true)}});
 }

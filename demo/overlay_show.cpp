@@ -56,10 +56,10 @@ void ShowOverlay(Page& page, const sim::Frame& picture) {
     mmd::HostUpdateOverlayRequest move{.overlay = create.overlay, .picture = create.picture};
     move.picture.destination = {1100, -250, 2300, 425};
     Expect(device.Call<mmd::DeviceEntry::UpdateOverlay>(move));
-    page.Add(
-        {"overlay", "The display itself lays a film over the desktop",
-         "Nothing has to be drawn when it moves, even over the edge.", "CreateOverlay and UpdateOverlay"},
-        {{"shown", shown}, {"moved", Photograph(device)}});
+    page.Add({"overlay", "Overlay",
+              "The display hardware shows the video over the desktop. It moves without being drawn again.",
+              "CreateOverlay and UpdateOverlay"},
+             {{"shown", shown}, {"moved", Photograph(device)}});
 
     mmd::HostDestroyOverlayRequest hide{create.overlay};
     Expect(device.Call<mmd::DeviceEntry::DestroyOverlay>(hide));

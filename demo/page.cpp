@@ -22,9 +22,9 @@ figure { margin: 0; max-width: 800px } img { width: 100%; display: block }
 figcaption, .how { font-size: 14px } .how { color: #666 }
 </style>
 <h1>mmd at work</h1>
-<p>mmd is the part of a display driver that decodes films, shows them, makes their pictures better and encodes
-them. All pictures here were made by it, on a simulated computer with a simulated GPU. The films are drawn.
-<span class="how">Grey words name the setting or the call that does it.</span></p>
+<p>mmd is the part of a display driver that decodes, processes and encodes video. It made all pictures on this page,
+on a simulated computer with a simulated GPU, from drawn videos.
+<span class="how">The setting or call that does it stands in grey.</span></p>
 )";
 
 }  // namespace

@@ -47,8 +47,7 @@ void ShowWindow(Page& page, const sim::Frame& landscape) {
             sample(film, Player::kUsual, {0, 35, 800, 485}, mmd::HostSampleFormat::Progressive),
             sample(text, kText, {220, 435, 580, 467}, mmd::HostSampleFormat::Overlay)};
         player.Show(samples);
-        page.Add({"window", "A player has its film in a window",
-                  "It is enlarged between black bars, and a subtitle lies over it.",
+        page.Add({"window", "Video in a window", "Scaled, with black bars and a subtitle.",
                   "A blit of a Direct3D 9 video processor"},
                  {{"", TakePicture(player.Window())}});
     }
@@ -57,8 +56,8 @@ void ShowWindow(Page& page, const sim::Frame& landscape) {
     player.Show(landscape);
     const Picture before = TakePicture(player.Window());
     player.Show(landscape, {0, kOne, 0, kOne / 4});
-    page.Add({"colours", "The player has knobs for colours",
-              "This viewer has turned them down. There are others for brightness, contrast and hue.",
+    page.Add({"colours", "Colour controls",
+              "Saturation is turned down here. There are controls for brightness, contrast and hue, too.",
               "Colors in the blit"},
              {{"before", before}, {"after", TakePicture(player.Window())}});
 }
