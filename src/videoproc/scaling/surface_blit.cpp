@@ -225,7 +225,9 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
     if (IsYuv(sourceFormat) && IsRgb(destinationFormat)) last.matrix = &matrix;
     // Applications can ask that a picture isn't improved; then it doesn't get the better filter, either.
-    if (way == CopyPlan::Way::ToRgb) last.isSmooth &= !PictureFlags(source).isBypassed;
+    // `ToRgb` also follows where `FilterToRgb` fails.
+    if (way == CopyPlan::Way::ToRgb || way == CopyPlan::Way::FilterToRgb)
+        last.isSmooth &= !PictureFlags(source).isBypassed;
     const Status status = BlitRead(destination, read, shown, last);
     // Separate chroma has only one program. If that fails, as without memory, blit the original picture.
     return status == Status::Ok || !read.chromaOverride ? status

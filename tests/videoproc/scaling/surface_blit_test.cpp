@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "frontend/d3d11/dxx_device.h"
+#include "gpu/picture_flags.h"
 #include "videoproc/common/filter_weights.h"
 #include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/plane_blit.h"
@@ -359,6 +360,24 @@ TEST(SurfaceBlit, TheSamplersOwnTapsScaleWhereThereIsNoMemoryForOthers) {
         EXPECT_EQ(bed.At(*large, 0, 4 * 90 + 3, 60), 255);
         EXPECT_LT(bed.At(*large, 0, 3, 60), 240);
     }
+}
+
+/// Overlays ask for a video's own filter, and for four taps if that is off.
+TEST(SurfaceBlit, LeavesBypassedVideosToTheBilinearFilter) {
+    PictureBed bed({.chip = sim::kChip110, .settings = {{"VForceFilter4", "0"}}});
+    const OwnedSurface video = bed.MakeNv12(96, 64);
+    const auto shownWith = [&](const BlitOptions& options) {
+        const OwnedSurface target = bed.Make(192, 128, XRGB8888);
+        EXPECT_EQ(BlitSurface(*target, *video, options), Status::Ok);
+        return bed.BytesOf(*target, 0);
+    };
+    ScalingBlit scaler(bed.device);
+    const VideoScaler videoScaler{scaler, {.isForced = true}};
+    const BlitOptions overlay{.isSmooth = true, .videoScaler = &videoScaler};
+    const std::vector<std::byte> bilinear = shownWith({});
+    EXPECT_NE(shownWith(overlay), bilinear);
+    PictureRecordOf(*video)[kBypassedByte] = std::byte{1};
+    EXPECT_EQ(shownWith(overlay), bilinear);
 }
 
 TEST(SurfaceBlit, SmallVideosBecomeAyuvByFourTaps) {
