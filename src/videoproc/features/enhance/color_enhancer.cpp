@@ -122,6 +122,8 @@ bool ColorEnhancer::Prepare(const EnhancementRequest& request) {
 /// Makes the tables' surfaces. `sectors_` is never protected, as the CPU writes it.
 Status ColorEnhancer::MakeSurfaces(bool isProtected) {
     constexpr uint32_t kBins = programs::kColorBins, kSectorNumbers = sizeof(ColorSectors) / sizeof(float);
+    // New surfaces are empty: a picture that is protected while the last one wasn't needs its own tables.
+    if (!IsReusable(colors_, kBins, kBins, SurfaceFormat::XX88, isProtected)) last_.reset();
     Status status = EnsureSurfaces(device_,
                                    {{colors_, kBins, kBins, SurfaceFormat::XX88},
                                     {skin_, kBins, kBins, SurfaceFormat::XX88},

@@ -298,6 +298,24 @@ TEST(ColorEnhancer, MakesLostTablesAnew) {
         }
 }
 
+/// Tables have the protection of their picture, so both kinds of pictures have tables of their own.
+TEST(ColorEnhancer, ColorsPicturesAfterProtectedOnes) {
+    ColorBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Colors(110), wanted = bed.Target(), target = bed.Target();
+    std::array<OwnedSurface, 2> secret;
+    for (OwnedSurface& surface : secret)
+        ASSERT_EQ(CreateSurface(bed.device, surface, ColorBed::kWidth, ColorBed::kHeight, SurfaceFormat::NV12,
+                                PictureRequest(true)),
+                  Status::Ok);
+    ColorEnhancer enhancer(bed.device);
+    for (const auto& [to, from] : {std::pair{wanted.get(), picture.get()},
+                                   {secret[0].get(), secret[1].get()},
+                                   {target.get(), picture.get()}})
+        ASSERT_EQ(enhancer.Process(*to, *from, WholeRect(*from), {.sectors = MakeUniformSectors(1.2f)}),
+                  Status::Ok);
+    EXPECT_EQ(bed.Likeness(*target, *wanted, 1), 99);
+}
+
 TEST(ChromaCorrector, KeepsTheColorsOfBothSides) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Paint([](uint32_t, uint32_t) { return 100; },
