@@ -204,6 +204,26 @@ TEST(DecodeOutputConverter, FiltersOnlyWithinImages) {
     }
 }
 
+/// JPEG allows frame headers without a height: a marker after the scan has it then.
+TEST(DecodeOutputConverter, ConvertsImagesWithoutHeight) {
+    const sim::Clip clip = sim::OpenClip("jpeg_420.mjpeg");
+    const uint32_t width = clip.pictures[0].width, height = clip.pictures[0].height;
+    sim::PictureBuffers buffers = clip.pictures[0].buffers;
+    constexpr std::array kFrameHeader{std::byte{0xFF}, std::byte{0xC0}};
+    constexpr ptrdiff_t kHeight = 5;
+    std::fill_n(std::ranges::search(buffers[1].data, kFrameHeader).begin() + kHeight, 2, std::byte{});
+
+    sim::Testbed bed;
+    sim::Dx9Device& device = bed.OpenDx9();
+    sim::VideoDecoder decoder(device, clip.stream, width, height);
+    const sim::SurfaceHandle target = device.CreateSurface(
+        {.width = width, .height = height, .format = sim::kYuy2, .use = sim::Use::DecodeTarget});
+    ASSERT_EQ(decoder.Decode(target, clip.pictures[0].buffers), 0u);
+    const Samples last = ReadRow(device.View(target), 100);
+    ASSERT_EQ(decoder.Decode(target, buffers), 0u);
+    EXPECT_NE(ReadRow(device.View(target), 100), last) << "the target still has the last picture";
+}
+
 /// Some applications pass the parameters, which don't contain the subsampling, in a call of their own.
 TEST(DecodeOutputConverter, FollowsTheSamplingOfEachImage) {
     const std::array films{sim::OpenClip("jpeg_422.mjpeg"), sim::OpenClip("jpeg_420.mjpeg")};

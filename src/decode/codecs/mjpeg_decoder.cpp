@@ -100,6 +100,7 @@ bool MjpegDecoder::NeedsIntermediateOutput(const VideoSurface* renderTarget) {
 /// Crops `surface` to the image if a conversion would filter in samples that the engine hasn't written.
 void MjpegDecoder::FitOutput(VideoSurface& surface) const {
     if (outputConversionMode_ == OutputConversion::CopyField) return;  // copies lines without filtering
+    if (imageWidth_ == 0 || imageHeight_ == 0) return;  // a header may leave the height to a later marker
     const bool isPacked = outputFormat_ == SurfaceFormat::YUY2;
     // From YUY2 to NV12, chroma becomes the mean of two lines. With an even height both are in the image, and
     // a surface that isn't cropped takes one GPU program instead of two.
