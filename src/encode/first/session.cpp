@@ -606,11 +606,22 @@ Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& wa
     return status;
 }
 
+/// Whether decoders need new headers before the next picture, because those of the last IDR picture don't let
+/// them parse it, or exclude B pictures.
+bool Session::NeedsHeaders() const {
+    const engine::Usability& vui = signaledParams_.usability;
+    const bool isInOrder = vui.bitstream_restriction_flag != 0 && vui.max_num_reorder_frames == 0;
+    return pictures_ != 0 && (SyntaxOf(sentParams_) != SyntaxOf(signaledParams_) ||
+                              (isInOrder && sentParams_.picture.bFrames != 0));
+}
+
 /// Passes a picture to the GOP manager, which calls `Submit` for it at once or later.
 Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
     if (const Status status = RecoverFromLoss(); status != Status::Ok) return status;
 
+    // A new number of layers needn't wait for the next pattern if the picture begins one, as IDR pictures do.
+    needsIdr_ = needsIdr_ || (layeredGop_ && NeedsHeaders());
     // Send parameters that are due, and those that the picture's colours change.
     const bool isRgb = picture.input && IsWindowRgb(picture.input->GetFormat());
     if (picture.input) {
@@ -643,12 +654,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
 
-    // Decoders need new headers if the old ones don't let them parse the picture, or exclude B pictures.
-    const engine::Usability& vui = signaledParams_.usability;
-    const bool isInOrder = vui.bitstream_restriction_flag != 0 && vui.max_num_reorder_frames == 0;
-    const bool needsHeaders =
-        SyntaxOf(sentParams_) != SyntaxOf(signaledParams_) || (isInOrder && sentParams_.picture.bFrames != 0);
-    if (needsIdr_ || (pictures_ != 0 && needsHeaders)) request.ForceIdr();
+    if (needsIdr_ || NeedsHeaders()) request.ForceIdr();
     // New colours begin with an IDR picture; until then, RGB is converted to the old ones.
     if (isRgb && SignaledColors() != signaledColors_) gop_->RestartWithIdr();
 

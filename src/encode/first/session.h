@@ -123,6 +123,7 @@ private:
     Status Postpone(EncodeParams params);
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;
+    bool NeedsHeaders() const;
     /// Whether the engine converts RGB itself, instead of the library: if settings want no copies, and the
     /// application doesn't say which colours the stream has.
     bool LeavesRgbToEngine() const {

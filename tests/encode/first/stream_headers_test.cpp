@@ -397,6 +397,24 @@ TEST(StreamHeaders, TellOfLayersThatBeginLater) {
         << "once is enough";
 }
 
+/// New layers and new headers that were set before the same picture need one IDR picture, not two.
+TEST(StreamHeaders, ChangeOnceForLayersAndHeadersTogether) {
+    TellingFilm film({.width = kWidth, .height = kHeight, .layers = 4});
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 0)), 0u);
+    const auto setLayers = [&](uint32_t highest) {
+        const ApplicationRecord pattern(60, {{4, 1}, {12, highest}, {52, 1}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+    };
+    setLayers(0);
+    film.Add(3);
+    ASSERT_EQ(film.Tell({{kStructure, 1}}), 0u);
+    setLayers(2);
+    film.Add(16);
+    const strict::h264::Stream stream = film.Read();
+    EXPECT_EQ(stream.faults, strict::Faults{});
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 2);
+}
+
 /// Players that join at an intra refresh cycle have other pictures in the DPB, or none.
 TEST(StreamHeaders, LetPlayersBeginWithAWave) {
     constexpr uint32_t kPeriod = 9, kBlocks = 45, kWave = 7;  // three of 20 columns with each picture
