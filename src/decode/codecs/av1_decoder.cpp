@@ -42,8 +42,6 @@ uint64_t Av1Decoder::GetWorkBufferSize() const { return 36'411'904; }
 /// The engine reads the stream's first probabilities there, and adapts them.
 std::vector<std::byte> Av1Decoder::MakeWorkMemoryStart() const { return MakeDefaultAv1Probabilities(); }
 
-bool Av1Decoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
-
 /// Fills the engine's record and the picture's buffer. Returns nothing for invalid parameters.
 std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte> data) {
     constexpr uint8_t kFewestBits = 8, kMostBits = 12;
@@ -90,16 +88,13 @@ Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
     return Status::Ok;
 }
 
-/// Completes the engine's record with the bit depth that it should write.
+/// Completes the message with chroma's pitch and with the bit depth that the engine should write.
 Status Av1Decoder::FinalizeMessage() {
-    using Field = DecodeMessage::Field;
     const auto pitch = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
-    message_->Set(Field::HalfPitch, pitch / 2);
-    record_.output = {};
-    if (record_.bitDepthsMinus8[0] != 0) {
-        record_.output = NarrowsSamples() ? Av1PictureRecord::Output{.asCoded = {0, 1}, .converted = {1, 1}}
-                                          : Av1PictureRecord::Output{.asCoded = {1, 1}};
-    }
+    message_->Set(DecodeMessage::Field::HalfPitch, pitch / 2);
+    record_.output = ChooseOutputDepth(/*isTenBitDecoder=*/false);
+    // For AV1, the engine also expects this byte if it converts the samples. Why isn't known.
+    if (record_.output.converted[0] != 0) record_.output.asCoded[1] = 1;
     message_->Place(DecodeMessage::Record::Av1, std::as_bytes(std::span(&record_, 1)));
     return Status::Ok;
 }

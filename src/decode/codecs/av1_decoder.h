@@ -23,7 +23,6 @@ private:
     uint64_t GetReferenceMemorySize() const override;
     uint64_t GetWorkBufferSize() const override;
     std::vector<std::byte> MakeWorkMemoryStart() const override;
-    bool UsesInternalTargets() const override;
 
     std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override;
     Status ProcessBitstream(std::span<const std::byte> bitstream,

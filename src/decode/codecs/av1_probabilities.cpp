@@ -1145,18 +1145,21 @@ private:
     std::span<std::byte> record_;
 };
 
-/// Writes the tables of motion vectors, then of intra block copies: each has some for rows and for columns.
+/// Writes the tables of motion vectors, and the same ones again for the vectors of intra block copy. They lie
+/// in three areas of the record, in each of them one after the other.
 void WriteVectors(RecordWriter& writer) {
-    for (uint32_t kind = 0; kind < 2; ++kind) {
-        // The joints lie right before the fractions of both components.
-        const uint32_t joints = 10'656 + 70 * kind;
-        writer.Write({.offset = joints, .cdfWords = 5, .cdfs = 1}, kVectorJoints);
-        for (uint32_t component = 0; component < 2; ++component) {
-            const uint32_t index = 2 * kind + component;
-            writer.Write({.offset = 3'090 + 84 * index, .cdfWords = 3, .cdfs = 14}, kVectorFlags);
-            writer.Write({.offset = joints + 10 + 30 * component, .cdfWords = 5, .cdfs = 3},
-                         kVectorFractions);
-            writer.Write({.offset = 13'696 + 24 * index, .cdfWords = 12, .cdfs = 1}, kVectorClasses);
+    uint32_t flags = 3'090, jointsAndFractions = 10'656, classes = 13'696;  // offsets of the next tables
+    const auto append = [&writer](uint32_t& offset, uint32_t cdfWords, uint32_t cdfs,
+                                  std::span<const uint16_t> values) {
+        writer.Write({.offset = offset, .cdfWords = cdfWords, .cdfs = cdfs}, values);
+        offset += cdfs * cdfWords * 2;  // bytes
+    };
+    for (int kind = 0; kind < 2; ++kind) {  // motion vectors, intra block copy
+        append(jointsAndFractions, 5, 1, kVectorJoints);
+        for (int component = 0; component < 2; ++component) {  // rows, columns
+            append(flags, 3, 14, kVectorFlags);
+            append(jointsAndFractions, 5, 3, kVectorFractions);
+            append(classes, 12, 1, kVectorClasses);
         }
     }
 }

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "decode/codecs/av1_film_grain.h"
+#include "decode/codecs/output_depth.h"
 #include "mmd/av1_records.h"
 
 namespace mmd {
@@ -47,12 +48,6 @@ struct Av1PictureRecord {
         // The opposites of what the application says.
         uint32_t noReferenceFrameUpdate : 1 = 0;
         uint32_t noReferenceVectors : 1 = 0;  ///< not enable_ref_frame_mvs
-    };
-    /// Whether the engine writes samples with the bits that they are coded with, or converts them to eight:
-    /// both bytes of one pair are 1. With `converted`, `asCoded[1]` is, too. With eight bits, all are 0.
-    struct Output {
-        std::array<uint8_t, 2> asCoded{};
-        std::array<uint8_t, 2> converted{};
     };
     /// Global motion towards a reference.
     struct Motion {
@@ -121,10 +116,10 @@ struct Av1PictureRecord {
     std::array<uint16_t, 8> reserved974{};
     std::array<uint8_t, 3> restorationTypes{};  ///< of Y, Cb and Cr: FrameRestorationType
     std::array<uint8_t, 3> restorationSizes{};  ///< log2 of LoopRestorationSize, minus 5
-    Output output{};
-    uint8_t segmentIdBeforeSkip = 0;  ///< SegIdPreSkip
-    uint8_t lastSegment = 0;          ///< LastActiveSegId
-    uint8_t losslessSegments = 0;     ///< a bit for each segment
+    OutputDepth output{};                       ///< if `converted` is set, `asCoded[1]` is, too
+    uint8_t segmentIdBeforeSkip = 0;            ///< SegIdPreSkip
+    uint8_t lastSegment = 0;                    ///< LastActiveSegId
+    uint8_t losslessSegments = 0;               ///< a bit for each segment
     uint8_t reserved1003 = 0;
     Av1GrainRecord grain{};
     std::array<uint32_t, 12> reserved1172{};

@@ -10,30 +10,15 @@ class DecoderBase;
 struct DecodeEnvironment;
 struct DecodeStreamInfo;
 
-/// Makes a decoder, still without buffers (`DecoderBase::Init`). Null if the codec doesn't take that size.
-using DecoderCreator = std::unique_ptr<DecoderBase> (*)(const DecodeEnvironment& environment,
-                                                        const DecodeStreamInfo& info);
+/// Makes a decoder, still without buffers: `DecoderBase::Init` makes these. Returns null if the codec doesn't
+/// take pictures of that size.
+using DecoderFactory = std::unique_ptr<DecoderBase>(const DecodeEnvironment& environment,
+                                                    const DecodeStreamInfo& info);
+using DecoderCreator = DecoderFactory*;
 
-// One for each decoder class, defined in that decoder's file.
-
-std::unique_ptr<DecoderBase> CreateH264Decoder(const DecodeEnvironment& environment,
-                                               const DecodeStreamInfo& info);
-std::unique_ptr<DecoderBase> CreateHevcDecoder(const DecodeEnvironment& environment,
-                                               const DecodeStreamInfo& info);
-std::unique_ptr<DecoderBase> CreateMjpegDecoder(const DecodeEnvironment& environment,
-                                                const DecodeStreamInfo& info);
-std::unique_ptr<DecoderBase> CreateMpeg2Decoder(const DecodeEnvironment& environment,
-                                                const DecodeStreamInfo& info);
-std::unique_ptr<DecoderBase> CreateMpeg4Decoder(const DecodeEnvironment& environment,
-                                                const DecodeStreamInfo& info);
-std::unique_ptr<DecoderBase> CreateIdctDecoder(const DecodeEnvironment& environment,
-                                               const DecodeStreamInfo& info);
-std::unique_ptr<DecoderBase> CreateVc1Decoder(const DecodeEnvironment& environment,
-                                              const DecodeStreamInfo& info);
-std::unique_ptr<DecoderBase> CreateAv1Decoder(const DecodeEnvironment& environment,
-                                              const DecodeStreamInfo& info);
-std::unique_ptr<DecoderBase> CreateVp9Decoder(const DecodeEnvironment& environment,
-                                              const DecodeStreamInfo& info);
+// Functions of this type, one for each decoder class, defined in the file of that class.
+DecoderFactory CreateAv1Decoder, CreateH264Decoder, CreateHevcDecoder, CreateIdctDecoder, CreateMjpegDecoder,
+    CreateMpeg2Decoder, CreateMpeg4Decoder, CreateVc1Decoder, CreateVp9Decoder;
 
 /// Returns the function that makes decoders for `codec`, or null for a codec without a decoder.
 DecoderCreator FindDecoderCreator(CodecFlag codec);

@@ -5,7 +5,6 @@
 
 #include "decode/codecs/decoder_factory.h"
 #include "decode/decode_caps.h"
-#include "decode/decode_config.h"
 #include "gpu/decode_stream_info.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
@@ -101,46 +100,41 @@ std::unique_ptr<DecodeMessage> H264Decoder::CreateMessage() const {
                            : MakeMessage(codec_, {Picture, H264, Stream, Output});
 }
 
-DecodeMessage::Opening H264Decoder::DescribeStream() const {
-    DecodeMessage::Opening opening = VldDecoderBase::DescribeStream();
-    if (IsNewEngine()) opening.option = environment_.config.performanceMode << 8;
-    return opening;
-}
-
-/// Chooses the sizes of bitstream buffers, and the level that decides about the engine's memory.
+/// Makes all buffers. Only the first picture tells how many references the stream has. Until then, the engine
+/// gets memory for as many as a level allows: 5.1 if large pictures may have it, else 4.1.
 Status H264Decoder::AllocateCodecBuffers() {
-    const Settings& settings = SettingsOf(environment_.device);
-    const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
-    const uint64_t pixels = uint64_t{GetWidth()} * GetHeight();
-    const auto isEnough = [&](const Generation::Bitstream& bitstream) {
-        return pixels <= bitstream.mostPixels;
-    };
-    // A setting can skip the small buffers for standard definition.
-    const auto first = generation.bitstreams.begin() + settings.IsOn(Setting::HWWim_UseHDBufferSizeForSD);
-    bitstreamSizes_ = std::find_if(first, generation.bitstreams.end(), isEnough)->sizes;
-
-    level51Mode_ = hasFixedMemory_ ? 0 : environment_.caps.GetH264Level51Mode();
-    SetLevel(level51Mode_ == 2 ? kLevel51 : kLevel41);
+    ChooseBitstreamSizes();
+    level51_ = hasFixedMemory_ ? Level51::Never : Level51{environment_.caps.GetH264Level51Mode()};
+    const bool assumesLevel51 = level51_ == Level51::ForLargePictures;
+    SetMostFrames(assumesLevel51 ? kLevel51 : kLevel41);
     const Status status = VldDecoderBase::AllocateCodecBuffers();
-    if (status == Status::Ok || IsNewEngine() || level_ != kLevel51) return status;
-    // Level 5.1 needs much more memory. The older engine makes do with that for 4.1 then.
-    level51Mode_ = 0;
-    SetLevel(kLevel41);
+    if (status == Status::Ok || IsNewEngine() || !assumesLevel51) return status;
+    // There may be too little memory for level 5.1. On GPUs with the older engine, try again with level 4.1.
+    level51_ = Level51::Never;
+    SetMostFrames(kLevel41);
     return VldDecoderBase::AllocateCodecBuffers();
 }
 
-/// Sets the level, and with it the most references to make memory for; only the first picture tells how many.
-void H264Decoder::SetLevel(uint32_t level) {
-    level_ = level;
+void H264Decoder::ChooseBitstreamSizes() {
+    const auto& rows = (IsNewEngine() ? kSecondGeneration : kFirstGeneration).bitstreams;
+    const uint64_t pixels = uint64_t{GetWidth()} * GetHeight();
+    const auto isForStream = [pixels](const Generation::Bitstream& row) { return pixels <= row.mostPixels; };
+    // The first row has small buffers for standard definition, which a setting can disable.
+    const bool skipsFirst = SettingsOf(environment_.device).IsOn(Setting::HWWim_UseHDBufferSizeForSD);
+    bitstreamSizes_ = std::find_if(rows.begin() + (skipsFirst ? 1 : 0), rows.end(), isForStream)->sizes;
+}
+
+/// Computes how many reference frames a stream of this size may have at a level.
+void H264Decoder::SetMostFrames(uint32_t level) {
     const uint64_t frameBytes = std::max<uint64_t>(CountMacroblocks(), 1) * kSamplesOfMacroblock;
     const uint64_t frames = uint64_t{ViewCount()} * GetMaxDpbBytes(level) / frameBytes;
-    mostFramesOfLevel_ = static_cast<uint32_t>(std::min<uint64_t>(frames, kMostFrames));
+    mostFrames_ = static_cast<uint32_t>(std::min<uint64_t>(frames, kMostFrames));
 }
 
 /// Returns the number of reference frames that the engine gets memory for.
 uint32_t H264Decoder::CountReferenceFrames() const {
     const std::optional<uint32_t> references = Stream().references;
-    return references && !hasFixedMemory_ ? *references * ViewCount() : mostFramesOfLevel_;
+    return references && !hasFixedMemory_ ? *references * ViewCount() : mostFrames_;
 }
 
 uint64_t H264Decoder::CountMacroblocks() const {
@@ -174,7 +168,7 @@ uint64_t H264Decoder::GetWorkBufferSize() const {
 
 /// False for applications that name the profile: their references always lie in the engine's own memory.
 bool H264Decoder::UsesInternalTargets() const {
-    return message_->Has(DecodeMessage::Record::References) && !Stream().hasProfile;
+    return VldDecoderBase::UsesInternalTargets() && !Stream().hasProfile;
 }
 
 /// Takes scaling lists and the record of `Views::Private`, sent as macroblock data for lack of a buffer kind.
@@ -194,32 +188,26 @@ Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
 
 /// Fills the engine's record. Returns nothing for invalid parameters, or for views that it can't decode.
 std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byte> data) {
-    // Parameters of stereo streams have their views in place of the last field, and are longer.
-    constexpr size_t kViews = offsetof(HostH264Parameters, sliceGroupMap);
+    // In stereo streams, the last field is replaced by `HostH264Views`, which is longer.
+    constexpr size_t kViewsOffset = offsetof(HostH264Parameters, sliceGroupMap);
     const bool isStereo = views_ == Views::Stereo;
     HostH264Parameters parameters;
-    if (data.size() != (isStereo ? kViews + sizeof(HostH264Views) : sizeof parameters)) return {};
+    if (data.size() != (isStereo ? kViewsOffset + sizeof(HostH264Views) : sizeof parameters)) return {};
     ReadRecord(data, parameters);
     if (parameters.referenceFrames > kMostFrames) return {};
-    constexpr uint32_t kProfileWithViews = 3;  // of the indices by which applications name a profile
-    if (parameters.options.hasProfile && parameters.profile.index == kProfileWithViews &&
-        views_ == Views::None) {
-        return {};
-    }
-    if (isStereo) {
-        HostH264Views views;
-        ReadRecord(data.subspan(kViews), views);
-        const std::optional<H264ViewRecord> described = DescribeViews(views);
-        if (!described) return {};
-        record_.views = *described;
-    }
+    // `Options::hasProfile` is set by applications that name profile and level, by `profile.index` and
+    // `.level`.
+    const bool hasProfile = parameters.options.hasProfile;
+    constexpr uint32_t kProfileWithViews = 3;
+    if (hasProfile && parameters.profile.index == kProfileWithViews && views_ == Views::None) return {};
+    if (isStereo && !ReadViews(data.subspan(kViewsOffset))) return {};
 
     const H264FrameSize size = ReadSize(parameters);
     FillPictureRecord(parameters, record_);
     record_.level = ChooseLevel(parameters, size);
-    hasZigZagLists_ = parameters.zigZagLists & 0xF;
+    constexpr uint16_t kZigZagBits = 0xF;  // the application sets any of these
+    hasZigZagLists_ = parameters.zigZagLists & kZigZagBits;
 
-    const bool hasProfile = parameters.options.hasProfile;
     const HostH264Status status{.feedbackNumber = parameters.feedbackNumber,
                                 .picture = parameters.picture,
                                 .fieldPicture = static_cast<uint8_t>(parameters.flags.fieldPicture)};
@@ -239,6 +227,15 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
     return picture;
 }
 
+/// Reads the views of a stereo stream into the engine's record. Returns false if they are invalid.
+bool H264Decoder::ReadViews(std::span<const std::byte> data) {
+    HostH264Views views;
+    ReadRecord(data, views);
+    const std::optional<H264ViewRecord> described = DescribeViews(views);
+    if (described) record_.views = *described;
+    return described.has_value();
+}
+
 /// Returns the size of the picture's frame. Logs one that is too large for the engine, but lets it try.
 H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const {
     const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
@@ -252,15 +249,16 @@ H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const 
     return size;
 }
 
-/// The level that the application names, or else one by the frame's size. Logs those the standard lacks.
-uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) {
+/// Returns the level that the engine should assume: the one that the application names, or else one for the
+/// frame's size. Logs a level that the standard doesn't have.
+uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) const {
     if (parameters.options.hasProfile) {
-        level_ = parameters.profile.level;
-        if (GetMaxDpbBytes(level_) == 0) TracePoint(TraceCategory::Decoding);
-        return level51Mode_ == 0 ? std::min(level_, kLevel41) : level_;
+        const uint32_t level = parameters.profile.level;
+        if (GetMaxDpbBytes(level) == 0) TracePoint(TraceCategory::Decoding);
+        return level51_ == Level51::Never ? std::min(level, kLevel41) : level;
     }
     constexpr uint64_t kMostMacroblocksOfLevel30 = 1620;
-    const uint32_t largest = level51Mode_ == 2 ? kLevel51 : kLevel41;
+    const uint32_t largest = level51_ == Level51::ForLargePictures ? kLevel51 : kLevel41;
     return size.CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
 }
 

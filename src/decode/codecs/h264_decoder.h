@@ -26,7 +26,6 @@ public:
 
 private:
     std::unique_ptr<DecodeMessage> CreateMessage() const override;
-    DecodeMessage::Opening DescribeStream() const override;
     Status AllocateCodecBuffers() override;
     uint64_t GetReferenceMemorySize() const override;
     uint64_t GetWorkBufferSize() const override;
@@ -39,26 +38,33 @@ private:
     bool IsPictureComplete() const override;
     Status FinalizeMessage() override;
 
+    /// When the engine is told that a picture has a level above 4.1 (`DecodeCaps::GetH264Level51Mode`).
+    enum class Level51 : uint32_t {
+        Never = 0,
+        IfNamed = 1,           ///< if the application names such a level
+        ForLargePictures = 2,  ///< also for pictures above level 3.0 if the application names none
+    };
+
     bool IsNewEngine() const { return codec_ == EngineCodec::NewH264; }
     uint32_t ViewCount() const { return views_ == Views::None ? 1 : 2; }
+    void ChooseBitstreamSizes();
     uint64_t CountMacroblocks() const;
-    void SetLevel(uint32_t level);
+    void SetMostFrames(uint32_t level);
     uint32_t CountReferenceFrames() const;
     uint64_t GetWorkBytes() const;
 
+    bool ReadViews(std::span<const std::byte> data);
     H264FrameSize ReadSize(const HostH264Parameters& parameters) const;
-    uint32_t ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size);
+    uint32_t ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) const;
 
     const Views views_;
-    /// A setting keeps the engine's memory as large as `level_` requires it, whatever the stream says.
+    /// The setting `HWWim_DisableMemSizeChange`: the engine's memory always has space for `mostFrames_`.
     const bool hasFixedMemory_;
-    uint32_t level_ = 0;  ///< that memory was made for, or that the application has named since; level_idc
-    /// 0: no picture has a level above 4.1. 1: one has if the application says so. 2: large ones have 5.1.
-    uint32_t level51Mode_ = 0;
-    uint32_t mostFramesOfLevel_ = 0;  ///< that may be references at `level_`
+    uint32_t mostFrames_ = 0;  ///< references to make memory for while the stream's number isn't known
+    Level51 level51_ = Level51::Never;
 
-    HostH264Matrices matrices_;  ///< the stream's scaling lists, as the application sent them
-    bool hasZigZagLists_ = false;
+    HostH264Matrices matrices_;    ///< the stream's scaling lists, as the application sent them
+    bool hasZigZagLists_ = false;  ///< the application says that `matrices_` are in zig-zag order
     H264PictureRecord record_;
 };
 

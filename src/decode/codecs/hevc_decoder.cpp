@@ -5,7 +5,6 @@
 
 #include "decode/codecs/decoder_factory.h"
 #include "decode/decode_caps.h"
-#include "decode/decode_config.h"
 #include "gpu/decode_stream_info.h"
 #include "services/bytes.h"
 
@@ -39,12 +38,6 @@ std::unique_ptr<DecodeMessage> HevcDecoder::CreateMessage() const {
     return environment_.caps.Has(DecodeFeature::ArrayOfTextures)
                ? MakeMessage(codec_, {Picture, Hevc, Output, References})
                : MakeMessage(codec_, {Picture, Hevc, Output});
-}
-
-DecodeMessage::Opening HevcDecoder::DescribeStream() const {
-    DecodeMessage::Opening opening = VldDecoderBase::DescribeStream();
-    opening.option = environment_.config.performanceMode << 8;
-    return opening;
 }
 
 /// The number of pictures that the engine keeps, with the present one: at least two, even without references.
@@ -105,14 +98,12 @@ uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     return countTrees(GetHeight()) * rowBytes * pictures + kFixedBytes + filterBytes;
 }
 
-bool HevcDecoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
-
 std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byte> data) {
     HostHevcParameters parameters;
     if (data.size() != sizeof parameters) return {};
     ReadRecord(data, parameters);
 
-    constexpr uint32_t kLog2SmallestTree = 4, kMostPictures = 16, kHighBitDepthGranularity = 32;
+    constexpr uint32_t kLog2SmallestTree = 4, kMostPictures = 16;
     const HostHevcParameters::Format& format = parameters.format;
     const uint32_t log2MinBlock = parameters.log2MinCodingBlockMinus3 + 3u;
     const uint32_t log2CodingTree = log2MinBlock + parameters.log2DiffCodingBlock;
@@ -163,20 +154,14 @@ bool HevcDecoder::IsPictureComplete() const {
     return VldDecoderBase::IsPictureComplete() && matricesReceived_;
 }
 
-/// Completes the engine's record with the bit depth that it should write.
+/// Completes the engine's record with the scaling lists' DC factors and the bit depth that it should write.
 Status HevcDecoder::FinalizeMessage() {
     record_.dc16x16 = matrices_.dc16x16;
     record_.dc32x32 = matrices_.dc32x32;
-    record_.output = {};
-    // A decoder for Main 10 has the engine write eight-bit streams as coded, too.
-    const bool isHighBitDepth = Stream().isHighBitDepth;
-    if (NarrowsSamples()) {
-        if (isHighBitDepth) record_.output.converted = {1, 1};
-    } else if (isTenBit_ || isHighBitDepth) {
-        record_.output.asCoded = {1, 1};
-    }
-    const auto options = std::bit_cast<uint32_t>(record_.output);  // its four bytes
-    message_->Set(DecodeMessage::Field::OutputOptions, scaledOutput_ ? options : 0);
+    record_.output = ChooseOutputDepth(isTenBit_);
+    // An engine that scales the picture reads the bit depth in another field of the message as well.
+    const auto depth = std::bit_cast<uint32_t>(record_.output);
+    message_->Set(DecodeMessage::Field::OutputOptions, scaledOutput_ ? depth : 0);
     message_->Place(DecodeMessage::Record::Hevc, std::as_bytes(std::span(&record_, 1)));
     return Status::Ok;
 }

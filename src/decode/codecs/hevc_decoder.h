@@ -18,10 +18,8 @@ public:
 
 private:
     std::unique_ptr<DecodeMessage> CreateMessage() const override;
-    DecodeMessage::Opening DescribeStream() const override;
     uint64_t GetReferenceMemorySize() const override;
     uint64_t GetWorkBufferSize() const override;
-    bool UsesInternalTargets() const override;
 
     std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override;
     Status ProcessCodecBuffer(const HostBuffer& buffer) override;

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "decode/codecs/output_depth.h"
 #include "mmd/hevc_records.h"
 
 namespace mmd {
@@ -32,12 +33,6 @@ struct HevcPictureRecord {
         uint32_t cabacInitPresent : 1 = 0;
         uint32_t coding : 16 = 0;  ///< the flags of `HostHevcParameters::Coding`
         uint32_t reserved : 12 = 0;
-    };
-    /// Whether the engine writes samples with the bits that they are coded with, or converts ten bits to
-    /// eight: both bytes of one pair are 1. All are 0 where eight-bit samples go into an eight-bit target.
-    struct Output {
-        std::array<uint8_t, 2> asCoded{};
-        std::array<uint8_t, 2> converted{};
     };
 
     SequenceFlags sequenceFlags{};
@@ -88,7 +83,7 @@ struct HevcPictureRecord {
     std::array<uint8_t, 2> dc32x32{};
     uint8_t mark = 255;  ///< always; what the engine does with it isn't known
     uint8_t reserved237 = 0;
-    Output output{};
+    OutputDepth output{};
     std::array<uint8_t, 34> reserved242{};
 };
 static_assert(sizeof(HevcPictureRecord) == 276 && offsetof(HevcPictureRecord, cbQpOffset) == 28 &&

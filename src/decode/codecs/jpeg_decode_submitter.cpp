@@ -51,7 +51,7 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
 bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const JpegPicture& picture) const {
     constexpr uint32_t kBudget = 200;  // dwords that the commands may take
     const auto writer = Writer();
-    writer->BeginCommands(kBudget, true);
+    writer->BeginCommands(kBudget, /*wantPreamble=*/true);
     VideoSurface* const bitstream = submission[DecodeBuffer::Bitstream];
     VideoSurface& target = *submission[DecodeBuffer::Target];
     const HwSurface* const source = bitstream ? EnginePlane(*bitstream) : nullptr;

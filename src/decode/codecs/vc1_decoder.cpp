@@ -21,19 +21,22 @@ uint32_t GetProfile(const HostVc1Parameters& parameters) {
     return parameters.profile.isAdvanced ? Vc1PictureRecord::kAdvanced : Vc1PictureRecord::kMain;
 }
 
-/// Packs `Vc1PictureRecord::display`. Only the advanced profile has these syntax elements.
-uint32_t GetDisplay(const HostVc1Parameters& parameters) {
-    const uint32_t bits = parameters.profile.isAdvanced ? parameters.display & 0xFEu : 0;
-    return bits | uint32_t{parameters.choice.isOn} << 8;
+/// Copies the syntax elements about how to display pictures. The application has them in the same bits.
+Vc1PictureRecord::Display GetDisplay(const HostVc1Parameters& parameters) {
+    return {.elements = parameters.profile.isAdvanced ? parameters.display >> 1 & 0x7Fu : 0,
+            .choosesProfile = parameters.choice.isOn};
 }
 
-/// Packs `Vc1PictureRecord::tools`. Only the advanced profile has bits 6-8, only the others have 16-21.
-uint32_t GetTools(const HostVc1Parameters& parameters) {
-    const uint32_t sequence = parameters.sequenceTools, frames = parameters.quantizerAndFrames;
-    const uint32_t common = (sequence & 0x3F) | (frames & 0xC0) << 3 | (parameters.filters & 0x40u) << 5 |
-                            uint32_t{parameters.rangeMapping} << 24;
-    if (parameters.profile.isAdvanced) return common | (sequence & 0xC0) | (parameters.display & 1u) << 8;
-    return common | (frames & 0x3F) << 16;
+/// Copies the syntax elements about coding tools, which the application has in bits of several bytes.
+Vc1PictureRecord::Tools GetTools(const HostVc1Parameters& parameters) {
+    const bool isAdvanced = parameters.profile.isAdvanced;
+    return {.sequence = parameters.sequenceTools & 0x3Fu,
+            .entryPoint = isAdvanced ? parameters.sequenceTools >> 6 & 3u : 0,
+            .extendedDmv = isAdvanced ? parameters.display & 1u : 0,
+            .quantizer = parameters.quantizerAndFrames >> 6 & 3u,
+            .overlap = parameters.filters >> 6 & 1u,
+            .mainSequence = isAdvanced ? 0 : parameters.quantizerAndFrames & 0x3Fu,
+            .rangeMapping = parameters.rangeMapping};
 }
 
 }  // namespace
@@ -83,7 +86,7 @@ std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte
                .deblockedPicture = parameters.deblockedPicture,
                .forwardReference = parameters.forwardReference,
                .backwardReference = parameters.backwardReference,
-               .quantizer = parameters.quantizer & 0x20u};
+               .quantizer = parameters.quantizer & Vc1PictureRecord::kQuantizerBit};
     const HostVc1Status status{.feedbackNumber = parameters.FeedbackNumber(),
                                .picture = parameters.picture,
                                .deblockedPicture = parameters.deblockedPicture,

@@ -11,18 +11,35 @@
 
 namespace mmd {
 
-/// What the engine reads about a VC-1 picture. `display` and `tools` have syntax elements, from bit 0 on.
+/// What the engine reads about a VC-1 picture. Comments have the standard's names of syntax elements, those
+/// of several in a field from its lowest bit on. All have one bit unless a number of bits follows.
 struct Vc1PictureRecord {
     enum Profile : uint32_t { kSimple = 0, kMain = 1, kAdvanced = 2 };
 
+    struct Display {
+        uint32_t reserved0 : 1 = 0;
+        /// PSF, (unused), FINTERPFLAG, TFCNTRFLAG, INTERLACE, PULLDOWN, POSTPROCFLAG; only the advanced
+        /// profile
+        uint32_t elements : 7 = 0;
+        uint32_t choosesProfile : 1 = 0;  ///< the application has chosen `profile`
+        uint32_t reserved9 : 23 = 0;
+    };
+    struct Tools {
+        uint32_t sequence : 6 = 0;     ///< VSTRANSFORM, DQUANT (2), EXTENDED_MV, FASTUVMC, LOOPFILTER
+        uint32_t entryPoint : 2 = 0;   ///< REFDIST_FLAG, PANSCAN_FLAG; only the advanced profile
+        uint32_t extendedDmv : 1 = 0;  ///< EXTENDED_DMV; only the advanced profile
+        uint32_t quantizer : 2 = 0;    ///< QUANTIZER
+        uint32_t overlap : 1 = 0;      ///< OVERLAP
+        uint32_t reserved12 : 4 = 0;
+        uint32_t mainSequence : 6 = 0;  ///< MAXBFRAMES (3), RANGERED, SYNCMARKER, MULTIRES; not advanced
+        uint32_t reserved22 : 2 = 0;
+        uint32_t rangeMapping : 8 = 0;
+    };
+
     uint32_t profile = kMain;
     uint32_t reserved4 = 0;
-    /// Bit 1 PSF, 3 FINTERPFLAG, 4 TFCNTRFLAG, 5 INTERLACE, 6 PULLDOWN, 7 POSTPROCFLAG, 8 a chosen profile.
-    uint32_t display = 0;
-    /// Bit 0 VSTRANSFORM, 1-2 DQUANT, 3 EXTENDED_MV, 4 FASTUVMC, 5 LOOPFILTER, 6 REFDIST_FLAG,
-    /// 7 PANSCAN_FLAG, 8 EXTENDED_DMV, 9-10 QUANTIZER, 11 OVERLAP, 16-18 MAXBFRAMES, 19 RANGERED,
-    /// 20 SYNCMARKER, 21 MULTIRES, 24-31 range mapping.
-    uint32_t tools = 0;
+    Display display{};
+    Tools tools{};
     uint32_t structure = 0;  ///< 1 top field, 2 bottom field, 3 frame
     uint32_t chromaFormat = 0;
     // Surfaces by the index that the application gave them; 0xFFFF for no reference.
@@ -30,7 +47,9 @@ struct Vc1PictureRecord {
     uint16_t deblockedPicture = 0;
     uint16_t forwardReference = 0;
     uint16_t backwardReference = 0;
-    uint32_t quantizer = 0;  ///< bit 5 of `HostVc1Parameters::quantizer`
+    uint32_t quantizer = 0;  ///< `kQuantizerBit` of `HostVc1Parameters::quantizer`
+
+    static constexpr uint32_t kQuantizerBit = 0x20;  ///< what the engine reads in it isn't known
 };
 static_assert(sizeof(Vc1PictureRecord) == 36 && offsetof(Vc1PictureRecord, quantizer) == 32);
 

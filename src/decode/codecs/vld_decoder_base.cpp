@@ -90,14 +90,15 @@ void VldDecoderBase::ReleaseCodecBuffers() {
     internalTargets_.Release();
 }
 
-/// Writes the record that is the same for all pictures of a stream. All but one of its words are 0; which one
-/// and its value depend on the engine. What the engine reads there isn't known.
+/// Writes the record that is the same for all pictures of a stream. It is 0 but for one 32-bit value, which
+/// the engine expects there; newer engines (`StreamMark`) expect another one. What it means isn't known.
 void VldDecoderBase::WriteStreamRecord() {
+    constexpr size_t kOldMark = 13, kNewMark = 14;  // indices in the record
     std::array<uint32_t, 17> record{};
     if (environment_.caps.Has(DecodeFeature::StreamMark)) {
-        record[14] = 0x01000000;
+        record[kNewMark] = 0x01000000;
     } else {
-        record[13] = 0x80000000;
+        record[kOldMark] = 0x80000000;
     }
     message_->Place(DecodeMessage::Record::Stream, std::as_bytes(std::span(record)));
 }
@@ -156,8 +157,13 @@ Status VldDecoderBase::FillMemory(VideoSurface& buffer, uint64_t bytes, std::spa
     return lock.Unlock();
 }
 
+/// Describes the stream for the message that opens it. With HEVC and with the newer engine for H.264, this
+/// includes a setting, the performance mode. What the engine does with it isn't known.
 DecodeMessage::Opening VldDecoderBase::DescribeStream() const {
+    constexpr uint32_t kPerformanceModeShift = 8;  // it is the second byte of `option`
+    const bool hasPerformanceMode = codec_ == EngineCodec::NewH264 || codec_ == EngineCodec::Hevc;
     return {.codec = codec_,
+            .option = hasPerformanceMode ? environment_.config.performanceMode << kPerformanceModeShift : 0,
             .width = GetWidth(),
             .height = GetHeight(),
             .referenceBytes = static_cast<uint32_t>(GetReferenceMemorySize())};
@@ -185,10 +191,11 @@ Status VldDecoderBase::BeginPicture() {
     return Status::Ok;
 }
 
-/// Takes the buffers of one call; a picture may come in several. Buffers without data are ignored.
+/// Takes the buffers of one call of the application, which may send a picture in several calls. Buffers
+/// without data are ignored. The order of the list doesn't matter: first come the picture parameters, which
+/// say how to read all others, then matrices and the like, then bitstreams.
 Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     if (!IsInitialized()) return Status::Failed;
-    // Applications list the buffers in any order, but the picture parameters say how to read the others.
     for (const HostBuffer& buffer : buffers) {
         if (buffer.kind != SurfaceFormat::PictureParamsData || !buffer.data.data()) continue;
         const std::optional<CodedPicture> picture = ReadParameters(buffer.data);
@@ -197,13 +204,17 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
         parametersReceived_ = true;
     }
     for (const HostBuffer& buffer : buffers) {
-        const bool isOwn = buffer.kind != SurfaceFormat::PictureParamsData &&
-                           buffer.kind != SurfaceFormat::BitStreamData &&
-                           buffer.kind != SurfaceFormat::SliceControlData;
-        if (isOwn && buffer.data.data() && ProcessCodecBuffer(buffer) != Status::Ok) return Refuse();
+        const bool isOfAllCodecs = buffer.kind == SurfaceFormat::PictureParamsData ||
+                                   buffer.kind == SurfaceFormat::BitStreamData ||
+                                   buffer.kind == SurfaceFormat::SliceControlData;
+        if (!isOfAllCodecs && buffer.data.data() && ProcessCodecBuffer(buffer) != Status::Ok) return Refuse();
     }
+    return TakeBitstreams(buffers);
+}
 
-    // A bitstream goes with the slice control next to it, before or after, or else with none.
+/// Finds the slice control for each bitstream buffer, and passes both on. They are next to each other in the
+/// list, in either order. A bitstream that is followed by another one instead has no slice control.
+Status VldDecoderBase::TakeBitstreams(std::span<const HostBuffer> buffers) {
     std::span<const std::byte> bitstream, sliceControl;
     for (const HostBuffer& buffer : buffers) {
         if (!buffer.data.data()) continue;
@@ -350,19 +361,32 @@ Status VldDecoderBase::EndPicture(VideoSurface& output) {
         WriteTargetDescription(output);
     }
     if (UsesInternalTargets()) {
-        const uint64_t width = AlignUp(GetWidth(), targetGranularity_);
-        const uint64_t height = AlignUp(GetHeight(), targetGranularity_);
-        const Status status = internalTargets_.Prepare(Picture().references, static_cast<uint32_t>(width),
-                                                       static_cast<uint32_t>(height), isProtected_);
-        if (status != Status::Ok) return status;
-        const InternalTargets::Record record = internalTargets_.Describe();
-        message_->Place(DecodeMessage::Record::References, std::as_bytes(std::span(&record, 1)));
+        if (const Status status = WriteReferenceSurfaces(); status != Status::Ok) return status;
     }
     if (const Status status = FinalizeMessage(); status != Status::Ok) return status;
     if (const Status status = HandOver(output); status != Status::Ok) return status;
     messageReady_ = true;
     ConfirmStream();
     return Status::Ok;
+}
+
+/// Finds a surface where the engine keeps the picture as a reference, and writes its address into the
+/// message, with those of the pictures that this one refers to.
+Status VldDecoderBase::WriteReferenceSurfaces() {
+    const uint64_t width = AlignUp(GetWidth(), targetGranularity_);
+    const uint64_t height = AlignUp(GetHeight(), targetGranularity_);
+    const Status status = internalTargets_.Prepare(Picture().references, static_cast<uint32_t>(width),
+                                                   static_cast<uint32_t>(height), isProtected_);
+    if (status != Status::Ok) return status;
+    const InternalTargets::Record record = internalTargets_.Describe();
+    message_->Place(DecodeMessage::Record::References, std::as_bytes(std::span(&record, 1)));
+    return Status::Ok;
+}
+
+OutputDepth VldDecoderBase::ChooseOutputDepth(bool isTenBitDecoder) const {
+    const bool isHighBitDepth = Picture().references.isHighBitDepth;
+    if (NarrowsSamples()) return isHighBitDepth ? kConvertedDepth : OutputDepth{};
+    return isTenBitDecoder || isHighBitDepth ? kCodedDepth : OutputDepth{};
 }
 
 /// Writes the fields of the message that all codecs have.
@@ -406,7 +430,7 @@ ScalerCoefficients::Size VldDecoderBase::GetScaledSource(const VideoSurface& out
 /// Tells the engine how to scale the picture, and updates the filters. Without scaling, all fields are 0.
 void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
     using Field = DecodeMessage::Field;
-    constexpr uint32_t kOne = 4096;  // 1 with 12 fractional bits
+    constexpr uint32_t kOne = 1 << 12;  // 1 with 12 fractional bits
     std::array<uint32_t, 17> phases{};
     std::array<uint32_t, 4> ratios{};
     uint32_t rows = 0;
@@ -416,14 +440,17 @@ void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
         if (coefficients_)
             coefficients_->Build({std::max(width, outputWidth_), std::max(height, outputHeight_)},
                                  {outputWidth_, outputHeight_});
-        phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};  // the same for any size
-        rows = static_cast<uint32_t>(DivideUp(Picture().height, 16) * kOne);       // of macroblocks
-        // The ratio has 24 fractional bits, and its excess over 1 has 23. The last five are always 0.
-        const auto excess = [](uint64_t from, uint64_t to) {
-            return static_cast<uint32_t>((from > to ? from - to : 0) * 0x40000 / to * 32);
-        };
+        // The engine expects these values for any size. What they mean isn't known.
+        phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};
+        rows = static_cast<uint32_t>(DivideUp(Picture().height, 16) * kOne);  // of macroblocks
+        // For each direction, the engine gets the ratio of coded to scaled size with 24 fractional bits, and
+        // the part of it above 1 with 23. It expects both to be multiples of 32.
+        constexpr uint64_t kStep = 1 << 5;
         const auto ratio = [](uint64_t from, uint64_t to) {
-            return static_cast<uint32_t>(from * 0x80000 / to * 32);
+            return static_cast<uint32_t>((from << 19) / to * kStep);
+        };
+        const auto excess = [](uint64_t from, uint64_t to) {
+            return static_cast<uint32_t>(((from > to ? from - to : 0) << 18) / to * kStep);
         };
         ratios = {excess(height, outputHeight_), ratio(height, outputHeight_), excess(width, outputWidth_),
                   ratio(width, outputWidth_)};

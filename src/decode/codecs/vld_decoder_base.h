@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "decode/codecs/output_depth.h"
 #include "decode/codecs/picture_data.h"
 #include "decode/codecs/scaler_coefficients.h"
 #include "decode/decoder_base.h"
@@ -55,8 +56,8 @@ protected:
     /// Initial contents of new work memory; zeros follow them. If empty, the memory isn't initialised at all.
     virtual std::vector<std::byte> MakeWorkMemoryStart() const { return {}; }
     /// Whether reference pictures lie in surfaces of the decoder (`InternalTargets`), not in one piece of the
-    /// engine's memory. That is so on GPUs whose decode targets are separate textures.
-    virtual bool UsesInternalTargets() const { return false; }
+    /// engine's memory. By default they do if the codec's message has a record for them.
+    virtual bool UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
 
     // What a codec may extend.
 
@@ -73,8 +74,14 @@ protected:
     void AddScalerCoefficients();
     /// Whether a picture fits into memory that was made for pictures of the stream's size.
     bool IsWithinStream(uint32_t width, uint32_t height) const;
+    /// Returns the bit depth that the engine should write for the present picture. A decoder for ten-bit
+    /// profiles (`isTenBitDecoder`) also has eight-bit pictures marked as written in their own depth.
+    OutputDepth ChooseOutputDepth(bool isTenBitDecoder) const;
     /// Adds data to the picture's bitstream. They have to last until `ProcessBitstream` has returned.
     void AppendBitstream(std::span<const std::byte> data) { chunks_.push_back(data); }
+
+    /// `CodedPicture::granularity` of pictures with more than eight bits, as the engine needs it.
+    static constexpr uint32_t kHighBitDepthGranularity = 32;
 
     const EngineCodec codec_;
     /// Bytes of bitstream buffers: largest, and a pool's. Codecs may set them until `AllocateCodecBuffers`.
@@ -104,6 +111,7 @@ private:
                   std::span<const std::byte> start = {});
     Status FillMemory(VideoSurface& buffer, uint64_t bytes, std::span<const std::byte> start);
 
+    Status TakeBitstreams(std::span<const HostBuffer> buffers);
     Status TakeBitstream(std::span<const std::byte> bitstream, std::span<const std::byte> sliceControl);
     Status CopyChunks();
     Status CopyChunk(std::span<const std::byte> chunk);
@@ -112,6 +120,7 @@ private:
     Status FinishBitstream();
 
     bool HasRoomForReferences() const;
+    Status WriteReferenceSurfaces();
     void WriteMessageFields(VideoSurface& output);
     ScalerCoefficients::Size GetScaledSource(const VideoSurface& output) const;
     void WriteScalerFields(const VideoSurface& output);

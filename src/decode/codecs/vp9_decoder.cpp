@@ -71,8 +71,6 @@ std::vector<std::byte> Vp9Decoder::MakeWorkMemoryStart() const {
     return {bytes.begin(), bytes.end()};
 }
 
-bool Vp9Decoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
-
 /// Whether the engine's memory for references is large enough for pictures like this one.
 bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height, bool isHighBitDepth) const {
     constexpr uint32_t kLongestSide = 0x10000;  // that the syntax allows
@@ -94,7 +92,6 @@ std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte
 
     FillPictureRecord(parameters, record_);
     buffer_.segments = DescribeSegments(parameters);
-    constexpr uint32_t kHighBitDepthGranularity = 32;
     const HostVp9Status status{.feedbackNumber = parameters.feedbackNumber, .picture = parameters.picture};
     CodedPicture picture{.stream = Stream(),
                          .width = parameters.width,
@@ -120,13 +117,7 @@ Status Vp9Decoder::FinalizeMessage() {
     constexpr uint64_t kHeightStep = 64;
     const DecodeConfig& config = environment_.config;
     message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
-    record_.output = {};
-    const bool isHighBitDepth = Picture().references.isHighBitDepth;
-    if (NarrowsSamples()) {
-        if (isHighBitDepth) record_.output.converted = {1, 1};
-    } else if (isTenBit_ || isHighBitDepth) {
-        record_.output.asCoded = {1, 1};
-    }
+    record_.output = ChooseOutputDepth(isTenBit_);
     // The engine gets the size in this record only if the bitstream was collected in the CPU's memory, or in
     // a buffer from the pool; else 0. The message has the size in any case.
     const bool isCounted =

@@ -24,7 +24,6 @@ private:
     uint64_t GetReferenceMemorySize() const override;
     uint64_t GetWorkBufferSize() const override;
     std::vector<std::byte> MakeWorkMemoryStart() const override;
-    bool UsesInternalTargets() const override;
 
     uint64_t CountPixels(uint32_t width, uint32_t height) const;
     bool HasRoomFor(uint32_t width, uint32_t height, bool isHighBitDepth) const;

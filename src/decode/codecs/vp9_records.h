@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "decode/codecs/output_depth.h"
 #include "mmd/vp9_records.h"
 
 namespace mmd {
@@ -30,12 +31,6 @@ struct Vp9PictureRecord {
     /// The loop filter's levels in a segment: for intra blocks, and for blocks predicted from LAST_FRAME,
     /// GOLDEN_FRAME and ALTREF_FRAME. The latter have one with ZEROMV, and one for other modes.
     using FilterLevels = std::array<std::array<uint8_t, 2>, 4>;
-    /// Whether the engine writes samples with the bits that they are coded with, or converts ten bits to
-    /// eight: both bytes of one pair are 1. All are 0 where eight-bit samples go into an eight-bit target.
-    struct Output {
-        std::array<uint8_t, 2> asCoded{};
-        std::array<uint8_t, 2> converted{};
-    };
 
     Flags flags{};
     uint8_t contextIndex = 0;   ///< frame_context_idx
@@ -59,7 +54,7 @@ struct Vp9PictureRecord {
     uint8_t reserved97 = 0;
     uint8_t bitDepthLumaMinus8 = 0;
     uint8_t bitDepthChromaMinus8 = 0;
-    Output output{};
+    OutputDepth output{};
     uint32_t bitstreamBytes = 0;       ///< 0 if they weren't counted
     uint32_t firstPartitionBytes = 0;  ///< header_size_in_bytes: of the compressed header
     uint32_t headerBytes = 0;          ///< of the uncompressed header
