@@ -5,7 +5,6 @@
 #include "decode/codecs/av1_probabilities.h"
 #include "decode/codecs/decoder_factory.h"
 #include "decode/decode_caps.h"
-#include "gpu/decode_stream_info.h"
 #include "services/bytes.h"
 
 namespace mmd {

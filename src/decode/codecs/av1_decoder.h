@@ -1,12 +1,5 @@
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <optional>
-#include <span>
-#include <vector>
-
 #include "decode/codecs/av1_records.h"
 #include "decode/codecs/vld_decoder_base.h"
 

@@ -28,13 +28,14 @@ uint8_t FindLosslessSegments(const HostAv1Parameters& host) {
         !std::ranges::all_of(quantization.chromaAcDeltas, isZero)) {
         return 0;
     }
+    constexpr uint8_t kQuantizerFeature = 0;  // SEG_LVL_ALT_Q: a delta for the quantiser's index
     const HostAv1Parameters::Segmentation& segmentation = host.segmentation;
     uint8_t lossless = 0;
     for (size_t i = 0; i < kSegments; ++i) {
-        // Feature 0 changes the quantiser (SEG_LVL_ALT_Q).
-        const bool hasDelta = segmentation.control.enabled && (segmentation.masks[i] & 1);
-        const int quantizer = quantization.base + (hasDelta ? segmentation.features[i][0] : 0);
-        if (quantizer <= 0) lossless |= static_cast<uint8_t>(1 << i);
+        const bool hasDelta =
+            segmentation.control.enabled && (segmentation.masks[i] >> kQuantizerFeature & 1);
+        const int index = quantization.base + (hasDelta ? segmentation.features[i][kQuantizerFeature] : 0);
+        if (index <= 0) lossless |= static_cast<uint8_t>(1 << i);  // the standard limits the index to 0
     }
     return lossless;
 }

@@ -61,13 +61,14 @@ CodecFlag FindCodec(const Guid& guid) {
 }
 
 bool IsHevcProfileEnabled(const Settings& settings, const Guid& guid) {
+    constexpr uint32_t kMainBit = 1, kMain10Bit = 2;
     const bool isMain10 = guid == profile::kHevcMain10;
     if (!isMain10 && guid != profile::kHevc) return false;
     if (settings.IsOn(isMain10 ? Setting::VForceWimH265MAIN10 : Setting::VForceWimH265)) return true;
-    // Otherwise either of two bit masks can allow it: bit 0 stands for Main, bit 1 for Main 10.
+    // If the profile's own switch is off, two further settings can still allow it. Each is a set of bits.
     const uint32_t allowed =
         settings.GetValue(Setting::VForceWimH265ISV) | settings.GetValue(Setting::VForceWimH265OEM);
-    return allowed & (isMain10 ? 2 : 1);
+    return allowed & (isMain10 ? kMain10Bit : kMainBit);
 }
 
 }  // namespace mmd

@@ -3,12 +3,12 @@
 #include <memory>
 
 #include "gpu/codec_flag.h"
+#include "gpu/decode_stream_info.h"
 
 namespace mmd {
 
 class DecoderBase;
 struct DecodeEnvironment;
-struct DecodeStreamInfo;
 
 /// Makes a decoder, still without buffers: `DecoderBase::Init` makes these. Returns null if the codec doesn't
 /// take pictures of that size.

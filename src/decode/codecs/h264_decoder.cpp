@@ -5,7 +5,6 @@
 
 #include "decode/codecs/decoder_factory.h"
 #include "decode/decode_caps.h"
-#include "gpu/decode_stream_info.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/settings.h"

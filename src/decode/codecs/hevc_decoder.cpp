@@ -5,7 +5,6 @@
 
 #include "decode/codecs/decoder_factory.h"
 #include "decode/decode_caps.h"
-#include "gpu/decode_stream_info.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -71,13 +70,14 @@ uint64_t HevcDecoder::GetWorkBufferSize() const {
     return AlignUp(bytes, 256) + CountMacroblockRows(GetHeight()) * kScalerRowBytes;
 }
 
-/// Main profile work memory: 16 bytes per macroblock of each picture, with 15 more columns and rows of them.
+/// Returns the work memory of a decoder for the Main profile: a fixed part and, for each picture, 16 bytes
+/// per macroblock. The engine expects 15 more columns and rows of macroblocks than the picture has.
 uint64_t HevcDecoder::GetWorkBytes() const {
-    constexpr uint64_t kFixedBytes = 53'248;
+    constexpr uint64_t kFixedBytes = 53'248, kMacroblockBytes = 16, kMargin = 15;
     const std::optional<uint32_t> references = Stream().references;
     const uint64_t pictures = references ? *references + 1 : CountReferencePictures();
-    return (uint64_t{GetWidth()} + 255) / 16 * 16 * ((uint64_t{GetHeight()} + 255) / 16) * pictures +
-           kFixedBytes;
+    const uint64_t columns = DivideUp(GetWidth(), 16) + kMargin, rows = DivideUp(GetHeight(), 16) + kMargin;
+    return columns * rows * kMacroblockBytes * pictures + kFixedBytes;
 }
 
 /// Returns the work memory of a decoder for the Main 10 profile, in three parts: for each picture, 16 bytes

@@ -1,11 +1,5 @@
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <optional>
-#include <span>
-
 #include "decode/codecs/hevc_records.h"
 #include "decode/codecs/vld_decoder_base.h"
 

@@ -4,7 +4,6 @@
 #include "decode/codecs/vc1_size.h"
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "gpu/decode_stream_info.h"
 #include "mmd/mpeg2_records.h"
 #include "module/device_services.h"
 #include "services/bytes.h"

@@ -1,11 +1,6 @@
 #pragma once
 
 #include <array>
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <optional>
-#include <span>
 
 #include "decode/codecs/picture_data.h"
 #include "decode/decoder_base.h"

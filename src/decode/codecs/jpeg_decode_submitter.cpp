@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "decode/decode_caps.h"
-#include "decode/decode_config.h"
 #include "decode/decode_submission.h"
 #include "gpu/packet_writer.h"
 #include "gpu/pass_tags.h"

@@ -5,7 +5,6 @@
 #include "decode/codecs/decoder_factory.h"
 #include "decode/decode_caps.h"
 #include "decode/decode_output_converter.h"
-#include "gpu/decode_stream_info.h"
 #include "gpu/video_surface.h"
 #include "mmd/mjpeg_records.h"
 #include "services/bytes.h"

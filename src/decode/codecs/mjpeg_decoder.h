@@ -1,11 +1,6 @@
 #pragma once
 
 #include <array>
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <optional>
-#include <span>
 
 #include "decode/codecs/jpeg_headers.h"
 #include "decode/codecs/vld_decoder_base.h"

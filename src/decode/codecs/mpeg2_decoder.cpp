@@ -5,7 +5,6 @@
 #include "decode/codecs/decoder_factory.h"
 #include "decode/codecs/mpeg_matrices.h"
 #include "decode/decode_caps.h"
-#include "gpu/decode_stream_info.h"
 #include "gpu/video_surface.h"
 #include "services/bytes.h"
 

@@ -3,9 +3,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
-#include <optional>
-#include <span>
 
 #include "decode/codecs/vld_decoder_base.h"
 #include "mmd/mpeg2_records.h"

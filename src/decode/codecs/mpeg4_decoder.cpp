@@ -2,11 +2,9 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
 #include "decode/codecs/decoder_factory.h"
 #include "decode/decode_caps.h"
-#include "gpu/decode_stream_info.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -44,8 +42,7 @@ uint64_t Mpeg4Decoder::GetReferenceMemorySize() const { return kReferenceBytes; 
 
 std::optional<CodedPicture> Mpeg4Decoder::ReadParameters(std::span<const std::byte> data) {
     const auto read = [&]<typename Record>(Record record) -> std::optional<CodedPicture> {
-        if (data.size() != sizeof record) return {};
-        std::memcpy(&record, data.data(), sizeof record);
+        if (data.size() != sizeof record || !ReadRecord(data, record)) return {};
         return Read(record);
     };
     return parameters_ == Parameters::Private ? read(HostMpeg4PrivateParameters{})

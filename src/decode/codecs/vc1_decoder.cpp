@@ -1,12 +1,10 @@
 #include "decode/codecs/vc1_decoder.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "decode/codecs/decoder_factory.h"
 #include "decode/codecs/vc1_size.h"
 #include "decode/decode_caps.h"
-#include "gpu/decode_stream_info.h"
 #include "mmd/mpeg2_records.h"
 #include "services/bytes.h"
 
@@ -106,8 +104,7 @@ Status Vc1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
     static constexpr std::array kFrameCode{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0x0D}};
     constexpr size_t kPrefix = 3;  // bytes that all start codes begin with
     HostSlice slice;
-    for (; sliceControl.size() >= sizeof slice; sliceControl = sliceControl.subspan(sizeof slice)) {
-        std::memcpy(&slice, sliceControl.data(), sizeof slice);
+    for (; ReadRecord(sliceControl, slice); sliceControl = sliceControl.subspan(sizeof slice)) {
         const uint32_t bytes = slice.bits / 8, location = slice.location;
         if (uint64_t{location} + bytes > bitstream.size()) return Status::Failed;
         const std::span<const std::byte> data = bitstream.subspan(location, bytes);

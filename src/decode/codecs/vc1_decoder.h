@@ -2,9 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
-#include <optional>
-#include <span>
 
 #include "decode/codecs/vld_decoder_base.h"
 #include "mmd/vc1_records.h"

@@ -5,7 +5,6 @@
 #include "decode/codecs/decoder_factory.h"
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "gpu/decode_stream_info.h"
 #include "services/bytes.h"
 
 namespace mmd {
