@@ -16,10 +16,11 @@ std::unique_ptr<DecoderBase> CreateAv1Decoder(const DecodeEnvironment& environme
 
 Av1Decoder::Av1Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::Av1, width, height) {
-    bitstreamSizes_.maximum = 28'311'552;
+    bitstreamSizes_.maximum = 28'311'552;  // as large as the buffers that applications are told to make
     AddPictureBuffer(DecodeBuffer::Probabilities, std::as_bytes(std::span(&buffer_, 1)));
 }
 
+/// On GPUs whose decode targets are separate textures, the message also says where the references are.
 std::unique_ptr<DecodeMessage> Av1Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
     return environment_.caps.Has(DecodeFeature::ArrayOfTextures)
@@ -27,7 +28,8 @@ std::unique_ptr<DecodeMessage> Av1Decoder::CreateMessage() const {
                : MakeMessage(codec_, {Picture, Av1, Stream, Output});
 }
 
-/// Bytes for eight references and the present picture: 3/2 of a pixel in 4:2:0, 3/2 of that for ten bits.
+/// Returns the bytes for eight references and the present picture. In 4:2:0, each pixel takes 3/2 samples,
+/// and a ten-bit sample takes 3/2 bytes. Any AV1 stream may have ten bits.
 uint64_t Av1Decoder::GetReferenceMemorySize() const {
     constexpr uint64_t kPictures = 9;
     const uint64_t pixels =
@@ -35,17 +37,17 @@ uint64_t Av1Decoder::GetReferenceMemorySize() const {
     return pixels * 3 / 2 * kPictures * 3 / 2;
 }
 
-/// The engine needs the same for streams of any size.
+/// Returns the bytes of the engine's work memory, which are the same for pictures of any size.
 uint64_t Av1Decoder::GetWorkBufferSize() const { return 36'411'904; }
 
-/// The engine reads the stream's first probabilities there, and adapts them.
+/// Returns the standard's default probabilities. The engine reads and adapts them in its work memory.
 std::vector<std::byte> Av1Decoder::MakeWorkMemoryStart() const { return MakeDefaultAv1Probabilities(); }
 
 /// Fills the engine's record and the picture's buffer. Returns nothing for invalid parameters.
 std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte> data) {
     constexpr uint8_t kFewestBits = 8, kMostBits = 12;
     HostAv1Parameters parameters;
-    // Older GPUs don't decode AV1: their messages have no record for it.
+    // `DecodeMessage::Form::Block`, the form for older GPUs, has no record for AV1: these can't decode it.
     if (!message_->Has(DecodeMessage::Record::Av1) || data.size() != sizeof parameters) return {};
     ReadRecord(data, parameters);
     if (parameters.width == 0 || parameters.height == 0) return {};
@@ -64,24 +66,25 @@ std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte
         .height = parameters.height,
         .status = PictureStatus::Of(parameters.feedbackNumber, status),
         .references = {.index = parameters.picture, .isHighBitDepth = parameters.bitDepth != kFewestBits}};
+    // Keep the pictures in all reference slots: later pictures may refer to those that this one doesn't need.
     picture.references.references.fill(InternalTargets::kNoPicture);
     std::ranges::copy(parameters.slots, picture.references.references.begin());
     return picture;
 }
 
-/// Appends the whole buffer, and notes for the engine where each tile is. `sliceControl` gives offsets in
-/// this buffer, the engine wants those in the bitstream of the picture, which may come in several buffers.
+/// Appends the whole buffer, and tells the engine where each tile is. The `HostAv1Tile`s in `sliceControl`
+/// have offsets in this buffer, the engine needs those in the picture's bitstream. It may have more buffers.
 Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl) {
     if (!bitstream.data() || !sliceControl.data()) return Status::Failed;
-    if (bitstreamBytes_ == 0) record_.tiles = {};  // those of the last picture
+    if (bitstreamBytes_ == 0) record_.tiles = {};  // the first buffer: forget the last picture's tiles
     HostAv1Tile tile;
     for (; ReadRecord(sliceControl, tile); sliceControl = sliceControl.subspan(sizeof tile)) {
         if (tile.bytes == 0) continue;
         if (uint64_t{tile.offset} + tile.bytes > bitstream.size()) return Status::Failed;
-        const size_t place = size_t{tile.row} * record_.tileColumns + tile.column;
-        if (place >= record_.tiles.size()) return Status::Failed;  // the engine can't decode so many
-        record_.tiles[place] = {tile.offset + bitstreamBytes_, tile.bytes};
+        const size_t index = size_t{tile.row} * record_.tileColumns + tile.column;
+        if (index >= record_.tiles.size()) return Status::Failed;  // the engine takes no more tiles
+        record_.tiles[index] = {tile.offset + bitstreamBytes_, tile.bytes};
     }
     AppendBitstream(bitstream);
     return Status::Ok;

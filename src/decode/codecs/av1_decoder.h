@@ -22,8 +22,8 @@ private:
                             std::span<const std::byte> sliceControl) override;
     Status FinalizeMessage() override;
 
-    Av1PictureRecord record_;
-    Av1PictureBuffer buffer_;
+    Av1PictureRecord record_;  ///< part of the message
+    Av1PictureBuffer buffer_;  ///< sent to the engine besides the message
 };
 
 }  // namespace mmd

@@ -12,7 +12,7 @@ namespace {
 using Point = Av1GrainRecord::Point;
 
 constexpr size_t kLumaRows = 73, kLumaColumns = 82, kChromaRows = 38, kChromaColumns = 44;
-/// Samples at the edges (but the lower one) that the filter reads and doesn't change.
+/// Rows at the top, and columns at the left and the right, that the filter reads but doesn't change.
 constexpr size_t kMargin = 3;
 
 /// Noise for a template.
@@ -40,18 +40,19 @@ private:
     uint32_t state_;
 };
 
-/// Fills `samples` with random noise, or with zeros for a plane without grain. `shift` makes it weaker.
+/// Fills `samples` with random noise, divided by 2 to the power of `shift`, or with zeros without `hasGrain`.
 template <size_t rows, size_t columns>
-void FillWithNoise(Samples<rows, columns>& samples, bool isUsed, uint16_t seed, uint32_t shift) {
+void FillWithNoise(Samples<rows, columns>& samples, bool hasGrain, uint16_t seed, uint32_t shift) {
     GrainRandom random(seed);
     for (auto& row : samples) {
         for (int16_t& sample : row)
-            sample = isUsed ? static_cast<int16_t>(Round(random.Next(), shift)) : int16_t{0};
+            sample = hasGrain ? static_cast<int16_t>(Round(random.Next(), shift)) : int16_t{0};
     }
 }
 
-/// The standard's auto-regressive filter. Adds to each sample a weighted sum of its neighbours: those in the
-/// rows above and those to the left, up to `lag` samples away. Chroma also depends on luma.
+/// The standard's auto-regressive filter, which makes neighbouring grain samples alike. It adds to each
+/// sample a weighted sum of its neighbours: of those in the rows above and those to the left, up to `lag`
+/// samples away. For chroma, the sum also includes the luma grain at the same position.
 class GrainFilter {
 public:
     GrainFilter(const Av1GrainRecord& grain)
@@ -60,10 +61,11 @@ public:
           least_(-(128 << grain.bitDepthMinus8)),
           most_((128 << grain.bitDepthMinus8) - 1) {}
 
-    void Run(LumaSamples& luma) const {
-        for (size_t row = kMargin; row < kLumaRows; ++row) Run(luma, row, grain_.lumaCoefficients, {});
+    void FilterLuma(LumaSamples& luma) const {
+        for (size_t row = kMargin; row < kLumaRows; ++row) FilterRow(luma, row, grain_.lumaCoefficients, {});
     }
-    void Run(ChromaSamples& chroma, const LumaSamples& luma, std::span<const int8_t, 25> coefficients) const {
+    void FilterChroma(ChromaSamples& chroma, const LumaSamples& luma,
+                      std::span<const int8_t, 25> coefficients) const {
         // The coefficient of luma follows those of the 2 * lag * (lag + 1) neighbours.
         const int32_t lumaFactor = grain_.lumaPointCount > 0 ? coefficients[2 * lag_ * (lag_ + 1)] : 0;
         for (size_t row = kMargin; row < kChromaRows; ++row) {
@@ -74,7 +76,7 @@ public:
                 const int32_t four = luma[y][x] + luma[y][x + 1] + luma[y + 1][x] + luma[y + 1][x + 1];
                 sums[i] = Round(four, 2) * lumaFactor;
             }
-            Run(chroma, row, coefficients, sums);
+            FilterRow(chroma, row, coefficients, sums);
         }
     }
 
@@ -83,11 +85,11 @@ private:
     template <size_t columns>
     using RowSums = std::array<int32_t, columns - 2 * kMargin>;
 
-    /// Filters a row. `sums` has what the samples depend on besides their neighbours.
+    /// Filters a row. `sums` begins with what luma adds to each sample: 0 if the row is one of luma itself.
     template <size_t rows, size_t columns>
-    void Run(Samples<rows, columns>& samples, size_t row, std::span<const int8_t> coefficients,
-             RowSums<columns> sums) const {
-        // The rows above are final, so the loop over the samples can be the innermost, and be vectorised.
+    void FilterRow(Samples<rows, columns>& samples, size_t row, std::span<const int8_t> coefficients,
+                   RowSums<columns> sums) const {
+        // Add the rows above. They are final, so the innermost loop can be over samples, and be vectorised.
         const int8_t* coefficient = coefficients.data();
         for (size_t y = row - lag_; y < row; ++y) {
             for (size_t x = kMargin - lag_; x <= kMargin + lag_; ++x) {
@@ -95,26 +97,26 @@ private:
                 for (size_t i = 0; i < sums.size(); ++i) sums[i] += samples[y][x + i] * factor;
             }
         }
-        // To the left, each sample depends on the results for the three before it.
-        std::array<int32_t, kMargin> factors{};  // the nearest first; 0 beyond `lag_`
+        // Add the three neighbours to the left, from the nearest on. Each has to be filtered before.
+        std::array<int32_t, kMargin> factors{};  // 0 for neighbours farther away than `lag_`
         std::reverse_copy(coefficient, coefficient + lag_, factors.begin());
         auto& line = samples[row];
-        int32_t first = line[kMargin - 1], second = line[kMargin - 2], third = line[kMargin - 3];
+        int32_t left1 = line[kMargin - 1], left2 = line[kMargin - 2], left3 = line[kMargin - 3];
         for (size_t i = 0; i < sums.size(); ++i) {
-            const int32_t sum = sums[i] + third * factors[2] + second * factors[1] + first * factors[0];
-            third = second;
-            second = first;
-            first = std::clamp(line[kMargin + i] + Round(sum, grain_.coefficientShift), least_, most_);
-            line[kMargin + i] = static_cast<int16_t>(first);
+            const int32_t sum = sums[i] + left3 * factors[2] + left2 * factors[1] + left1 * factors[0];
+            left3 = left2;
+            left2 = left1;
+            left1 = std::clamp(line[kMargin + i] + Round(sum, grain_.coefficientShift), least_, most_);
+            line[kMargin + i] = static_cast<int16_t>(left1);
         }
     }
 
     const Av1GrainRecord& grain_;
     const size_t lag_;
-    const int32_t least_, most_;  ///< values of the grain
+    const int32_t least_, most_;  ///< the range of grain samples
 };
 
-/// Copies the samples from row and column `first` on into a template of the engine's.
+/// Copies the samples from row and column `first` on into a template, whose rows the engine reads in groups.
 template <size_t rows, size_t columns, typename Template>
 void Pack(const Samples<rows, columns>& samples, size_t first, Template& destination) {
     size_t row = first;
@@ -125,7 +127,8 @@ void Pack(const Samples<rows, columns>& samples, size_t first, Template& destina
     }
 }
 
-/// Fills in the grain's strength for each sample value: linear between points, constant outside; 0 without.
+/// Fills in how strong the grain is at each sample value. `points` has the strength at some values. It is
+/// interpolated between them and constant outside. Without points, there is no grain.
 void FillScaling(std::span<const Point> points, Av1GrainTables::Scaling& scaling) {
     scaling.fill(0);
     if (points.empty()) return;
@@ -144,18 +147,20 @@ void FillScaling(std::span<const Point> points, Av1GrainTables::Scaling& scaling
     std::fill(scaling.begin() + points.back()[0], scaling.end(), points.back()[1]);
 }
 
-/// Returns the points that are used, or all if the application counts more than there are.
+/// Returns the first `used` points, or all of them if the application claims to use more than there can be.
 template <size_t count>
-std::span<const Point> FirstOf(const std::array<Point, count>& points, size_t used) {
+std::span<const Point> GetUsedPoints(const std::array<Point, count>& points, size_t used) {
     return std::span(points).first(std::min(used, count));
 }
 
 }  // namespace
 
 void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables) {
-    constexpr uint16_t kCbSeed = 0xB524, kCrSeed = 0x49D8;  // the standard's
-    constexpr size_t kFirstLuma = 9, kFirstChroma = 6;      // the first rows and columns that the engine uses
-    const uint32_t shift = 4u - grain.bitDepthMinus8 + grain.scaleShift;  // from 12 bits
+    // The standard inverts these bits of the seed for chroma, so that the planes get different noise.
+    constexpr uint16_t kCbSeed = 0xB524, kCrSeed = 0x49D8;
+    constexpr size_t kFirstLuma = 9, kFirstChroma = 6;  // the first rows and columns that the engine uses
+    // `kGaussianSequence` is for samples of 12 bits.
+    const uint32_t shift = 4u - grain.bitDepthMinus8 + grain.scaleShift;
     const auto seedWith = [&](uint16_t bits) { return static_cast<uint16_t>(grain.seed ^ bits); };
     LumaSamples luma;
     ChromaSamples cb, cr;
@@ -164,19 +169,19 @@ void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables) {
     FillWithNoise(cr, grain.crPointCount > 0 || grain.chromaFromLuma, seedWith(kCrSeed), shift);
 
     const GrainFilter filter(grain);
-    filter.Run(luma);
-    filter.Run(cb, luma, grain.cbCoefficients);
-    filter.Run(cr, luma, grain.crCoefficients);
+    filter.FilterLuma(luma);
+    filter.FilterChroma(cb, luma, grain.cbCoefficients);
+    filter.FilterChroma(cr, luma, grain.crCoefficients);
     Pack(luma, kFirstLuma, tables.luma);
     Pack(cb, kFirstChroma, tables.cb);
     Pack(cr, kFirstChroma, tables.cr);
 
-    FillScaling(FirstOf(grain.lumaPoints, grain.lumaPointCount), tables.lumaScaling);
+    FillScaling(GetUsedPoints(grain.lumaPoints, grain.lumaPointCount), tables.lumaScaling);
     if (grain.chromaFromLuma) {
         tables.cbScaling = tables.crScaling = tables.lumaScaling;
     } else {
-        FillScaling(FirstOf(grain.cbPoints, grain.cbPointCount), tables.cbScaling);
-        FillScaling(FirstOf(grain.crPoints, grain.crPointCount), tables.crScaling);
+        FillScaling(GetUsedPoints(grain.cbPoints, grain.cbPointCount), tables.cbScaling);
+        FillScaling(GetUsedPoints(grain.crPoints, grain.crPointCount), tables.crScaling);
     }
 }
 

@@ -10,10 +10,10 @@ namespace mmd {
 
 /// A picture's film grain, as the engine reads it. Comments have the standard's names of syntax elements.
 struct Av1GrainRecord {
-    using Point = HostAv1Parameters::FilmGrain::Point;
+    using Point = HostAv1Parameters::FilmGrain::Point;  ///< a sample value, and the grain's strength there
 
-    uint8_t apply = 0;  ///< apply_grain; if 0, the other fields are those of an earlier picture
-    // How strong the grain is at some values of the samples: `FillScaling` interpolates between these points.
+    uint8_t apply = 0;  ///< apply_grain; if 0, the other fields are left from an earlier picture
+    // The strength for other sample values is interpolated between these points.
     std::array<Point, 14> lumaPoints{};
     uint8_t lumaPointCount = 0;
     std::array<Point, 10> cbPoints{};
@@ -22,12 +22,12 @@ struct Av1GrainRecord {
     uint8_t crPointCount = 0;
     uint8_t scalingShift = 0;  ///< grain_scaling_minus_8 + 8
     // The auto-regressive filter that correlates the grain of neighbours.
-    uint8_t lag = 0;  ///< ar_coeff_lag: how far its neighbours may be
+    uint8_t lag = 0;  ///< ar_coeff_lag: the filter reads neighbours up to so many samples away
     std::array<int8_t, 24> lumaCoefficients{};
     std::array<int8_t, 25> cbCoefficients{};  ///< the last one is for the luma grain
     std::array<int8_t, 25> crCoefficients{};
     uint8_t coefficientShift = 0;  ///< ar_coeff_shift_minus_6 + 6
-    // With which luma and chroma are mixed into the value that decides how strong chroma's grain is.
+    // The strength of chroma's grain depends on a weighted sum of luma and chroma, with these factors.
     uint8_t cbMult = 0;
     uint8_t cbLumaMult = 0;
     uint8_t reserved151 = 0;
@@ -49,15 +49,15 @@ static_assert(sizeof(Av1GrainRecord) == 168 && offsetof(Av1GrainRecord, scalingS
 
 /// For each plane, a template of grain, from which the engine takes blocks, and its strength by sample value.
 struct Av1GrainTables {
-    /// Some rows of a template, and unused space after them.
+    /// The engine reads templates in groups of rows, with unused space after each group.
     template <size_t rows, size_t columns>
     struct Group {
         std::array<std::array<int16_t, columns>, rows> samples{};
         std::array<int16_t, 64> reserved{};
     };
-    using LumaTemplate = std::array<Group<4, 80>, 16>;
-    using ChromaTemplate = std::array<Group<8, 40>, 4>;
-    using Scaling = std::array<uint16_t, 256>;  ///< by the high eight bits of a sample
+    using LumaTemplate = std::array<Group<4, 80>, 16>;   ///< 64 rows of 80 samples
+    using ChromaTemplate = std::array<Group<8, 40>, 4>;  ///< 32 rows of 40 samples
+    using Scaling = std::array<uint16_t, 256>;           ///< the strength, by the high eight bits of a sample
 
     LumaTemplate luma{};
     ChromaTemplate cb{};

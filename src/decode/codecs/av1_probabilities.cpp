@@ -14,17 +14,19 @@ namespace {
 // with 0 for the last value, and a count of adaptations that starts at 0. These two words are left out of the
 // tables of values below. An element with fewer values in some contexts has zeros at the end of their CDFs.
 
-/// Where the record has the CDFs of a syntax element.
+/// Where the engine expects the CDFs of a syntax element in the record. They follow each other without gaps,
+/// except for eob_extra: its CDFs come in groups, with unused space after each group.
 struct Table {
     uint32_t offset;          ///< in bytes
-    uint32_t cdfWords;        ///< of each CDF, the two last words included
-    uint32_t cdfs;            ///< number of contexts
-    uint32_t groupCdfs = 0;   ///< not 0: after each such number of CDFs there is unused space,
-    uint32_t groupBytes = 0;  ///< and so many bytes lie between the beginnings of these groups
+    uint32_t cdfWords;        ///< words of each CDF, the two last ones included
+    uint32_t cdfs;            ///< number of CDFs: one for each context
+    uint32_t groupCdfs = 0;   ///< number of CDFs in a group; 0: there are no groups
+    uint32_t groupBytes = 0;  ///< bytes from the beginning of a group to that of the next one
 };
 
-/// By the standard's names of syntax elements. Those of motion vectors are written by `WriteVectors`.
+/// The tables of all elements but coefficients, by the standard's names, and vectors (see `WriteVectors`).
 constexpr Table kModeTables[] = {
+    // offset, words, CDFs
     {1746, 3, 6},      // new_mv
     {1782, 3, 2},      // zero_mv
     {1794, 3, 6},      // ref_mv
@@ -81,6 +83,7 @@ constexpr Table kModeTables[] = {
 };
 
 constexpr Table kCoefficientTables[] = {
+    // offset, words, CDFs, CDFs and bytes of a group
     {0, 3, 65},            // all_zero
     {390, 3, 90, 9, 132},  // eob_extra
     {1710, 3, 6},          // dc_sign
@@ -1110,13 +1113,13 @@ constexpr std::array<uint16_t, 2327> kCoefficients[] = {
     },
 };
 
-// Motion vectors, by the standard's names of syntax elements: mv_joint, mv_class, ...
-constexpr uint16_t kVectorJoints[] = {28672, 21504, 13440};
-constexpr uint16_t kVectorClasses[] = {4096, 1792, 910, 448, 217, 112, 28, 11, 6, 1};
-/// ... mv_sign, mv_class0_hp, mv_hp, mv_class0_bit, ten of mv_bit, ...
+// The values of the tables for motion vectors. Comments have the standard's names of syntax elements.
+constexpr uint16_t kVectorJoints[] = {28672, 21504, 13440};                            ///< mv_joint
+constexpr uint16_t kVectorClasses[] = {4096, 1792, 910, 448, 217, 112, 28, 11, 6, 1};  ///< mv_class
+/// mv_sign, mv_class0_hp, mv_hp, mv_class0_bit, and ten CDFs of mv_bit
 constexpr uint16_t kVectorFlags[] = {16384, 12288, 16384, 5120, 15360, 14848, 13824,
                                      12288, 10240, 8192,  4096, 2816,  2816,  2048};
-/// ... two of mv_class0_fr, and mv_fr.
+/// two CDFs of mv_class0_fr, and mv_fr
 constexpr uint16_t kVectorFractions[] = {16384, 8192, 6144, 20480, 11520, 8640, 24576, 15360, 11520};
 
 /// Writes CDFs into a record of zeros.
@@ -1124,15 +1127,15 @@ class RecordWriter {
 public:
     explicit RecordWriter(std::span<std::byte> record) : record_(record) {}
 
-    /// Writes a table with the first of `values`, and returns the rest of them.
+    /// Writes the CDFs of a table with the first of `values`, and returns the values that are left over.
     std::span<const uint16_t> Write(const Table& table, std::span<const uint16_t> values) {
-        const size_t used = table.cdfWords - 2, cdfBytes = 2 * size_t{table.cdfWords};
+        const size_t valuesEach = table.cdfWords - 2, cdfBytes = 2 * size_t{table.cdfWords};
         for (size_t i = 0; i < table.cdfs; ++i) {
             const size_t group = table.groupCdfs == 0 ? 0 : i / table.groupCdfs;
-            const size_t cdf = i - group * table.groupCdfs;
-            std::memcpy(&record_[table.offset + group * table.groupBytes + cdf * cdfBytes], values.data(),
-                        2 * used);
-            values = values.subspan(used);
+            const size_t indexInGroup = i - group * table.groupCdfs;
+            std::memcpy(&record_[table.offset + group * table.groupBytes + indexInGroup * cdfBytes],
+                        values.data(), 2 * valuesEach);
+            values = values.subspan(valuesEach);
         }
         return values;
     }
@@ -1166,6 +1169,7 @@ void WriteVectors(RecordWriter& writer) {
 
 }  // namespace
 
+/// Makes a record for each range of base_q_idx. They differ in the probabilities of coefficients only.
 std::vector<std::byte> MakeDefaultAv1Probabilities() {
     std::vector<std::byte> records(std::size(kCoefficients) * kAv1ProbabilityRecordBytes);
     for (size_t range = 0; range < std::size(kCoefficients); ++range) {

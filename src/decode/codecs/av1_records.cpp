@@ -20,7 +20,7 @@ uint32_t GetCodedWidth(const HostAv1Parameters& host) {
     return static_cast<uint32_t>((uint64_t{host.width} * 8 + denominator / 2) / denominator);
 }
 
-/// Returns a bit for each lossless segment: its quantiser index is 0, and no plane has a delta.
+/// Returns a bit for each lossless segment: its quantiser's index is 0, and no plane has a delta to that.
 uint8_t FindLosslessSegments(const HostAv1Parameters& host) {
     const HostAv1Parameters::Quantization& quantization = host.quantization;
     const auto isZero = [](int8_t delta) { return delta == 0; };
@@ -40,7 +40,8 @@ uint8_t FindLosslessSegments(const HostAv1Parameters& host) {
     return lossless;
 }
 
-/// Fills what is about the segmentation, and finds out what the application doesn't say.
+/// Copies the segments' features, and derives three values from them that the application doesn't send:
+/// SegIdPreSkip, LastActiveSegId and which segments are lossless.
 void FillSegments(const HostAv1Parameters& host, Av1PictureRecord& record) {
     constexpr uint8_t kBeforeSkip = 0xE0;  // features 5 to 7: reference, skip and global motion
     const HostAv1Parameters::Segmentation& segmentation = host.segmentation;
@@ -55,7 +56,7 @@ void FillSegments(const HostAv1Parameters& host, Av1PictureRecord& record) {
     record.losslessSegments = FindLosslessSegments(host);
 }
 
-/// Fills what is about the loop filter, CDEF and the loop restoration.
+/// Copies the parameters of all filters: the loop filter, CDEF and the loop restoration.
 void FillFilters(const HostAv1Parameters& host, Av1PictureRecord& record) {
     const HostAv1Parameters::LoopFilter& filter = host.loopFilter;
     record.filterLevels = filter.levels;
@@ -84,9 +85,12 @@ void FillQuantizer(const HostAv1Parameters& host, Av1PictureRecord& record) {
     record.chromaAcDeltas = quantization.chromaAcDeltas;
     record.matrices = quantization.matrices;
     record.quantizerBlockDeltaStep = static_cast<uint8_t>(1 << quantization.log2BlockDeltaStep);
+    // delta_lf_res has two bits, but the application sends it in a whole byte.
     record.filterBlockDeltaStep = static_cast<uint8_t>(1 << (host.loopFilter.log2BlockDeltaStep & 3));
 }
 
+/// Copies the surfaces in the stream's reference slots, and finds those of the picture's seven references.
+/// The application gives these by the number of their slot, the engine needs the surfaces.
 void FillReferences(const HostAv1Parameters& host, Av1PictureRecord& record) {
     constexpr uint8_t kNone = 0x7F;
     record.slots = host.slots;

@@ -100,9 +100,9 @@ struct Av1PictureRecord {
     uint32_t width = 0;           ///< after super-resolution
     uint8_t superResolution = 0;  ///< SuperresDenom
     uint8_t orderHintBits = 0;
-    std::array<uint8_t, 8> slots{};  ///< the surfaces that the stream keeps, by index; 0x7F for none
+    std::array<uint8_t, 8> slots{};  ///< indices of the surfaces in the reference slots; 0x7F for none
     std::array<uint8_t, 34> reserved610{};
-    std::array<uint8_t, 7> references{};  ///< those of them that this picture refers to; 0x7F for none
+    std::array<uint8_t, 7> references{};  ///< the surfaces that this picture refers to; 0x7F for none
     std::array<uint8_t, 7> reserved651{};
     std::array<uint8_t, 2> bitDepthsMinus8{};                 ///< of luma and chroma, which are equal
     std::array<std::array<int32_t, 8>, 8> segmentFeatures{};  ///< FeatureData
@@ -134,8 +134,9 @@ static_assert(sizeof(Av1PictureRecord) == 3576 && offsetof(Av1PictureRecord, col
               offsetof(Av1PictureRecord, grain) == 1004 && offsetof(Av1PictureRecord, motion) == 1220 &&
               offsetof(Av1PictureRecord, tiles) == 1528);
 
-/// The buffer that the engine gets with each picture besides the message.
+/// The buffer that the engine gets with each picture besides the message: segmentation and film grain.
 struct Av1PictureBuffer {
+    // As in `HostAv1Parameters::Segmentation`. The engine expects them here and in `Av1PictureRecord`.
     std::array<std::array<int16_t, 8>, 8> segmentFeatures{};
     std::array<uint8_t, 8> segmentMasks{};
     std::array<uint8_t, 120> reserved136{};

@@ -11,7 +11,8 @@ namespace {
 using enum CodecFlag;
 using enum CodecProfile::Offer;
 
-/// Profile, codec, when it is offered, and whether it is served.
+/// Profile, codec, when it is offered (by default always), and whether it is served (by default it is).
+/// Profiles named `Vendor` are for applications that know this library.
 constexpr CodecProfile kTable[] = {
     {profile::kMpeg2, Mpeg2},
     {profile::kMpeg2And1, Mpeg2, WithoutMpeg2Idct},

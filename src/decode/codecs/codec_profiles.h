@@ -12,7 +12,7 @@ class Settings;
 
 /// A GUID by which applications ask for a decoder or the like, such as an encoder. Some codecs have several.
 struct CodecProfile {
-    /// When the profile is offered to applications. But for `Direct3d11`, the GPU must have the codec.
+    /// When applications see the profile. Except for `Direct3d11`, the GPU must also have the codec.
     enum class Offer : uint8_t {
         Always,
         WithoutMpeg2Idct,        ///< only if the GPU lacks `CodecFlag::Mpeg2Idct`
@@ -25,7 +25,7 @@ struct CodecProfile {
     Guid profile;
     CodecFlag codec;
     Offer offer = Offer::Always;
-    bool isServed = true;  ///< false: applications see the profile, but `FindCodec` doesn't know it
+    bool isServed = true;  ///< false: applications see the profile in lists, but can't use it
 };
 
 /// All profiles, in the order in which Direct3D 9 hosts list them.

@@ -10,8 +10,7 @@ namespace mmd {
 class DecoderBase;
 struct DecodeEnvironment;
 
-/// Makes a decoder, still without buffers: `DecoderBase::Init` makes these. Returns null if the codec doesn't
-/// take pictures of that size.
+/// Makes a decoder, whose buffers `DecoderBase::Init` makes later. Null if the codec doesn't take that size.
 using DecoderFactory = std::unique_ptr<DecoderBase>(const DecodeEnvironment& environment,
                                                     const DecodeStreamInfo& info);
 using DecoderCreator = DecoderFactory*;

@@ -17,7 +17,8 @@ constexpr uint32_t kLevel30 = 30, kLevel41 = 41, kLevel51 = 51;  // 3.0, 4.1, 5.
 constexpr uint32_t kSamplesOfMacroblock = 384;                   // 4:2:0
 constexpr uint32_t kMostFrames = 16;                             // that a picture may refer to
 
-/// Returns the bytes that the DPB may have at a level (MaxDpbMbs macroblocks), or 0 for an unknown level.
+/// Returns the size of the largest DPB that the standard allows at a level, in bytes (MaxDpbMbs * 384), or 0
+/// for a level that it doesn't have. `level` is ten times the number.
 constexpr uint32_t GetMaxDpbBytes(uint32_t level) {
     // Levels 1.0 to 1.3, then 2.0 to 2.2 and so on.
     constexpr uint32_t kBytes[][4] = {
@@ -29,9 +30,9 @@ constexpr uint32_t GetMaxDpbBytes(uint32_t level) {
     return row < std::size(kBytes) && column < std::size(kBytes[0]) ? kBytes[row][column] : 0;
 }
 
-/// Limits of a generation of the engine.
+/// What a generation of the engine needs and can do.
 struct Generation {
-    /// Sizes of bitstream buffers for pictures of up to `mostPixels`.
+    /// Sizes of bitstream buffers for pictures of up to `mostPixels`. The first row that fits applies.
     struct Bitstream {
         uint64_t mostPixels;
         BitstreamPool::Sizes sizes;
@@ -51,7 +52,7 @@ constexpr Generation kFirstGeneration{
     .width = 1920,
     .height = 1088,
     .bitstreams = {{{kStandardDefinition, kSmallBitstreams}, {UINT64_MAX, BitstreamsUpTo(3'686'400)}}}};
-/// The last row is for pictures that are larger than the engine allows.
+/// The last row is for decoders of larger pictures than the engine allows, which aren't refused here.
 constexpr Generation kSecondGeneration{.width = 4096,
                                        .height = 4096,
                                        .bitstreams = {{{kStandardDefinition, kSmallBitstreams},
@@ -59,7 +60,7 @@ constexpr Generation kSecondGeneration{.width = 4096,
                                                        {16'777'216, BitstreamsUpTo(7'077'888)},
                                                        {UINT64_MAX, BitstreamsUpTo(1'843'200)}}}};
 
-/// Whether a slice begins with two or more zeros and a 1, followed by at least another byte.
+/// Whether a slice begins with a start code: two or more zeros and a 1, followed by at least another byte.
 bool BeginsWithStartCode(std::span<const std::byte> slice) {
     const auto isZero = [](std::byte value) { return value == std::byte{}; };
     const auto first = std::ranges::find_if_not(slice.first(slice.size() - 1), isZero);
@@ -92,6 +93,7 @@ H264Decoder::H264Decoder(const DecodeEnvironment& environment, Views views, uint
     AddScalerCoefficients();
 }
 
+/// On GPUs whose decode targets are separate textures, the message also says where the references are.
 std::unique_ptr<DecodeMessage> H264Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
     const bool listsReferences = IsNewEngine() && environment_.caps.Has(DecodeFeature::ArrayOfTextures);
@@ -140,8 +142,8 @@ uint64_t H264Decoder::CountMacroblocks() const {
     return H264FrameSize{GetWidth(), GetHeight()}.CountMacroblocks();
 }
 
-/// Returns the bytes for all reference frames and for those being decoded, one of each view. Includes the
-/// engine's work memory, 192 bytes per macroblock of each frame, unless the GPU has a buffer for that.
+/// Returns the bytes for all reference frames and for the present one of each view. Includes the engine's
+/// work memory, 192 bytes per macroblock of each frame, unless that has a separate buffer.
 uint64_t H264Decoder::GetReferenceMemorySize() const {
     const uint64_t macroblocks = CountMacroblocks();
     const uint64_t frames = CountReferenceFrames() + ViewCount();
@@ -151,8 +153,8 @@ uint64_t H264Decoder::GetReferenceMemorySize() const {
         return (macroblocks * 192 + frameBytes) * frames + AlignUp(macroblocks * 32, 64);
     }
     const uint64_t frameBytes = AlignUp(GetWidth(), targetGranularity_) * AlignUp(GetHeight(), 16) * 3 / 2;
-    const bool hasOwnWorkBuffer = environment_.caps.Has(DecodeFeature::SeparateWorkBuffer);
-    return frames * AlignUp(frameBytes, 1024) + (hasOwnWorkBuffer ? 0 : GetWorkBytes());
+    const bool hasWorkBuffer = environment_.caps.Has(DecodeFeature::SeparateWorkBuffer);
+    return frames * AlignUp(frameBytes, 1024) + (hasWorkBuffer ? 0 : GetWorkBytes());
 }
 
 /// Returns the size of the newer engine's work memory.
@@ -161,16 +163,18 @@ uint64_t H264Decoder::GetWorkBytes() const {
 }
 
 uint64_t H264Decoder::GetWorkBufferSize() const {
-    const bool hasOne = IsNewEngine() && environment_.caps.Has(DecodeFeature::SeparateWorkBuffer);
-    return hasOne ? GetWorkBytes() : 0;
+    const bool hasWorkBuffer = IsNewEngine() && environment_.caps.Has(DecodeFeature::SeparateWorkBuffer);
+    return hasWorkBuffer ? GetWorkBytes() : 0;
 }
 
-/// False for applications that name the profile: their references always lie in the engine's own memory.
+/// False also if the application names the profile: references then lie in the engine's memory. Why isn't
+/// known.
 bool H264Decoder::UsesInternalTargets() const {
     return VldDecoderBase::UsesInternalTargets() && !Stream().hasProfile;
 }
 
-/// Takes scaling lists and the record of `Views::Private`, sent as macroblock data for lack of a buffer kind.
+/// Takes scaling lists and, with `Views::Private`, the record that describes the views. Applications send the
+/// latter as macroblock data, because there is no buffer kind for it.
 Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     switch (buffer.kind) {
         case SurfaceFormat::InverseQuantizationData:
@@ -194,8 +198,7 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
     if (data.size() != (isStereo ? kViewsOffset + sizeof(HostH264Views) : sizeof parameters)) return {};
     ReadRecord(data, parameters);
     if (parameters.referenceFrames > kMostFrames) return {};
-    // `Options::hasProfile` is set by applications that name profile and level, by `profile.index` and
-    // `.level`.
+    // Applications that know this library can name a profile (by an index) and a level.
     const bool hasProfile = parameters.options.hasProfile;
     constexpr uint32_t kProfileWithViews = 3;
     if (hasProfile && parameters.profile.index == kProfileWithViews && views_ == Views::None) return {};
@@ -238,9 +241,9 @@ bool H264Decoder::ReadViews(std::span<const std::byte> data) {
 /// Returns the size of the picture's frame. Logs one that is too large for the engine, but lets it try.
 H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const {
     const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
-    const bool holdsWholeFrames = outputSurface_ && !scaledOutput_;
-    const uint64_t mostRows =
-        holdsWholeFrames ? AlignUp(outputSurface_->GetHeight(), kTargetStep) : UINT32_MAX;
+    // A target that the engine scales into doesn't limit the coded size.
+    const bool isLimited = outputSurface_ && !scaledOutput_;
+    const uint64_t mostRows = isLimited ? AlignUp(outputSurface_->GetHeight(), kTargetStep) : UINT32_MAX;
     const H264FrameSize size = GetFrameSize(parameters, {GetWidth(), GetHeight()}, mostRows);
     if (size.width > generation.width || size.height > generation.height) {
         TracePoint(TraceCategory::Decoding);
@@ -261,7 +264,7 @@ uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264Fram
     return size.CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
 }
 
-/// Appends the slices that `sliceControl` lists. Adds the start codes that the engine needs.
+/// Appends the slices that `sliceControl` lists, with the start codes that some applications leave out.
 Status H264Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                      std::span<const std::byte> sliceControl) {
     static constexpr std::array kStartCode{std::byte{0}, std::byte{0}, std::byte{1}};

@@ -36,7 +36,7 @@ private:
     enum class Level51 : uint32_t {
         Never = 0,
         IfNamed = 1,           ///< if the application names such a level
-        ForLargePictures = 2,  ///< also for pictures above level 3.0 if the application names none
+        ForLargePictures = 2,  ///< also if it names none, for pictures that are too large for level 3.0
     };
 
     bool IsNewEngine() const { return codec_ == EngineCodec::NewH264; }

@@ -20,7 +20,7 @@ List ToRaster(const List& list, const List& scan) {
     return raster;
 }
 
-/// Whether the factors of the lists never fall. Only the first two of the 4x4 lists count.
+/// Whether the factors never fall along the lists. Of the 4x4 lists, only the first two are examined.
 bool NeverFall(const HostH264Matrices& lists) {
     const auto isSorted = [](const auto& list) { return std::ranges::is_sorted(list); };
     return isSorted(lists.lists4x4[0]) && isSorted(lists.lists4x4[1]) &&
@@ -30,7 +30,7 @@ bool NeverFall(const HostH264Matrices& lists) {
 }  // namespace
 
 void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record) {
-    constexpr std::array<uint8_t, 4> kProfileCodes{0, 1, 2, 4};  // for the index that the application gives
+    constexpr std::array<uint8_t, 4> kProfileCodes{0, 1, 2, 4};  // the engine's, by the application's index
     const HostH264Parameters::Flags& flags = host.flags;
     const bool hasProfile = host.options.hasProfile;
     record.profile = hasProfile ? kProfileCodes[host.profile.index] : 0;
@@ -99,7 +99,7 @@ std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host) {
 
     H264ViewRecord record{
         .viewCount = count, .firstViewId = host.viewIds[0], .currentView = {current, current}};
-    // Copy an entry for each view of the stream, used or not: `count` says how many of them are.
+    // Copy an entry for each view of the stream. Only the first `References::count` of them are valid.
     const size_t listed = std::min<size_t>(count, H264ViewRecord::kMostReferences);
     for (size_t i = 0; i < record.references.size(); ++i) {
         record.references[i].count = host.references[i].counts[current];
@@ -111,11 +111,12 @@ std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host) {
 H264FrameSize GetFrameSize(const HostH264Parameters& host, const H264FrameSize& current, uint64_t mostRows) {
     H264FrameSize size{(host.widthInMbsMinus1 + 1U) * 16, (host.heightInMbsMinus1 + 1U) * 16};
     if (host.flags.frameMbsOnly) return size;
-    // Half the frame height means a field, unless the target can't hold such frames: smaller ones begin then.
+    // Half the stream's height is a field's. If the target is too low for such frames, they have become
+    // smaller.
     const bool isOfField = size.height == current.height / 2 && current.height <= mostRows;
     if (size.width == current.width && (size.height == current.height || isOfField)) return current;
-    // Of a new stream, take a size that is at least twice as wide as high for that of a field. A wide frame
-    // looks the same, but its target isn't high enough for twice the rows.
+    // In a new stream, a picture that is at least twice as wide as high is taken for a field. It may also be
+    // a very wide frame: then the target isn't high enough for twice the rows.
     if (size.width >= 2 * size.height && 2 * size.height <= mostRows) size.height *= 2;
     return size;
 }

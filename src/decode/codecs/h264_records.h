@@ -51,15 +51,16 @@ struct H264PictureRecord {
         uint32_t entropyCoding : 1 = 0;       ///< entropy_coding_mode_flag: 1 for CABAC
         uint32_t reserved : 23 = 0;
     };
-    /// By which slices name a reference.
+    /// The number by which slices refer to a reference.
     struct ReferenceNumber {
         uint32_t frameNum : 16 = 0;  ///< frame_num, or the index of a long-term reference
         uint32_t reserved : 15 = 0;
         uint32_t isLongTerm : 1 = 0;
     };
 
-    uint32_t profile = 0;  ///< a code of the engine's; 0 unless the application names a profile
-    uint32_t level = 0;    ///< ten times the number, as level_idc
+    uint32_t profile =
+        0;               ///< the engine's code for the profile that the application names; 0 if it names none
+    uint32_t level = 0;  ///< ten times the number, as level_idc
     SequenceFlags sequenceFlags{};
     PictureFlags pictureFlags{};
     uint8_t chromaFormat = 0;
@@ -107,7 +108,7 @@ HostH264Matrices SortScalingLists(const HostH264Matrices& host, bool isZigZag);
 /// Returns nothing if the current view is not one of the stream's.
 std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host);
 
-/// In pixels.
+/// The size of a frame, in pixels.
 struct H264FrameSize {
     uint32_t width = 0;
     uint32_t height = 0;
@@ -116,8 +117,9 @@ struct H264FrameSize {
 
     bool operator==(const H264FrameSize&) const = default;
 };
-/// The size of a picture's frame. Some applications give a field's height, so in streams that may have fields
-/// it is guessed which is meant: `current` is the stream's size so far, `mostRows` what the target holds.
+/// Returns the size of the frame that a picture is, or that it is a field of. Applications should give the
+/// frame's height, but some give a field's. In streams that may have fields, this function guesses which is
+/// meant: by `current`, the stream's size so far, and by `mostRows`, the rows that the target has memory for.
 H264FrameSize GetFrameSize(const HostH264Parameters& host, const H264FrameSize& current, uint64_t mostRows);
 
 }  // namespace mmd

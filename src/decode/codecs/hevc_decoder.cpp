@@ -10,7 +10,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kLog2LargestTree = 6;  // coding tree blocks of 64 x 64
+constexpr uint32_t kLog2LargestTree = 6;  // coding tree blocks have up to 64 x 64 samples
 
 constexpr uint64_t CountMacroblockRows(uint32_t height) { return DivideUp(height, 16); }
 
@@ -25,13 +25,14 @@ std::unique_ptr<DecoderBase> CreateHevcDecoder(const DecodeEnvironment& environm
 HevcDecoder::HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::Hevc, width, height), isTenBit_(isTenBit) {
     const DecodeCaps& caps = environment.caps;
-    bitstreamSizes_.maximum = 7'077'888;
+    bitstreamSizes_.maximum = 7'077'888;  // as large as the buffers that applications are told to make
     if (isTenBit) targetGranularity_ = caps.GetTenBitTargetGranularity();
     record_.sequenceFlags.engineMark = caps.Has(DecodeFeature::HevcMark);
     AddPictureBuffer(DecodeBuffer::Matrices, std::as_bytes(std::span(&matrices_, 1)));
     AddScalerCoefficients();
 }
 
+/// On GPUs whose decode targets are separate textures, the message also says where the references are.
 std::unique_ptr<DecodeMessage> HevcDecoder::CreateMessage() const {
     using enum DecodeMessage::Record;
     return environment_.caps.Has(DecodeFeature::ArrayOfTextures)
@@ -39,15 +40,17 @@ std::unique_ptr<DecodeMessage> HevcDecoder::CreateMessage() const {
                : MakeMessage(codec_, {Picture, Hevc, Output});
 }
 
-/// The number of pictures that the engine keeps, with the present one: at least two, even without references.
-/// Before the first picture tells, as many as the standard allows, or fewer if the pictures are large.
+/// Returns how many pictures the engine needs memory for, with the present one: at least two, even without
+/// references. Until the first picture gives the number, this is the standard's most, or fewer for large
+/// ones.
 uint32_t HevcDecoder::CountReferencePictures() const {
     constexpr uint64_t kPixelsOfLargePicture = 8'192'000;
     if (!Stream().references) return uint64_t{GetWidth()} * GetHeight() < kPixelsOfLargePicture ? 17 : 8;
     return std::max(*Stream().references, 2u);
 }
 
-/// Bytes of all pictures in 4:2:0: 6/4 of a pixel, or half as much again with ten bits (packed): 9/4.
+/// Returns the bytes for all these pictures. In 4:2:0, a pixel takes 6/4 bytes with eight bits, and 9/4 with
+/// ten. Decoders for the Main profile align each picture, those for Main 10 only the sum.
 uint64_t HevcDecoder::GetReferenceMemorySize() const {
     constexpr uint64_t kStep = 256;
     const uint64_t pictures = CountReferencePictures();
@@ -62,7 +65,8 @@ uint64_t HevcDecoder::GetReferenceMemorySize() const {
     return AlignUp(pitch * AlignUp(GetHeight(), 16) * quarterBytes / 4, kStep) * pictures;
 }
 
-/// Returns the size of the engine's work memory. Engines with `ScalerTable` also scale there.
+/// Returns the size of the engine's work memory. Engines that scale with coefficients from the library
+/// (`ScalerTable`) also need some of it for that, for each row of macroblocks.
 uint64_t HevcDecoder::GetWorkBufferSize() const {
     const uint64_t bytes = isTenBit_ ? GetTenBitWorkBytes() : GetWorkBytes();
     if (!environment_.caps.Has(DecodeFeature::ScalerTable)) return bytes;
@@ -80,8 +84,10 @@ uint64_t HevcDecoder::GetWorkBytes() const {
     return columns * rows * kMacroblockBytes * pictures + kFixedBytes;
 }
 
-/// Returns the work memory of a decoder for the Main 10 profile, in three parts: for each picture, 16 bytes
-/// per macroblock of its coding tree blocks, in aligned rows; a fixed part; and the filters'.
+/// Returns the work memory of a decoder for the Main 10 profile. It has three parts:
+/// - for each picture, 16 bytes per macroblock of its coding tree blocks, in aligned rows,
+/// - a fixed part,
+/// - the filters' part, by the picture's height. Why it is computed in this way isn't known.
 uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     constexpr uint64_t kFixedBytes = 24'576, kMacroblock = 16;
     // Until the first picture tells more, assume what needs most memory.
@@ -98,6 +104,7 @@ uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     return countTrees(GetHeight()) * rowBytes * pictures + kFixedBytes + filterBytes;
 }
 
+/// Fills the engine's record. Returns nothing for invalid parameters.
 std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byte> data) {
     HostHevcParameters parameters;
     if (data.size() != sizeof parameters) return {};
@@ -118,7 +125,7 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     if (stream.width == 0 || stream.height == 0) return {};
 
     FillPictureRecord(parameters, record_);
-    // Without scaling lists, none are awaited.
+    // A stream without scaling lists must not wait for them in `IsPictureComplete`.
     matricesReceived_ = matricesReceived_ || !parameters.tools.scalingLists;
     const HostHevcStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
                                 .picture = parameters.picture};
@@ -128,7 +135,7 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
                          .granularity = stream.isHighBitDepth ? kHighBitDepthGranularity : 0,
                          .status = PictureStatus::Of(parameters.feedbackNumber, status),
                          .references = {.index = record_.picture, .isHighBitDepth = stream.isHighBitDepth}};
-    picture.status.numberMask = UINT16_MAX;  // reports to the application have 16 bits for the number
+    picture.status.numberMask = UINT16_MAX;  // `HostHevcStatus` has only 16 bits for the feedback number
     picture.references.references.fill(InternalTargets::kNoPicture);
     std::ranges::copy(record_.references, picture.references.references.begin());
     return picture;

@@ -13,7 +13,8 @@ namespace {
 
 constexpr uint32_t kParameterBytes = 44;  // of `HostMpeg2Parameters`, and of `HostVc1Parameters`
 
-// The most for a macroblock: its record, six blocks of 64 coefficients of four bytes, VC-1's deblocking data.
+// The most bytes that an application sends for a macroblock: macroblock control, then six blocks of 64
+// coefficients of four bytes each, then deblocking data (VC-1 only).
 constexpr uint32_t kMacroblockBytes = 32, kCoefficientBytes = 1536, kDeblockingBytes = 6;
 
 uint32_t GetLumaBytes(VideoSurface& surface) { return surface.MainPlane()->GetSizeBytes(); }
@@ -59,7 +60,8 @@ uint32_t IdctDecoder::CountMacroblocks() const {
 
 /// Makes buffers for the largest pictures that an application can send, and the engine's references.
 Status IdctDecoder::AllocateCodecBuffers() {
-    constexpr uint32_t kBase = 512'000, kStep = 51'200;  // of the smaller buffers for coefficients
+    constexpr uint32_t kBase = 512'000,
+                       kStep = 51'200;  // sizes of smaller coefficient buffers: `BitstreamPool`
     const HeapType heap = environment_.caps.Heaps().bitstream;
     // Some applications send one macroblock too many.
     const uint32_t macroblocks = CountMacroblocks() + 1;
@@ -77,7 +79,8 @@ Status IdctDecoder::AllocateCodecBuffers() {
     return status == Status::Ok ? AllocateReferences() : status;
 }
 
-/// Makes the NV12 surface for references, 4.5 pictures high. Alignments differ between MPEG-2 and VC-1.
+/// Makes the NV12 surface in which the engine keeps references. The engine needs it to be 4.5 times as high
+/// as a picture, and aligned in another way for MPEG-2 than for VC-1.
 Status IdctDecoder::AllocateReferences() {
     const DecodeCaps& caps = environment_.caps;
     uint64_t width = AlignUp(GetWidth(), 16), height = AlignUp(GetHeight(), 16) * 9 / 2;
@@ -121,11 +124,11 @@ Status IdctDecoder::BeginPicture() {
     return coefficients_.BeginPicture();
 }
 
-/// Takes the buffers of one call of the application; a picture may come in several calls. Macroblocks without
-/// coefficients or, with VC-1, without deblocking data are ignored, as are those before the parameters.
+/// Takes the buffers of one call of the application, which may send a picture in several. Ignores macroblocks
+/// before the parameters, and those without coefficients or, with VC-1, without deblocking data in this call.
 Status IdctDecoder::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     if (!IsInitialized()) return Status::Failed;
-    // Of each kind, the last buffer with data counts.
+    // If a call has several buffers of a kind, take the last one with data.
     HostBuffer parameters, macroblocks, coefficients, deblocking;
     for (const HostBuffer& buffer : buffers) {
         HostBuffer* const latest = buffer.kind == SurfaceFormat::PictureParamsData           ? &parameters
@@ -150,7 +153,7 @@ Status IdctDecoder::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     return TakeMacroblocks(macroblocks, coefficients.data, deblocking.data);
 }
 
-/// Reads the picture's size and whether it is a field. The engine gets the parameters, too.
+/// Reads the picture's size and whether it is a field. The engine reads all else in the parameters itself.
 std::optional<CodedPicture> IdctDecoder::ReadParameters(std::span<const std::byte> data) {
     if (data.size() != kParameterBytes) return {};
     Vc1Size size;
@@ -168,7 +171,7 @@ std::optional<CodedPicture> IdctDecoder::ReadParameters(std::span<const std::byt
         ReadRecord(data, parameters);
         size = {(parameters.macroblockWidthMinus1 + 1u) * (parameters.widthInMacroblocksMinus1 + 1u),
                 (parameters.macroblockHeightMinus1 + 1u) * (parameters.heightInMacroblocksMinus1 + 1u)};
-        // Frames count as progressive: only their macroblocks say whether they are interlaced.
+        // Frames are taken for progressive, as only their macroblocks say whether they are interlaced.
         hasFields = parameters.structure == HostMpeg2Parameters::kTopField ||
                     parameters.structure == HostMpeg2Parameters::kBottomField;
         frameHeight_ = hasFields ? 2 * size.height : size.height;
@@ -207,7 +210,7 @@ bool IdctDecoder::FitsInto(const VideoSurface& output) const {
 /// Writes the message for a picture that the engine will decode into `output`.
 Status IdctDecoder::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
-    // A second call for a VC-1 picture makes `BuildDecodeMessage` fail. Why that is wanted isn't known.
+    // If a VC-1 picture ends twice, `BuildDecodeMessage` fails after the second time. Why isn't known.
     if (IsVc1() && messageReady_) {
         messageReady_ = false;
         return Status::Ok;
@@ -263,7 +266,8 @@ Status IdctDecoder::BuildDecodeMessage(DecodeSubmission& submission) {
     add(DecodeBuffer::MacroblockControl, parts_[kMacroblocks]);
     add(DecodeBuffer::Residual, *coefficients_);
     if (IsVc1()) add(DecodeBuffer::Deblocking, parts_[kDeblocking]);
-    submission.bitstreamBytes = coefficients_->Used() + parts_[kMacroblocks].Capacity();  // for statistics
+    // For statistics. They count the whole buffer for macroblocks, though it may not be full.
+    submission.bitstreamBytes = coefficients_->Used() + parts_[kMacroblocks].Capacity();
     submission.engineOption = Picture().engineOption;
     submission.hasFields = Picture().hasFields;
     return Status::Ok;

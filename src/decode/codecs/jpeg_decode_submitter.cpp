@@ -25,7 +25,8 @@ JpegDecodeSubmitter::JpegDecodeSubmitter(const DecodeEnvironment& environment)
     : EngineSubmitter(environment, environment.caps.Has(DecodeFeature::SecondEngine) ? EngineKind::NewJpeg
                                                                                      : EngineKind::Jpeg) {}
 
-/// Has the engine decode a picture into its target. Fails if the CPU has locked the target.
+/// Has the engine decode a picture into its target. Fails if the CPU has locked the target. Messages that
+/// aren't for a picture, but open or close the stream, are ignored.
 Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPicture) {
     VideoSurface* const message = submission[DecodeBuffer::Message];
     if (!IsInitialized() || !message) return Status::Failed;
@@ -35,11 +36,13 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     VideoSurface* const target = submission[DecodeBuffer::Target];
     if (!target) return Status::Ok;
     if (IsLockedByCpu(target)) return Status::Failed;
-    target->SetCpuPicture(nullptr);  // a copy of what the target held before, made for another stream
+    // Another stream may have made a CPU-readable copy of the target. It won't be valid any more.
+    target->SetCpuPicture(nullptr);
 
+    // Tools tell by the tag what a job does.
     const uint32_t tag = environment_.caps.Has(DecodeFeature::NewerJobTags) ? pass_tag::kDecodeJpegNewer
                                                                             : pass_tag::kDecodeJpeg;
-    const auto writer = Writer();
+    const auto writer = Writer();  // stays locked, so that no other commands get between these and `RunJob`
     const Status status =
         RunJob(WriteJob(submission, picture), tag, {&target, 1}, submission[DecodeBuffer::Bitstream]);
     if (status == Status::Ok) MarkTarget(*target);
@@ -61,7 +64,7 @@ bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const Jpe
     return true;
 }
 
-/// Pictures for external targets have no copies, so this ends the request for them.
+/// With an external target, pictures can't have CPU-readable copies, so this ends a request for them.
 Status JpegDecodeSubmitter::SetExternalTarget(bool external) {
     const Status status = EngineSubmitter::SetExternalTarget(external);
     if (status == Status::Ok && external && std::exchange(wantsCopies_, false)) {

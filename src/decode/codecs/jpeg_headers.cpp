@@ -20,13 +20,13 @@ enum Marker : uint8_t {
     kMarker = 0xFF,
 };
 
-/// Whether a frame header follows. Two markers between those of frames mean something else.
+/// Whether the marker begins a frame header (SOF). Two markers in this range begin tables instead.
 bool IsFrame(uint8_t marker) {
     return marker >= kFirstFrame && marker <= kLastFrame && marker != kHuffmanTables &&
            marker != kArithmeticCoding;
 }
 
-/// Whether a length follows: not for restarts, start and end, nor for values below `kFirstFrame`.
+/// Whether a length follows the marker. Restarts, start and end, and values below `kFirstFrame` have none.
 bool HasLength(uint8_t marker) {
     return marker >= kFirstFrame && marker != kMarker && (marker < kFirstRestart || marker > kEnd);
 }
@@ -86,12 +86,12 @@ std::optional<JpegHeaders> JpegHeaders::Read(std::span<const std::byte> stream) 
         if (stream.size() < kMarkerBytes) break;
         const uint8_t marker = ReadByte(stream, 1);
         if (marker == kStart) {
-            // A frame header before it was that of another image. Tables may hold for both.
+            // A frame header before this marker belongs to another image. Tables may hold for both.
             headers.image = stream.subspan(kMarkerBytes);
             headers.frame = {};
         }
         if (!HasLength(marker)) {
-            // A marker may begin with more than one 0xFF.
+            // A marker may begin with more than one 0xFF: go on with the next byte then.
             stream = stream.subspan(marker == kMarker ? 1 : kMarkerBytes);
             continue;
         }
@@ -119,7 +119,7 @@ bool JpegHeaders::IsInImage(std::span<const JpegSegment> segments) const {
 }
 
 std::optional<JpegFrame> JpegFrame::Read(JpegSegment header) {
-    // Offsets in the segment; then the bytes for each component, and for the header with three of them.
+    // Offsets in the segment; then the sizes of a component's entry, and of a header with three components.
     constexpr size_t kPrecision = 4, kHeight = 5, kWidth = 7, kComponents = 9, kFirstSampling = 11,
                      kComponentBytes = 3, kBytes = 19;
     JpegFrame frame;

@@ -17,8 +17,9 @@ namespace {
 std::optional<SurfaceFormat> ChooseOutputFormat(const JpegFrame& frame) {
     const auto [luma, cb, cr] = frame.sampling;
     if (cb != cr) return {};
-    switch (luma << 8 | cb) {  // sampling factors of luma, then of chroma
-        case 0x2211:           // 4:2:0
+    // Hexadecimal digits: horizontal and vertical sampling factor of luma, then those of chroma.
+    switch (luma << 8 | cb) {
+        case 0x2211:  // 4:2:0
             return SurfaceFormat::NV12;
         case 0x2111:  // 4:2:2
         case 0x1211:  // 4:4:0
@@ -58,12 +59,13 @@ void MjpegDecoder::Tables::Assign(std::span<const JpegSegment> segments) {
 
 MjpegDecoder::MjpegDecoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::MotionJpeg, width, height) {
-    // At least as large as the buffer that hosts are told to make.
+    // At least as large as the buffers that applications are told to make.
     bitstreamSizes_.maximum = std::max(7'077'888u, environment.caps.GetBitstreamSize());
     reportsStatus_ = false;
     shortTargetDescription_ = environment.caps.Has(DecodeFeature::ShortTargetDescription);
 }
 
+/// Newer engines get a short message without these records, which only decide how large its buffer is.
 std::unique_ptr<DecodeMessage> MjpegDecoder::CreateMessage() const {
     using enum DecodeMessage::Record;
     return MakeMessage(codec_, {Picture, None, Stream, Output});
@@ -110,6 +112,7 @@ void MjpegDecoder::FitOutput(VideoSurface& surface) const {
     surface.FitPicture(std::min(width, surface.GetWidth()), std::min(height, surface.GetHeight()));
 }
 
+/// Reads the picture's size, and whether it is a frame or one of its fields.
 std::optional<CodedPicture> MjpegDecoder::ReadParameters(std::span<const std::byte> data) {
     HostMjpegParameters parameters;
     if (data.size() != sizeof parameters) return {};
@@ -123,7 +126,8 @@ std::optional<CodedPicture> MjpegDecoder::ReadParameters(std::span<const std::by
                         .engineOption = lines_ != PlaneRole::Frame};
 }
 
-/// Appends an image with its tables; without a scan, these are for later ones. Frame headers set the format.
+/// Appends an image, with the tables that it lacks. A buffer without a scan only has tables, which are kept
+/// for later images. A frame header sets the output format.
 Status MjpegDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                       std::span<const std::byte> /*sliceControl*/) {
     const std::optional<JpegHeaders> headers = JpegHeaders::Read(bitstream);
@@ -139,7 +143,7 @@ Status MjpegDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
     const bool hasHuffmanTables = headers->IsInImage(headers->huffmanTables.All());
     const bool hasQuantizationTables = headers->IsInImage(headers->quantizationTables.All());
     AppendBitstream(kJpegStart);
-    // An image that is complete ends the use of tables that were sent before.
+    // An image with both kinds of tables ends the use of those that were sent on their own before.
     if (hasHuffmanTables && hasQuantizationTables) {
         huffmanTables_.Clear();
         quantizationTables_.Clear();

@@ -67,7 +67,8 @@ std::unique_ptr<DecodeMessage> Mpeg2Decoder::CreateMessage() const {
     return MakeMessage(codec_, {Picture, Mpeg2, Output});
 }
 
-/// Memory for four 4:2:0 frames. Each has 24 bytes (16 lines x 3/2) per column of a row of macroblocks.
+/// Returns the bytes for four frames in 4:2:0. A row of macroblocks has 16 lines, so each frame takes 24
+/// bytes (16 x 3/2) for each pixel of such a row's width, and four frames take 96.
 uint64_t Mpeg2Decoder::GetReferenceMemorySize() const {
     return AlignUp(AlignUp(GetWidth(), 16), targetGranularity_) * (DivideUp(GetHeight(), 16)) * 96;
 }
@@ -110,7 +111,7 @@ Status Mpeg2Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
 }
 
 Status Mpeg2Decoder::FinalizeMessage() {
-    // A field has half of the rows. Checked here, as the target may have changed after the parameters.
+    // A field has half of the target's rows. Check that now: `ReadParameters` may have had another target.
     const bool isField = record_.structure != HostMpeg2Parameters::kFrame;
     const uint64_t rows = AlignUp(outputSurface_->GetHeight(), kTargetStep);
     if (isField && Picture().height > rows / 2) return Status::Failed;

@@ -40,6 +40,7 @@ std::unique_ptr<DecodeMessage> Mpeg4Decoder::CreateMessage() const {
 
 uint64_t Mpeg4Decoder::GetReferenceMemorySize() const { return kReferenceBytes; }
 
+/// Reads the record that the application's profile has. Returns nothing for invalid parameters.
 std::optional<CodedPicture> Mpeg4Decoder::ReadParameters(std::span<const std::byte> data) {
     const auto read = [&]<typename Record>(Record record) -> std::optional<CodedPicture> {
         if (data.size() != sizeof record || !ReadRecord(data, record)) return {};
@@ -49,7 +50,7 @@ std::optional<CodedPicture> Mpeg4Decoder::ReadParameters(std::span<const std::by
                                               : read(HostMpeg4Parameters{});
 }
 
-/// Fills the engine's record anew, without matrices: an application sends these after the parameters.
+/// Fills the engine's record, without matrices: the application sends these later, in a buffer of their own.
 std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4Parameters& parameters) {
     const HostMpeg4Status status{.feedbackNumber = parameters.feedbackNumber};
     auto picture =
@@ -58,7 +59,7 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4Parameters& parame
 
     const auto flags = std::bit_cast<HostMpeg4Parameters::Flags>(parameters.flags);
     const auto sprite = std::bit_cast<HostMpeg4Parameters::Sprite>(parameters.sprite);
-    const auto isKnown = [](uint32_t distance) { return distance != HostMpeg4Parameters::kNoDistance; };
+    const auto isGiven = [](uint32_t distance) { return distance != HostMpeg4Parameters::kNoDistance; };
     record_ = {
         .picture = parameters.picture,
         .forwardReference = parameters.forwardReference,
@@ -80,8 +81,8 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4Parameters& parame
         .hasMatrices = static_cast<uint8_t>(flags.hasMatrices),
         .spriteEnabled = static_cast<uint8_t>(sprite.enabled),
         .sprite = {static_cast<uint8_t>(sprite.warpingPoints), static_cast<uint8_t>(sprite.warpingAccuracy)},
-        .hasDistances = std::ranges::any_of(parameters.distances, isKnown) ||
-                        std::ranges::any_of(parameters.referenceDistances, isKnown),
+        .hasDistances = std::ranges::any_of(parameters.distances, isGiven) ||
+                        std::ranges::any_of(parameters.referenceDistances, isGiven),
         .codingType = parameters.codingType,
         .quantizer = parameters.quantizer,
         .coded = static_cast<uint8_t>(flags.coded),
@@ -106,7 +107,7 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters&
         Describe(parameters.width, parameters.height, PictureStatus::Of(parameters.feedbackNumber, status));
     if (!picture) return {};
 
-    constexpr uint32_t kOptions = 7;  // the three bits that the engine gets
+    constexpr uint32_t kOptions = 7;  // the engine gets only the lowest three bits
     record_ = {
         .picture = parameters.picture,
         .forwardReference = parameters.forwardReference,
@@ -128,7 +129,8 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters&
     return picture;
 }
 
-/// Describes a picture, or nothing if memory can't hold two of this size: a B picture needs both references.
+/// Describes a picture for the base class. Returns nothing if two references of its size don't fit into
+/// memory.
 std::optional<CodedPicture> Mpeg4Decoder::Describe(uint32_t width, uint32_t height,
                                                    const PictureStatus& status) const {
     constexpr uint64_t kReferences = 2;

@@ -13,7 +13,7 @@ namespace mmd {
 /// application parses the bitstream itself. `DecodeConfig::bitstreamBufferType` says whether it comes from a
 /// ring of equally large buffers, or from a pool with smaller ones for small pictures.
 ///
-/// Per picture: `BeginPicture`, `Reserve` before each write, then the operators reach the buffer.
+/// For each picture, call `BeginPicture`, then `Reserve` before each write through the operators.
 class PictureData {
 public:
     explicit PictureData(const DecodeEnvironment& environment)
@@ -38,7 +38,7 @@ private:
     DecodeEnvironment environment_;
     DecodeBufferRing ring_;
     BitstreamPool pool_;
-    DecodeBufferRing* present_ = nullptr;  ///< has the present picture's buffer; null before `Reserve`
+    DecodeBufferRing* present_ = nullptr;  ///< `ring_`, or the pool's ring that has the picture's buffer
 };
 
 }  // namespace mmd

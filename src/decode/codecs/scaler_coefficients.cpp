@@ -11,7 +11,8 @@ namespace {
 /// The columns of `kCutoffs`: gains of a filter in dB, at the highest frequency of the smaller picture.
 constexpr std::array<float, 11> kGains{6.021F, 4.0F,    2.0F,  0.0F,   -1.0F,   -2.0F,
                                        -4.0F,  -6.021F, -8.0F, -10.0F, -12.041F};
-/// Their cut-off frequencies, relative to the larger picture's highest. Rows: ratios of sizes, 1/8 to 8/8.
+/// Cut-off frequencies of the filters with these gains, relative to the larger picture's highest frequency.
+/// There is a row for each ratio of sizes, from 1/8 to 8/8.
 constexpr std::array<std::array<float, kGains.size()>, 8> kCutoffs{{
     {1.127709F, 1.127709F, 1.127709F, 1, 0.294906F, 0.01F, 0.01F, 0.01F, 0.01F, 0.01F, 0.01F},
     {1.119604F, 1.119604F, 1.119604F, 1, 0.462754F, 0.401887F, 0.301877F, 0.2F, 0.025077F, 0.01F, 0.01F},
@@ -29,14 +30,16 @@ constexpr std::array<std::array<float, kGains.size()>, 8> kCutoffs{{
      0.81475F},
 }};
 
-/// A filter's gain for a ratio of sizes: half the amplitude, more from 0.8 on, to keep slight shrinks sharp.
+/// Returns the gain that suits a ratio of sizes, in dB: half the amplitude for ratios below 0.8, then rising
+/// to the full amplitude at 1, since pictures that shrink only a little should stay sharp.
 float GainFor(float ratio) {
-    constexpr float kHalf = -6.0206F, kLittle = 0.8F, kSlope = 30.103F;
-    if (ratio < kLittle) return kHalf;
-    return std::clamp((ratio - kLittle) * kSlope + kHalf, kGains.back(), kGains.front());
+    constexpr float kHalfAmplitude = -6.0206F, kRiseBegins = 0.8F, kSlope = 30.103F;
+    if (ratio < kRiseBegins) return kHalfAmplitude;
+    return std::clamp((ratio - kRiseBegins) * kSlope + kHalfAmplitude, kGains.back(), kGains.front());
 }
 
-/// Interpolates `kCutoffs` at a ratio and the gain for it.
+/// Returns the cut-off frequency for a ratio of sizes, interpolated between two rows and columns of
+/// `kCutoffs`.
 float CutoffFor(float ratio) {
     // The columns with the nearest gains.
     const float gain = GainFor(ratio);
@@ -63,7 +66,7 @@ double Sinc(double x) { return x == 0 ? 1 : std::sin(x) / x; }
 /// Converts a coefficient to a signed number with 12 bits, ten of them fractional.
 uint16_t ToFixedPoint(float coefficient) {
     constexpr float kOne = 1024;
-    constexpr int kRange = 4096;  // that is added to negative numbers
+    constexpr int kRange = 4096;  // added to negative numbers: two's complement
     const auto value = static_cast<int>(std::ceil(coefficient * kOne));
     return static_cast<uint16_t>(value < 0 ? value + kRange : value);
 }
@@ -85,11 +88,12 @@ Status ScalerCoefficients::Build(Size from, Size to) {
     return Status::Ok;
 }
 
-/// Computes one direction's filters: a sinc with the ratio's cut-off, in a Lanczos window of eight taps.
+/// Computes the filters of one direction: a sinc with the ratio's cut-off, in a Lanczos window of eight taps.
 void ScalerCoefficients::BuildFilters(float ratio, std::array<uint16_t, kTaps> Row::*direction) {
-    constexpr size_t kSteps = 16;  // phases between two samples, of which `kPhases` are needed
+    constexpr size_t kSteps = 16;  // phases from a sample to the next; the engine needs the first `kPhases`
     constexpr size_t kSamples = kSteps * kTaps;
-    const double stretch = 4 * CutoffFor(ratio);  // `x` is pi four taps from the middle
+    // The window reaches four taps to each side, where `x` is -pi and pi.
+    const double stretch = 4 * CutoffFor(ratio);
     std::array<float, kSamples> kernel;
     for (size_t i = 0; i < kSamples; ++i) {
         const double x = (static_cast<double>(i) / (kSamples / 2) - 1) * std::numbers::pi;

@@ -11,9 +11,9 @@
 namespace mmd {
 namespace {
 
-/// Returns the profile that the engine should assume: the application's choice, if it makes one.
+/// Returns the profile that the engine should assume. Applications that know this library can choose it.
 uint32_t GetProfile(const HostVc1Parameters& parameters) {
-    constexpr uint32_t kNoChoice = 3;
+    constexpr uint32_t kNoChoice = 3;  // `choice.profile`: leave it to the library
     const uint32_t choice = parameters.choice.isOn ? parameters.choice.profile : kNoChoice;
     if (choice != kNoChoice) return choice;
     return parameters.profile.isAdvanced ? Vc1PictureRecord::kAdvanced : Vc1PictureRecord::kMain;
@@ -57,8 +57,9 @@ std::unique_ptr<DecodeMessage> Vc1Decoder::CreateMessage() const {
     return MakeMessage(codec_, {Picture, Vc1, Output});
 }
 
-/// Returns the bytes that the engine needs for a stream. The last term is four 4:2:0 frames, each with 24
-/// bytes (16 lines x 3/2) per column of a row of macroblocks. What the others are for isn't known.
+/// Returns the bytes that the engine needs for a stream. The last term is for four frames in 4:2:0, as with
+/// MPEG-2: each has 24 bytes (16 lines x 3/2) per pixel column of a row of macroblocks. What the other terms
+/// are for isn't known.
 uint64_t Vc1Decoder::GetReferenceMemorySize() const {
     const uint64_t columns = DivideUp(GetWidth(), 16);  // of macroblocks, as the rows
     const uint64_t rows = AlignUp(DivideUp(GetHeight(), 16), 2);
@@ -66,6 +67,7 @@ uint64_t Vc1Decoder::GetReferenceMemorySize() const {
            AlignUp(columns * 16, targetGranularity_) * rows * 96;
 }
 
+/// Fills the engine's record. Returns nothing for invalid parameters.
 std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte> data) {
     HostVc1Parameters parameters;
     if (data.size() != sizeof parameters) return {};
@@ -98,7 +100,7 @@ std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte
         .status = PictureStatus::Of(status.feedbackNumber, status)};
 }
 
-/// Appends the listed slices. The advanced profile needs start codes: slices without one get a frame's.
+/// Appends the slices that `sliceControl` lists. In the advanced profile, those without a start code get one.
 Status Vc1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl) {
     static constexpr std::array kFrameCode{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0x0D}};

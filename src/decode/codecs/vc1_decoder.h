@@ -15,8 +15,7 @@ struct Vc1PictureRecord {
 
     struct Display {
         uint32_t reserved0 : 1 = 0;
-        /// PSF, (unused), FINTERPFLAG, TFCNTRFLAG, INTERLACE, PULLDOWN, POSTPROCFLAG; only the advanced
-        /// profile
+        /// PSF, (unused), FINTERPFLAG, TFCNTRFLAG, INTERLACE, PULLDOWN, POSTPROCFLAG; only advanced profile
         uint32_t elements : 7 = 0;
         uint32_t choosesProfile : 1 = 0;  ///< the application has chosen `profile`
         uint32_t reserved9 : 23 = 0;

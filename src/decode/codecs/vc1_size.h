@@ -16,7 +16,7 @@ inline bool HasFields(const HostVc1Parameters& parameters) {
            (parameters.profile.isAdvanced && parameters.display & kInterlaced);
 }
 
-/// In pixels.
+/// The size of a picture, in pixels.
 struct Vc1Size {
     uint32_t width = 0;
     uint32_t height = 0;

@@ -27,7 +27,7 @@ uint32_t GetPlaneBytes(VideoSurface& surface) {
     return bytes;
 }
 
-/// Fails, and logs the caller's place.
+/// Returns `Failed`, and logs the line that calls this function.
 Status Refuse(const std::source_location& place = std::source_location::current()) {
     TracePoint(TraceCategory::Decoding, place);
     return Status::Failed;
@@ -117,7 +117,7 @@ Status VldDecoderBase::AllocateEngineMemory() {
         if (status != Status::Ok) return status;
     }
     const uint64_t workBytes = GetWorkBufferSize();
-    if (workBytes == work_.bytes) return Status::Ok;  // without making its first contents in vain
+    if (workBytes == work_.bytes) return Status::Ok;  // saves `MakeWorkMemoryStart`, which may be slow
     return Resize(work_, workBytes, heaps.codecBuffer, 0, MakeWorkMemoryStart());
 }
 
@@ -235,7 +235,8 @@ Status VldDecoderBase::TakeBitstreams(std::span<const HostBuffer> buffers) {
     return bitstream.data() ? TakeBitstream(bitstream, {}) : Status::Ok;
 }
 
-/// Has the codec find the slices in a bitstream buffer, and copies them up to the first invalid one.
+/// Has the codec find the slices in a bitstream buffer, and copies them. If one is invalid, copies those
+/// before.
 Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
                                      std::span<const std::byte> sliceControl) {
     chunks_.clear();
@@ -246,7 +247,7 @@ Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
     return processed;
 }
 
-/// Appends the slices that `sliceControl` lists. Codecs with another form of slice control replace this.
+/// Appends the slices that `sliceControl` lists. Codecs with another form of slice control override this.
 Status VldDecoderBase::ProcessBitstream(std::span<const std::byte> bitstream,
                                         std::span<const std::byte> sliceControl) {
     if (!sliceControl.data()) return Status::Failed;
@@ -259,7 +260,7 @@ Status VldDecoderBase::ProcessBitstream(std::span<const std::byte> bitstream,
     return Status::Ok;
 }
 
-/// Copies all chunks that the codec has appended, once there is a buffer with enough space for them.
+/// Gets a buffer with enough space for all chunks that the codec has appended, and copies them there.
 Status VldDecoderBase::CopyChunks() {
     uint64_t bytes = bitstreamBytes_;
     for (const auto& chunk : chunks_) bytes += chunk.size();
@@ -305,7 +306,7 @@ Status VldDecoderBase::Store(std::span<const std::byte> data) {
     return Status::Ok;
 }
 
-/// Gets a GPU buffer for a bitstream of `bytes` in all, and its padding.
+/// Gets a GPU buffer with space for a picture's whole bitstream, which has `bytes`, and for its padding.
 Status VldDecoderBase::OpenBitstream(uint64_t bytes) {
     return bitstream_.Reserve(padBitstream_ ? AlignUp(bytes, kPaddingStep) : bytes);
 }
@@ -418,13 +419,13 @@ void VldDecoderBase::WriteMessageFields(VideoSurface& output) {
 /// for 1080 rows, these should fill the output, and the rest should end up below it. The engine writes the
 /// scaled rest, too, so the target must have memory for that; else the coded size is scaled as a whole.
 ScalerCoefficients::Size VldDecoderBase::GetScaledSource(const VideoSurface& output) const {
-    const auto find = [](uint32_t coded, uint32_t created, uint64_t scaled, uint32_t target) {
+    const auto chooseSide = [](uint32_t coded, uint32_t created, uint64_t scaled, uint32_t target) {
         const bool hasPadding = created <= coded && coded <= AlignUp(created, kTargetStep);
         const bool fits = hasPadding && DivideUp(coded * scaled, created) <= AlignUp(target, kTargetStep);
         return fits ? created : coded;
     };
-    return {find(Picture().width, createdSize_.width, outputWidth_, output.GetWidth()),
-            find(Picture().height, createdSize_.height, outputHeight_, output.GetHeight())};
+    return {chooseSide(Picture().width, createdSize_.width, outputWidth_, output.GetWidth()),
+            chooseSide(Picture().height, createdSize_.height, outputHeight_, output.GetHeight())};
 }
 
 /// Tells the engine how to scale the picture, and updates the filters. Without scaling, all fields are 0.
@@ -475,6 +476,7 @@ Status VldDecoderBase::HandOver(const VideoSurface& output) {
     return feedback_.Push({output.GetTicket(), Picture().status}, environment_.caps.GetFirmwareLogMode());
 }
 
+/// Lists the picture's message, and all buffers that the engine needs with it.
 Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
     if (!IsInitialized() || !messageReady_) return Status::Failed;
     submission = {};

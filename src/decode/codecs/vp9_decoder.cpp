@@ -11,9 +11,9 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kReferences = 9;                // the eight that a stream keeps, and the present picture
-constexpr uint64_t kLargestPicture = 8192 * 4320;  // in pixels, without aligned rows
+constexpr uint64_t kLargestPicture = 8192 * 4320;  // in pixels
 
-/// Bytes of all references of `pixels` in 4:2:0: 6/4 of a pixel, or half as much again with ten bits: 9/4.
+/// Returns the bytes for all references of a size. In 4:2:0, a pixel takes 6/4 bytes, with ten bits 9/4.
 constexpr uint64_t CountReferenceBytes(uint64_t pixels, bool hasTenBits) {
     return pixels * (hasTenBits ? 9 : 6) / 4 * kReferences;
 }
@@ -33,6 +33,8 @@ Vp9Decoder::Vp9Decoder(const DecodeEnvironment& environment, bool isTenBit, uint
     AddPictureBuffer(DecodeBuffer::Probabilities, std::as_bytes(std::span(&buffer_, 1)));
 }
 
+/// Some GPUs want to know in the message where references are: in separate surfaces (`References`), or one
+/// after the other in the engine's memory (`ReferenceLayout`).
 std::unique_ptr<DecodeMessage> Vp9Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
     const DecodeCaps& caps = environment_.caps;
@@ -43,8 +45,8 @@ std::unique_ptr<DecodeMessage> Vp9Decoder::CreateMessage() const {
     return MakeMessage(codec_, {Picture, Vp9, Output});
 }
 
-/// Returns the bytes for references of the stream's size. An engine that isn't told how they lie in memory
-/// (`DecodeFeature::Vp9References`) needs enough for the largest pictures.
+/// Returns the bytes for references of the stream's size. Engines that aren't told how these lie in memory
+/// (`DecodeFeature::Vp9References`) get as many as for the largest pictures.
 uint64_t Vp9Decoder::GetReferenceMemorySize() const {
     const bool isForLargest = !environment_.caps.Has(DecodeFeature::Vp9References);
     return CountReferenceBytes(isForLargest ? kLargestPicture : CountPixels(GetWidth(), GetHeight()),
@@ -56,15 +58,15 @@ uint64_t Vp9Decoder::CountPixels(uint32_t width, uint32_t height) const {
     return AlignUp(width, targetGranularity_) * AlignUp(height, targetGranularity_);
 }
 
-/// Bytes of work memory, by the largest picture that the GPU decodes. What the memory consists of isn't
-/// known.
+/// Returns the bytes of work memory. They depend on the largest picture that the GPU decodes, not on the
+/// stream.
 uint64_t Vp9Decoder::GetWorkBufferSize() const {
     const CodecFlag codec = isTenBit_ ? CodecFlag::Vp9Profile2 : CodecFlag::Vp9;
     if (environment_.caps.IsSizeSupported(8192, 4352, codec)) return 10'857'728;
     return isTenBit_ ? 5'123'328 : 5'057'792;
 }
 
-/// The engine reads the stream's first probabilities there, and adapts them.
+/// Returns the standard's default probabilities. The engine reads and adapts them in its work memory.
 std::vector<std::byte> Vp9Decoder::MakeWorkMemoryStart() const {
     const auto bytes = std::as_bytes(std::span(&kDefaultVp9Probabilities, 1));
     return {bytes.begin(), bytes.end()};
@@ -72,7 +74,7 @@ std::vector<std::byte> Vp9Decoder::MakeWorkMemoryStart() const {
 
 /// Whether the engine's memory for references is large enough for pictures like this one.
 bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height, bool isHighBitDepth) const {
-    constexpr uint32_t kLongestSide = 0x10000;  // that the syntax allows
+    constexpr uint32_t kLongestSide = 0x10000;  // the bitstream has 16 bits for each side minus 1
     if (width > kLongestSide || height > kLongestSide) return false;
     if (UsesInternalTargets()) return IsWithinStream(width, height);
     if (environment_.caps.Has(DecodeFeature::Vp9References) && !IsWithinStream(width, height)) return false;
@@ -128,7 +130,7 @@ Status Vp9Decoder::FinalizeMessage() {
     return Status::Ok;
 }
 
-/// Tells the engine how references lie in memory: successively, with planes sized by the present picture.
+/// Tells the engine how references lie in its memory: one after the other, each as large as this picture.
 void Vp9Decoder::WriteReferenceLayout() {
     struct Layout {
         uint32_t reserved0 = 0;

@@ -12,9 +12,9 @@ uint8_t ClampFilterLevel(int level) {
 
 /// Returns the loop filter's level in a segment, without the deltas for references and modes.
 int GetFilterLevel(const HostVp9Parameters& host, size_t segment) {
-    const bool isOwn =
+    const bool hasOwnLevel =
         host.segmentFlags.enabled && (host.segmentMasks[segment] & HostVp9Parameters::kHasFilterLevel);
-    if (!isOwn) return host.filterLevel;
+    if (!hasOwnLevel) return host.filterLevel;
     const int value = host.segments[segment].filterLevel;
     return ClampFilterLevel(host.segmentFlags.absoluteValues ? value : host.filterLevel + value);
 }
@@ -22,7 +22,7 @@ int GetFilterLevel(const HostVp9Parameters& host, size_t segment) {
 /// Computes the loop filter's levels in a segment for each reference and mode.
 void FillFilterLevels(const HostVp9Parameters& host, size_t segment, Vp9PictureRecord::FilterLevels& levels) {
     const int level = GetFilterLevel(host, segment);
-    // Deltas count twice if the picture's level is 32 or more, though the standard goes by each segment's.
+    // Deltas count twice if the picture's level is 32 or more. In the standard, the segment's level decides.
     const int step = 1 << (static_cast<uint8_t>(host.filterLevel) >> 5);
     const auto add = [&](int delta) {
         return ClampFilterLevel(host.control.deltasEnabled ? level + delta * step : level);

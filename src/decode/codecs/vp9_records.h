@@ -48,14 +48,14 @@ struct Vp9PictureRecord {
     uint8_t log2TileRows = 0;
     std::array<uint8_t, 2> reserved80{};
     uint8_t mark = 1;                     ///< always; what the engine does with it isn't known
-    std::array<uint8_t, 8> slots{};       ///< the surfaces that the stream keeps, by index; 0x7F for none
-    std::array<uint8_t, 3> references{};  ///< those of them that this picture refers to
-    std::array<int8_t, 3> signBiases{};   ///< ref_frame_sign_bias of these
+    std::array<uint8_t, 8> slots{};       ///< indices of the surfaces in the reference slots; 0x7F for none
+    std::array<uint8_t, 3> references{};  ///< the surfaces that this picture refers to
+    std::array<int8_t, 3> signBiases{};   ///< ref_frame_sign_bias of `references`
     uint8_t reserved97 = 0;
     uint8_t bitDepthLumaMinus8 = 0;
     uint8_t bitDepthChromaMinus8 = 0;
     OutputDepth output{};
-    uint32_t bitstreamBytes = 0;       ///< 0 if they weren't counted
+    uint32_t bitstreamBytes = 0;       ///< 0: only the message has the size
     uint32_t firstPartitionBytes = 0;  ///< header_size_in_bytes: of the compressed header
     uint32_t headerBytes = 0;          ///< of the uncompressed header
 };
