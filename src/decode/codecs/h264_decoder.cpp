@@ -1,7 +1,6 @@
 #include "decode/codecs/h264_decoder.h"
 
 #include <algorithm>
-#include <array>
 
 #include "decode/codecs/decoder_factory.h"
 #include "decode/decode_caps.h"
@@ -86,6 +85,7 @@ H264Decoder::H264Decoder(const DecodeEnvironment& environment, Views views, uint
     : VldDecoderBase(environment, ChooseEngine(environment.caps), width, height),
       views_(views),
       hasFixedMemory_(SettingsOf(environment.device).IsOn(Setting::HWWim_DisableMemSizeChange)) {
+    awaitsMatrices_ = true;
     if (!IsNewEngine()) return;
     constexpr uint32_t kHostFlag = 0x8000;  // only the host knows what it means
     referenceFlags_ = kHostFlag;
@@ -176,17 +176,12 @@ bool H264Decoder::UsesInternalTargets() const {
 /// Takes scaling lists and, with `Views::Private`, the record that describes the views. Applications send the
 /// latter as macroblock data, because there is no buffer kind for it.
 Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
-    switch (buffer.kind) {
-        case SurfaceFormat::InverseQuantizationData:
-            if (!ReadRecord(buffer.data, matrices_)) return Status::Failed;
-            matricesReceived_ = true;
-            return Status::Ok;
-        case SurfaceFormat::MacroBlockData:
-            return views_ == Views::Private && ReadRecord(buffer.data, record_.views) ? Status::Ok
-                                                                                      : Status::Failed;
-        default:
-            return Status::Failed;
+    if (buffer.kind == SurfaceFormat::InverseQuantizationData && ReadRecord(buffer.data, matrices_)) {
+        awaitsMatrices_ = false;
+        return Status::Ok;
     }
+    const bool hasViews = buffer.kind == SurfaceFormat::MacroBlockData && views_ == Views::Private;
+    return hasViews && ReadRecord(buffer.data, record_.views) ? Status::Ok : Status::Failed;
 }
 
 /// Fills the engine's record. Returns nothing for invalid parameters, or for views that it can't decode.
@@ -279,10 +274,6 @@ Status H264Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
         AppendBitstream(data);
     }
     return Status::Ok;
-}
-
-bool H264Decoder::IsPictureComplete() const {
-    return VldDecoderBase::IsPictureComplete() && matricesReceived_;
 }
 
 Status H264Decoder::FinalizeMessage() {

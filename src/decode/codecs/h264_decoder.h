@@ -29,7 +29,6 @@ private:
     Status ProcessCodecBuffer(const HostBuffer& buffer) override;
     Status ProcessBitstream(std::span<const std::byte> bitstream,
                             std::span<const std::byte> sliceControl) override;
-    bool IsPictureComplete() const override;
     Status FinalizeMessage() override;
 
     /// When the engine is told that a picture has a level above 4.1 (`DecodeCaps::GetH264Level51Mode`).

@@ -25,6 +25,7 @@ std::unique_ptr<DecoderBase> CreateHevcDecoder(const DecodeEnvironment& environm
 HevcDecoder::HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::Hevc, width, height), isTenBit_(isTenBit) {
     const DecodeCaps& caps = environment.caps;
+    awaitsMatrices_ = true;
     bitstreamSizes_.maximum = 7'077'888;  // as large as the buffers that applications are told to make
     if (isTenBit) targetGranularity_ = caps.GetTenBitTargetGranularity();
     record_.sequenceFlags.engineMark = caps.Has(DecodeFeature::HevcMark);
@@ -125,8 +126,7 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     if (stream.width == 0 || stream.height == 0) return {};
 
     FillPictureRecord(parameters, record_);
-    // A stream without scaling lists must not wait for them in `IsPictureComplete`.
-    matricesReceived_ = matricesReceived_ || !parameters.tools.scalingLists;
+    if (!parameters.tools.scalingLists) awaitsMatrices_ = false;
     const HostHevcStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
                                 .picture = parameters.picture};
     CodedPicture picture{.stream = stream,
@@ -145,7 +145,7 @@ Status HevcDecoder::ProcessCodecBuffer(const HostBuffer& buffer) {
     if (buffer.kind != SurfaceFormat::InverseQuantizationData || !ReadRecord(buffer.data, matrices_)) {
         return Status::Failed;
     }
-    matricesReceived_ = true;
+    awaitsMatrices_ = false;
     return Status::Ok;
 }
 
@@ -155,10 +155,6 @@ Status HevcDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
     if (bitstream.empty()) return Status::Failed;
     AppendBitstream(bitstream);
     return Status::Ok;
-}
-
-bool HevcDecoder::IsPictureComplete() const {
-    return VldDecoderBase::IsPictureComplete() && matricesReceived_;
 }
 
 /// Completes the engine's record with the scaling lists' DC factors and the bit depth that it should write.

@@ -19,7 +19,6 @@ private:
     Status ProcessCodecBuffer(const HostBuffer& buffer) override;
     Status ProcessBitstream(std::span<const std::byte> bitstream,
                             std::span<const std::byte> sliceControl) override;
-    bool IsPictureComplete() const override;
     Status FinalizeMessage() override;
 
     uint32_t CountReferencePictures() const;

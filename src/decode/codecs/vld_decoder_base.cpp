@@ -1,7 +1,6 @@
 #include "decode/codecs/vld_decoder_base.h"
 
 #include <algorithm>
-#include <array>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
@@ -350,7 +349,7 @@ bool VldDecoderBase::HasRoomForReferences() const {
 /// Completes the bitstream and the message of a picture that the engine will decode into `output`.
 Status VldDecoderBase::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
-    if (!IsPictureComplete()) return kPictureIncomplete;
+    if (!parametersReceived_ || !bitstreamReceived_ || awaitsMatrices_) return kPictureIncomplete;
     if (!FitsInto(output) || !HasRoomForReferences()) return Refuse();
     if (const Status status = FinishBitstream(); status != Status::Ok) return status;
 

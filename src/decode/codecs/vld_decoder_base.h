@@ -46,7 +46,6 @@ protected:
     /// they are, by default in a row of `HostSlice`; it is null if the application sent none.
     virtual Status ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl);
-    virtual bool IsPictureComplete() const { return parametersReceived_ && bitstreamReceived_; }
     /// Writes the codec's record into `message_`, whose common fields are set by now.
     virtual Status FinalizeMessage() { return Status::Ok; }
     /// Bytes of memory that the engine needs for the stream: for reference pictures, and for work memory (0
@@ -86,10 +85,10 @@ protected:
     const EngineCodec codec_;
     /// Bytes of bitstream buffers: largest, and a pool's. Codecs may set them until `AllocateCodecBuffers`.
     BitstreamPool::Sizes bitstreamSizes_{.maximum = 1'843'200, .base = 512'000, .step = 51'200};
-    uint32_t referenceFlags_ = 0;    ///< further `SurfaceRequest::Flags` of the memory for references
-    bool padBitstream_ = true;       ///< fill the bitstream up to a multiple of 128 bytes, with zeros
-    bool matricesReceived_ = false;  ///< since the stream began: later pictures keep them
-    uint32_t bitstreamBytes_ = 0;    ///< of the present picture so far, without padding
+    uint32_t referenceFlags_ = 0;  ///< further `SurfaceRequest::Flags` of the memory for references
+    bool padBitstream_ = true;     ///< fill the bitstream up to a multiple of 128 bytes, with zeros
+    bool awaitsMatrices_ = false;  ///< no picture can be decoded before the application sends matrices
+    uint32_t bitstreamBytes_ = 0;  ///< of the present picture so far, without padding
 
 private:
     /// See `AddPictureBuffer`.
