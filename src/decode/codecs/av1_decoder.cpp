@@ -72,8 +72,8 @@ std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte
     return picture;
 }
 
-/// Appends the whole buffer, and tells the engine where each tile is. The `HostAv1Tile`s in `sliceControl`
-/// have offsets in this buffer, the engine needs those in the picture's bitstream. It may have more buffers.
+/// Appends the whole buffer, and tells the engine where its tiles are. The application gives offsets in this
+/// buffer. The engine needs offsets in the picture's bitstream, which may have begun in earlier buffers.
 Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
                                     std::span<const std::byte> sliceControl) {
     if (!bitstream.data() || !sliceControl.data()) return Status::Failed;

@@ -25,7 +25,8 @@ struct CodecProfile {
     Guid profile;
     CodecFlag codec;
     Offer offer = Offer::Always;
-    bool isServed = true;  ///< false: applications see the profile in lists, but can't use it
+    /// False: applications see the profile in lists, but can't create a decoder with it. Why isn't known.
+    bool isServed = true;
 };
 
 /// All profiles, in the order in which Direct3D 9 hosts list them.

@@ -42,8 +42,7 @@ std::unique_ptr<DecodeMessage> HevcDecoder::CreateMessage() const {
 }
 
 /// Returns how many pictures the engine needs memory for, with the present one: at least two, even without
-/// references. Until the first picture gives the number, this is the standard's most, or fewer for large
-/// ones.
+/// references. Before the first picture gives the number, assumes 17, or 8 if the pictures are large.
 uint32_t HevcDecoder::CountReferencePictures() const {
     constexpr uint64_t kPixelsOfLargePicture = 8'192'000;
     if (!Stream().references) return uint64_t{GetWidth()} * GetHeight() < kPixelsOfLargePicture ? 17 : 8;

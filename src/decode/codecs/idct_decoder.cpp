@@ -60,8 +60,8 @@ uint32_t IdctDecoder::CountMacroblocks() const {
 
 /// Makes buffers for the largest pictures that an application can send, and the engine's references.
 Status IdctDecoder::AllocateCodecBuffers() {
-    constexpr uint32_t kBase = 512'000,
-                       kStep = 51'200;  // sizes of smaller coefficient buffers: `BitstreamPool`
+    // For the sizes of the smaller coefficient buffers: see `BitstreamPool::Sizes`.
+    constexpr uint32_t kBase = 512'000, kStep = 51'200;
     const HeapType heap = environment_.caps.Heaps().bitstream;
     // Some applications send one macroblock too many.
     const uint32_t macroblocks = CountMacroblocks() + 1;
@@ -231,6 +231,7 @@ Status IdctDecoder::EndPicture(VideoSurface& output) {
     return status;
 }
 
+/// Writes the picture's size and those of its buffers. For VC-1, the engine expects other alignments.
 void IdctDecoder::WriteMessageFields() {
     using Field = DecodeMessage::Field;
     const CodedPicture& picture = Picture();

@@ -42,7 +42,7 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     // Tools tell by the tag what a job does.
     const uint32_t tag = environment_.caps.Has(DecodeFeature::NewerJobTags) ? pass_tag::kDecodeJpegNewer
                                                                             : pass_tag::kDecodeJpeg;
-    const auto writer = Writer();  // stays locked, so that no other commands get between these and `RunJob`
+    const auto writer = Writer();  // keeps it locked from the first command until `RunJob` submits them
     const Status status =
         RunJob(WriteJob(submission, picture), tag, {&target, 1}, submission[DecodeBuffer::Bitstream]);
     if (status == Status::Ok) MarkTarget(*target);

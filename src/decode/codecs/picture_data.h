@@ -13,7 +13,8 @@ namespace mmd {
 /// application parses the bitstream itself. `DecodeConfig::bitstreamBufferType` says whether it comes from a
 /// ring of equally large buffers, or from a pool with smaller ones for small pictures.
 ///
-/// For each picture, call `BeginPicture`, then `Reserve` before each write through the operators.
+/// For each picture, call `BeginPicture`, then `Reserve` before each write. Write with `->` or `*`, which
+/// return the ring with the picture's buffer.
 class PictureData {
 public:
     explicit PictureData(const DecodeEnvironment& environment)

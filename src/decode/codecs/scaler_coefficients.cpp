@@ -38,8 +38,7 @@ float GainFor(float ratio) {
     return std::clamp((ratio - kRiseBegins) * kSlope + kHalfAmplitude, kGains.back(), kGains.front());
 }
 
-/// Returns the cut-off frequency for a ratio of sizes, interpolated between two rows and columns of
-/// `kCutoffs`.
+/// Returns the cut-off frequency for a ratio of sizes: interpolates `kCutoffs` in both directions.
 float CutoffFor(float ratio) {
     // The columns with the nearest gains.
     const float gain = GainFor(ratio);

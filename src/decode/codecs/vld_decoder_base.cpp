@@ -234,8 +234,7 @@ Status VldDecoderBase::TakeBitstreams(std::span<const HostBuffer> buffers) {
     return bitstream.data() ? TakeBitstream(bitstream, {}) : Status::Ok;
 }
 
-/// Has the codec find the slices in a bitstream buffer, and copies them. If one is invalid, copies those
-/// before.
+/// Has the codec find the slices in a bitstream buffer, and copies them, or those before an invalid one.
 Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
                                      std::span<const std::byte> sliceControl) {
     chunks_.clear();
@@ -404,6 +403,7 @@ void VldDecoderBase::WriteMessageFields(VideoSurface& output) {
     message.Set(Field::Pitch, static_cast<uint32_t>(AlignUp(picture.width, targetGranularity_)));
     message.Set(Field::BitstreamBytes, bitstream_->Used());
     message.Set(Field::ReferenceBytes, references_.buffer ? GetBufferBytes(*references_.buffer) : 0);
+    // Only engines that need sizes in multiples of 256 get the size of the work memory. Why isn't known.
     const bool sendsWorkBytes = work_.buffer && caps.Has(DecodeFeature::SizesTo256);
     message.Set(Field::WorkBytes, sendsWorkBytes ? GetBufferBytes(*work_.buffer) : 0);
     message.Set(Field::AuxBytes, auxBuffer_ ? kAuxBytes : 0);

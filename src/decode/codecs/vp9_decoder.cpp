@@ -58,8 +58,7 @@ uint64_t Vp9Decoder::CountPixels(uint32_t width, uint32_t height) const {
     return AlignUp(width, targetGranularity_) * AlignUp(height, targetGranularity_);
 }
 
-/// Returns the bytes of work memory. They depend on the largest picture that the GPU decodes, not on the
-/// stream.
+/// Returns the bytes of work memory, which depend on what the GPU can decode, not on the stream's size.
 uint64_t Vp9Decoder::GetWorkBufferSize() const {
     const CodecFlag codec = isTenBit_ ? CodecFlag::Vp9Profile2 : CodecFlag::Vp9;
     if (environment_.caps.IsSizeSupported(8192, 4352, codec)) return 10'857'728;
