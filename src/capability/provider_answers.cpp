@@ -31,7 +31,7 @@ void ProviderAnswers::Tell(const FeatureModes& running, uint32_t device, uint32_
     for (uint32_t id = 1; id <= table_.size(); ++id) {
         const std::optional<VqFeature> feature = FeatureOfProviderId(id);
         if (!feature && id != kPipelineWordId) continue;
-        const uint32_t value = feature ? running[*feature] : running.pipelineWord;
+        const uint32_t value = feature ? running[*feature] : running.usable;
         std::atomic_ref(table_[id - 1].featureId).store(id);
         std::atomic_ref(table_[id - 1].value).store(MapFeatureValueToProvider(id, value));
     }

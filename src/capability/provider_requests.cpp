@@ -56,7 +56,7 @@ std::vector<FeatureTableEntry> ListModes(const FeatureModes& modes) {
     for (uint32_t id = 1; id <= kProviderFeatureCount; ++id) {
         const auto feature = id == kSuperResId ? VqFeature::SuperRes : FeatureOfProviderId(id);
         if (id == kPipelineWordId) {
-            list.push_back({id, MapFeatureValueToProvider(id, modes.pipelineWord)});
+            list.push_back({id, MapFeatureValueToProvider(id, modes.usable)});
         } else if (feature && modes.IsSet(*feature)) {
             list.push_back({id, MapFeatureValueToProvider(id, modes[*feature])});
         }

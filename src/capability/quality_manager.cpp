@@ -27,7 +27,7 @@ constinit thread_local QualityManager::ScopedModes* blitModes = nullptr;
 void QualityManager::Published::Store(const FeatureModes& state) {
     for (size_t i = 0; i < modes.size(); ++i)
         modes[i].store(state[static_cast<VqFeature>(i)], std::memory_order_relaxed);
-    pipelineWord.store(state.pipelineWord, std::memory_order_relaxed);
+    usable.store(state.usable, std::memory_order_relaxed);
 }
 
 void QualityManager::Published::Store(const CapabilityEngine& engine) {
@@ -37,7 +37,7 @@ void QualityManager::Published::Store(const CapabilityEngine& engine) {
 
 void QualityManager::Published::Store(const Published& other) {
     for (size_t i = 0; i < modes.size(); ++i) modes[i] = other.modes[i].load(std::memory_order_relaxed);
-    pipelineWord = other.pipelineWord.load();
+    usable = other.usable.load();
     adaptOptions = other.adaptOptions.load();
 }
 
@@ -142,7 +142,7 @@ uint32_t QualityManager::AskProvider(uint32_t providerId, uint32_t value, bool m
 FeatureModes QualityManager::GetRunningModes() const {
     FeatureModes running;
     for (size_t i = 0; i < kVqFeatureCount; ++i) running[static_cast<VqFeature>(i)] = Current().modes[i];
-    running.pipelineWord = Current().pipelineWord;
+    running.usable = Current().usable;
     return running;
 }
 

@@ -183,7 +183,7 @@ private:
     /// A copy of the engine's decisions, which threads can read while the engine works.
     struct Published {
         std::array<std::atomic<uint32_t>, kVqFeatureCount> modes{};
-        std::atomic<uint32_t> pipelineWord = 0;  ///< 0: the GPU only manages fallback features; for providers
+        std::atomic<uint32_t> usable = 0;        ///< 0: the GPU only manages fallback features; for providers
         std::atomic<uint32_t> adaptOptions = 0;  ///< as `GetHolisticAdaptOptions` returns them
 
         void Store(const FeatureModes& state);

@@ -169,7 +169,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     }
     ApplyUserModes(choices, user);
     ApplyRunningOverrides(GetSettings(), choices, user, current_);
-    current_.pipelineWord = best.passed;
+    current_.usable = best.passed;
     current_.MarkAllSet();
     StoreNeededClocks(totals);
     if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {

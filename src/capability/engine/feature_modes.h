@@ -37,7 +37,7 @@ public:
 
     ComposingLimits pcomLimits;
     // The next five describe the use case (`CapabilityRecord`) that the modes come from.
-    uint32_t pipelineWord = 0;    ///< its `usable`; from a `BandwidthEngine`, 1 if the features fit the GPU
+    uint32_t usable = 0;          ///< its `usable`; from a `BandwidthEngine`, 1 if the features fit the GPU
     bool dwmSupport = false;      ///< it also runs with desktop composition
     bool decodeTypeLow = false;   ///< it runs without decode streams
     bool decodeTypeHigh = false;  ///< it runs with decode streams

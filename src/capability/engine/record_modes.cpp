@@ -47,7 +47,7 @@ void TakeModes(const CapabilityRecord& record, FeatureModes& modes) {
     take(modes.pcomLimits.height, features.maxResHeight);
     take(modes.pcomLimits.depth, features.maxResBpp);
     take(modes.pcomLimits.frameRate, features.maxFps);
-    modes.pipelineWord = record.mode.usable;
+    modes.usable = record.mode.usable;
     modes.pipelineId = record.mode.recordKind;
     TakeSwitches(record, modes);
 }
@@ -68,7 +68,7 @@ void AddModes(const CapabilityRecord& record, FeatureModes& modes) {
     limits.depth = std::max(limits.depth, features.maxResBpp);
     limits.frameRate = std::max(limits.frameRate, features.maxFps);
     // Keeps the last `usable` that isn't 0. Once a use case had 1, that stays.
-    if (modes.pipelineWord != 1 && record.mode.usable != 0) modes.pipelineWord = record.mode.usable;
+    if (modes.usable != 1 && record.mode.usable != 0) modes.usable = record.mode.usable;
     TakeSwitches(record, modes);
 }
 
@@ -84,7 +84,7 @@ void CopySetModes(const FeatureModes& from, FeatureModes& modes) {
     take(modes.pcomLimits.height, from.pcomLimits.height);
     take(modes.pcomLimits.depth, from.pcomLimits.depth);
     take(modes.pcomLimits.frameRate, from.pcomLimits.frameRate);
-    modes.pipelineWord = from.pipelineWord;
+    modes.usable = from.usable;
     modes.pipelineId = from.pipelineId;
     modes.dwmSupport = from.dwmSupport;
     modes.decodeTypeLow = from.decodeTypeLow;

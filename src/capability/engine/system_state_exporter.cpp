@@ -259,7 +259,7 @@ void AddSituation(ReportText& report, GpuDevice& device, const GpuFacts& gpu, co
     report.Add({{"powerPolicy", static_cast<uint8_t>(gpu.playbackLevel)},
                 {"perfMode", adapter.Computer().HasFullPower()},
                 {"currentPowerState", CodeOf(adapter.PowerQueue().GetCurrentLevel())},
-                {"paStatus", current.pipelineWord},
+                {"paStatus", current.usable},
                 {"lowPowerStateCapable", canSavePower},
                 {"pcomSupport", state.shown.usesPcom},
                 {"usingPcom", state.shown.usesPcom},

@@ -61,7 +61,7 @@ void CutForDx11(uint32_t family, FeatureModes& modes) {
         for (const VqFeatureRule& rule : kVqFeatureRules) {
             if (rule.feature != Deinterlace && rule.feature != DemoMode) modes.Set(rule.feature, 0);
         }
-        modes.pipelineWord = 0;
+        modes.usable = 0;
     } else if (family < kFirstWithAll) {
         for (const VqFeature feature : {DynamicContrast, HolisticAdapt, ComprArtifRemov, FleshtoneEnhance})
             modes[feature] = 0;
