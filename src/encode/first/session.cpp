@@ -621,7 +621,8 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (const Status status = RecoverFromLoss(); status != Status::Ok) return status;
 
     // A new number of layers needn't wait for the next pattern if the picture begins one, as IDR pictures do.
-    needsIdr_ = needsIdr_ || (layeredGop_ && NeedsHeaders());
+    // The IDR picture must then come even if this picture is refused.
+    needsIdr_ = needsIdr_ || (layeredGop_ && (sent_.Due() & kLayerGroup) != 0 && NeedsHeaders());
     // Send parameters that are due, and those that the picture's colours change.
     const bool isRgb = picture.input && IsWindowRgb(picture.input->GetFormat());
     if (picture.input) {

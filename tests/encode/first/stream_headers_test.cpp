@@ -338,6 +338,19 @@ TEST(StreamHeaders, StayWhereChangesAreTakenBack) {
     EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
 }
 
+/// The only picture that came with the changed setting was refused.
+TEST(StreamHeaders, StayWhereChangesAreTakenBackAfterARefusedPicture) {
+    TellingFilm film({.width = kWidth, .height = kHeight, .layers = 3});
+    film.Add(2);
+    ASSERT_EQ(film.Tell({{kStructure, 1}}), 0u);
+    EXPECT_EQ(film.Give({.part = VideoEncoder::Part::TopField}), VideoEncoder::kFailed);
+    ASSERT_EQ(film.Tell({{kStructure, 0}}), 0u);
+    film.Add(2);
+    const strict::h264::Stream stream = film.Read();
+    EXPECT_EQ(stream.faults, strict::Faults{});
+    EXPECT_EQ(std::ranges::count(stream.pictures, true, &strict::h264::Picture::isIdr), 1);
+}
+
 /// No header was written with the changed values, so no new one is needed.
 TEST(StreamHeaders, StayWhereWhatTheyTellIsTakenBack) {
     TellingFilm film;
