@@ -16,8 +16,7 @@ constexpr SurfaceRequest kOwnMemory{.heapType = HeapType::Visible, .extra = 256}
 constexpr SurfaceRequest kCodedMemory{.heapType = HeapType::Cached, .extra = 256, .cpuUse = CpuUse::Writes};
 constexpr uint32_t kColumnStep = 64, kRowStep = 16;  // the engine rounds the size up to multiples of these
 
-/// Whether the engine can analyse pictures with that swizzle mode: linear ones (0), and blocks of 256 bytes,
-/// 4 KiB and 64 KiB in standard order. It can encode more.
+/// Whether the engine can analyse pictures with that swizzle mode. It can encode pictures with more modes.
 bool IsReadable(uint32_t swizzleMode) {
     return swizzleMode == 0 || swizzleMode == 1 || swizzleMode == 5 || swizzleMode == 9 ||
            swizzleMode >= kNoSwizzleMode;
@@ -35,8 +34,9 @@ AnalysisSession::AnalysisSession(GpuDevice& device, const EncodeSession::EngineI
       stream_(device, engine.kind),
       submitter_(device, engine.kind),
       packets_(PacketDialect::Of(engine.packets)) {
-    // Register the tuning's properties, then have the engine use its own values: it gets the tuning once the
-    // application changes one of them, and from then on with each start.
+    // Read all tuning properties once. That registers them: when the application changes one, the engine gets
+    // the tuning, and from then on with each start. Until then it uses its defaults. What this writes into
+    // `packets_` is dropped when the first task begins.
     WriteTuning(PropertyReader(Properties(), ConfigPart::Tuning));
     RestoreDefaults();
 }
@@ -57,7 +57,7 @@ void AnalysisSession::RestoreDefaults() {
     Properties().Sent().OnChange(ConfigPart::Preset);
 }
 
-/// Creates the memory that the engine needs besides the application's surfaces.
+/// Creates the engine's own memory: for its state, for coded pictures, and for one reconstructed picture.
 Status AnalysisSession::CreateBuffers() {
     constexpr uint64_t kStep = FrameSize::kPitchStep;
     const auto& config = device_.Get<EncodeConfig>();
@@ -67,7 +67,7 @@ Status AnalysisSession::CreateBuffers() {
     const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
 
     Status status = CreateEngineBuffer(device_, sessionBuffer_, kSessionBufferBytes, kOwnMemory);
-    // The engine also writes a coded picture, which isn't used: the CPU never locks the buffer.
+    // The engine also writes coded pictures, which nothing reads: the CPU never locks their buffer.
     if (status == Status::Ok) status = CreateEngineBuffer(device_, codedBuffer_, outputBytes_, kCodedMemory);
     if (status != Status::Ok) return status;
     return CreateEngineBuffer(device_, references_, lumaBytes + AlignUp(lumaBytes / 2, kStep), kOwnMemory);
@@ -130,7 +130,8 @@ Status AnalysisSession::Run() {
     return undo.Judge(Send(std::span(used).first(output ? 3 : 2)));
 }
 
-/// Begins the packets of a task. Unlike submissions of encoders, these don't begin with their total length.
+/// Begins the packets of a task. All have the number 1, as the engine doesn't report about them. Unlike
+/// encoders' submissions, they don't begin with their total length (`isSubmission`).
 void AnalysisSession::BeginTask() {
     packets_.Begin({.sessionBuffer = sessionBuffer_->MainPlane(), .task = 1, .isSubmission = false});
     packets_.Write(Packet::OutputRing, packet::OutputRing{.bytes = outputBytes_},
@@ -150,7 +151,8 @@ void AnalysisSession::WriteConfiguration() {
     });
     WriteIfDue(ConfigPart::Preset, [this](const PropertyReader&) { packets_.Write(Packet::Defaults); });
     WriteIfDue(ConfigPart::Quantizer, [&](const PropertyReader& read) {
-        // Register these, too: the engine expects the packet with each change of a surface.
+        // Read the surfaces as well, so that this part is also due when one of them changes: the engine then
+        // expects the packet with the QP again.
         for (const uint8_t id : {AnalysisProperty::kInputPicture, AnalysisProperty::kSecondPicture,
                                  AnalysisProperty::kOutputBuffer}) {
             read(id);
@@ -207,7 +209,7 @@ void AnalysisSession::WriteTuning(const PropertyReader& read) {
                        read(28), read(29), read(30), read(31), 1u, 1u, read(kHevcFlag37), read(kHevcFlag38)});
         return;
     }
-    // The engine's codes for H.264, by the property `kMode`.
+    // For H.264, the engine has other codes for the values of the property `kMode`.
     constexpr std::array<uint32_t, 6> kModeCodes{4, 7, 5, 8, 6, 9};
     packets_.Write(Packet::EncodeMode,
                    packet::EncodeMode{.mode = kModeCodes[mode], .flag = read(kEncodeFlag12)});
@@ -231,7 +233,7 @@ void AnalysisSession::WriteInput(VideoSurface& input) {
     }
 }
 
-/// Writes where the results go, and the second picture.
+/// Writes where the results go, and the second picture. Generation C gets only the address of that.
 void AnalysisSession::WriteOutput(VideoSurface& second, VideoSurface& output) {
     using enum AnalysisProperty::Id;
     using Record = packet::AnalysisOutput;
@@ -250,7 +252,7 @@ void AnalysisSession::WriteOutput(VideoSurface& second, VideoSurface& output) {
         {{&Record::output, output.MainPlane()}, {&Record::luma, &luma}, {&Record::chroma, &chroma}});
 }
 
-/// Whether everything that the engine will write fits into the surface.
+/// Whether the surface has space for all parts that the engine will write.
 bool AnalysisSession::HasRoom(VideoSurface& output) const {
     std::array<Part, 3> parts{};
     const Part& last = parts[DescribeOutput(parts) - 1];
@@ -260,7 +262,8 @@ bool AnalysisSession::HasRoom(VideoSurface& output) const {
     return room >= last.offset + last.bytes;
 }
 
-/// Lists the parts of the output buffer, which follow each other, as the properties ask for them.
+/// Lists the parts of the output buffer, one after another, that the property `kOutputParts` asks for with a
+/// bit for each. Only the engine and its users know what they hold.
 size_t AnalysisSession::DescribeOutput(std::array<Part, 3>& parts) const {
     using enum AnalysisProperty::Id;
     const FrameSize size = SizeOfPictures();

@@ -8,8 +8,8 @@
 
 namespace mmd {
 
-/// A session in which an encode engine analyses pictures without a stream coming out: it writes how it would
-/// encode them, block by block, into a buffer of the application. Encoders that run on the CPU use this.
+/// A session in which an encode engine compares two pictures for an encoder on the CPU. It writes results for
+/// each block into a buffer of the application, and no stream. After `Start`, each `Run` takes two pictures.
 class AnalysisSession final : public PropertySession {
 public:
     using Part = AnalysisDescription::Part;
@@ -21,11 +21,11 @@ public:
     Status Start() override;
     void Stop() override;
 
-    /// Submits the analysis of the picture that the properties name, together with a second picture.
+    /// Submits the analysis of the surfaces that the application has set as properties.
     Status Run();
     /// Describes the parts of the output buffer, and returns how many there are.
     size_t DescribeOutput(std::array<Part, 3>& parts) const;
-    /// Has the engine use its own tuning again.
+    /// Has the engine use its default tuning again, instead of the application's.
     void RestoreDefaults();
 
 private:

@@ -26,15 +26,14 @@
 namespace mmd {
 namespace {
 
-/// The code by which the host patches addresses in the engine's packets. Interface 106 is the decode engine's
-/// own interface for HEVC, `EncoderInterface::DecodeEngineHevc`.
+/// The code that tells the host to fill a GPU address into a packet. Interface 106 has the code of engines
+/// that decode: it is the decode engine's own interface for HEVC, `EncoderInterface::DecodeEngineHevc`.
 AddressField AddressFieldOf(PacketEngine engine) {
     return engine == PacketEngine::Interface106 ? field::kEngine : field::kEncodeEngine;
 }
 
-/// Whether the engine can only read copies of the input pictures, in the stream's format. `kind`: the
-/// property `kInputKind`, 0 if the pictures have that format already. Generation B reads no other format.
-/// Generation C needs copies for kind 1 on its last instance, and on GPUs that read no other kinds.
+/// Whether the engine can only read copies of the input pictures, in the stream's format. `kind`: the format
+/// of the input, as the property `kInputKind`. Only engines know which formats its values stand for.
 bool CopiesInput(GpuDevice& device, const EncodeSession::EngineInstance& engine, uint32_t kind) {
     constexpr uint32_t kLastInstance = 2;
     if (engine.packets == PacketEngine::GenerationB) return kind != 0;
@@ -144,7 +143,7 @@ uint32_t EncodeSession::BlockSize() const {
 
 const EncodeRings::Sizes& EncodeSession::Rings() const { return run_->rings.GetSizes(); }
 
-/// Chooses the engine's preset: 0 fast, 5 medium, 10 good.
+/// Chooses the packet that selects one of the engine's presets, from high speed to good quality.
 ClientStatus EncodeSession::SetPreset(uint32_t level) {
     switch (level) {
         case 0:
@@ -159,7 +158,7 @@ ClientStatus EncodeSession::SetPreset(uint32_t level) {
         default:
             return ClientStatus::InvalidArgument;
     }
-    // From now on the preset is sent instead of the tuning, until the application changes a tuning property.
+    // Have the preset sent instead of the tuning, until the application changes a tuning property.
     Properties().Sent().OnReplace(ConfigPart::Tuning);
     Properties().Sent().OnChange(ConfigPart::Preset);
     return ClientStatus::Ok;
@@ -180,8 +179,8 @@ Status EncodeSession::CreateReferences(const PoolNeeds& needs) {
 
 /// Starts the session, and tells the driver how much work to expect.
 Status EncodeSession::Start() {
-    // The workload is reported before an HEVC session starts, but after an H.264 session has started; why
-    // isn't known. Through interface 106 there is none.
+    // The workload is reported before an HEVC session starts, but after an H.264 session has started, and not
+    // at all through interface 106. The reason for these differences isn't known.
     const bool hasWorkload = engine_.packets != PacketEngine::Interface106;
     const bool reportsFirst = hasWorkload && interface_.codesHevc;
     if (reportsFirst) ReportWorkload();
@@ -194,7 +193,8 @@ Status EncodeSession::Start() {
     return status;
 }
 
-/// Creates everything for a run, and starts the session on the engine. A failure leaves nothing behind.
+/// Creates everything for a run: buffers, the table for input in other formats, and the thread that calls the
+/// application back. Then starts the session on the engine. After a failure, all of it is freed.
 Status EncodeSession::StartRun() try {
     const FrameSize size = FrameSize::Of(Properties().Value(interface_.width),
                                          Properties().Value(interface_.height), BlockSize(), kMacroblock);
@@ -214,7 +214,7 @@ Status EncodeSession::StartRun() try {
                                              .log = log_ ? &*log_ : nullptr});
     if (onPicture_) {
         const EncodeRings& rings = run->rings;
-        // Call the application back whenever a picture is reported as encoded.
+        // Watch the reports on a thread, and call the application back for each encoded picture.
         run->worker.emplace([&rings](uint64_t task) { return rings.IsReported(static_cast<uint32_t>(task)); },
                             [onPicture = onPicture_](uint64_t) { onPicture(); },
                             [this] { return submitter_.IsEngineIdle(); });
@@ -248,7 +248,7 @@ Status EncodeSession::StartEngine() {
     return run_->queue.Submit(std::move(task));
 }
 
-/// Submits the start once more, as the engine has lost it.
+/// Submits the session's start once more, as the engine has lost the session.
 Status EncodeSession::RestartEngine() {
     Properties().Sent().OnLoss();
     // Have all earlier tasks fail, also an earlier start.
@@ -257,7 +257,8 @@ Status EncodeSession::RestartEngine() {
     return undo.Judge(StartEngine());
 }
 
-/// Tells the kernel-mode driver, which sets the clocks, how many macroblocks a second are encoded.
+/// Tells the kernel-mode driver, which sets the clocks, how many macroblocks a second are encoded. A
+/// picture's size is first rounded up to whole blocks of the codec.
 void EncodeSession::ReportWorkload() {
     const uint32_t step = BlockSize();
     const uint64_t blocks = DivideUp(Properties().Value(interface_.width), step) *
@@ -274,7 +275,7 @@ void EncodeSession::Stop() {
 }
 
 /// Collects the output of all accepted pictures before the session stops, including those that the engine
-/// still has to encode. Waits as long as pictures come. The others are kept as failures.
+/// still has to encode. If no output comes for two seconds, the remaining pictures are kept as failures.
 void EncodeSession::KeepOutputs() try {
     constexpr platform::ms kLongestWait{2000};
     while (run_ && run_->queue.HasTasks()) {
@@ -284,7 +285,6 @@ void EncodeSession::KeepOutputs() try {
             progress = PollEngine(output);
             return progress != TaskProgress::Waiting || !run_->queue.HasTasks();
         };
-        // After a timeout, all remaining pictures fail. The worker doesn't know the unsent ones yet.
         if (!platform::WaitUntil(hasCome, kLongestWait)) {
             run_->isHung = true;
             run_->queue.ForEach([&](const EncodeTask& task) {
@@ -363,7 +363,8 @@ bool EncodeSession::HoldsPictures(const VideoSurface& surface, uint32_t count) c
            surface.GetHeight() >= Properties().Value(interface_.height) * count;
 }
 
-/// Completes the application's VUI with the frame rate and, for RGB input, the conversion's colours.
+/// Completes the application's VUI with the frame rate and, for RGB input, with the matrix and the chroma
+/// siting that the conversion to YUV gives the pictures.
 VideoUsability EncodeSession::UsabilityOfStream() const {
     VideoUsability usability = usability_;
     const SessionProperties& values = Properties();
@@ -379,9 +380,9 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
     return usability;
 }
 
-/// The chroma siting that the stream signals for converted RGB, as chroma_sample_loc_type: what the
-/// application has set, or centred, as the conversion leaves it. Empty if the stream also has pictures in
-/// YUV, for which the application has set none: then all pictures have the default siting.
+/// The chroma siting to signal for RGB that the library converts: the application's, if it has set one, else
+/// centred chroma. Empty if the stream has YUV pictures as well, and the application has set nothing: then
+/// all pictures get the default siting, as a stream can only signal one.
 std::optional<VideoUsability::ChromaLocation> EncodeSession::LocationOfRgb() const {
     const bool isRgbOnly = !run_ || !run_->seenFormats.hasPlanes;
     if (!usability_.chromaLocation && !isRgbOnly) return {};
@@ -391,7 +392,7 @@ std::optional<VideoUsability::ChromaLocation> EncodeSession::LocationOfRgb() con
 }
 
 /// Notes the format of an input picture. If the first YUV picture comes after converted RGB, restarts the
-/// stream: the siting that was signalled for RGB doesn't hold for it.
+/// stream, as the chroma siting that was signalled for RGB (`LocationOfRgb`) doesn't hold for YUV.
 void EncodeSession::NoteFormat(SurfaceFormat format) {
     SeenFormats& seenFormats = run_->seenFormats;
     if (IsWindowRgb(format)) {
@@ -420,18 +421,19 @@ SurfaceFormat EncodeSession::FormatOfStream() const {
 SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
     const SurfaceFormat ofStream = FormatOfStream();
     if (run_->copiesInput) return ofStream;
-    // Unless another input format was announced, the engine reads all pictures as the stream's.
+    // The application announces the input's format before the session starts (`kInputKind`). Without another
+    // format there, the engine reads all pictures as if they had the stream's.
     if (!run_->table.HasOtherKind()) {
         const bool isLikeStream = IsTwoPlane420(format) && IsNv12Layout(format) == IsNv12Layout(ofStream);
         return isLikeStream ? format : ofStream;
     }
     if (!IsWindowRgb(format)) return format;
-    // The engine converts RGB in its own way. If the stream signals colours, the library does it.
+    // The engine converts RGB in its own way. If the stream has to signal colours, the library converts.
     return usability_.signal || !ReadsFormat(dialect_, format, interface_.codesHevc) ? ofStream : format;
 }
 
-/// Chooses the surface that the engine reads: the application's, if the engine can read its format and layout
-/// and does so at once; otherwise a copy, as the application may draw the next picture into its surface.
+/// Chooses the surface that the engine reads: the application's if the engine can read its format and layout
+/// and the task needn't wait, otherwise a copy. Meanwhile the application may draw into its surface.
 Status EncodeSession::ChooseInput(EncodeTask& task) {
     VideoSurface* const picture = FindSurface(interface_.inputPicture);
     if (!picture || !HoldsPictures(*picture, PicturesPerSurface())) return Status::Failed;
@@ -519,8 +521,8 @@ void EncodeSession::WriteRings(PacketBuilder& packets) const {
                   {{&packet::OutputRing::address, rings.Output()}});
 }
 
-/// Submits a task; the queue calls this when the engine has space for its output. The engine may not get the
-/// task even if this succeeds: then `OnMissed` has taken care of it.
+/// Submits a task. The queue calls this when the engine has space for the task's output. Also returns `Ok` if
+/// the task didn't reach the engine, as hosts may drop submissions: then `OnMissed` has handled that.
 Status EncodeSession::Send(EncodeTask& task) {
     // List the surfaces that graphics uses, too: the picture, copies, and further ones of the application.
     std::array<VideoSurface*, 1 + EncodeTask::kMostCopies + EncodeTask::kMostInPlace> surfaces{};
@@ -542,8 +544,8 @@ Status EncodeSession::Send(EncodeTask& task) {
         if (task.GetKind() == EncodeTask::Kind::Picture) notify();
         return Status::Ok;
     }
-    // If this fails for a task that has waited in the queue, the next poll tries again. Call back, as the
-    // application may only poll after that.
+    // If this fails for a picture that was accepted earlier and has waited in the queue, the next poll tries
+    // again. Have the application called back nevertheless, as it may only poll after that.
     Undo undo([&] {
         if (task.Number() <= run_->lastPicture) notify();
     });
@@ -566,7 +568,7 @@ Status EncodeSession::Send(EncodeTask& task) {
     return Status::Ok;
 }
 
-/// Submits a command about which the engine doesn't report.
+/// Submits the session's start or end through interface 106, whose engine doesn't report about them.
 Status EncodeSession::SendUntracked(Packet work) {
     PacketBuilder packets(dialect_);
     packets.Begin({.sessionBuffer = run_->sessionBuffer->MainPlane(), .streamId = stream_.Id()});
@@ -620,8 +622,8 @@ Status EncodeSession::Recover() {
     run_->queue.ForEach([&](const EncodeTask& task) {
         hasOutputs |= task.GetKind() == EncodeTask::Kind::Picture && !task.IsBroken();
     });
-    // Wait with the new start while the queue has other pictures: a started session overwrites output that
-    // the application hasn't polled yet. Until then, such a picture may show that the engine has the session.
+    // Don't submit the start again while the queue has other pictures, as a started session overwrites output
+    // that the application hasn't polled yet. One of them may even show that it still knows this one.
     if (hasOutputs) {
         run_->startState = StartState::Doubted;
         return Status::Ok;
@@ -662,12 +664,13 @@ TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
     }
 }
 
-/// Gets an optional surface for the engine: the application's own, or a copy if the task has to wait.
+/// Gets the optional surface in a property for the engine: the surface itself, or a copy if the task has to
+/// wait. Refuses the task if the engine can't use the surface; what is returned then doesn't matter.
 VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t property) const {
     if (dialect_.FormOf(packet).bytes == 0 || Properties().Value64(property) == 0) return nullptr;
     VideoSurface* const surface = FindSurface(property);
-    // Packets don't have the size of these pictures: they have to be as large as the stream's. What the
-    // engine writes has the stream's sample format.
+    // The packets don't say how large these pictures are: the engine takes them to be as large as the
+    // stream's, and writes them in the stream's format.
     const bool isWritten = packet == Packet::WrittenPicture;
     const bool isPicture = isWritten || packet == Packet::ReadPicture;
     const auto isOfStream = [isEightBits = FormatOfStream() == SurfaceFormat::NV12](SurfaceFormat format) {

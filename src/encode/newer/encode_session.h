@@ -31,16 +31,13 @@ namespace mmd {
 /// picture is an `EncodeTask` in an `EncodeTaskQueue`.
 class EncodeSession : public PropertySession {
 public:
-    /// Numbers of the properties for optional surfaces besides the picture to encode. `reconstructed` gets
-    /// the picture as decoders will show it. `qpMap` has a QP for each block; `qpMapMode` says how the engine
-    /// uses it. `writtenBuffer` gets data of the engine's if `writesBuffer` is 1. What the engine reads from
-    /// `readPicture` and `readBuffer` isn't known.
+    /// Numbers of the properties for optional surfaces besides the picture to encode.
     struct FurtherSurfaces {
         uint8_t reconstructed, readPicture, readBuffer;
         uint8_t qpMapMode, qpMap;
         uint8_t writesBuffer, writtenBuffer;
     };
-    /// What differs between the encoder interfaces.
+    /// What differs between the encoder interfaces. An application's session belongs to one of them.
     struct Interface {
         SessionProperties::Description properties;
         RateProperties rates;
@@ -81,7 +78,8 @@ public:
         EngineKind kind;
         uint32_t instance = 0;  ///< GPUs may have several engines of a kind
     };
-    /// The newer encode engine with that number, or the decode engine on GPUs without any. Empty: none.
+    /// The newer encode engine with that number, or the decode engine on GPUs without encode engines. Empty
+    /// if the GPU has no such engine.
     static std::optional<EngineInstance> FindEngine(GpuDevice& device, uint32_t instance);
 
     EncodeSession(GpuDevice& device, const Interface& description, const EngineInstance& engine);
@@ -105,7 +103,7 @@ public:
     virtual std::optional<NalUnit> ParameterSet(HeaderUnit unit) = 0;
     /// The VUI that the application has set. It can be changed while the session is idle.
     VideoUsability& Usability() { return usability_; }
-    /// Chooses between speed and quality: 0 fast, 5 medium, 10 good.
+    /// Chooses between speed and quality: `level` is a `PropertyPreset::Preset`.
     virtual ClientStatus SetPreset(uint32_t level);
     /// Sets HDR metadata (`PropertyDisplayMetadata::Kind`). `onlyAtEntries`: only for random access points.
     virtual ClientStatus SetDisplayMetadata(uint32_t kind, ClientRecord values, bool onlyAtEntries);
@@ -136,8 +134,8 @@ protected:
     const PacketDialect& Dialect() const { return dialect_; }
     uint32_t Instance() const { return engine_.instance; }
     /// Gets an optional surface for the engine from a property, or a copy of it. `packet`: what the engine
-    /// uses it for. Null if there is none, or if the engine has no such packet. A surface that the
-    /// application has destroyed, or that is too small, refuses the picture.
+    /// uses it for. Null if there is none, or if the engine has no such packet. If the application has
+    /// destroyed the surface, or the engine can't use it, the picture is refused.
     VideoSurface* UseSurface(EncodeTask& task, Packet packet, uint8_t property) const;
     /// Registers the tuning properties, so that the tuning is sent once one of them changes; until then the
     /// engine's own values hold. For constructors of derived classes.

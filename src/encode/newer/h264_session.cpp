@@ -88,7 +88,7 @@ H264ParameterSets H264Session::Sets() const {
         .usability = UsabilityOfStream()};
 }
 
-/// The level to signal: the application's, or a higher one if the stream needs it. 0: none is enough.
+/// The level to signal: the application's, or a higher one if the stream needs it. 0: none is high enough.
 uint32_t H264Session::LevelOfStream() const {
     const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();
@@ -108,7 +108,7 @@ uint32_t H264Session::LevelOfStream() const {
         needs.bitrate = values.Value(kProfile) == kHighProfile ? bits / 5 * 4 : bits;
     }
     if (const uint32_t enough = LevelFor(needs, level); enough != 0) return enough;
-    // Else the highest level, whatever the frame rate.
+    // If no level allows the frame rate, signal the highest one that the size allows.
     constexpr uint32_t kHighest = 52;
     needs.secondMacroblocks = 0;
     return LevelFor(needs, kHighest);
@@ -116,7 +116,7 @@ uint32_t H264Session::LevelOfStream() const {
 
 /// max_num_ref_frames.
 uint32_t H264Session::ReferenceFrames() const {
-    // Each field refers to one in the previous frame, and the current frame counts as well.
+    // Fields need two frames: they refer to the previous frame's, and the current frame counts as well.
     const uint32_t least = Properties().Value(kFieldCoding) != 0 ? 2 : 0;
     return std::max(Properties().Value(kNumRefFrames), least);
 }
@@ -154,7 +154,7 @@ H264ReferenceSettings H264Session::ReferenceSettings() const {
 
 /// Writes the parameter sets for the session, and creates the references. Refuses streams that are invalid.
 Status H264Session::BeginStream() {
-    // The decode engine doesn't encode H.264. The session exists so that properties can be read.
+    // The decode engine doesn't encode H.264. The session only exists so that properties can be read.
     if (Dialect().IsDecodeEngine()) return Status::NotSupported;
     H264ParameterSets& sets = state_.sets;
     sets = Sets();
@@ -164,7 +164,7 @@ Status H264Session::BeginStream() {
     state_.sequenceSet = WriteH264SequenceSet(sets);
     pictureSet_ = WriteH264PictureSet(sets);
     repeatMode_ = Properties().Value(kHeaderRepeatMode);
-    // If the session has run before, continue its idr_pic_id.
+    // If the session has run before, continue its idr_pic_id, as a file may have both streams.
     H264ReferenceSettings settings = ReferenceSettings();
     if (state_.references) {
         settings.firstIdrId =
@@ -181,7 +181,8 @@ Status H264Session::BeginStream() {
     return CreatePool(places);
 }
 
-/// Creates the memory for that many reconstructed pictures, and for what the engine keeps beside them.
+/// Creates the memory for so many reconstructed pictures, and for what the engine keeps with them: downscaled
+/// copies, statistics of pre-encoding and coded pictures.
 Status H264Session::CreatePool(uint32_t pictures) {
     const auto& config = Device().Get<EncodeConfig>();
     PoolNeeds needs{.size = SizeOfFrames(), .pictures = pictures};
@@ -202,7 +203,7 @@ Status H264Session::CreatePool(uint32_t pictures) {
     return CreateReferences(needs);
 }
 
-/// Writes the parts of the configuration that the engine lacks.
+/// Writes the parts of the configuration that the engine lacks. Only the engine knows flags with a number.
 void H264Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize,
                [&](const PropertyReader&) { WriteFrameSize(packets, SizeOfFrames()); });
@@ -270,7 +271,8 @@ H264PictureRequest H264Session::Request() const {
             .field = field};
 }
 
-/// Before an IDR picture: writes a new SPS if timing, colours or level have changed. False if not.
+/// Writes a new SPS and returns true if timing or colours have changed since the last one, or if the stream
+/// needs a higher level. For IDR pictures, as decoders accept a new SPS only there.
 bool H264Session::RenewSequenceSet() {
     const VideoUsability& told = state_.sets.usability;
     const H264ParameterSets sets = Sets();
@@ -370,7 +372,7 @@ void H264Session::WritePicture(EncodeTask& task) {
                                                  .isLongTerm = reference.isLongTerm,
                                                  .referenceField = referenceField,
                                                  .referenceOrder = reference.orderCount,
-                                                 // Of references that the picture doesn't have.
+                                                 // Types of further references, which pictures don't have.
                                                  .noneType = packet::PictureType::Intra,
                                                  .otherNoneType = packet::PictureType::Intra});
     } else {

@@ -128,9 +128,8 @@ void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
     WriteTuningOrPreset(packets);
 }
 
-/// Writes the values that control how thoroughly the engine searches.
+/// Writes the values that control how thoroughly the engine searches. Only the engines know what they mean.
 void Hevc102Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
-    // Only the engines know what these values mean. No property sets the one that is always 0.
     const uint32_t mode = read(kTuning66);
     // The decode engine takes everything in one packet, with mode 1 instead of 3; encode engines take a part.
     const std::array<uint32_t, 27> all{mode == 3 ? 1u : mode, read(kTuning67),

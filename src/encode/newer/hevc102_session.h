@@ -18,7 +18,7 @@ public:
 private:
     using enum Hevc102Property::Id;
 
-    /// An SEI message with HDR metadata. `onlyAtEntries`: it comes only with random access points.
+    /// An SEI message with HDR metadata.
     struct Message {
         NalUnit unit;
         bool onlyAtEntries = false;

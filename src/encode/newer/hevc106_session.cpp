@@ -36,7 +36,7 @@ HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
     return settings;
 }
 
-/// Sets the tuning properties for a preset: 0 and 5 fast, 10 good.
+/// Sets the tuning properties for a `PropertyPreset`: this engine has no presets of its own.
 ClientStatus Hevc106Session::SetPreset(uint32_t level) {
     // The tuning values for each preset. Only the engine knows what they mean.
     struct Row {
@@ -73,7 +73,7 @@ EncodeRings::Sizes Hevc106Session::RingSizes() const {
     const FrameSize size = SizeOfFrames();
     const uint32_t pictures = Device().Get<Hevc106Config>().worstCaseOutputs;
     const uint32_t recordsEach = Value(kOutputsPerPicture);
-    // A coded picture takes half of the bytes of an uncompressed one at most.
+    // Reserve half of the bytes of an uncompressed picture for a coded one.
     const uint64_t pictureBytes = AlignUp(uint64_t{size.width} * size.height * 3 / 4, FrameSize::kPitchStep);
     return {.pictureBytes = static_cast<uint32_t>(pictureBytes),
             .pictures = pictures,
@@ -109,7 +109,7 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
 
 /// Writes the values that control how thoroughly the engine searches.
 void Hevc106Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
-    // Bit 0 of four values switches on a workaround for a fault with chroma.
+    // Bit 0 of four values switches on the engine's workaround for a fault with chroma.
     const uint32_t fix = Device().Get<Hevc106Config>().fixesChroma ? 1 : 0;
     packets.Write(
         Packet::HevcTuning,
@@ -123,7 +123,8 @@ void Hevc106Session::WriteTuning(PacketBuilder& packets, const PropertyReader& r
                    read(kTuning108)});
 }
 
-/// Writes the input picture, and where the reconstructed pictures lie.
+/// Writes the input picture, and where the engine finds the reference and keeps the reconstructed picture.
+/// Other engines get indices in the pool, this one offsets.
 void Hevc106Session::WritePicture(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kReconstructed));
@@ -135,7 +136,7 @@ void Hevc106Session::WritePicture(EncodeTask& task) {
                               .keptLuma = kept.luma,
                               .keptChroma = kept.chroma};
     if (picture.reference) record.reference = pool.pictures[*picture.reference];
-    // The engine first searches for motion in downscaled copies.
+    // The engine first searches for motion in downscaled copies. `extra` is for its own use.
     if (HasSmallerPictures()) {
         record.extra = {.luma = pool.extra[0], .chroma = pool.extra[1]};
         record.smallerKept = pool.smaller[picture.slot];

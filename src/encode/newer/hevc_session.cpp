@@ -20,7 +20,8 @@ NalUnit WriteSet(HeaderUnit kind, const HevcParameterSets& sets) {
 
 }  // namespace
 
-/// Writes these parts of the configuration if the engine lacks them. `ids_` has the interface's numbers.
+/// Writes the numbers of temporal layers and how pictures are divided into slices, if the engine lacks these
+/// parts of the configuration. `ids_` has the numbers of the interface's properties.
 void HevcSession::WriteLayersAndSlices(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::Layers, [&](const PropertyReader& read) {
         packets.Write(Packet::Layers,
@@ -98,7 +99,7 @@ uint32_t HevcSession::LevelOfStream() const {
                          .height = size.height,
                          .dpbPictures = ReferenceSettings().Slots(),
                          .isHighTier = Value(ids_.tier) != 0};
-    // Without a level from the application, frame rate and bit rate count as well.
+    // If the application has set a level, only the size can raise it. Else all rates count as well.
     if (Properties().IsChosen(ids_.level)) return HevcLevelFor(needs, Value(ids_.level));
     const auto [pictures, seconds] = Rates().HighestFrameRate();
     needs.secondSamples = DivideUp(uint64_t{size.width} * size.height * pictures, seconds);
@@ -128,7 +129,8 @@ std::optional<NalUnit> HevcSession::ParameterSet(HeaderUnit unit) {
     return WriteSet(unit, Sets());
 }
 
-/// Writes the parameter sets for the session, and creates the references.
+/// Writes the parameter sets for the session, and creates the references. Refuses a stream that needs a
+/// larger DPB than levels allow, or that shows nothing.
 Status HevcSession::BeginStream() {
     const HevcReferences::Settings settings = ReferenceSettings();
     constexpr uint32_t kMostPictures = 16;  // the largest DPB that levels have
@@ -167,7 +169,7 @@ void HevcSession::MakeSets() {
     for (size_t i = 0; i < kSetKinds.size(); ++i) state_.units[i] = WriteSet(kSetKinds[i], state_.sets);
 }
 
-/// Whether timing or colours have changed since the stream has signalled them, or the level has risen.
+/// Whether timing or colours have changed since they were signalled, or the stream needs a higher level.
 bool HevcSession::HasNewSets() const {
     const VideoUsability present = UsabilityOfStream(), &told = state_.sets.usability;
     return present.timing != told.timing || present.signal != told.signal ||

@@ -24,11 +24,10 @@ protected:
         : EncodeSession(device, description, engine), ids_(ids) {}
 
     // What the derived classes may change.
-    /// The parameter sets for the present properties.
+    /// What VPS, SPS and PPS say for the present properties.
     virtual HevcParameterSets Sets() const;
     virtual HevcReferences::Settings ReferenceSettings() const;
-    /// Whether the engine keeps downscaled copies of reconstructed pictures, for a first motion search; and
-    /// how many bytes of statistics lie in front of all pictures.
+    /// Whether the engine keeps downscaled copies of reconstructed pictures, for a first motion search.
     virtual bool HasSmallerPictures() const { return Value(ids_.analysis) != 0; }
     virtual uint32_t StatisticsBytes() const { return 0; }
     virtual bool WritesDelimiter() const { return true; }
@@ -59,7 +58,7 @@ private:
     bool HasNewSets() const;
     void WriteParameterSets(EncodeTask& task);
 
-    /// What changes from picture to picture, besides the references, and is restored if one is refused.
+    /// What changes from picture to picture, and is restored if one is refused.
     struct State {
         HevcParameterSets sets;        ///< what the stream has signalled last
         std::array<NalUnit, 3> units;  ///< VPS, SPS and PPS

@@ -168,7 +168,8 @@ NalUnit WriteH264RecoveryPoint(uint32_t frames) {
 
 NalUnit WriteH264Prefix(bool isIdr, bool isReference, uint32_t temporalId) {
     const uint32_t importance = isIdr ? 3 : isReference ? 2 : 0;  // nal_ref_idc
-    // svc_extension_flag, idr_flag and no_inter_layer_pred_flag; output_flag with two reserved bits.
+    // Three bytes more than other headers: svc_extension_flag, idr_flag and no_inter_layer_pred_flag; then
+    // temporal_id, and output_flag with two reserved bits.
     constexpr uint32_t kScalable = 0x800000, kIdr = 0x400000, kOnlyTemporal = 0x8000, kShown = 7;
     const uint32_t layer = kScalable | (isIdr ? kIdr : 0) | kOnlyTemporal | temporalId << 5 | kShown;
     NalWriter out((importance << 5 | FirstByte::Prefix) << 24 | layer, 4);

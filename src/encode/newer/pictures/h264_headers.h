@@ -38,7 +38,7 @@ struct H264SliceHeader {
     /// The reference, unless it is the frame before: a long-term index, or the frame numbers' difference - 1.
     std::optional<uint32_t> longTermReference{};
     uint32_t shortTermReference = 0;
-    /// A short-term reference that decoders drop: the difference between the frame numbers, minus 1.
+    /// A short-term reference that decoders drop: how much its frame_num is below this picture's, minus 1.
     std::optional<uint32_t> forgotten{};
     /// The long-term index under which decoders keep this picture, and how many such indices there are.
     std::optional<uint32_t> longTermIndex{};

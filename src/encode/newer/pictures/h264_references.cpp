@@ -7,8 +7,8 @@
 namespace mmd {
 namespace {
 
-/// A position in the pattern of temporal layers. An IDR picture has position 0. From position 1 on the
-/// pattern repeats, and its last picture takes the place of the one at position 0.
+/// A position in the pattern of temporal layers. An IDR picture has position 0. The positions from 1 on
+/// repeat, and for the next round, the last picture counts as the one at position 0.
 struct PatternPosition {
     uint8_t layer, reference;    ///< `reference`: position of the picture that it refers to
     uint8_t number, orderCount;  ///< frame_num and POC, from the pattern's start on
@@ -61,7 +61,8 @@ uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
     constexpr uint32_t kUsualBits = 4, kMostBits = 16;
     // With intra refresh, players that join the stream count frame numbers up to the end of the refresh, and
     // can't begin with number 0 unless it is an IDR picture: so numbers mustn't wrap around often. With
-    // long-term references, decoders may lose many pictures, and still have to know the next number.
+    // long-term references, decoders may lose many pictures, and still have to know the next number. And
+    // references need different numbers, so there have to be more numbers than references.
     const bool needsMost = settings.refresh.intraRefreshMode != 0 || settings.longTermCount != 0 ||
                            settings.referenceFrames >= 1u << kUsualBits;
     return needsMost ? kMostBits : kUsualBits;
@@ -79,13 +80,13 @@ void H264Frames::Release(int32_t& place) {
     place = kNone;
 }
 
-/// Keeps the long-term index for the next picture if this one, predicted in the second way, can't have it.
+/// Keeps the long-term index for the next frame if this one can't have it because of its kind.
 void H264Frames::KeepLongTermMark(const H264PictureRequest& request) {
     if (!request.marksLongTerm || TypeFor(request.type) != kSecondPredicted) return;
     if (request.longTermIndex < longTermFilled_) longTermTarget_ = request.longTermIndex;
 }
 
-/// Finds a free place for the next frame in the engine's pool.
+/// Finds a free place for the next frame in the engine's pool. `PlacesFor` has counted one for it.
 uint32_t H264Frames::FindPlace() const {
     const std::span places = std::span(stored_).first(PlacesFor(settings_));
     const auto free = std::ranges::find(places, false, &Stored::inUse);
@@ -100,9 +101,9 @@ void H264Frames::RestartPattern() {
     longTermTarget_ = settings_.longTermCount != 0 ? std::optional(0u) : std::nullopt;
 }
 
-/// If an intra refresh begins with this frame, of the lowest layer: after how many frame numbers it is
-/// complete; empty if frame_num can't count so far. `layers`: those of the frames to come. If these change
-/// before the end, players that join here show some columns late, or wait longer than they have to.
+/// If an intra refresh begins with this frame, which is of the lowest layer: after how many frame numbers it
+/// is complete. Empty if no refresh begins, or if frame_num can't count so far. `layers`: how many layers the
+/// next frames have. If that changes before the end, players show some columns late, or wait too long.
 std::optional<uint32_t> H264Frames::FindRecoveryPoint(uint32_t layers) const {
     const std::optional<uint32_t> refreshFrames = schedule_.BeginningIntraRefresh();
     if (!refreshFrames) return {};
@@ -162,12 +163,13 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     picture.refresh = schedule_.NextColumns(isInFirstLayer);
     schedule_.Advance(request.frameNumber, picture.startsRefresh, slice.isIdr, isInFirstLayer);
     Advance(picture);
-    // Not earlier: this picture still belongs to the old pattern.
+    // Change the layers last, as this picture still belongs to the old pattern.
     if (changesLayers) layers_ = wantedLayers;
     return picture;
 }
 
-/// Leaves only the long-term references that the application allows.
+/// Drops the references that the application doesn't want any more: all short-term ones, and long-term ones
+/// without a bit in its mask. With `keepsLongTerm`, the latter are kept, as it may allow them again.
 void H264Frames::DropReferences(const H264PictureRequest& request) {
     allowedLongTerm_ = request.longTermMask;
     for (uint32_t i = 0; i < settings_.longTermCount && !settings_.keepsLongTerm; ++i) {
@@ -182,8 +184,8 @@ void H264Frames::DropReferences(const H264PictureRequest& request) {
 }
 
 /// Chooses what a predicted frame refers to: the short-term reference that the pattern of temporal layers
-/// names by its position (`held_` has their places), or else the latest long-term reference. Without any, the
-/// frame becomes an intra picture (type 0).
+/// names by its position (`held_` has their places), or else the latest long-term reference that the
+/// application allows. Without any, the frame becomes an intra picture.
 void H264Frames::FindReference(H264Picture& picture) {
     const std::span pattern = PatternOf(layers_);
     const PatternPosition& position = pattern[position_];
@@ -242,12 +244,13 @@ void H264Frames::Mark(H264Picture& picture) {
     if (longTermFilled_ < settings_.longTermCount) ++longTermFilled_;
 }
 
-/// Has decoders drop a short-term reference, which isn't needed any more, for a new long-term one: they don't
-/// do that automatically. Also if the new one replaces another, which a decoder may have lost.
+/// Has decoders drop a short-term reference to make space for a new long-term one, which they don't do
+/// automatically. The pattern doesn't need the dropped one any more. This is also done if the new long-term
+/// reference replaces another, as a decoder may have lost that.
 void H264Frames::DropShortTermReference(H264SliceHeader& slice) {
     if (shortTermCount_ == 0) return;
-    // Drop the latest, as decoders drop the oldest on their own, unless that is so old that its frame_num (16
-    // bits here) might be used again. The limit is far lower, as each picture can drop only one.
+    // Drop the latest one, as decoders drop the oldest on their own. But drop the oldest if its frame_num
+    // might soon be used again. The limit is far below 16 bits, as each picture can drop only one.
     constexpr uint32_t kMostAge = 100;
     const bool isOld = slice.frameNumber - shortTerm_[0] >= kMostAge;
     --shortTermCount_;
@@ -256,7 +259,8 @@ void H264Frames::DropShortTermReference(H264SliceHeader& slice) {
     slice.forgotten = slice.frameNumber - number - 1;
 }
 
-/// Moves on to the next position of the pattern.
+/// Moves on to the next position of the pattern. After the last one, that picture counts as the one at
+/// position 0, and the other short-term references are freed.
 void H264Frames::Advance(const H264Picture& picture) {
     if (picture.slice.isIdr) ++idrId_;
     const size_t last = PatternOf(layers_).size() - 1;
@@ -337,7 +341,8 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     return picture;
 }
 
-/// Finds the field of the same parity in the last frame. A field without one becomes an intra picture.
+/// Finds the field of the same parity in the last frame. The second field of an IDR frame refers to the first
+/// instead. A field without a reference becomes an intra picture.
 void H264Fields::FindReference(H264Picture& picture) const {
     const auto isOfLastFrame = [&](const Stored& stored) {
         return stored.field == picture.slice.field && fields_ / 2 - stored.orderCount / 2 <= 1;

@@ -68,7 +68,7 @@ struct H264Picture {
 };
 
 /// Decides for each frame of an H.264 stream its type, its temporal layer and its reference, and which frames
-/// decoders keep. Up to four layers follow a fixed pattern; frames can also be long-term references.
+/// decoders keep. Up to four layers follow a fixed pattern; frames can also become long-term references.
 class H264Frames {
 public:
     explicit H264Frames(const H264ReferenceSettings& settings, uint32_t activeLayers);
@@ -79,8 +79,8 @@ public:
     /// How many bits frame_num needs, so that the frames that decoders keep have different numbers.
     static uint32_t NumberBitsFor(const H264ReferenceSettings& settings);
 
-    /// A picture predicted in the second way can't become a long-term reference. Its request is refused, but
-    /// remembered here for the next picture. To be called before `Next`.
+    /// Frames of the kind `OtherPredicted` can't become long-term references: `Next` refuses them. This
+    /// remembers the long-term index for the next frame instead. To be called before `Next`.
     void KeepLongTermMark(const H264PictureRequest& request);
     /// Decides about the next frame. Empty if the request can't be met.
     std::optional<H264Picture> Next(const H264PictureRequest& request);

@@ -46,7 +46,7 @@ void WriteProfile(HeaderBits& out, const HevcParameterSets& sets) {
     out.Bits(kProgressiveFrames, 32);
     out.Bits(0, 16);
     out.Bits(sets.level, 8);  // general_level_idc
-    // The temporal layers have no profiles or levels of their own.
+    // The temporal layers have no profiles or levels of their own: two flags for each of 8 possible layers.
     if (sets.layers > 1) out.Bits(0, 16);
 }
 
@@ -59,7 +59,7 @@ void WriteMemory(HeaderBits& out, const HevcParameterSets& sets) {
 }
 
 /// Writes the short-term reference picture sets, from which slices choose. Each has one picture that the
-/// current one refers to, and perhaps an earlier one that is only kept.
+/// current one refers to, and perhaps an earlier one that decoders keep for later pictures.
 void WriteReferenceSets(HeaderBits& out, const HevcParameterSets& sets) {
     const HevcLayers& layers = HevcLayers::Of(sets.layers);
     out.Unsigned(static_cast<uint32_t>(layers.sets.size()));  // num_short_term_ref_pic_sets
@@ -100,12 +100,12 @@ uint32_t UnitTypeOf(HevcPictureType type) {
     return kTypes[static_cast<size_t>(type)];
 }
 
-/// Writes which pictures decoders keep: a reference picture set (of the SPS or empty) and long-term ones.
+/// Writes which pictures decoders keep: a reference picture set (of the SPS, or empty), and long-term ones.
 void WriteKeptPictures(HeaderBits& out, const HevcParameterSets& sets, const HevcSliceHeader& slice) {
     const auto setCount = static_cast<uint32_t>(HevcLayers::Of(sets.layers).sets.size());
     out.Flag(slice.referenceSet.has_value());  // short_term_ref_pic_set_sps_flag
     if (slice.referenceSet) {
-        // short_term_ref_pic_set_idx
+        // short_term_ref_pic_set_idx, with as many bits as the highest index needs
         out.Bits(*slice.referenceSet, static_cast<uint32_t>(std::bit_width(setCount - 1)));
     } else {
         out.Flag(false);  // inter_ref_pic_set_prediction_flag
@@ -245,8 +245,8 @@ bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& 
         header.Unsigned(5 - slice.maxMergeCandidates);  // five_minus_max_num_merge_cand
     }
     header.Gap(SliceStep::SliceQpDelta);  // slice_qp_delta
-    // slice_loop_filter_across_slices_enabled_flag is only there if a filter is on. With SAO that depends on
-    // the slice, and the engine writes the flag.
+    // slice_loop_filter_across_slices_enabled_flag is only there if the slice has a filter, deblocking or
+    // SAO. If the stream has SAO, only the engine knows whether the slice uses it, and writes the flag.
     if (sets.filtersAcrossSlices && sets.sampleAdaptiveOffset) {
         header.Gap(SliceStep::LoopFilterFlag);
     } else if (sets.filtersAcrossSlices && !sets.deblockingDisabled) {

@@ -47,7 +47,7 @@ uint32_t HevcReferences::KindFor(uint32_t request) const {
     }
 }
 
-/// Remembers the long-term index for the next picture if this one, predicted in the other way, can't have it.
+/// Remembers the long-term index for the next picture if this one can't have it because of its kind.
 void HevcReferences::KeepLongTermMark(const Request& request) {
     if (request.type == Request::kOtherPredicted && request.keepAs &&
         *request.keepAs < settings_.longTermSlots) {
@@ -76,8 +76,8 @@ Status HevcReferences::TakeRequest(const Request& request) {
     return Status::Ok;
 }
 
-/// Chooses the picture's type: a random access point where a refresh begins (with intra refresh, only first
-/// and requested ones), else that of its position in the pattern. Returns whether decoders keep it.
+/// Chooses the picture's type: a random access point where a refresh begins, else that of its position in the
+/// pattern. Returns whether decoders keep the picture.
 bool HevcReferences::ChooseType(const Request& request, Picture& picture) {
     const uint32_t layer = LayerAt(state_.position);
     const bool refreshes = settings_.refresh.intraRefreshMode != 0 && !state_.schedule.IsRequested() &&
@@ -136,7 +136,8 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     return Status::Ok;
 }
 
-/// Makes the picture the anchor of a new pattern, and frees all references. The POC continues after a CRA.
+/// Makes a random access point the anchor of a new pattern, and frees all references. The POC continues,
+/// except with IDR pictures.
 void HevcReferences::BeginPattern(bool isIdr) {
     ReleaseLongTerm(0);
     ReleasePattern();
@@ -150,7 +151,7 @@ void HevcReferences::BeginPattern(bool isIdr) {
 }
 
 /// Chooses what a predicted picture refers to: the picture that the pattern names, or else the latest
-/// long-term reference. Without any it becomes an intra picture.
+/// long-term reference that the application allows. Without any it becomes an intra picture.
 void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
     if (picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::Cra) return;
     const HevcLayers::Position& position = HevcLayers::Of(settings_.layers).positions[state_.position - 1];
@@ -176,7 +177,7 @@ void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
     if (request.longTermMask) picture.longTermReference = latest;  // for applications that choose references
 }
 
-/// Frees the pictures of the pattern that aren't in the picture's reference picture set: decoders drop them.
+/// Frees the pattern's pictures that aren't in this picture's reference picture set, as decoders drop them.
 void HevcReferences::ReleaseUnneeded(const Picture& picture) {
     for (int8_t& slot : state_.pattern) {
         if (slot < 0) continue;
@@ -205,7 +206,8 @@ uint32_t HevcReferences::FreeSlot() const {
     return static_cast<uint32_t>(free - state_.slots.begin());
 }
 
-/// Keeps the picture: as a long-term reference if wanted and of the lowest layer, else for its position.
+/// Keeps the picture as a reference: a long-term one if one is wanted and the picture is of the lowest layer,
+/// else a short-term one for its position in the pattern.
 void HevcReferences::Keep(Picture& picture) {
     const auto slot = static_cast<int8_t>(picture.slot);
     if (!state_.keepAs || picture.layer != 0) {

@@ -12,8 +12,8 @@
 namespace mmd {
 
 /// Decides for each picture of an HEVC stream its type, its temporal layer and POC, the picture that it
-/// refers to, and which pictures the decoder keeps. Pictures follow the pattern of `HevcLayers`; in addition,
-/// they can be kept as long-term references. The whole state is one value, so that callers can put it back.
+/// refers to, and which pictures decoders keep. Pictures follow the pattern of `HevcLayers`, which repeats
+/// with each picture of the lowest layer, its anchor. They can also become long-term references.
 class HevcReferences {
 public:
     static constexpr uint32_t kMostLongTerm = 16;
@@ -21,13 +21,13 @@ public:
     static constexpr uint32_t kMostSlots = kMostLongTerm + 4;
 
     struct Settings {
-        /// For `DecodeEngineHevc` (interface 106): fewer references, and only one way of prediction.
+        /// For `DecodeEngineHevc` (interface 106): fewer references, and only one way to predict pictures.
         bool isInterface106 = false;
         uint32_t layers = 1, activeLayers = 1;
         uint32_t longTermSlots = 0;
         /// Whether a long-term reference that one picture may not use stays for later ones.
         bool keepsLongTerm = false;
-        /// Of so many periodic intra pictures, one is an IDR picture, the others CRA. 0: only on request.
+        /// Of so many periodic intra pictures, one is an IDR picture, the others are CRA. 0: only CRA.
         uint32_t idrInterval = 1;
         RefreshSchedule::Settings refresh{};
 
@@ -74,10 +74,10 @@ public:
         state_.schedule = RefreshSchedule(settings.refresh);
     }
 
-    /// A picture predicted in the other way can't become a long-term reference. Its request is refused, but
-    /// remembered here for the next picture. To be called before `Decide`.
+    /// Pictures of the kind `OtherPredicted` can't become long-term references: `Decide` refuses them. This
+    /// remembers the long-term index for the next picture instead. To be called before `Decide`.
     void KeepLongTermMark(const Request& request);
-    /// Decides about the next picture. A failure leaves the state half changed: restore it.
+    /// Decides about the next picture. After a failure, this object has to be restored from a copy.
     Status Decide(const Request& request, Picture& picture);
     /// Has the next picture restart the stream with an IDR picture.
     void RestartStream() {

@@ -46,7 +46,7 @@ bool RefreshSchedule::Refreshes() const {
     return !wasRequested_ && wavePosition_ < Length();
 }
 
-/// If a wave begins with this picture, and is complete before the next refresh: how many pictures it takes.
+/// How many pictures the cycle of intra refresh takes that starts here, if the next refresh leaves it time.
 std::optional<uint32_t> RefreshSchedule::BeginningIntraRefresh() const {
     const uint32_t length = Length(), end = sinceRefresh_ + (length - 1) * settings_.layerStep;
     // The next refresh comes before the wave is complete.
@@ -70,7 +70,7 @@ RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
     if (!refreshes) return {kOff, 0, overlap};
     const uint32_t position = wavePosition_ % length;  // waves follow each other until the next refresh
     const uint32_t each = settings_.columns / length, firstColumn = each * position;
-    // The last picture of a wave also takes the columns that the division left over.
+    // The last picture of a cycle also takes the columns that the division left over.
     const bool takesRest = position + 1 == length && settings_.columns % length != 0;
     return {kColumns, firstColumn, takesRest ? settings_.columns - firstColumn : each + overlap};
 }

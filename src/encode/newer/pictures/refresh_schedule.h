@@ -6,9 +6,9 @@
 
 namespace mmd {
 
-/// Decides when a stream is refreshed, so that players can join it there: either by an intra picture, before
-/// which later pictures refer to none, or by intra refresh. That intra-codes a different group of block
-/// columns in each of several pictures, until all were refreshed; such a cycle is called a wave here.
+/// Decides when a stream is refreshed, so that players can join it there. Either an intra picture comes, and
+/// later pictures refer to none before it. Or there is intra refresh: a cycle of several pictures, each of
+/// which has a different group of block columns intra-coded, until all columns were refreshed.
 ///
 /// For each picture, call `IsDue`, `BeginningIntraRefresh`, `NextColumns` and `Advance` in this order.
 class RefreshSchedule {
