@@ -12,14 +12,18 @@
 namespace mmd {
 namespace {
 
+// How memory is requested. Only the host knows what `extra` means.
 constexpr SurfaceRequest kOwnMemory{.heapType = HeapType::Visible, .extra = 256};
 constexpr SurfaceRequest kCodedMemory{.heapType = HeapType::Cached, .extra = 256, .cpuUse = CpuUse::Writes};
 constexpr uint32_t kColumnStep = 64, kRowStep = 16;  // the engine rounds the size up to multiples of these
 
 /// Whether the engine can analyse pictures with that swizzle mode. It can encode pictures with more modes.
 bool IsReadable(uint32_t swizzleMode) {
-    return swizzleMode == 0 || swizzleMode == 1 || swizzleMode == 5 || swizzleMode == 9 ||
-           swizzleMode >= kNoSwizzleMode;
+    // The hardware's numbers. The last three modes have blocks of pixels in standard order.
+    enum : uint32_t { kLinear = 0, kBlocksOf256Bytes = 1, kBlocksOf4KiB = 5, kBlocksOf64KiB = 9 };
+    constexpr std::array<uint32_t, 4> kReadable{kLinear, kBlocksOf256Bytes, kBlocksOf4KiB, kBlocksOf64KiB};
+    const bool hasNone = swizzleMode >= kNoSwizzleMode;  // on GPUs without swizzle modes
+    return hasNone || std::ranges::find(kReadable, swizzleMode) != kReadable.end();
 }
 
 /// Bytes of a picture in NV12.
@@ -52,6 +56,8 @@ FrameSize AnalysisSession::SizeOfPictures() const {
     return size;
 }
 
+/// Has the next task send the packet that selects the engine's defaults (`ConfigPart::Preset`), and no tuning
+/// until the application changes a tuning property.
 void AnalysisSession::RestoreDefaults() {
     Properties().Sent().OnReplace(ConfigPart::Tuning);
     Properties().Sent().OnChange(ConfigPart::Preset);
@@ -63,7 +69,8 @@ Status AnalysisSession::CreateBuffers() {
     const auto& config = device_.Get<EncodeConfig>();
     const FrameSize size = SizeOfPictures();
     pictureBytes_ = config.MaxPictureBytes(PictureBytesOf(size));
-    outputBytes_ = pictureBytes_ * std::max(config.worstCaseOutputs, 1u);
+    const uint32_t codedPictures = std::max(config.worstCaseOutputs, 1u);
+    outputBytes_ = pictureBytes_ * codedPictures;
     const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
 
     Status status = CreateEngineBuffer(device_, sessionBuffer_, kSessionBufferBytes, kOwnMemory);
@@ -92,36 +99,35 @@ Status AnalysisSession::Start() {
 
 void AnalysisSession::Stop() {
     Properties().SetRunning(false);
-    Properties().Sent().OnLoss();
+    Properties().Sent().OnLoss();  // the next start sends the whole configuration again
     sessionBuffer_.reset();
     codedBuffer_.reset();
     references_.reset();
 }
 
-/// Has the engine analyse the input picture, with the second one, and write results into the output buffer.
+/// Whether the engine can read the picture. It reads as many rows as the property `kHeight` says, which is
+/// 1088 by default: a picture with 1080 rows has to have enough memory after them.
+bool AnalysisSession::CanRead(VideoSurface* picture) const {
+    return picture && picture->GetFormat() == SurfaceFormat::NV12 && picture->MainPlane() &&
+           IsReadable(picture->MainPlane()->swizzleMode) &&
+           picture->GetWidth() >= Properties().Value(AnalysisProperty::kWidth) &&
+           StoredRows(*picture) >= Properties().Value(AnalysisProperty::kHeight);
+}
+
+/// Has the engine compare the input picture with the second one, and write results into the output buffer.
 Status AnalysisSession::Run() {
     VideoSurface* const input = FindSurface(AnalysisProperty::kInputPicture);
     VideoSurface* const second = FindSurface(AnalysisProperty::kSecondPicture);
-    // Check the pictures. The engine reads as many rows as `kHeight` says, which is 1088 by default: a
-    // picture with 1080 rows has to have enough memory after them.
-    const auto isReadable = [this](VideoSurface* picture) {
-        return picture && picture->GetFormat() == SurfaceFormat::NV12 && picture->MainPlane() &&
-               IsReadable(picture->MainPlane()->swizzleMode) &&
-               picture->GetWidth() >= Properties().Value(AnalysisProperty::kWidth) &&
-               StoredRows(*picture) >= Properties().Value(AnalysisProperty::kHeight);
-    };
     VideoSurface* const output = FindSurface(AnalysisProperty::kOutputBuffer);
+    // The application may leave out the output buffer, but not destroy one that it has set.
     const bool isRightOutput = output ? IsLaidOutForEngines(*output) && HasRoom(*output)
                                       : Properties().Value64(AnalysisProperty::kOutputBuffer) == 0;
-    if (!isReadable(input) || !isReadable(second) || !isRightOutput) return Status::Failed;
-    // If this fails, the parts of the configuration that the engine didn't get are due again.
+    if (!CanRead(input) || !CanRead(second) || !isRightOutput) return Status::Failed;
+    // If the task can't be submitted, the parts of the configuration in it have to be sent again.
     Undo undo([this, sent = Properties().Sent()] { Properties().Sent() = sent; });
     BeginTask();
     WriteConfiguration();
-    const FrameSize size = SizeOfPictures();
-    packet::ReferencePool pool{.pitches = {size.Pitch(), size.Pitch()}, .count = 1};
-    pool.pictures[0].chroma = static_cast<uint32_t>(AlignUp(uint64_t{size.Pitch()} * size.height, 256));
-    packets_.Write(Packet::ReferencePool, pool, {{&packet::ReferencePool::memory, references_->MainPlane()}});
+    WriteReferencePool();
     WriteInput(*input);
     if (output) WriteOutput(*second, *output);
     packets_.Write(Packet::Run);
@@ -143,11 +149,12 @@ Status AnalysisSession::Send(std::span<VideoSurface* const> surfaces) {
     return submitter_.Send(packets_.Words(), packets_.Addresses(), surfaces);
 }
 
+/// Writes the parts of the configuration that the engine hasn't got in their present form.
 void AnalysisSession::WriteConfiguration() {
     WriteIfDue(ConfigPart::FrameSize, [this](const PropertyReader& read) { WriteStream(read); });
     WriteIfDue(ConfigPart::Tuning, [this](const PropertyReader& read) {
         WriteTuning(read);
-        Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning stands for it
+        Properties().Sent().OnSent(ConfigPart::Preset);  // not needed: the tuning replaces the defaults
     });
     WriteIfDue(ConfigPart::Preset, [this](const PropertyReader&) { packets_.Write(Packet::Defaults); });
     WriteIfDue(ConfigPart::Quantizer, [&](const PropertyReader& read) {
@@ -157,10 +164,8 @@ void AnalysisSession::WriteConfiguration() {
                                  AnalysisProperty::kOutputBuffer}) {
             read(id);
         }
-        constexpr uint32_t kLeast = 1, kMost = 51;
-        packets_.Write(
-            Packet::LayerQp,
-            packet::LayerQp{.value = read(AnalysisProperty::kQp), .minimum = kLeast, .maximum = kMost});
+        packets_.Write(Packet::LayerQp,
+                       packet::LayerQp{.value = read(AnalysisProperty::kQp), .minimum = 1, .maximum = 51});
     });
 }
 
@@ -168,9 +173,13 @@ void AnalysisSession::WriteConfiguration() {
 void AnalysisSession::WriteStream(const PropertyReader& read) {
     using enum AnalysisProperty::Id;
     const FrameSize size = SizeOfPictures();
-    for (const uint8_t id : {kWidth, kHeight, kStandard}) read(id);  // so that changes count
-    const uint32_t level = read(kSessionLevel), pixels = size.width * size.height;
-    const uint32_t levelA = level >= 1, levelB = level == 2;  // flags of the engine's own
+    // `SizeOfPictures` depends on these, but only `read` has this part sent again when one changes.
+    for (const uint8_t id : {kWidth, kHeight, kStandard}) read(id);
+    // The engine gets the level as two flags, whose meaning only it knows.
+    const uint32_t level = read(kSessionLevel);
+    const uint32_t levelA = level >= 1, levelB = level == 2;
+    // Slices of more blocks than a picture has: each picture is one slice.
+    const uint32_t pixels = size.width * size.height;
     WriteFrameSize(packets_, size);
     if (size.codesHevc) {
         packets_.Write(Packet::HevcSliceControl, packet::HevcSliceControl{.blocksPerSlice = pixels / 64,
@@ -195,14 +204,16 @@ void AnalysisSession::WriteStream(const PropertyReader& read) {
 /// Writes the values that control the search. Only the engine knows what they mean.
 void AnalysisSession::WriteTuning(const PropertyReader& read) {
     using enum AnalysisProperty::Id;
-    // Register all, as both codecs have the same tuning. `WriteStream` sends three; no packet has 35 and 36.
+    // Read the properties of both codecs, so that a change of any of them has the tuning sent. The others in
+    // this range aren't tuning: `WriteStream` sends the first three, and no packet has 35 and 36.
+    constexpr std::array<uint8_t, 5> kOthers{kSessionFlag11, kSessionFlag13, kSessionFlag14, 35, 36};
     for (uint8_t id = kMode; id < kCount; ++id) {
-        if (id != kSessionFlag11 && id != kSessionFlag13 && id != kSessionFlag14 && id != 35 && id != 36)
-            read(id);
+        if (std::ranges::find(kOthers, id) == kOthers.end()) read(id);
     }
     const uint32_t mode = read(kMode);
     if (CodesHevc()) {
         packets_.Write(Packet::EncodeMode, packet::EncodeMode{.mode = mode, .flag = read(kEncodeFlag12)});
+        // Properties by their numbers, with two flags that are always set here.
         packets_.Write(
             Packet::HevcTuning,
             std::array{read(19), read(20), read(21), read(22), read(23), read(24), read(25), read(26),
@@ -218,14 +229,26 @@ void AnalysisSession::WriteTuning(const PropertyReader& read) {
     WriteH264Tuning(packets_, values);
 }
 
-/// Writes the picture as one to be predicted, but without a reference. `isHevc`: the analysis reads the same
-/// formats and layouts as HEVC encoding, for both codecs.
+/// Writes where the engine may keep its one reconstructed picture: luma at the start of `references_`.
+void AnalysisSession::WriteReferencePool() {
+    const FrameSize size = SizeOfPictures();
+    const uint64_t lumaBytes = uint64_t{size.Pitch()} * size.height;
+    packet::ReferencePool pool{.pitches = {size.Pitch(), size.Pitch()}, .count = 1};
+    pool.pictures[0].chroma = static_cast<uint32_t>(AlignUp(lumaBytes, FrameSize::kPitchStep));
+    packets_.Write(Packet::ReferencePool, pool, {{&packet::ReferencePool::memory, references_->MainPlane()}});
+}
+
+/// Writes the input as a predicted picture without a reference. `isHevc` is set for both codecs, as an
+/// analysis reads the same formats and layouts as HEVC encoding.
 void AnalysisSession::WriteInput(VideoSurface& input) {
-    constexpr uint32_t kPredicted = 1, kNoReference = 0xFFFF;
-    WriteInputPicture(
-        packets_, input,
-        {.type = kPredicted, .outputBytes = pictureBytes_, .reference = kNoReference, .isHevc = true});
+    constexpr uint32_t kNoReference = 0xFFFF;  // encoders send -1
+    WriteInputPicture(packets_, input,
+                      {.type = PictureKind::Predicted,
+                       .outputBytes = pictureBytes_,
+                       .reference = kNoReference,
+                       .isHevc = true});
     if (CodesHevc()) return;
+    // With H.264, a packet about references has to follow. Its initial values say that there are none.
     if (engine_.packets == PacketEngine::GenerationD) {
         packets_.Write(Packet::H264References, packet::WideH264References{});
     } else {
@@ -266,23 +289,24 @@ bool AnalysisSession::HasRoom(VideoSurface& output) const {
 /// bit for each. Only the engine and its users know what they hold.
 size_t AnalysisSession::DescribeOutput(std::array<Part, 3>& parts) const {
     using enum AnalysisProperty::Id;
-    const FrameSize size = SizeOfPictures();
-    const uint32_t block = size.codesHevc ? 64 : 16, unit = size.codesHevc ? 64 : 4;
-    const auto blocks = static_cast<uint32_t>(DivideUp(size.width, block) * DivideUp(size.height, block));
-    const uint32_t wanted = Properties().Value(kOutputParts);
-    // Bytes of one kind of results: `unit` for each block, and a quarter for each further granularity.
-    const uint32_t bytes = (unit * blocks) >> (2 * (Properties().Value(kGranularity) - 1));
-    // The bits of `kOutputParts`. Only the engine and its users know what each part holds. If none is wanted,
-    // there is one without a kind, of twice the size. Of the third part, only the start is known.
     enum PartKind : uint32_t { kFirst = 1, kSecond = 2, kThird = 4 };
+    const uint32_t wanted = Properties().Value(kOutputParts);
+    // A part has some bytes for each block at granularity 1, and at each further one a quarter of these.
+    const FrameSize size = SizeOfPictures();
+    const uint32_t blockSide = size.codesHevc ? 64 : 16, blockBytes = size.codesHevc ? 64 : 4;
+    const auto blocks =
+        static_cast<uint32_t>(DivideUp(size.width, blockSide) * DivideUp(size.height, blockSide));
+    const uint32_t bytes = (blockBytes * blocks) >> (2 * (Properties().Value(kGranularity) - 1));
     size_t count = 0;
+    // The first entry is there even if no part is wanted: then it has no kind, and twice the size.
     parts[count++] = {wanted & kFirst, 0, wanted == 0 ? 2 * bytes : bytes};
     uint32_t end = bytes;
     if ((wanted & kFirst) && (wanted & kSecond)) {
         parts[count++] = {kSecond, end, bytes};
         end += bytes;
     }
-    if (wanted & kThird) parts[count++] = {kThird, end, 1};
+    constexpr uint32_t kUnknownSize = 1;  // only the engine knows how long the third part is
+    if (wanted & kThird) parts[count++] = {kThird, end, kUnknownSize};
     return count;
 }
 

@@ -37,6 +37,8 @@ private:
     void WriteConfiguration();
     void WriteStream(const PropertyReader& read);
     void WriteTuning(const PropertyReader& read);
+    bool CanRead(VideoSurface* picture) const;
+    void WriteReferencePool();
     void WriteInput(VideoSurface& input);
     bool HasRoom(VideoSurface& output) const;
     void WriteOutput(VideoSurface& second, VideoSurface& output);

@@ -1,13 +1,11 @@
 #include "encode/newer/encode_session.h"
 
 #include <algorithm>
-#include <mutex>
 #include <new>
 
+#include "encode/framework/completion_worker.h"
 #include "encode/framework/picture_planes.h"
 #include "encode/framework/undo.h"
-#include "encode/newer/engine/picture_packets.h"
-#include "encode/newer/pictures/rgb_colors.h"
 #include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -35,10 +33,27 @@ AddressField AddressFieldOf(PacketEngine engine) {
 /// Whether the engine can only read copies of the input pictures, in the stream's format. `kind`: the format
 /// of the input, as the property `kInputKind`. Only engines know which formats its values stand for.
 bool CopiesInput(GpuDevice& device, const EncodeSession::EngineInstance& engine, uint32_t kind) {
-    constexpr uint32_t kLastInstance = 2;
-    if (engine.packets == PacketEngine::GenerationB) return kind != 0;
-    if (engine.packets != PacketEngine::GenerationC || kind != 1) return false;
-    return engine.instance == kLastInstance || !device.Get<EncodeConfig>().readsOtherFormats;
+    constexpr uint32_t kLikeStream = 0, kFirstOther = 1;
+    // Generation B reads no format but the stream's. Generation C lacks one other format in its last engine,
+    // and in all engines of GPUs that read no further formats.
+    if (engine.packets == PacketEngine::GenerationB) return kind != kLikeStream;
+    if (engine.packets != PacketEngine::GenerationC || kind != kFirstOther) return false;
+    return engine.IsLast() || !device.Get<EncodeConfig>().readsOtherFormats;
+}
+
+using SurfaceList = std::array<VideoSurface*, 1 + EncodeTask::kMostCopies + EncodeTask::kMostInPlace>;
+
+/// Lists the surfaces of a task, each once, that graphics may use as well. Returns how many there are.
+size_t ListSurfaces(const EncodeTask& task, SurfaceList& surfaces) {
+    size_t count = 0;
+    const auto add = [&](VideoSurface* surface) {
+        const auto end = surfaces.begin() + count;
+        if (surface && std::find(surfaces.begin(), end, surface) == end) surfaces[count++] = surface;
+    };
+    add(task.input);
+    for (const AllocationRef& copy : task.copies) add(copy.Surface());
+    for (const auto& [packet, surface] : task.inPlace) add(surface.Get());
+    return count;
 }
 
 }  // namespace
@@ -80,12 +95,12 @@ struct EncodeSession::Run {
     std::optional<CompletionWorker> worker;
     uint32_t lastPicture = 0;  ///< number of the last picture that was accepted
     uint32_t lastMissed = 0;   ///< number of the last task that never reached the engine
-    std::optional<Fate> loss;  ///< what the loss of that task means, until the next picture takes care of it
-    /// Number of the task that starts the session; 0: the engine doesn't report about it.
+    std::optional<Fate> loss;  ///< what the loss of that task means; empty once `Recover` has handled it
+    /// Number of the task that starts the session. 0 through interface 106: its engine doesn't report starts.
     uint32_t startTask = 0;
     bool isHung = false;  ///< the engine has timed out
     SeenFormats seenFormats;
-    StartState startState{};
+    StartState startState{};  ///< whether the engine knows the session
     EncodeTaskPool<EncodeTask> pool;
     EncodeTaskQueue<EncodeTask> queue;
 };
@@ -112,7 +127,7 @@ EncodeSession::EncodeSession(GpuDevice& device, const Interface& description, co
       rates_(interface_.rates, Properties(), device.Get<EncodeConfig>().canPreEncode),
       stream_(device, engine.kind),
       submitter_(device, engine.kind, AddressFieldOf(engine.packets)) {
-    Properties().Sent() = SentConfig(description.rightAtFirst);
+    Properties().Sent() = SentConfig(description.unsentAtFirst);
     if (description.logName) log_.emplace(description.logName, engine.packets);
 }
 
@@ -124,21 +139,35 @@ Status EncodeSession::Open(std::function<void()> onPicture) {
     return stream_.Open();
 }
 
-/// The rings' sizes for coded pictures of up to `pictureBytes`. For logs, reports have two further sections.
-EncodeRings::Sizes EncodeSession::RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const {
-    const auto& config = device_.Get<EncodeConfig>();
-    const auto [first, second] = dialect_.FeedbackSections();
-    return {.pictureBytes = config.MaxPictureBytes(pictureBytes),
-            .pictures = config.worstCaseOutputs,
-            .records = config.feedbackRingSize,
-            .recordBytes = dialect_.FeedbackBytes() + (config.logDumpEnabled ? first + second : 0),
-            .recordsPerPicture = recordsPerPicture};
-}
-
 /// Side of the codec's largest blocks, in samples.
 uint32_t EncodeSession::BlockSize() const {
     constexpr uint32_t kTreeBlock = 64;
     return interface_.codesHevc ? kTreeBlock : kMacroblock;
+}
+
+FrameSize EncodeSession::SizeOfFrames() const {
+    FrameSize size = FrameSize::Of(Properties().Value(interface_.width),
+                                   Properties().Value(interface_.height), BlockSize(), kMacroblock);
+    size.codesHevc = interface_.codesHevc;
+    return size;
+}
+
+/// The sizes of the rings for coded pictures, and for the engine's reports about them.
+EncodeRings::Sizes EncodeSession::RingSizes() const {
+    const auto& config = device_.Get<EncodeConfig>();
+    const FrameSize size = SizeOfFrames();
+    const uint32_t sampleBytes = FormatOfStream() == SurfaceFormat::P010 ? 2 : 1;
+    // Only these engines return a picture in several pieces, with a report for each.
+    const bool hasPieces =
+        engine_.packets == PacketEngine::GenerationC || engine_.packets == PacketEngine::Decode;
+    // For the log, each report also has two sections with statistics.
+    const auto [firstSection, secondSection] = dialect_.FeedbackSections();
+    const uint32_t statisticsBytes = config.logDumpEnabled ? firstSection + secondSection : 0;
+    return {.pictureBytes = config.MaxPictureBytes(uint64_t{size.width} * size.height * 3 / 2 * sampleBytes),
+            .pictures = config.worstCaseOutputs,
+            .records = config.feedbackRingSize,
+            .recordBytes = dialect_.FeedbackBytes() + statisticsBytes,
+            .recordsPerPicture = hasPieces ? Properties().Value(interface_.outputsPerPicture) : 1};
 }
 
 const EncodeRings::Sizes& EncodeSession::Rings() const { return run_->rings.GetSizes(); }
@@ -146,13 +175,13 @@ const EncodeRings::Sizes& EncodeSession::Rings() const { return run_->rings.GetS
 /// Chooses the packet that selects one of the engine's presets, from high speed to good quality.
 ClientStatus EncodeSession::SetPreset(uint32_t level) {
     switch (level) {
-        case 0:
+        case PropertyPreset::kFast:
             preset_ = Packet::ThirdPreset;
             break;
-        case 5:
+        case PropertyPreset::kMedium:
             preset_ = Packet::SecondPreset;
             break;
-        case 10:
+        case PropertyPreset::kGood:
             preset_ = Packet::FirstPreset;
             break;
         default:
@@ -164,6 +193,7 @@ ClientStatus EncodeSession::SetPreset(uint32_t level) {
     return ClientStatus::Ok;
 }
 
+/// Refuses HDR metadata: only `Hevc102Session` has them.
 ClientStatus EncodeSession::SetDisplayMetadata(uint32_t, ClientRecord, bool) { return ClientStatus::Failed; }
 
 /// Creates the memory for the reconstructed pictures, and lays it out.
@@ -196,8 +226,7 @@ Status EncodeSession::Start() {
 /// Creates everything for a run: buffers, the table for input in other formats, and the thread that calls the
 /// application back. Then starts the session on the engine. After a failure, all of it is freed.
 Status EncodeSession::StartRun() try {
-    const FrameSize size = FrameSize::Of(Properties().Value(interface_.width),
-                                         Properties().Value(interface_.height), BlockSize(), kMacroblock);
+    const FrameSize size = SizeOfFrames();
     auto run = std::make_unique<Run>(*this, size.width, size.height * PicturesPerSurface());
     Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
     if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
@@ -226,6 +255,7 @@ Status EncodeSession::StartRun() try {
     status = BeginStream();
     if (status == Status::Ok) {
         Properties().SetRunning(true);
+        // The host gets this setting as its hint that the engine is busy.
         if (interface_.sessionWord) stream_.SetBusy(Properties().Value(*interface_.sessionWord) != 0);
         status = StartEngine();
     }
@@ -250,7 +280,7 @@ Status EncodeSession::StartEngine() {
 
 /// Submits the session's start once more, as the engine has lost the session.
 Status EncodeSession::RestartEngine() {
-    Properties().Sent().OnLoss();
+    Properties().Sent().OnLoss();  // the start sends the whole configuration
     // Have all earlier tasks fail, also an earlier start.
     run_->queue.ForEach([](EncodeTask& task) { task.Break(); });
     Undo undo([this] { run_->startState = StartState::Lost; });
@@ -260,17 +290,19 @@ Status EncodeSession::RestartEngine() {
 /// Tells the kernel-mode driver, which sets the clocks, how many macroblocks a second are encoded. A
 /// picture's size is first rounded up to whole blocks of the codec.
 void EncodeSession::ReportWorkload() {
-    const uint32_t step = BlockSize();
-    const uint64_t blocks = DivideUp(Properties().Value(interface_.width), step) *
-                            DivideUp(Properties().Value(interface_.height), step) * (step / kMacroblock) *
-                            (step / kMacroblock);
+    const uint32_t side = BlockSize();
+    const uint64_t blocks = DivideUp(Properties().Value(interface_.width), side) *
+                            DivideUp(Properties().Value(interface_.height), side);
+    const uint64_t macroblocks = blocks * (side / kMacroblock) * (side / kMacroblock);
     const auto [pictures, seconds] = rates_.HighestFrameRate();
-    stream_.SetWorkload(static_cast<uint32_t>(blocks * pictures / seconds));
+    stream_.SetWorkload(static_cast<uint32_t>(macroblocks * pictures / seconds));
 }
 
+/// Collects what is still to come, and ends the session on the engine.
 void EncodeSession::Stop() {
     KeepOutputs();
-    if (run_ && run_->worker) run_->worker->Finish();  // the callbacks that are missing, so that it polls
+    // Call the application back for the pictures that are left, too: it may only poll after that.
+    if (run_ && run_->worker) run_->worker->Finish();
     StopEngine();
 }
 
@@ -290,8 +322,9 @@ void EncodeSession::KeepOutputs() try {
             run_->queue.ForEach([&](const EncodeTask& task) {
                 if (task.GetKind() != EncodeTask::Kind::Picture) return;
                 keptOutputs_.push_back({TaskProgress::Failed, {.task = task.Number()}, {}});
-                if (run_->worker && task.Number() > run_->context->lastSent)
-                    run_->worker->Push(task.Number());
+                // The worker calls back for submitted pictures. Have it do so for the others as well.
+                const bool isSubmitted = task.Number() <= run_->context->lastSent;
+                if (run_->worker && !isSubmitted) run_->worker->Push(task.Number());
             });
             return;
         }
@@ -299,7 +332,7 @@ void EncodeSession::KeepOutputs() try {
             keptOutputs_.push_back({progress, output, {output.data.begin(), output.data.end()}});
     }
 } catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::Encoders);  // and the rest is lost
+    TracePoint(TraceCategory::Encoders);  // without memory, the outputs that are left get lost
 }
 
 /// Submits the session's end, and frees all that belongs to the run.
@@ -308,6 +341,7 @@ void EncodeSession::StopEngine() {
     if (engine_.packets == PacketEngine::Interface106) {
         SendUntracked(Packet::EndSession);
     } else {
+        // Wait for the tasks that the engine has, submit the end, and wait for that, too.
         run_->isHung |= !run_->queue.Reset(LongestWait());
         if (std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::End)) {
             WriteRings(task->Packets());
@@ -322,9 +356,9 @@ void EncodeSession::StopEngine() {
 
 /// How long to wait for the engine while the session stops. After a first timeout: not any more.
 platform::ms EncodeSession::LongestWait() const {
-    constexpr platform::ms kUsual{1000}, kOfDecodeEngine{2000};
+    constexpr platform::ms kUsual{1000}, kOfInterface106{2000};
     if (run_->isHung) return platform::ms{0};
-    return engine_.packets == PacketEngine::Interface106 ? kOfDecodeEngine : kUsual;
+    return engine_.packets == PacketEngine::Interface106 ? kOfInterface106 : kUsual;
 }
 
 /// Frees all that belongs to the run. The next one needs the whole configuration again.
@@ -334,7 +368,7 @@ void EncodeSession::EndRun() {
     run_.reset();
     references_.reset();
     Properties().SetRunning(false);
-    Properties().Sent().OnLoss();
+    Properties().Sent().OnLoss();  // has the whole configuration sent again
 }
 
 /// Encodes the picture that the properties describe, after taking care of what was lost since the last one.
@@ -343,7 +377,8 @@ Status EncodeSession::Encode(uint32_t& number) {
     if (Recover() != Status::Ok) return Status::Failed;
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
     if (!task) return Status::Failed;
-    if (run_->loss) task->Break();  // `Recover` has submitted the session's start, but that was lost, too
+    // If the new start of the session that `Recover` has submitted was lost as well, this picture fails, too.
+    if (run_->loss) task->Break();
     number = task->Number();
     // If the picture is refused, undo what it has changed.
     KeepState();
@@ -371,9 +406,10 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
     if (!usability.timing) usability.timing = TimingOfRate();
     const VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
     if (picture && IsWindowRgb(picture->GetFormat())) {
-        usability.signal = SignalOfRgb(usability, values.Value(interface_.width),
-                                       values.Value(interface_.height) * PicturesPerSurface());
-        // The siting is known only of RGB that the library converts, not of RGB that the engine does.
+        usability.signal = usability.SignalForRgb(values.Value(interface_.width),
+                                                  values.Value(interface_.height) * PicturesPerSurface());
+        // The siting is known only if the library converts the RGB, not if the engine does. An idle session
+        // can't tell yet, and counts on the library.
         const bool isConverted = !run_ || FormatToRead(picture->GetFormat()) != picture->GetFormat();
         if (isConverted) usability.chromaLocation = LocationOfRgb();
     }
@@ -397,10 +433,10 @@ void EncodeSession::NoteFormat(SurfaceFormat format) {
     SeenFormats& seenFormats = run_->seenFormats;
     if (IsWindowRgb(format)) {
         seenFormats.convertsRgb |= FormatToRead(format) != format;
-    } else if (!std::exchange(seenFormats.hasPlanes, true) && seenFormats.convertsRgb &&
-               !usability_.chromaLocation) {
-        RestartStream();
+        return;
     }
+    const bool isFirstYuv = !std::exchange(seenFormats.hasPlanes, true);
+    if (isFirstYuv && seenFormats.convertsRgb && !usability_.chromaLocation) RestartStream();
 }
 
 /// The VUI's timing for the frame rate of the properties.
@@ -447,8 +483,8 @@ Status EncodeSession::ChooseInput(EncodeTask& task) {
     if (isReadable && run_->queue.HasRoomFor(task)) return Status::Ok;
     const auto location = LocationOfRgb();
     const StreamColors colors{
-        .fromRgb = ConversionOfRgb(usability_, Properties().Value(interface_.width),
-                                   Properties().Value(interface_.height) * PicturesPerSurface()),
+        .fromRgb = usability_.ConversionFromRgb(Properties().Value(interface_.width),
+                                                Properties().Value(interface_.height) * PicturesPerSurface()),
         .siting = SitingOfChroma(location ? location->topField : kChromaOnTheLeft)};
     task.input = task.Keep(run_->copies.MakePicture(*picture, format, colors));
     return task.input ? Status::Ok : Status::Failed;
@@ -472,21 +508,10 @@ Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
 void EncodeSession::Write(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     WriteConfiguration(packets);
+    if (interface_.tuning) WriteInputFormat(task);
     const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
-    if (interface_.tuning) {
-        // The engine was told the format that the application has announced. For a converted copy it is told
-        // the stream's format instead, and with the next picture the other one again.
-        const bool isOfOtherKind = task.isConverted && run_->table.HasOtherKind();
-        if (isOfOtherKind) Properties().Sent().OnChange(ConfigPart::TuningTable);
-        if (isPicture || !run_->copiesInput) {
-            WriteIfDue(ConfigPart::TuningTable,
-                       [&](const PropertyReader&) { run_->table.WriteChoice(packets, isOfOtherKind); });
-        }
-        if (isOfOtherKind) Properties().Sent().OnChange(ConfigPart::TuningTable);
-        run_->table.WriteTable(packets);
-    }
     if (isPicture) WriteHeaders(task);
-    rates_.Write(packets, task.picture.layer, /*isIntra=*/task.picture.type == 0);
+    rates_.Write(packets, task.picture.layer, /*isIntra=*/task.picture.type == PictureKind::Intra);
     WriteRings(packets);
     if (!isPicture) return;
     if (interface_.furtherSurfaces) WriteFurtherSurfaces(task, *interface_.furtherSurfaces);
@@ -494,7 +519,32 @@ void EncodeSession::Write(EncodeTask& task) {
     packets.Write(Packet::Encode);
 }
 
-/// Writes where the rings for reports and output lie. Reports get longer if statistics are logged.
+/// Tells the engine which format it reads, if that has changed, and where the table for its conversion lies.
+/// The format is the one that the application has announced, but that of the stream for a picture that the
+/// library has converted: then the announced format is due again with the next picture.
+void EncodeSession::WriteInputFormat(EncodeTask& task) {
+    PacketBuilder& packets = task.Packets();
+    const bool isException = task.isConverted && run_->table.HasOtherKind();
+    if (isException) Properties().Sent().OnChange(ConfigPart::TuningTable);
+    // Engines that read copies only are told with the first picture, the others when the session starts.
+    if (task.GetKind() == EncodeTask::Kind::Picture || !run_->copiesInput) {
+        WriteIfDue(ConfigPart::TuningTable,
+                   [&](const PropertyReader&) { run_->table.WriteChoice(packets, isException); });
+    }
+    if (isException) Properties().Sent().OnChange(ConfigPart::TuningTable);
+    run_->table.WriteTable(packets);
+}
+
+/// Puts a NAL unit in front of the picture: in the engine's packets, or in front of the output where the
+/// engine can't write units itself. The decode engine never can, encode engines can't with fields.
+void EncodeSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& unit) const {
+    const bool isWrittenByEngine = !dialect_.IsDecodeEngine() && PicturesPerSurface() == 1;
+    if (isWrittenByEngine) return task.Packets().WriteHeaderUnit(kind, unit.Bytes());
+    task.AddHeader(unit.Bytes());
+}
+
+/// Writes where the rings for reports and coded data lie. If statistics are logged, also asks for these: they
+/// are sections after each report.
 void EncodeSession::WriteRings(PacketBuilder& packets) const {
     const EncodeRings& rings = run_->rings;
     const EncodeRings::Sizes& sizes = rings.GetSizes();
@@ -511,11 +561,11 @@ void EncodeSession::WriteRings(PacketBuilder& packets) const {
                   packet::ReportRing{.reports = sizes.records, .reportBytes = recordBytes},
                   {{&packet::ReportRing::address, rings.Feedback()}});
     if (sizes.recordBytes > recordBytes) {
-        packet::ReportSections further;
+        packet::ReportSections statistics;
         const auto [first, second] = dialect_.FeedbackSections();
-        further.sections[0].bytes = first;
-        further.sections[1].bytes = second;
-        packets.Write(Packet::FeedbackSections, further);
+        statistics.sections[0].bytes = first;
+        statistics.sections[1].bytes = second;
+        packets.Write(Packet::FeedbackSections, statistics);
     }
     packets.Write(Packet::OutputRing, packet::OutputRing{.bytes = rings.OutputBytes()},
                   {{&packet::OutputRing::address, rings.Output()}});
@@ -524,36 +574,31 @@ void EncodeSession::WriteRings(PacketBuilder& packets) const {
 /// Submits a task. The queue calls this when the engine has space for the task's output. Also returns `Ok` if
 /// the task didn't reach the engine, as hosts may drop submissions: then `OnMissed` has handled that.
 Status EncodeSession::Send(EncodeTask& task) {
-    // List the surfaces that graphics uses, too: the picture, copies, and further ones of the application.
-    std::array<VideoSurface*, 1 + EncodeTask::kMostCopies + EncodeTask::kMostInPlace> surfaces{};
-    size_t count = 0;
-    const auto add = [&](VideoSurface* surface) {
-        const auto end = surfaces.begin() + count;
-        if (surface && std::find(surfaces.begin(), end, surface) == end) surfaces[count++] = surface;
-    };
-    add(task.input);
-    for (const AllocationRef& copy : task.copies) add(copy.Surface());
-    for (const auto& [packet, surface] : task.inPlace) add(surface.Get());
+    const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
+    // The worker calls the application back once the picture is encoded, or has failed.
     if (run_->worker) run_->worker->Reserve();
-    const auto notify = [&] {
+    const auto addToWorker = [&] {
         if (run_->worker) run_->worker->Push(task.Number());
     };
     // A picture that refers to a lost one isn't submitted at all.
     if (task.IsBroken()) {
         task.GiveUp();
-        if (task.GetKind() == EncodeTask::Kind::Picture) notify();
+        if (isPicture) addToWorker();
         return Status::Ok;
     }
     // If this fails for a picture that was accepted earlier and has waited in the queue, the next poll tries
     // again. Have the application called back nevertheless, as it may only poll after that.
     Undo undo([&] {
-        if (task.Number() <= run_->lastPicture) notify();
+        const bool hasWaited = task.Number() <= run_->lastPicture;
+        if (hasWaited) addToWorker();
     });
     // Leave out surfaces that the application has destroyed while the task waited.
     PacketBuilder& packets = task.Packets();
     for (const auto& [packet, surface] : task.inPlace) {
         if (!surface) packets.DisablePacket(packet);
     }
+    SurfaceList surfaces;
+    const size_t count = ListSurfaces(task, surfaces);
     const Status status =
         submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count),
                         [&] { return run_->rings.IsReported(task.Number()); });
@@ -564,7 +609,7 @@ Status EncodeSession::Send(EncodeTask& task) {
     }
     run_->context->lastSent = task.Number();
     if (submitter_.MissesLast() && task.GetKind() != EncodeTask::Kind::End) OnMissed(task);
-    if (task.GetKind() == EncodeTask::Kind::Picture) notify();
+    if (isPicture) addToWorker();
     return Status::Ok;
 }
 
@@ -579,13 +624,15 @@ Status EncodeSession::SendUntracked(Packet work) {
 
 /// Decides what a polled output means for the stream.
 EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOutput& output) const {
-    if (output.task == run_->startTask) return Fate::SessionLost;
+    if (output.task == run_->startTask) return Fate::SessionLost;  // a start has no other output
     if (output.isBroken) return Fate::Broken;
     // Rate control may skip pictures, but not random access points: one without data is lost.
     const bool isLost = progress == TaskProgress::Failed || (output.isSkipped && output.picture.isEntry);
     if (!isLost) return Fate::Good;
-    // A lost first picture means a lost start if the engine doesn't report starts. So do two lost in a row.
-    const bool isStartMissing = run_->startTask == 0 && run_->startState != StartState::Confirmed;
+    // Two lost pictures in a row mean that the engine has lost the session. So does a lost first picture if
+    // the engine doesn't report starts: the start may never have arrived.
+    const bool reportsStart = run_->startTask != 0;
+    const bool isStartMissing = !reportsStart && run_->startState != StartState::Confirmed;
     return isStartMissing || run_->startState == StartState::Doubted ? Fate::SessionLost : Fate::Lost;
 }
 
@@ -622,8 +669,9 @@ Status EncodeSession::Recover() {
     run_->queue.ForEach([&](const EncodeTask& task) {
         hasOutputs |= task.GetKind() == EncodeTask::Kind::Picture && !task.IsBroken();
     });
-    // Don't submit the start again while the queue has other pictures, as a started session overwrites output
-    // that the application hasn't polled yet. One of them may even show that it still knows this one.
+    // Don't submit the start again while the queue has other pictures: a started session overwrites output
+    // that the application hasn't polled yet. And if one of them is encoded, the engine still has the
+    // session.
     if (hasOutputs) {
         run_->startState = StartState::Doubted;
         return Status::Ok;
@@ -638,8 +686,8 @@ TaskProgress EncodeSession::Poll(EncodeOutput& output) {
     const KeptOutput& oldest = keptOutputs_.front();
     const TaskProgress progress = oldest.progress;
     output = oldest.output;
-    taken_ = std::move(keptOutputs_.front().data);
-    output.data = taken_;
+    polledData_ = std::move(keptOutputs_.front().data);
+    output.data = polledData_;
     keptOutputs_.pop_front();
     return progress;
 }
@@ -651,6 +699,7 @@ TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
         if (progress == TaskProgress::Waiting) return progress;
         const Fate fate = FateOf(progress, output);
         if (fate == Fate::Good) {
+            // Output from before the last loss doesn't say whether the engine still knows the session.
             if (output.task > run_->lastMissed) run_->startState = StartState::Confirmed;
         } else if (fate != Fate::Broken) {
             BreakOff(fate);
@@ -684,6 +733,7 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
     const SurfaceFormat format = surface->GetFormat();
     const bool canBeCopied = IsPlainRgb(format) || IsTwoPlane420(format);
     const bool isReadable = IsLaidOutForEngines(*surface);  // these packets have no field for a tiled layout
+    // Surfaces that the engine writes are used in place, and so are formats that the library can't copy.
     if (isWritten || packet == Packet::WrittenBuffer || !canBeCopied) {
         if (!isReadable) task.Packets().Refuse();
         task.inPlace.push_back({packet, surface});
@@ -696,6 +746,7 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
     return copy;
 }
 
+/// Writes a packet for each optional surface. The engine also gets the packets of those that aren't set.
 void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const {
     PacketBuilder& packets = task.Packets();
     WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, properties.reconstructed));
@@ -719,7 +770,7 @@ void EncodeSession::WatchTuning() {
 void EncodeSession::WriteTuningOrPreset(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::Tuning, [&](const PropertyReader& read) {
         WriteTuning(packets, read);
-        Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning replaces it
+        Properties().Sent().OnSent(ConfigPart::Preset);  // not needed, as the tuning replaces the preset
     });
     WriteIfDue(ConfigPart::Preset, [&](const PropertyReader&) { packets.Write(preset_); });
 }

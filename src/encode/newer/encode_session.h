@@ -8,15 +8,9 @@
 #include <optional>
 #include <vector>
 
-#include "encode/framework/completion_worker.h"
 #include "encode/framework/encode_stream.h"
-#include "encode/framework/encode_submitter.h"
-#include "encode/newer/engine/encode_rings.h"
 #include "encode/newer/engine/encode_task.h"
-#include "encode/newer/engine/encode_task_queue.h"
-#include "encode/newer/engine/input_copies.h"
 #include "encode/newer/engine/picture_packets.h"
-#include "encode/newer/pictures/nal_writer.h"
 #include "encode/newer/pictures/video_usability.h"
 #include "encode/newer/property_session.h"
 #include "encode/newer/settings/encode_rates.h"
@@ -33,20 +27,22 @@ class EncodeSession : public PropertySession {
 public:
     /// Numbers of the properties for optional surfaces besides the picture to encode.
     struct FurtherSurfaces {
-        uint8_t reconstructed, readPicture, readBuffer;
-        uint8_t qpMapMode, qpMap;
-        uint8_t writesBuffer, writtenBuffer;
+        uint8_t reconstructed;                ///< gets the picture as decoders will show it
+        uint8_t readPicture, readBuffer;      ///< the engine reads these; what for isn't known
+        uint8_t qpMapMode, qpMap;             ///< how the engine uses a map, and the map: a QP for each block
+        uint8_t writesBuffer, writtenBuffer;  ///< 1, and the buffer: the engine writes data of its own
     };
     /// What differs between the encoder interfaces. An application's session belongs to one of them.
     struct Interface {
         SessionProperties::Description properties;
         RateProperties rates;
-        std::optional<TuningProperties> tuning{};
-        uint8_t width, height, inputPicture;  ///< numbers of properties, as is `sessionWord`
+        std::optional<TuningProperties> tuning{};  ///< formats of input and stream, if there is a choice
+        // Numbers of single properties.
+        uint8_t width, height, outputsPerPicture, inputPicture;
         std::optional<FurtherSurfaces> furtherSurfaces{};
         std::optional<uint8_t> sessionWord{};  ///< a setting that only the engine and the host know
         /// The `ConfigPart`s that aren't sent until the application changes them: engines have defaults.
-        uint32_t rightAtFirst = 0;
+        uint32_t unsentAtFirst = 0;
         bool codesHevc = false;
         const char* logName = nullptr;  ///< file for the engine's statistics; null: none
 
@@ -57,26 +53,26 @@ public:
                           .rates = RateProperties::Of<P>(),
                           .width = P::kWidth,
                           .height = P::kHeight,
+                          .outputsPerPicture = P::kOutputsPerPicture,
                           .inputPicture = P::kInputPicture};
             if constexpr (requires { P::kInputKind; }) {  // not the decode engine's own interface, 106
                 all.tuning = TuningProperties::Of<P>();
-                all.furtherSurfaces = FurtherSurfaces{.reconstructed = P::kReconstructed,
-                                                      .readPicture = P::kReadPicture,
-                                                      .readBuffer = P::kReadBuffer,
-                                                      .qpMapMode = P::kQpMapMode,
-                                                      .qpMap = P::kQpMapBuffer,
-                                                      .writesBuffer = P::kWritesBuffer,
-                                                      .writtenBuffer = P::kWrittenBuffer};
+                all.furtherSurfaces = {P::kReconstructed, P::kReadPicture,  P::kReadBuffer,   P::kQpMapMode,
+                                       P::kQpMapBuffer,   P::kWritesBuffer, P::kWrittenBuffer};
                 all.sessionWord = P::kSessionWord;
-                all.rightAtFirst = ConfigPart::Tuning;
+                all.unsentAtFirst = ConfigPart::Tuning;
             }
             return all;
         }
     };
+    /// The engine that encodes a session.
     struct EngineInstance {
         PacketEngine packets;  ///< the form of its packets
         EngineKind kind;
-        uint32_t instance = 0;  ///< GPUs may have several engines of a kind
+        uint32_t instance = 0;  ///< GPUs have up to three encode engines
+
+        /// Whether it is the third encode engine, which has limits and memory of its own.
+        bool IsLast() const { return instance == 2; }
     };
     /// The newer encode engine with that number, or the decode engine on GPUs without encode engines. Empty
     /// if the GPU has no such engine.
@@ -113,7 +109,8 @@ protected:
 
     /// Pictures in a surface of the application: 2 fields, with twice the height of the properties, or 1.
     virtual uint32_t PicturesPerSurface() const { return 1; }
-    virtual EncodeRings::Sizes RingSizes() const = 0;
+    /// The space for the engine's output: coded pictures, and reports about them.
+    virtual EncodeRings::Sizes RingSizes() const;
     /// Begins a stream: keeps properties that are fixed from now on, and creates the references' memory.
     virtual Status BeginStream() = 0;
     /// Writes the parts of the configuration that the engine lacks.
@@ -132,7 +129,7 @@ protected:
 
     GpuDevice& Device() const { return device_; }
     const PacketDialect& Dialect() const { return dialect_; }
-    uint32_t Instance() const { return engine_.instance; }
+    const EngineInstance& Engine() const { return engine_; }
     /// Gets an optional surface for the engine from a property, or a copy of it. `packet`: what the engine
     /// uses it for. Null if there is none, or if the engine has no such packet. If the application has
     /// destroyed the surface, or the engine can't use it, the picture is refused.
@@ -146,8 +143,10 @@ protected:
     Status CreateReferences(const PoolNeeds& needs);
     const ReferencePool& Pool() const { return pool_; }
     const EncodeRates& Rates() const { return rates_; }
-    /// The sizes of the rings for coded pictures of up to `pictureBytes`, as the settings say.
-    EncodeRings::Sizes RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const;
+    /// The size of the stream's pictures, rounded up to whole blocks of the codec.
+    FrameSize SizeOfFrames() const;
+    /// Puts a NAL unit in front of the picture.
+    void WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& unit) const;
     const EncodeRings::Sizes& Rings() const;
     /// The application's VUI, completed with the frame rate and, for RGB input, the conversion's colours.
     VideoUsability UsabilityOfStream() const;
@@ -175,6 +174,7 @@ private:
     uint32_t BlockSize() const;
     void ReportWorkload();
     void Write(EncodeTask& task);
+    void WriteInputFormat(EncodeTask& task);
     void WriteRings(PacketBuilder& packets) const;
     void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
     EncodeTiming TimingOfRate() const;
@@ -210,7 +210,7 @@ private:
     std::unique_ptr<Run> run_;  ///< null while the session is idle
     uint32_t nextTask_ = 1;     ///< the first number of the next run
     std::deque<KeptOutput> keptOutputs_;
-    std::vector<std::byte> taken_;  ///< data of the kept output that was polled last
+    std::vector<std::byte> polledData_;  ///< of the kept output that was polled last
 };
 
 }  // namespace mmd

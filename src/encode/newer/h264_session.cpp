@@ -11,15 +11,13 @@
 namespace mmd {
 namespace {
 
-/// The third encode engine, which has limits and memory of its own.
-constexpr uint32_t kLastInstance = 2;
-
-/// log2_max_pic_order_cnt_lsb_minus4, by the number of B pictures in a row: more reordering, larger POCs.
-uint32_t OrderRangeFor(uint32_t reordered) {
+/// log2_max_pic_order_cnt_lsb_minus4 for a stream with so many B pictures in a row.
+uint32_t OrderRangeFor(uint32_t bPictures) {
     constexpr uint32_t kLeastBits = 4, kMostBits = 16;
-    if (reordered == 0) return 1;  // more than with a few; why isn't known
-    if (reordered <= 4) return 0;
-    const auto bits = static_cast<uint32_t>(std::bit_width(uint64_t{reordered} * 4 + 7));
+    if (bPictures == 0) return 1;  // more than with a few; why isn't known
+    if (bPictures <= 4) return 0;
+    // Half of the range has to hold the POC's distance between the pictures around them, 2 * (bPictures + 1).
+    const auto bits = static_cast<uint32_t>(std::bit_width(uint64_t{bPictures} * 4 + 7));
     return std::clamp(bits, kLeastBits, kMostBits) - kLeastBits;
 }
 
@@ -27,8 +25,7 @@ uint32_t OrderRangeFor(uint32_t reordered) {
 
 EncodeSession::Interface H264Session::InterfaceFor(GpuDevice& device, const EngineInstance& engine) {
     const auto& config = device.Get<EncodeConfig>();
-    Interface all =
-        Interface::Of<H264Property>(H264Property::Describe(config, engine.instance == kLastInstance));
+    Interface all = Interface::Of<H264Property>(H264Property::Describe(config, engine.IsLast()));
     all.tuning->choose = ChooseH264Table;
     if (config.logDumpEnabled) all.logName = "kelh264_log.txt";
     return all;
@@ -44,18 +41,20 @@ void H264Session::RestartStream() {
     std::visit([](auto& order) { order.RestartStream(); }, *state_.references);
 }
 
+/// Saves the state before a picture. `KeepLongTermMark` comes first, as what it notes has to outlast a
+/// picture that is refused.
 void H264Session::KeepState() {
     if (auto* const frames = std::get_if<H264Frames>(&*state_.references))
         frames->KeepLongTermMark(Request());
     savedState_ = state_;
 }
 
-FrameSize H264Session::SizeOfFrames() const {
-    const SessionProperties& values = Properties();
-    FrameSize size = FrameSize::Of(values.Value(kWidth), values.Value(kHeight), kMacroblock, kMacroblock);
-    size.analysis = values.Value(kAnalysisMode);
-    size.flag = values.Value(kInitFlag10) != 0;
-    size.isLastInstance = Instance() == kLastInstance;
+/// The size as the engine gets it, with a few settings that go into the same packet.
+FrameSize H264Session::SizeWithSettings() const {
+    FrameSize size = SizeOfFrames();
+    size.analysis = Properties().Value(kAnalysisMode);
+    size.flag = Properties().Value(kInitFlag10) != 0;  // only the engine knows what it does
+    size.isLastInstance = Engine().IsLast();
     return size;
 }
 
@@ -63,7 +62,8 @@ FrameSize H264Session::SizeOfFrames() const {
 H264ParameterSets H264Session::Sets() const {
     const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();
-    const uint32_t reordered = values.Value(kBPictureCount);
+    const uint32_t bPictures = values.Value(kBPictureCount);  // signalled, though none are encoded
+    constexpr uint32_t kImplicitWeights = 2;                  // weighted_bipred_idc
     const uint32_t numberBits = H264Frames::NumberBitsFor(ReferenceSettings());
     const bool codesFields = values.Value(kFieldCoding) != 0;
     return {
@@ -72,7 +72,7 @@ H264ParameterSets H264Session::Sets() const {
         .level = LevelOfStream(),
         .orderCountType = values.Value(kPocType),
         // Decoders that count frame_num over a gap also need an unambiguous POC, or don't show the frames.
-        .log2MaxOrderCountLsbMinus4 = std::max(OrderRangeFor(reordered), numberBits - 4),
+        .log2MaxOrderCountLsbMinus4 = std::max(OrderRangeFor(bPictures), numberBits - 4),
         .frameNumberBits = numberBits,
         .referenceFrames = ReferenceFrames(),
         .allowsFrameNumberGaps = values.Value(kTemporalLayerCount) > 1 || values.Value(kLongTermCount) != 0,
@@ -82,7 +82,7 @@ H264ParameterSets H264Session::Sets() const {
         .cropBottom = size.addedRows / 2,
         .framesOnly = !codesFields,
         .usesCabac = values.Value(kCabacEntropyCoding) != 0,
-        .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2 &&
+        .implicitWeights = bPictures != 0 && values.Value(kWeightedBipredMode) == kImplicitWeights &&
                            values.Value(kProfile) != kH264Baseline,
         .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
         .usability = UsabilityOfStream()};
@@ -125,14 +125,6 @@ std::optional<NalUnit> H264Session::ParameterSet(HeaderUnit unit) {
     if (unit == HeaderUnit::SequenceSet) return WriteH264SequenceSet(Sets());
     if (unit == HeaderUnit::PictureSet) return WriteH264PictureSet(Sets());
     return {};
-}
-
-EncodeRings::Sizes H264Session::RingSizes() const {
-    const FrameSize size = SizeOfFrames();
-    // Only generation C returns a picture in several pieces.
-    const bool hasSlices = Dialect().Engine() == PacketEngine::GenerationC;
-    return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2,
-                        hasSlices ? Properties().Value(kOutputsPerPicture) : 1);
 }
 
 /// The properties that decide about references and refreshes.
@@ -185,28 +177,28 @@ Status H264Session::BeginStream() {
 /// copies, statistics of pre-encoding and coded pictures.
 Status H264Session::CreatePool(uint32_t pictures) {
     const auto& config = Device().Get<EncodeConfig>();
-    PoolNeeds needs{.size = SizeOfFrames(), .pictures = pictures};
-    needs.hasSmaller = needs.size.analysis != 0;
-    if (config.canPreEncode && Properties().Value(kPreEncodeMode) != 0) {
-        // Pre-encoding has a 32-bit value for each macroblock, and four for each one of a picture of a
-        // quarter of the width and height. For frames, both counts are rounded up to a multiple of 4.
-        needs.hasSmaller = true;
+    const FrameSize size = SizeWithSettings();
+    const bool preEncodes = config.canPreEncode && Properties().Value(kPreEncodeMode) != 0;
+    PoolNeeds needs{.size = size, .pictures = pictures, .hasSmaller = size.analysis != 0 || preEncodes};
+    if (preEncodes) {
+        // Pre-encoding has a 32-bit value for each macroblock, and four for each one of a copy with a quarter
+        // of the width and height. For frames, both numbers of macroblocks are multiples of 4.
         const uint64_t step = state_.sets.framesOnly ? 4 : 1;
         const auto blocksOf = [step](uint32_t width, uint32_t height) {
             return AlignUp(DivideUp(width, kMacroblock) * DivideUp(height, kMacroblock), step);
         };
-        const auto& [width, height] = std::pair(needs.size.width, needs.size.height);
-        needs.statisticsBytes = AlignUp((blocksOf(width, height) + 4 * blocksOf(width / 4, height / 4)) * 4,
-                                        FrameSize::kPitchStep);
+        const uint64_t values =
+            blocksOf(size.width, size.height) + 4 * blocksOf(size.width / 4, size.height / 4);
+        needs.statisticsBytes = AlignUp(values * sizeof(uint32_t), FrameSize::kPitchStep);
     }
-    if (config.keepsStreams && Instance() == kLastInstance) needs.streamBytes = Rings().pictureBytes;
+    if (config.keepsStreams && Engine().IsLast()) needs.streamBytes = Rings().pictureBytes;
     return CreateReferences(needs);
 }
 
 /// Writes the parts of the configuration that the engine lacks. Only the engine knows flags with a number.
 void H264Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize,
-               [&](const PropertyReader&) { WriteFrameSize(packets, SizeOfFrames()); });
+               [&](const PropertyReader&) { WriteFrameSize(packets, SizeWithSettings()); });
     WriteIfDue(ConfigPart::SessionWord, [&](const PropertyReader& read) {
         packets.Write(Packet::SessionWord, packet::SessionWord{read(kSessionWord)});
     });
@@ -242,14 +234,16 @@ void H264Session::WriteConfiguration(PacketBuilder& packets) {
 
 /// Writes the values that control how thoroughly the engine searches.
 void H264Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
-    // Only the engine knows these values. From level 3.1 on, it expects three more bits in one of them.
-    constexpr uint32_t kFirstMode = 4, kFirstWithVectors = 31, kVectorBits = 0x70;
+    // Only the engine knows what these values mean. Its modes for H.264 begin with 4.
+    constexpr uint32_t kFirstMode = 4;
     packets.Write(Packet::EncodeMode,
                   packet::EncodeMode{.mode = read(kTuning58) + kFirstMode, .flag = read(kTuning80)});
-    const uint32_t vectors = read(kLevel) >= kFirstWithVectors ? kVectorBits : 0;
+    // From level 3.1 on, the engine expects three more bits in one value; what they switch on isn't known.
+    constexpr uint32_t kLevel31 = 31, kBitsOfHighLevels = 0x70;
+    const uint32_t levelBits = read(kLevel) >= kLevel31 ? kBitsOfHighLevels : 0;
     WriteH264Tuning(packets, {read(kTuning63), read(kTuning64), read(kTuning65), read(kTuning66),
                               read(kTuning67), read(kTuning68), read(kTuning69), read(kTuning70),
-                              read(kTuning71) | vectors, read(kTuning82), read(kTuning83), read(kTuning84),
+                              read(kTuning71) | levelBits, read(kTuning82), read(kTuning83), read(kTuning84),
                               read(kTuning85), read(kTuning86), read(kTuning87), read(kTuning88)});
 }
 
@@ -266,40 +260,41 @@ H264PictureRequest H264Session::Request() const {
             .activeLayers = values.Value(kActiveTemporalLayers),
             .marksLongTerm = values.Value(kMarkLongTerm) != 0,
             .longTermIndex = values.Value(kLongTermIndex),
-            .longTermMask = values.Value(kLongTermMask),
             .dropsReferences = values.Value(kUseLongTermOnly) != 0,
+            .longTermMask = values.Value(kLongTermMask),
             .field = field};
 }
 
 /// Writes a new SPS and returns true if timing or colours have changed since the last one, or if the stream
 /// needs a higher level. For IDR pictures, as decoders accept a new SPS only there.
 bool H264Session::RenewSequenceSet() {
-    const VideoUsability& told = state_.sets.usability;
     const H264ParameterSets sets = Sets();
-    const bool isEnough = sets.level <= state_.sets.level;
-    if (isEnough && sets.usability.timing == told.timing && sets.usability.signal == told.signal &&
-        sets.usability.chromaLocation == told.chromaLocation)
-        return false;
+    const VideoUsability &wanted = sets.usability, &signalled = state_.sets.usability;
+    const bool isUpToDate = sets.level <= state_.sets.level && wanted.timing == signalled.timing &&
+                            wanted.signal == signalled.signal &&
+                            wanted.chromaLocation == signalled.chromaLocation;
+    if (isUpToDate) return false;
     state_.sets = sets;
     state_.sequenceSet = WriteH264SequenceSet(sets);
     return true;
 }
 
-/// Writes the access unit delimiter and, with `repeatHeaders`, SPS and PPS.
-void H264Session::WriteUnits(EncodeTask& task, bool repeatHeaders) {
-    // The engine only puts units in front of frames. Those of fields go in front of its output.
-    const auto write = [&](HeaderUnit kind, const NalUnit& unit) {
-        if (state_.sets.framesOnly) {
-            task.Packets().WriteHeaderUnit(kind, unit.Bytes());
-        } else {
-            task.AddHeader(unit.Bytes());
-        }
-    };
+/// Whether the picture comes with SPS and PPS even if these haven't changed.
+bool H264Session::NeedsParameterSets() const {
+    constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;  // values of `repeatMode_`
+    const bool beginsPeriod = picture_.startsRefresh || picture_.recoveryFrameCount;
+    // A requested IDR picture always has them, as a player may join the stream there.
+    return picture_.isFirst || picture_.isRequestedIdr || Properties().Value(kRepeatHeaders) != 0 ||
+           (repeatMode_ == kEachPeriod && beginsPeriod) || (repeatMode_ == kEachIdr && picture_.slice.isIdr);
+}
+
+/// Writes the access unit delimiter, if the application wants it, and SPS and PPS.
+void H264Session::WriteUnits(EncodeTask& task, bool withParameterSets) {
     if (Properties().Value(kInsertDelimiters) != 0)
-        write(HeaderUnit::Delimiter, WriteH264Delimiter(picture_.type == 0));
-    if (!repeatHeaders) return;
-    write(HeaderUnit::SequenceSet, state_.sequenceSet);
-    write(HeaderUnit::PictureSet, pictureSet_);
+        WriteUnit(task, HeaderUnit::Delimiter, WriteH264Delimiter(picture_.type == PictureKind::Intra));
+    if (!withParameterSets) return;
+    WriteUnit(task, HeaderUnit::SequenceSet, state_.sequenceSet);
+    WriteUnit(task, HeaderUnit::PictureSet, pictureSet_);
 }
 
 /// Decides about the picture, and writes its parameter sets, SEI messages and slice header.
@@ -310,7 +305,7 @@ void H264Session::WriteHeaders(EncodeTask& task) {
         std::visit([&request](auto& order) { return order.Next(request); }, *state_.references);
     if (!picture) return packets.Refuse();
     picture_ = *picture;
-    H264SliceHeader& slice = picture_.slice;
+    const H264SliceHeader& slice = picture_.slice;
     task.picture = {.type = picture_.type,
                     .isEntry = slice.isIdr,
                     .code = slice.isIdr,
@@ -318,31 +313,15 @@ void H264Session::WriteHeaders(EncodeTask& task) {
                     .longTermIndex = picture_.longTermIndex,
                     .longTermMask = picture_.longTermMask};
 
-    constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
-    // A requested IDR picture always has parameter sets, as a player may join the stream there.
-    const bool isRepeatPoint =
-        picture_.isRequestedIdr ||
-        (repeatMode_ == kEachPeriod && (picture_.startsRefresh || picture_.recoveryFrameCount)) ||
-        (repeatMode_ == kEachIdr && slice.isIdr);
-    const bool isNew = slice.isIdr && RenewSequenceSet();
-    WriteUnits(task, picture_.isFirst || isNew || isRepeatPoint || Properties().Value(kRepeatHeaders) != 0);
-    if (picture_.recoveryFrameCount) {
-        packets.WriteHeaderUnit(HeaderUnit::Other,
-                                WriteH264RecoveryPoint(*picture_.recoveryFrameCount).Bytes());
-    }
+    const bool isSetNew = slice.isIdr && RenewSequenceSet();
+    WriteUnits(task, isSetNew || NeedsParameterSets());
+    if (picture_.recoveryFrameCount)
+        WriteUnit(task, HeaderUnit::Other, WriteH264RecoveryPoint(*picture_.recoveryFrameCount));
     if (Properties().Value(kTemporalLayerCount) > 1 && state_.sets.framesOnly) {
-        const NalUnit prefix = WriteH264Prefix(slice.isIdr, slice.isReference, picture_.temporalLayer);
-        packets.WriteHeaderUnit(HeaderUnit::Prefix, prefix.Bytes());
+        WriteUnit(task, HeaderUnit::Prefix,
+                  WriteH264Prefix(slice.isIdr, slice.isReference, picture_.temporalLayer));
     }
-    // Complete the slice header with what the properties say.
-    const SessionProperties& values = Properties();
-    slice.cabacInitIdc = values.Value(kCabacInitIdc);
-    slice.deblockingDisabled = values.Value(kDeblockingDisabled) != 0;
-    slice.alphaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingAlphaOffsetDiv2));
-    slice.betaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingBetaOffsetDiv2));
-    SliceTemplate header;
-    if (!WriteH264SliceHeader(state_.sets, slice, header)) return packets.Refuse();
-    packets.WriteSliceHeader(header);
+    WriteSliceHeader(packets);
     if (state_.sets.framesOnly) {
         const auto& [mode, first, columns] = picture_.refresh;
         packets.Write(Packet::IntraRefresh, packet::IntraRefresh{mode, first, columns});
@@ -350,6 +329,20 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     WriteReferencePool(packets, Pool());
 }
 
+/// Completes the slice header with what the properties say, and writes its template for the engine.
+void H264Session::WriteSliceHeader(PacketBuilder& packets) {
+    const SessionProperties& values = Properties();
+    H264SliceHeader& slice = picture_.slice;
+    slice.cabacInitIdc = values.Value(kCabacInitIdc);
+    slice.deblockingDisabled = values.Value(kDeblockingDisabled) != 0;
+    slice.alphaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingAlphaOffsetDiv2));
+    slice.betaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingBetaOffsetDiv2));
+    SliceTemplate header;
+    if (!WriteH264SliceHeader(state_.sets, slice, header)) return packets.Refuse();
+    packets.WriteSliceHeader(header);
+}
+
+/// Writes the input picture, and which fields it and its reference are.
 void H264Session::WritePicture(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     WriteInputPicture(packets, *task.input,
@@ -357,10 +350,11 @@ void H264Session::WritePicture(EncodeTask& task) {
                        .outputBytes = Rings().pictureBytes,
                        .reference = picture_.reference.place,
                        .place = picture_.place});
-    // The engine's codes. Fields: 0 frame, 1 top, 2 bottom. Layout: 1 one below the other, 2 line by line.
+    // The engine's codes for fields are those of `Field`. Its codes for how both fields lie in the input:
+    enum Layout : uint32_t { kOneFrame = 0, kOneBelowTheOther = 1, kInterleaved = 2 };
+    const bool isStacked = task.input->GetFormat() == SurfaceFormat::NV12Stacked;
+    const Layout layout = state_.sets.framesOnly ? kOneFrame : isStacked ? kOneBelowTheOther : kInterleaved;
     const auto field = static_cast<uint32_t>(picture_.slice.field);
-    const uint32_t stacked = task.input->GetFormat() == SurfaceFormat::NV12Stacked ? 1 : 2;
-    const uint32_t layout = field == 0 ? 0 : stacked;
     const H264Picture::Reference& reference = picture_.reference;
     const auto referenceField = static_cast<uint32_t>(reference.field);
     if (Dialect().Engine() == PacketEngine::GenerationD) {

@@ -5,7 +5,6 @@
 #include <variant>
 
 #include "encode/newer/encode_session.h"
-#include "encode/newer/engine/picture_packets.h"
 #include "encode/newer/pictures/h264_headers.h"
 #include "encode/newer/pictures/h264_references.h"
 #include "encode/newer/settings/h264_properties.h"
@@ -26,7 +25,6 @@ private:
     static Interface InterfaceFor(GpuDevice& device, const EngineInstance& engine);
 
     uint32_t PicturesPerSurface() const override { return Properties().Value(kFieldCoding) != 0 ? 2 : 1; }
-    EncodeRings::Sizes RingSizes() const override;
     Status BeginStream() override;
     void WriteConfiguration(PacketBuilder& packets) override;
     void WriteHeaders(EncodeTask& task) override;
@@ -36,16 +34,17 @@ private:
     void RestoreState() override { state_ = savedState_; }
     void RestartStream() override;
 
-    FrameSize SizeOfFrames() const;
+    FrameSize SizeWithSettings() const;
     H264ParameterSets Sets() const;
     uint32_t LevelOfStream() const;
     uint32_t ReferenceFrames() const;
     H264ReferenceSettings ReferenceSettings() const;
     H264PictureRequest Request() const;
     Status CreatePool(uint32_t pictures);
-    /// Delimiter and parameter sets.
-    void WriteUnits(EncodeTask& task, bool repeatHeaders);
-    bool RenewSequenceSet();  ///< writes the SPS anew and returns true if it has to change
+    bool NeedsParameterSets() const;
+    bool RenewSequenceSet();
+    void WriteUnits(EncodeTask& task, bool withParameterSets);
+    void WriteSliceHeader(PacketBuilder& packets);
 
     /// What changes from picture to picture, and is restored if one is refused.
     struct State {
@@ -56,7 +55,7 @@ private:
     State state_, savedState_;
     NalUnit pictureSet_;
     uint32_t repeatMode_ = 0;  ///< when SPS and PPS are repeated: `kHeaderRepeatMode`
-    H264Picture picture_;      ///< that is being written
+    H264Picture picture_;      ///< the one that is being written
 };
 
 }  // namespace mmd

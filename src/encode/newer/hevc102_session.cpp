@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 
 #include "encode/newer/settings/encode_config.h"
-#include "encode/newer/settings/hevc_common_properties.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -14,6 +12,7 @@ namespace {
 
 constexpr HevcPropertyIds kIds102 = HevcPropertyIds::Of<Hevc102Property>();
 
+/// What `EncodeSession` has to know about this interface. The log is for the engine's statistics.
 EncodeSession::Interface DescribeInterface102(GpuDevice& device) {
     auto all = EncodeSession::Interface::Of<Hevc102Property>(Hevc102Property::kDescription);
     all.tuning->choose = ChooseHevcTable;
@@ -39,13 +38,14 @@ bool Hevc102Session::PreEncodes() const {
 
 /// The parameter sets for the present properties, with what only this interface offers.
 HevcParameterSets Hevc102Session::Sets() const {
-    constexpr uint32_t kMostLayers = 4;
     HevcParameterSets sets = HevcSession::Sets();
     sets.hasTenBits = HasTenBits();
-    // With four layers, pictures refer up to 8 pictures back. Half of the POC's range has to be more.
-    if (sets.layers == kMostLayers) sets.log2MaxOrderCountLsb = std::max(sets.log2MaxOrderCountLsb, 5u);
+    // With four temporal layers, pictures refer up to 8 pictures back. Half of the POC's range has to be more
+    // than that: 16, with five bits.
+    if (sets.layers == 4) sets.log2MaxOrderCountLsb = std::max(sets.log2MaxOrderCountLsb, 5u);
     sets.sampleAdaptiveOffset = Value(kSaoDisabled) == 0;
     sets.transformSkip = Device().Get<EncodeConfig>().generationD;
+    // QPs also differ within a picture if the application passes a map of them, or has the engine adapt them.
     sets.qpDeltaEnabled |= Value(kQpMapMode) != 0 || Value(kAdaptiveQp) == 1;
     return sets;
 }
@@ -60,12 +60,16 @@ HevcReferences::Settings Hevc102Session::ReferenceSettings() const {
 /// Bytes that pre-encoding needs in front of the reconstructed pictures.
 uint32_t Hevc102Session::StatisticsBytes() const {
     if (!PreEncodes()) return 0;
-    // 32-bit values: 52 for each tree block at a quarter of width and height, one for each at full size.
-    constexpr uint32_t kTreeBlock = 64, kValuesEach = 52;
     const FrameSize size = SizeOfFrames();
-    const uint32_t quarter = DivideUp(size.width / 4, kTreeBlock) * DivideUp(size.height / 4, kTreeBlock);
-    const uint32_t blocks = DivideUp(size.width, kTreeBlock) * DivideUp(size.height, kTreeBlock);
-    return AlignUp((quarter * kValuesEach + AlignUp(blocks, 4u)) * 4, FrameSize::kPitchStep);
+    const auto blocksOf = [](uint32_t width, uint32_t height) {
+        constexpr uint32_t kTreeBlock = 64;
+        return DivideUp(width, kTreeBlock) * DivideUp(height, kTreeBlock);
+    };
+    // The engine has 52 values for each tree block of a copy with a quarter of width and height, and one for
+    // each tree block of the picture, whose number it rounds up to a multiple of 4.
+    const uint32_t values =
+        52 * blocksOf(size.width / 4, size.height / 4) + AlignUp(blocksOf(size.width, size.height), 4u);
+    return AlignUp(values * uint32_t{sizeof(uint32_t)}, FrameSize::kPitchStep);
 }
 
 bool Hevc102Session::WritesDelimiter() const { return Value(kInsertDelimiters) != 0; }
@@ -81,7 +85,7 @@ ClientStatus Hevc102Session::SetDisplayMetadata(uint32_t kind, ClientRecord valu
 
 /// Writes the SEI messages with HDR metadata.
 void Hevc102Session::WriteInformation(EncodeTask& task) {
-    if (Dialect().Engine() == PacketEngine::GenerationB) return;  // which has no code for these messages
+    if (Dialect().Engine() == PacketEngine::GenerationB) return;  // it has no code for these messages
     const HevcReferences::Picture& picture = Picture();
     // Pictures of upper temporal layers may be dropped, with all that comes with them.
     if (picture.layer != 0) return;
@@ -94,16 +98,7 @@ void Hevc102Session::WriteInformation(EncodeTask& task) {
     write(HeaderUnit::ContentLight, contentLight_);
 }
 
-EncodeRings::Sizes Hevc102Session::RingSizes() const {
-    const FrameSize size = SizeOfFrames();
-    const PacketEngine engine = Dialect().Engine();
-    // Only these engines return a picture in several pieces.
-    const bool hasSlices = engine == PacketEngine::GenerationC || engine == PacketEngine::Decode;
-    return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2 * (HasTenBits() ? 2 : 1),
-                        hasSlices ? Value(kOutputsPerPicture) : 1);
-}
-
-/// Writes the parts of the configuration that the engine lacks.
+/// Writes the parts of the configuration that the engine lacks. Only the engine knows flags with a number.
 void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
@@ -131,26 +126,23 @@ void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
 /// Writes the values that control how thoroughly the engine searches. Only the engines know what they mean.
 void Hevc102Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     const uint32_t mode = read(kTuning66);
-    // The decode engine takes everything in one packet, with mode 1 instead of 3; encode engines take a part.
-    const std::array<uint32_t, 27> all{mode == 3 ? 1u : mode, read(kTuning67),
-                                       read(kTuning70),       read(kTuning71),
-                                       read(kTuning72),       read(kTuning73),
-                                       read(kTuning74),       read(kTuning75),
-                                       read(kTuning76),       read(kTuning77),
-                                       read(kTuning78),       read(kTuning79),
-                                       read(kTuning80),       0,
-                                       read(kTuning81),       read(kTuning82),
-                                       read(kTuning83),       read(kTuning84),
-                                       read(kTuning85),       read(kTuning86),
-                                       read(kTuning91),       read(kTuning87),
-                                       read(kTuning88),       read(kTuning89),
-                                       read(kTuning90),       read(kTuning92),
-                                       read(kTuning93)};
+    constexpr uint32_t kUnused = 0;  // no property sets this value
+    // The decode engine gets all values in one packet. It takes mode 3 as 1.
+    const std::array<uint32_t, 27> all{
+        mode == 3 ? 1u : mode, read(kTuning67), read(kTuning70), read(kTuning71), read(kTuning72),
+        read(kTuning73),       read(kTuning74), read(kTuning75), read(kTuning76), read(kTuning77),
+        read(kTuning78),       read(kTuning79), read(kTuning80), kUnused,         read(kTuning81),
+        read(kTuning82),       read(kTuning83), read(kTuning84), read(kTuning85), read(kTuning86),
+        read(kTuning91),       read(kTuning87), read(kTuning88), read(kTuning89), read(kTuning90),
+        read(kTuning92),       read(kTuning93)};
     if (Dialect().IsDecodeEngine()) return packets.Write(Packet::HevcTuning, all);
+    // Encode engines get fewer values, and the mode in a packet of its own.
     packets.Write(Packet::EncodeMode, packet::EncodeMode{.mode = mode, .flag = read(kTuning91)});
     packets.Write(Packet::HevcTuning,
-                  std::array{all[5], all[6], all[7], all[8], all[9], all[10], all[11], all[12], all[15],
-                             all[16], all[17], all[18], all[23], all[24], all[25], all[26]});
+                  std::array{read(kTuning73), read(kTuning74), read(kTuning75), read(kTuning76),
+                             read(kTuning77), read(kTuning78), read(kTuning79), read(kTuning80),
+                             read(kTuning82), read(kTuning83), read(kTuning84), read(kTuning85),
+                             read(kTuning89), read(kTuning90), read(kTuning92), read(kTuning93)});
 }
 
 /// Writes the input picture, what it refers to, and where the reconstructed picture is kept.

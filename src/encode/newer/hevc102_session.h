@@ -21,7 +21,7 @@ private:
     /// An SEI message with HDR metadata.
     struct Message {
         NalUnit unit;
-        bool onlyAtEntries = false;
+        bool onlyAtEntries = false;  ///< it comes with random access points, not with each picture
     };
 
     HevcParameterSets Sets() const override;
@@ -30,7 +30,6 @@ private:
     uint32_t StatisticsBytes() const override;
     bool WritesDelimiter() const override;
     void WriteInformation(EncodeTask& task) override;
-    EncodeRings::Sizes RingSizes() const override;
     void WriteConfiguration(PacketBuilder& packets) override;
     void WriteTuning(PacketBuilder& packets, const PropertyReader& read) override;
     void WritePicture(EncodeTask& task) override;

@@ -4,7 +4,6 @@
 #include <bit>
 
 #include "encode/newer/settings/hevc106_config.h"
-#include "encode/newer/settings/hevc_common_properties.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -13,6 +12,7 @@ namespace {
 
 constexpr HevcPropertyIds kIds106 = HevcPropertyIds::Of<Hevc106Property>();
 
+/// What `EncodeSession` has to know about this interface. The log is for the engine's statistics.
 EncodeSession::Interface DescribeInterface106(GpuDevice& device) {
     auto all = EncodeSession::Interface::Of<Hevc106Property>(Hevc106Property::kDescription);
     all.codesHevc = true;
@@ -29,19 +29,20 @@ Hevc106Session::Hevc106Session(GpuDevice& device, const EngineInstance& engine)
 HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
     HevcReferences::Settings settings = HevcSession::ReferenceSettings();
     settings.isInterface106 = true;
-    settings.refresh.overlaps = true;
-    // `kIdrInterval` has no effect: IDR pictures are the first one, requested ones, and those with new
-    // parameter sets.
+    settings.refresh.overlaps = true;  // also without the deblocking filter
+    // The property `kIdrInterval` has no effect here. Only the first picture, requested ones, and those with
+    // new parameter sets are IDR pictures.
     settings.idrInterval = 0;
     return settings;
 }
 
 /// Sets the tuning properties for a `PropertyPreset`: this engine has no presets of its own.
 ClientStatus Hevc106Session::SetPreset(uint32_t level) {
-    // The tuning values for each preset. Only the engine knows what they mean.
+    enum Column : size_t { kGoodQuality, kFastWithLargePictures, kFastWithSmallPictures, kColumns };
+    // A property and its value for each column. Only the engine knows what they mean.
     struct Row {
         uint8_t id;
-        std::array<uint8_t, 3> values;  // for good quality; for speed with large, and with small pictures
+        std::array<uint8_t, kColumns> values;
     };
     constexpr Row kRows[] = {
         {kTuning64, {2, 2, 2}},       {kTuning65, {0, 0, 0}},       {kTuning66, {1, 1, 1}},
@@ -54,15 +55,19 @@ ClientStatus Hevc106Session::SetPreset(uint32_t level) {
         {kTuning85, {0, 0, 0}},       {kTuning86, {1, 0, 0}},       {kTuning87, {0, 0, 0}},
         {kTuning88, {0, 0, 0}},       {kTuning89, {0, 0, 1}},       {kTuning107, {0, 0, 1}},
         {kTuning108, {0, 0, 1}}};
-    constexpr uint32_t kFastest = 0, kFast = 5, kGood = 10, kLargeRows = 480;
-    if (level != kFastest && level != kFast && level != kGood) return ClientStatus::InvalidArgument;
-    const size_t column = level == kGood ? 0 : Value(kHeight) > kLargeRows ? 1 : 2;
+    Column column = Value(kHeight) > 480 ? kFastWithLargePictures : kFastWithSmallPictures;
+    if (level == PropertyPreset::kGood) {
+        column = kGoodQuality;
+    } else if (level != PropertyPreset::kFast && level != PropertyPreset::kMedium) {
+        return ClientStatus::InvalidArgument;
+    }
     SessionProperties& properties = Properties();
     for (const auto& [id, values] : kRows) {
-        // A preset only ever switches the last two on: applications that did so themselves keep them.
-        if (id >= kTuning107 && values[column] == 0) continue;
+        // A preset switches the last two properties on, but not off: applications may have switched them on.
+        const bool isOnlySwitchedOn = id == kTuning107 || id == kTuning108;
+        if (isOnlySwitchedOn && values[column] == 0) continue;
         PropertyValue value;
-        properties.Get(id, value);
+        properties.Get(id, value);  // for the property's type
         value.value = values[column];
         if (const ClientStatus status = properties.Set(id, value); status != ClientStatus::Ok) return status;
     }
@@ -87,6 +92,7 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
         size.analysis = read(kAnalysisMode);
+        // Two settings that only the engine knows. For other engines, `isLastInstance` means what it says.
         size.flag = read(kInitFlag105) != 0;
         size.isLastInstance = read(kInitFlag106) != 0;
         WriteFrameSize(packets, size);
@@ -111,12 +117,13 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
 void Hevc106Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     // Bit 0 of four values switches on the engine's workaround for a fault with chroma.
     const uint32_t fix = Device().Get<Hevc106Config>().fixesChroma ? 1 : 0;
+    constexpr uint32_t kUnused = 0;  // no property sets this value
     packets.Write(
         Packet::HevcTuning,
         std::array{read(kTuning64),       read(kTuning65),       read(kTuning66),       read(kTuning67),
                    read(kTuning68),       read(kTuning69),       read(kTuning70),       read(kTuning71),
                    read(kTuning72),       read(kTuning73),       read(kTuning74),       read(kTuning77),
-                   read(kTuning78),       read(kTuning75),       read(kTuning76),       0u,
+                   read(kTuning78),       read(kTuning75),       read(kTuning76),       kUnused,
                    read(kTuning79),       read(kTuning80) | fix, read(kTuning81) | fix, read(kTuning82) | fix,
                    read(kTuning83) | fix, read(kTuning84),       read(kTuning89),       read(kTuning85),
                    read(kTuning86),       read(kTuning87),       read(kTuning88),       read(kTuning107),

@@ -9,7 +9,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kTreeBlock = 64;
+constexpr uint32_t kTreeBlock = 64;  // side of a coding tree block, in samples
 constexpr std::array kSetKinds{HeaderUnit::VideoSet, HeaderUnit::SequenceSet, HeaderUnit::PictureSet};
 
 /// Writes one of the three parameter sets.
@@ -35,6 +35,7 @@ void HevcSession::WriteLayersAndSlices(PacketBuilder& packets) {
     });
 }
 
+/// Writes the settings of the loop filters and the QP offsets of chroma, if the engine lacks them.
 void HevcSession::WriteDeblocking(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::Deblocking, [&](const PropertyReader& read) {
         packets.Write(
@@ -49,47 +50,43 @@ void HevcSession::WriteDeblocking(PacketBuilder& packets) {
     });
 }
 
-FrameSize HevcSession::SizeOfFrames() const {
-    FrameSize size = FrameSize::Of(Value(ids_.width), Value(ids_.height), kHevcColumnStep, kHevcRowStep);
-    size.codesHevc = true;  // the packet with the size also says which codec it is for
-    return size;
-}
-
-/// How many bits of the POC slices have. With intra refresh, players that join the stream look ahead to the
-/// end of the refresh. With long-term references, decoders that have lost many pictures still have to know
-/// the POC of the next one, or they look for these references in the wrong place. Both need many bits.
+/// How many of the POC's lowest bits slice headers have.
 uint32_t HevcSession::OrderBits() const {
     constexpr uint32_t kUsualBits = 4, kMostBits = 16;
-    return Value(ids_.refreshMode) == 0 && Value(ids_.longTermSlots) == 0 ? kUsualBits : kMostBits;
+    // With intra refresh, players that join the stream wait for the POC at the end of the refresh. With
+    // long-term references, decoders that have lost many pictures still have to know the POC of the next one,
+    // or they look for these references at a wrong POC. So the bits mustn't repeat too soon.
+    const bool needsMost = Value(ids_.refreshMode) != 0 || Value(ids_.longTermSlots) != 0;
+    return needsMost ? kMostBits : kUsualBits;
 }
 
 /// What VPS, SPS and PPS say, from the application's properties.
 HevcParameterSets HevcSession::Sets() const {
     const FrameSize size = SizeOfFrames();
+    const auto log2MergeLevel = static_cast<uint32_t>(std::countr_zero(Value(ids_.parallelMergeLevel)));
     const auto offset = [this](uint8_t id) { return static_cast<int32_t>(Value(id)); };
-    return {
-        .tier = Value(ids_.tier),
-        .level = LevelOfStream(),
-        .width = size.width,
-        .height = size.height,
-        .cropRight = size.addedColumns / 2,
-        .cropBottom = size.addedRows / 2,
-        .layers = Value(ids_.layers),
-        .longTermSlots = Value(ids_.longTermSlots),
-        .maxDecPicBufferingMinus1 = ReferenceSettings().MaxReferences(),
-        .log2MaxOrderCountLsb = OrderBits(),
-        .asymmetricPartitions = Value(ids_.asymmetricPartitions) != 0,
-        .strongSmoothing = Value(ids_.strongSmoothing) != 0,
-        .constrainedIntra = Value(ids_.constrainedIntra) != 0,
-        .qpDeltaEnabled = Value(ids_.rateMethod) != 0,
-        .cbQpOffset = offset(ids_.cbQpOffset),
-        .crQpOffset = offset(ids_.crQpOffset),
-        .filtersAcrossSlices = Value(ids_.filtersAcrossSlices) != 0,
-        .deblockingDisabled = Value(ids_.deblockingDisabled) != 0,
-        .betaOffsetDiv2 = offset(ids_.betaOffset),
-        .tcOffsetDiv2 = offset(ids_.tcOffset),
-        .log2MergeLevelMinus2 = static_cast<uint32_t>(std::countr_zero(Value(ids_.parallelMergeLevel))) - 2,
-        .usability = UsabilityOfStream()};
+    return {.tier = Value(ids_.tier),
+            .level = LevelOfStream(),
+            .width = size.width,
+            .height = size.height,
+            .cropRight = size.addedColumns / 2,
+            .cropBottom = size.addedRows / 2,
+            .layers = Value(ids_.layers),
+            .longTermSlots = Value(ids_.longTermSlots),
+            .maxDecPicBufferingMinus1 = ReferenceSettings().MaxReferences(),
+            .log2MaxOrderCountLsb = OrderBits(),
+            .asymmetricPartitions = Value(ids_.asymmetricPartitions) != 0,
+            .strongSmoothing = Value(ids_.strongSmoothing) != 0,
+            .constrainedIntra = Value(ids_.constrainedIntra) != 0,
+            .qpDeltaEnabled = Value(ids_.rateMethod) != 0,
+            .cbQpOffset = offset(ids_.cbQpOffset),
+            .crQpOffset = offset(ids_.crQpOffset),
+            .filtersAcrossSlices = Value(ids_.filtersAcrossSlices) != 0,
+            .deblockingDisabled = Value(ids_.deblockingDisabled) != 0,
+            .betaOffsetDiv2 = offset(ids_.betaOffset),
+            .tcOffsetDiv2 = offset(ids_.tcOffset),
+            .log2MergeLevelMinus2 = log2MergeLevel - 2,
+            .usability = UsabilityOfStream()};
 }
 
 /// The level to signal: the application's, or a higher one if the stream needs it.
@@ -105,7 +102,8 @@ uint32_t HevcSession::LevelOfStream() const {
     needs.secondSamples = DivideUp(uint64_t{size.width} * size.height * pictures, seconds);
     // Without rate control, the bit rate isn't known.
     if (Value(ids_.rateMethod) != 0) needs.kilobits = Rates().HighestBitrate() / 1000;
-    return HevcLevelFor(needs, 0);
+    constexpr uint32_t kAnyLevel = 0;
+    return HevcLevelFor(needs, kAnyLevel);
 }
 
 /// The properties that decide about references and refreshes.
@@ -133,7 +131,7 @@ std::optional<NalUnit> HevcSession::ParameterSet(HeaderUnit unit) {
 /// larger DPB than levels allow, or that shows nothing.
 Status HevcSession::BeginStream() {
     const HevcReferences::Settings settings = ReferenceSettings();
-    constexpr uint32_t kMostPictures = 16;  // the largest DPB that levels have
+    constexpr uint32_t kMostPictures = 16;  // the largest DPB that any level allows
     if (settings.Slots() > kMostPictures) return Status::NotSupported;
     state_ = {};
     MakeSets();
@@ -144,7 +142,7 @@ Status HevcSession::BeginStream() {
                                     uint64_t{2} * top + uint64_t{2} * bottom < Value(ids_.height);
         if (!showsSomething) return Status::NotSupported;
     }
-    references_.emplace(settings);
+    state_.references.emplace(settings);
     return CreateReferences({.size = SizeOfFrames(),
                              .sampleBytes = state_.sets.hasTenBits ? 2u : 1u,
                              .pictures = settings.Slots(),
@@ -152,15 +150,11 @@ Status HevcSession::BeginStream() {
                              .statisticsBytes = StatisticsBytes()});
 }
 
+/// Saves the state before a picture. `KeepLongTermMark` comes first, as what it notes has to outlast a
+/// picture that is refused.
 void HevcSession::KeepState() {
-    references_->KeepLongTermMark(Request());
+    state_.references->KeepLongTermMark(Request());
     savedState_ = state_;
-    savedReferences_ = references_->GetState();
-}
-
-void HevcSession::RestoreState() {
-    state_ = savedState_;
-    references_->SetState(savedReferences_);
 }
 
 /// Writes the parameter sets for the present properties.
@@ -171,9 +165,9 @@ void HevcSession::MakeSets() {
 
 /// Whether timing or colours have changed since they were signalled, or the stream needs a higher level.
 bool HevcSession::HasNewSets() const {
-    const VideoUsability present = UsabilityOfStream(), &told = state_.sets.usability;
-    return present.timing != told.timing || present.signal != told.signal ||
-           present.chromaLocation != told.chromaLocation || LevelOfStream() > state_.sets.level;
+    const VideoUsability wanted = UsabilityOfStream(), &signalled = state_.sets.usability;
+    return wanted.timing != signalled.timing || wanted.signal != signalled.signal ||
+           wanted.chromaLocation != signalled.chromaLocation || LevelOfStream() > state_.sets.level;
 }
 
 /// What the properties ask of the next picture.
@@ -187,28 +181,19 @@ HevcReferences::Request HevcSession::Request() const {
     return request;
 }
 
-/// Puts a NAL unit in front of the picture. With the decode engine, the library puts it before the output.
-void HevcSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& unit) const {
-    if (Dialect().IsDecodeEngine()) {
-        task.AddHeader(unit.Bytes());
-    } else {
-        task.Packets().WriteHeaderUnit(kind, unit.Bytes());
-    }
-}
-
-/// Writes the parameter sets if the picture needs them.
+/// Writes VPS, SPS and PPS if they are due with this picture or were due before.
 void HevcSession::WriteParameterSets(EncodeTask& task) {
-    constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
+    constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;  // when to repeat them
     const uint32_t mode = Value(ids_.headerRepeatMode);
     // An IDR picture that the application asks for always has them, as a player may join the stream there.
     const bool isRequestedIdr = Value(ids_.type) == HevcReferences::Request::kIdr;
-    state_.owesSets |= savedReferences_.schedule.IsFirst() || Value(ids_.repeatHeaders) != 0 ||
-                       (mode == kEachPeriod && (picture_.startsRefresh || picture_.recoveryOrderCount)) ||
-                       (picture_.type == HevcPictureType::Idr && (mode == kEachIdr || isRequestedIdr));
-    // Pictures of upper temporal layers may be dropped, with all that comes with them: wait for the lowest.
-    if (!state_.owesSets || picture_.layer != 0) return;
+    state_.areSetsDue |= picture_.isFirst || Value(ids_.repeatHeaders) != 0 ||
+                         (mode == kEachPeriod && (picture_.startsRefresh || picture_.recoveryOrderCount)) ||
+                         (picture_.type == HevcPictureType::Idr && (mode == kEachIdr || isRequestedIdr));
+    // Pictures of upper layers may be dropped with all that comes with them: wait for the lowest layer.
+    if (!state_.areSetsDue || picture_.layer != 0) return;
     for (size_t i = 0; i < kSetKinds.size(); ++i) WriteUnit(task, kSetKinds[i], state_.units[i]);
-    state_.owesSets = false;
+    state_.areSetsDue = false;
 }
 
 /// Decides about the picture, and writes its parameter sets, SEI messages and slice header.
@@ -216,37 +201,47 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     HevcReferences::Request request = Request();
     request.hasNewSets = HasNewSets();
-    if (const Status status = references_->Decide(request, picture_); status != Status::Ok) {
+    if (const Status status = state_.references->Decide(request, picture_); status != Status::Ok) {
         return packets.Refuse(status);
     }
-    constexpr uint32_t kNoLongTerm = 0xFFFF;
-    const bool isEntry = picture_.type == HevcPictureType::Idr || picture_.type == HevcPictureType::Cra;
-    if (request.hasNewSets && picture_.type == HevcPictureType::Idr) {
+    const bool isIdr = picture_.type == HevcPictureType::Idr;
+    if (request.hasNewSets && isIdr) {
         MakeSets();
-        state_.owesSets = true;
+        state_.areSetsDue = true;
     }
+    constexpr uint32_t kNoLongTerm = 0xFFFF;  // what applications get then
     task.picture = {
         .type = picture_.kind,
-        .isEntry = isEntry,
+        .isEntry = isIdr || picture_.type == HevcPictureType::Cra,
         .code = static_cast<uint32_t>(picture_.type),
         .layer = picture_.layer,
         .longTermIndex = picture_.longTermIndex ? static_cast<int32_t>(*picture_.longTermIndex) : -1,
         .longTermMask = picture_.longTermReference.value_or(kNoLongTerm)};
     if (WritesDelimiter()) {
-        WriteUnit(task, HeaderUnit::Delimiter, WriteHevcDelimiter(picture_.kind == 0, picture_.layer));
+        WriteUnit(task, HeaderUnit::Delimiter,
+                  WriteHevcDelimiter(picture_.kind == PictureKind::Intra, picture_.layer));
     }
     WriteParameterSets(task);
-    // Players can look ahead by half of the POC's range.
-    const uint32_t orders = 1u << (state_.sets.log2MaxOrderCountLsb - 1);
-    if (picture_.recoveryOrderCount && *picture_.recoveryOrderCount < orders) {
+    // Signal when an intra refresh ends. recovery_poc_cnt has to be less than half of the POC's range.
+    const uint32_t farthest = 1u << (state_.sets.log2MaxOrderCountLsb - 1);
+    if (picture_.recoveryOrderCount && *picture_.recoveryOrderCount < farthest) {
         // As `Other`, the only kind of SEI messages that all engines know.
         WriteUnit(task, HeaderUnit::Other, WriteHevcRecoveryPoint(*picture_.recoveryOrderCount));
     }
     WriteInformation(task);
+    WriteSliceHeader(packets);
+    // Interface 106, the decode engine's own, expects the next two packets in the other order.
+    const bool isInterface106 = Dialect().Engine() == PacketEngine::Interface106;
+    if (!isInterface106) WriteReferencePool(packets, Pool());
+    const auto& [mode, first, columns] = picture_.refresh;
+    packets.Write(Packet::IntraRefresh, packet::IntraRefresh{mode, first, columns});
+    if (isInterface106) WriteReferencePool(packets, Pool());
+}
 
-    SliceTemplate header;
+/// Writes the template of the picture's slice headers for the engine.
+void HevcSession::WriteSliceHeader(PacketBuilder& packets) const {
     const HevcSliceHeader slice{.type = picture_.type,
-                                .isIntra = picture_.kind == 0,
+                                .isIntra = picture_.kind == PictureKind::Intra,
                                 .layer = picture_.layer,
                                 .orderCount = picture_.orderCount,
                                 .referenceSet = picture_.referenceSet,
@@ -254,14 +249,9 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
                                 .longTermCount = picture_.longTermCount,
                                 .cabacInitMode = Value(ids_.cabacInitMode),
                                 .maxMergeCandidates = Value(ids_.maxMergeCandidates)};
+    SliceTemplate header;
     if (!WriteHevcSliceHeader(state_.sets, slice, header)) return packets.Refuse();
     packets.WriteSliceHeader(header);
-    // The decode engine's own interface, number 106, has these two packets in the other order.
-    const bool isInterface106 = Dialect().Engine() == PacketEngine::Interface106;
-    if (!isInterface106) WriteReferencePool(packets, Pool());
-    const auto& [mode, first, columns] = picture_.refresh;
-    packets.Write(Packet::IntraRefresh, packet::IntraRefresh{mode, first, columns});
-    if (isInterface106) WriteReferencePool(packets, Pool());
 }
 
 }  // namespace mmd

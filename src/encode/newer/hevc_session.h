@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "encode/newer/encode_session.h"
-#include "encode/newer/engine/picture_packets.h"
 #include "encode/newer/pictures/hevc_headers.h"
 #include "encode/newer/pictures/hevc_references.h"
 #include "encode/newer/settings/hevc_common_properties.h"
@@ -29,6 +28,7 @@ protected:
     virtual HevcReferences::Settings ReferenceSettings() const;
     /// Whether the engine keeps downscaled copies of reconstructed pictures, for a first motion search.
     virtual bool HasSmallerPictures() const { return Value(ids_.analysis) != 0; }
+    /// Size of the engine's statistics, in front of the reconstructed pictures.
     virtual uint32_t StatisticsBytes() const { return 0; }
     virtual bool WritesDelimiter() const { return true; }
     /// Writes SEI messages, between the parameter sets and the slices.
@@ -37,16 +37,13 @@ protected:
     Status BeginStream() override;
     void WriteHeaders(EncodeTask& task) override;
     void KeepState() override;
-    void RestoreState() override;
-    void RestartStream() override { references_->RestartStream(); }
+    void RestoreState() override { state_ = savedState_; }
+    void RestartStream() override { state_.references->RestartStream(); }
 
     /// Write these parts of the configuration if they are due.
     void WriteLayersAndSlices(PacketBuilder& packets);
     void WriteDeblocking(PacketBuilder& packets);
     uint32_t Value(uint8_t id) const { return Properties().Value(id); }
-    FrameSize SizeOfFrames() const;
-    /// Puts a NAL unit in front of the picture. The decode engine's go in front of its output.
-    void WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& unit) const;
 
     const HevcReferences::Picture& Picture() const { return picture_; }
 
@@ -57,19 +54,19 @@ private:
     void MakeSets();
     bool HasNewSets() const;
     void WriteParameterSets(EncodeTask& task);
+    void WriteSliceHeader(PacketBuilder& packets) const;
 
     /// What changes from picture to picture, and is restored if one is refused.
     struct State {
+        std::optional<HevcReferences> references;
         HevcParameterSets sets;        ///< what the stream has signalled last
         std::array<NalUnit, 3> units;  ///< VPS, SPS and PPS
-        bool owesSets = false;         ///< parameter sets are due with the next picture of the lowest layer
+        bool areSetsDue = false;       ///< with the next picture of the lowest temporal layer
     };
 
     const HevcPropertyIds& ids_;  ///< the interface's property numbers
     State state_, savedState_;
-    std::optional<HevcReferences> references_;
-    HevcReferences::State savedReferences_;
-    HevcReferences::Picture picture_;  ///< that is being written
+    HevcReferences::Picture picture_;  ///< the one that is being written
 };
 
 }  // namespace mmd

@@ -4,14 +4,15 @@
 #include <array>
 
 #include "encode/framework/h264_levels.h"
-#include "encode/newer/pictures/slice_writer.h"
 
 namespace mmd {
 namespace {
 
-/// The first byte of a NAL unit: nal_ref_idc in bits 5 and 6, nal_unit_type below.
+/// The header of a NAL unit, one byte (prefixes have more): nal_ref_idc in bits 5 and 6, then nal_unit_type.
+constexpr uint32_t kH264HeaderBytes = 1;
 struct FirstByte {
     enum : uint32_t { Information = 6, Delimiter = 9, Prefix = 14, SequenceSet = 0x67, PictureSet = 0x68 };
+    enum : uint32_t { Slice = 0x01, ReferenceSlice = 0x41, IdrSlice = 0x65 };
 };
 
 /// The constraint flags that the application has chosen, without those that aren't true of the stream.
@@ -25,7 +26,7 @@ uint32_t ConstraintsOf(const H264ParameterSets& sets) {
         kNoBSlices = 0x04    ///< constraint_set5_flag
     };
     constexpr uint32_t kHighProfile = 100, kLevel1bIdc = 11;
-    uint32_t kept = kMain;
+    uint32_t kept = kMain;  // true of all streams; the others only where it says so
     if (!sets.usesCabac) kept |= kExtended;
     if (!sets.usesCabac && sets.framesOnly && !sets.implicitWeights) kept |= kBaseline;
     if (sets.level == kLevel1bIdc && sets.profile != kHighProfile) kept |= kLevel1b;
@@ -66,9 +67,10 @@ void WriteH264Usability(HeaderBits& out, const H264ParameterSets& sets) {
 /// Writes ref_pic_list_modification(): makes the reference the first one of list 0.
 void WriteReference(HeaderBits& out, const H264SliceHeader& slice) {
     constexpr uint32_t kBackwards = 0, kLongTerm = 2, kEnd = 3;  // modification_of_pic_nums_idc
-    const bool isOther = slice.longTermReference || slice.shortTermReference != 0;
-    out.Flag(isOther);  // ref_pic_list_modification_flag_l0
-    if (!isOther) return;
+    // Without a modification, the list begins with the latest short-term reference.
+    const bool isLatest = !slice.longTermReference && slice.shortTermReference == 0;
+    out.Flag(!isLatest);  // ref_pic_list_modification_flag_l0
+    if (isLatest) return;
     out.Unsigned(slice.longTermReference ? kLongTerm : kBackwards);
     // long_term_pic_num or abs_diff_pic_num_minus1
     out.Unsigned(slice.longTermReference.value_or(slice.shortTermReference));
@@ -102,7 +104,7 @@ void WriteMarking(HeaderBits& out, const H264SliceHeader& slice) {
 }  // namespace
 
 NalUnit WriteH264SequenceSet(const H264ParameterSets& sets) {
-    NalWriter out(FirstByte::SequenceSet, 1);
+    NalWriter out(FirstByte::SequenceSet, kH264HeaderBytes);
     out.Bits(sets.profile, 8);  // profile_idc
     out.Bits(ConstraintsOf(sets), 8);
     out.Bits(sets.level, 8);  // level_idc
@@ -134,7 +136,7 @@ NalUnit WriteH264SequenceSet(const H264ParameterSets& sets) {
 }
 
 NalUnit WriteH264PictureSet(const H264ParameterSets& sets) {
-    NalWriter out(FirstByte::PictureSet, 1);
+    NalWriter out(FirstByte::PictureSet, kH264HeaderBytes);
     out.Unsigned(0);                            // pic_parameter_set_id
     out.Unsigned(0);                            // seq_parameter_set_id
     out.Flag(sets.usesCabac);                   // entropy_coding_mode_flag
@@ -153,17 +155,17 @@ NalUnit WriteH264PictureSet(const H264ParameterSets& sets) {
 }
 
 NalUnit WriteH264Delimiter(bool isIntra) {
-    NalWriter out(FirstByte::Delimiter, 1);
+    NalWriter out(FirstByte::Delimiter, kH264HeaderBytes);
     out.Bits(isIntra ? 0 : 1, 3);  // primary_pic_type
     return out.Close();
 }
 
 NalUnit WriteH264RecoveryPoint(uint32_t frames) {
-    constexpr uint32_t kMessage = 6;  // payloadType
+    constexpr uint32_t kRecoveryPoint = 6;  // payloadType
     HeaderBits payload;
     payload.Unsigned(frames);  // recovery_frame_cnt
     payload.Bits(0, 4);        // exact_match_flag, broken_link_flag, changing_slice_group_idc
-    return WriteMessage(FirstByte::Information, 1, kMessage, payload);
+    return WriteMessage(FirstByte::Information, kH264HeaderBytes, kRecoveryPoint, payload);
 }
 
 NalUnit WriteH264Prefix(bool isIdr, bool isReference, uint32_t temporalId) {
@@ -172,17 +174,17 @@ NalUnit WriteH264Prefix(bool isIdr, bool isReference, uint32_t temporalId) {
     // temporal_id, and output_flag with two reserved bits.
     constexpr uint32_t kScalable = 0x800000, kIdr = 0x400000, kOnlyTemporal = 0x8000, kShown = 7;
     const uint32_t layer = kScalable | (isIdr ? kIdr : 0) | kOnlyTemporal | temporalId << 5 | kShown;
-    NalWriter out((importance << 5 | FirstByte::Prefix) << 24 | layer, 4);
+    NalWriter out((importance << 5 | FirstByte::Prefix) << 24 | layer, kH264HeaderBytes + 3);
     if (isReference) out.Bits(0, 2);  // store_ref_base_pic_flag, additional_prefix_nal_unit_extension_flag
     return out.Close();
 }
 
 /// Writes the template of the slice headers, with gaps for values that the engine fills in for each slice.
 bool WriteH264SliceHeader(const H264ParameterSets& sets, const H264SliceHeader& slice, SliceTemplate& out) {
-    constexpr uint32_t kSlice = 0x01, kReferenceSlice = 0x41, kIdrSlice = 0x65;  // first byte of the NAL unit
     constexpr uint32_t kOnlyP = 5, kOnlyI = 7;  // slice_type, if all slices of the picture have the same
     SliceWriter header;
-    header.Bits(slice.isIdr ? kIdrSlice : slice.isReference ? kReferenceSlice : kSlice, 8);
+    const auto kind = slice.isReference ? FirstByte::ReferenceSlice : FirstByte::Slice;
+    header.Bits(slice.isIdr ? FirstByte::IdrSlice : kind, 8);
     header.Gap(SliceStep::FirstMacroblock);  // first_mb_in_slice
     header.Unsigned(slice.isIntra ? kOnlyI : kOnlyP);
     header.Unsigned(0);                                    // pic_parameter_set_id

@@ -3,8 +3,6 @@
 #include <cstdint>
 #include <optional>
 
-#include "encode/newer/pictures/nal_writer.h"
-#include "encode/newer/pictures/slice_template.h"
 #include "encode/newer/pictures/video_usability.h"
 
 namespace mmd {
@@ -32,11 +30,11 @@ struct H264SliceHeader {
 
     bool isIdr = false, isReference = true, isIntra = false;
     Field field = Field::None;
-    uint32_t frameNumber = 0;  ///< frame_num
-    uint32_t idrId = 0;        ///< idr_pic_id
-    uint32_t orderCount = 0;   ///< the POC
-    /// The reference, unless it is the frame before: a long-term index, or the frame numbers' difference - 1.
-    std::optional<uint32_t> longTermReference{};
+    uint32_t frameNumber = 0;                     ///< frame_num
+    uint32_t idrId = 0;                           ///< idr_pic_id
+    uint32_t orderCount = 0;                      ///< the POC
+    std::optional<uint32_t> longTermReference{};  ///< long-term index of the reference, if it has one
+    /// Of another reference: how much its frame_num is below this picture's, minus 1. 0: the latest one.
     uint32_t shortTermReference = 0;
     /// A short-term reference that decoders drop: how much its frame_num is below this picture's, minus 1.
     std::optional<uint32_t> forgotten{};

@@ -10,11 +10,13 @@ namespace {
 /// A position in the pattern of temporal layers. An IDR picture has position 0. The positions from 1 on
 /// repeat, and for the next round, the last picture counts as the one at position 0.
 struct PatternPosition {
-    uint8_t layer, reference;    ///< `reference`: position of the picture that it refers to
-    uint8_t number, orderCount;  ///< frame_num and POC, from the pattern's start on
-    bool isReference;
+    uint8_t layer;               ///< temporal layer
+    uint8_t reference;           ///< position of the picture that it refers to
+    uint8_t number, orderCount;  ///< frame_num and POC, relative to the picture at position 0
+    bool isReference;            ///< other pictures refer to it
 };
 
+// Each row: layer, reference, number, orderCount, isReference.
 constexpr PatternPosition kOneLayer[] = {{0, 0, 0, 0, true}, {0, 0, 1, 2, true}};
 constexpr PatternPosition kTwoLayers[] = {{0, 0, 0, 0, true}, {1, 0, 1, 2, false}, {0, 0, 1, 4, true}};
 constexpr PatternPosition kThreeLayers[] = {
@@ -29,19 +31,16 @@ std::span<const PatternPosition> PatternOf(uint32_t layers) {
     return kPatterns[layers - 1];
 }
 
-/// The type of a picture: intra, or predicted in one of the engine's two ways.
-enum PictureType : uint32_t { kIntra = 0, kPredicted = 1, kSecondPredicted = 2 };
-
-/// The type for an `H264PictureRequest::Type`, unless the picture becomes an IDR picture.
-uint32_t TypeFor(uint32_t request) {
+/// The `PictureKind` for an `H264PictureRequest::Type`, unless the picture becomes an IDR picture.
+uint32_t KindFor(uint32_t request) {
     switch (request) {
         case H264PictureRequest::kIntra:
-            return kIntra;
-        case H264PictureRequest::kSecondKind:
-        case H264PictureRequest::kSecondKindToo:
-            return kSecondPredicted;
+            return PictureKind::Intra;
+        case H264PictureRequest::kOtherPredicted:
+        case H264PictureRequest::kOtherPredictedToo:
+            return PictureKind::OtherPredicted;
         default:
-            return kPredicted;
+            return PictureKind::Predicted;
     }
 }
 
@@ -70,8 +69,9 @@ uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
 
 /// How many reconstructed frames the engine has to keep at once, the new one included.
 uint32_t H264Frames::PlacesFor(const H264ReferenceSettings& settings) {
-    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};  // short-term references, by layers
-    return settings.longTermCount + kOfLayers[settings.temporalLayers] + 1;
+    // Short-term references that the pattern needs at once, by its number of layers, from 0 on.
+    constexpr std::array<uint32_t, 5> kShortTerm{0, 1, 1, 2, 4};
+    return settings.longTermCount + kShortTerm[settings.temporalLayers] + 1;
 }
 
 /// Frees a frame's place in the pool, and clears the reference to it.
@@ -82,7 +82,7 @@ void H264Frames::Release(int32_t& place) {
 
 /// Keeps the long-term index for the next frame if this one can't have it because of its kind.
 void H264Frames::KeepLongTermMark(const H264PictureRequest& request) {
-    if (!request.marksLongTerm || TypeFor(request.type) != kSecondPredicted) return;
+    if (!request.marksLongTerm || KindFor(request.type) != PictureKind::OtherPredicted) return;
     if (request.longTermIndex < longTermFilled_) longTermTarget_ = request.longTermIndex;
 }
 
@@ -98,6 +98,7 @@ void H264Frames::RestartPattern() {
     position_ = baseNumber_ = baseOrder_ = longTermFilled_ = shortTermCount_ = 0;
     for (int32_t& place : longTerm_) Release(place);
     for (int32_t& place : held_) Release(place);
+    // The IDR picture itself becomes the first long-term reference, if the stream has any.
     longTermTarget_ = settings_.longTermCount != 0 ? std::optional(0u) : std::nullopt;
 }
 
@@ -111,36 +112,41 @@ std::optional<uint32_t> H264Frames::FindRecoveryPoint(uint32_t layers) const {
     return numbers < 1u << NumberBitsFor(settings_) ? std::optional(numbers) : std::nullopt;
 }
 
+/// Chooses the long-term index for the next frame of the lowest layer, if it gets one. False if the
+/// application asks for an index that doesn't exist, or for a frame that can't become a long-term reference.
+bool H264Frames::ChooseLongTermIndex(const H264PictureRequest& request) {
+    if (longTermFilled_ < settings_.longTermCount) {
+        longTermTarget_ = longTermFilled_;  // frames fill unused indices without a request
+    } else if (request.marksLongTerm) {
+        if (request.longTermIndex >= settings_.longTermCount) return false;
+        longTermTarget_ = request.longTermIndex;
+    }
+    return !request.marksLongTerm || KindFor(request.type) != PictureKind::OtherPredicted;
+}
+
 /// Decides about the next frame: type, position in the pattern, reference, and whether decoders keep it. The
 /// request's `frameNumber` is the application's own, that of the slice is frame_num.
 std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     // The number of active layers can change where the pattern has a picture of the lowest layer.
     const uint32_t wantedLayers = std::clamp(request.activeLayers, 1u, settings_.temporalLayers);
     const bool changesLayers = wantedLayers != layers_ && PatternOf(layers_)[position_].layer == 0;
-    // As long as there are unused long-term indices, frames fill them without a request.
-    if (longTermFilled_ < settings_.longTermCount) {
-        longTermTarget_ = longTermFilled_;
-    } else if (request.marksLongTerm) {
-        if (request.longTermIndex >= settings_.longTermCount) return {};
-        longTermTarget_ = request.longTermIndex;
-    }
-    const uint32_t type = TypeFor(request.type);
-    if (request.marksLongTerm && type == kSecondPredicted) return {};
+    if (!ChooseLongTermIndex(request)) return {};
 
     H264Picture picture;
-    picture.type = type;
+    picture.type = KindFor(request.type);
     picture.isFirst = schedule_.IsFirst();
     picture.place = FindPlace();
     if (request.type == H264PictureRequest::kIdr) schedule_.Request();
     if (request.dropsReferences) DropReferences(request);
 
-    // With intra refresh, only the first picture and requested ones are IDR pictures.
-    picture.startsRefresh = schedule_.IsDue(request.frameNumber);
+    // Is it an IDR picture? With intra refresh, only the first picture and requested ones are.
+    picture.startsRefresh = schedule_.BeginPicture(request.frameNumber);
+    const bool hasIntraRefresh = settings_.refresh.intraRefreshMode != RefreshSchedule::kNone;
     H264SliceHeader& slice = picture.slice;
-    slice.isIdr = picture.startsRefresh &&
-                  (settings_.refresh.intraRefreshMode == 0 || schedule_.IsRequested() || schedule_.IsFirst());
+    slice.isIdr =
+        picture.startsRefresh && (!hasIntraRefresh || schedule_.IsRequested() || schedule_.IsFirst());
     if (slice.isIdr) {
-        picture.type = 0;
+        picture.type = PictureKind::Intra;
         picture.isRequestedIdr = request.type == H264PictureRequest::kIdr;
         RestartPattern();
     }
@@ -152,16 +158,18 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     slice.frameNumber = baseNumber_ + position.number;
     slice.orderCount = baseOrder_ + position.orderCount;
     slice.idrId = idrId_;
-    if (picture.type != 0) FindReference(picture);
-    slice.isIntra = picture.type == 0;
+    if (picture.type != PictureKind::Intra) FindReference(picture);
+    slice.isIntra = picture.type == PictureKind::Intra;
     stored_[picture.place] = {
         .type = picture.type, .frameNumber = slice.frameNumber, .orderCount = slice.orderCount};
-    if (position.isReference) Mark(picture);
+    if (position.isReference) KeepAsReference(picture);
+
+    // Go on with the intra refresh.
     const bool isInFirstLayer = position.layer == 0;
     if (isInFirstLayer && !slice.isIdr)
         picture.recoveryFrameCount = FindRecoveryPoint(changesLayers ? wantedLayers : layers_);
     picture.refresh = schedule_.NextColumns(isInFirstLayer);
-    schedule_.Advance(request.frameNumber, picture.startsRefresh, slice.isIdr, isInFirstLayer);
+    schedule_.EndPicture(request.frameNumber, picture.startsRefresh, slice.isIdr, isInFirstLayer);
     Advance(picture);
     // Change the layers last, as this picture still belongs to the old pattern.
     if (changesLayers) layers_ = wantedLayers;
@@ -175,11 +183,12 @@ void H264Frames::DropReferences(const H264PictureRequest& request) {
     for (uint32_t i = 0; i < settings_.longTermCount && !settings_.keepsLongTerm; ++i) {
         if ((allowedLongTerm_ >> i & 1) == 0) Release(longTerm_[i]);
     }
-    // A mark that still waits for a frame must not replace a reference that the application has just allowed.
-    const bool isCountedOn = longTermTarget_ && !request.marksLongTerm &&
-                             longTerm_[*longTermTarget_] != kNone &&
-                             (request.longTermMask >> *longTermTarget_ & 1) != 0;
-    if (isCountedOn) longTermTarget_.reset();
+    // If an earlier request for a long-term index still waits for a frame, that frame must not replace a
+    // reference that the application has just allowed.
+    const bool replacesAllowed = longTermTarget_ && !request.marksLongTerm &&
+                                 longTerm_[*longTermTarget_] != kNone &&
+                                 (allowedLongTerm_ >> *longTermTarget_ & 1) != 0;
+    if (replacesAllowed) longTermTarget_.reset();
     for (int32_t& place : held_) Release(place);
 }
 
@@ -203,7 +212,7 @@ void H264Frames::FindReference(H264Picture& picture) {
         }
     }
     if (place == kNone) {
-        picture.type = 0;
+        picture.type = PictureKind::Intra;
         return;
     }
     const Stored& reference = stored_[static_cast<size_t>(place)];
@@ -214,27 +223,27 @@ void H264Frames::FindReference(H264Picture& picture) {
 }
 
 /// Keeps the frame as a reference: a long-term one if one is wanted and the frame is of the lowest layer,
-/// else a short-term one for its position. Also follows which frames decoders keep.
-void H264Frames::Mark(H264Picture& picture) {
-    Stored& stored = stored_[picture.place];
-    stored.inUse = true;
-    const auto place = static_cast<int32_t>(picture.place);
-    if (!longTermTarget_ || picture.temporalLayer != 0) {
-        held_[position_] = place;
-        // Decoders drop the oldest short-term reference (sliding window).
-        if (shortTermCount_ != 0 && DecodersAreFull()) {
-            std::shift_left(shortTerm_.begin(), shortTerm_.begin() + shortTermCount_, 1);
-            --shortTermCount_;
-        }
-        shortTerm_[shortTermCount_++] = picture.slice.frameNumber;
-        return;
+/// else a short-term one for its position in the pattern. Also follows which frames decoders keep.
+void H264Frames::KeepAsReference(H264Picture& picture) {
+    stored_[picture.place].inUse = true;
+    if (longTermTarget_ && picture.temporalLayer == 0)
+        return KeepAsLongTerm(picture, *std::exchange(longTermTarget_, std::nullopt));
+    held_[position_] = static_cast<int32_t>(picture.place);
+    // Decoders drop the oldest short-term reference (sliding window).
+    if (shortTermCount_ != 0 && DecodersAreFull()) {
+        std::shift_left(shortTerm_.begin(), shortTerm_.begin() + shortTermCount_, 1);
+        --shortTermCount_;
     }
-    const uint32_t index = *longTermTarget_;
-    longTermTarget_.reset();
+    shortTerm_[shortTermCount_++] = picture.slice.frameNumber;
+}
+
+/// Keeps the frame as the long-term reference `index`, instead of the one that had the index before.
+void H264Frames::KeepAsLongTerm(H264Picture& picture, uint32_t index) {
+    const auto place = static_cast<int32_t>(picture.place);
     if (longTerm_[index] != place) Release(longTerm_[index]);
     longTerm_[index] = place;
     allowedLongTerm_ |= 1u << index;
-    stored.longTermIndex = picture.longTermIndex = static_cast<int32_t>(index);
+    stored_[picture.place].longTermIndex = picture.longTermIndex = static_cast<int32_t>(index);
 
     H264SliceHeader& slice = picture.slice;
     slice.longTermIndex = index;
@@ -278,18 +287,19 @@ void H264Frames::Advance(const H264Picture& picture) {
 /// Decides whether the field is an IDR picture, and counts the fields before it, including missing ones.
 bool H264Fields::BeginField(const H264PictureRequest& request) {
     // Is an IDR picture due, by the period, or because the application or a restart needs it?
-    const bool isDue = settings_.refresh.byNumber
-                           ? request.frameNumber - lastIdrNumber_ >= settings_.refresh.numberPeriod
-                           : settings_.refresh.period != 0 && sinceIdr_ == 0;
+    const bool isPeriodOver = settings_.refresh.byNumber
+                                  ? request.frameNumber - lastIdrNumber_ >= settings_.refresh.numberPeriod
+                                  : settings_.refresh.period != 0 && periodPosition_ == 0;
+    isIdrRequested_ |= request.type == H264PictureRequest::kIdr;
+    isIdrDue_ |= pictures_ == 0 || isPeriodOver || isIdrRequested_;
+    // Does the field begin a frame? Usually it does if the last frame has both fields, or already one of this
+    // parity, as applications may leave out a second field. If an IDR picture is due, a field of the parity
+    // with which frames begin starts a new frame in any case, unless its frame began with the last IDR field.
     if (firstField_ == H264SliceHeader::Field::None) firstField_ = request.field;
     const Stored last = stored_[(place_ + kPlaces - 1) % kPlaces];
-    isIdrRequested_ |= request.type == H264PictureRequest::kIdr;
-    isIdrDue_ |= pictures_ == 0 || isDue || isIdrRequested_;
-    // Does the field begin a frame? Applications may have left out the second field of the last one. If an
-    // IDR picture is due, a field of the parity with which frames begin always starts a new frame.
-    const bool beginsFrame =
-        isIdrDue_ && request.field == firstField_ && !(last.isIdr && last.givenNumber == request.frameNumber);
-    const bool isSecond = lacksSecond_ && request.field != last.field && !beginsFrame;
+    const bool isOfLastIdr = last.isIdr && last.givenNumber == request.frameNumber;
+    const bool beginsIdrFrame = isIdrDue_ && request.field == firstField_ && !isOfLastIdr;
+    const bool isSecond = lacksSecond_ && request.field != last.field && !beginsIdrFrame;
     lacksSecond_ = !isSecond;
     // Only the first field of a frame can be an IDR picture. If that field was lost, the second has to be
     // one. Decoders take it for a frame of its own, so the next frame gets another IDR picture.
@@ -299,9 +309,9 @@ bool H264Fields::BeginField(const H264PictureRequest& request) {
         stored_ = {};
         place_ = fields_ = 0;
     } else if (!isSecond) {
-        fields_ += fields_ % 2;
+        fields_ += fields_ % 2;  // count the second field that the last frame may lack
     } else if (last.isIdr) {
-        isIdrDue_ = false;  // the request was repeated for the second field, and is met already
+        isIdrDue_ = false;  // this field only repeats the request that the first field has met
     }
     return isIdr;
 }
@@ -310,7 +320,7 @@ bool H264Fields::BeginField(const H264PictureRequest& request) {
 std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     const bool isIdr = BeginField(request);
     H264Picture picture;
-    picture.type = isIdr ? 0 : TypeFor(request.type);
+    picture.type = isIdr ? uint32_t{PictureKind::Intra} : KindFor(request.type);
     picture.place = place_;
     picture.longTermMask = 0xFFFF;  // what applications get for fields, which have no long-term references
     picture.isFirst = pictures_ == 0;
@@ -323,8 +333,8 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     slice.frameNumber = fields_ / 2;
     slice.idrId = idrId_;
     slice.orderCount = fields_;
-    if (picture.type != 0) FindReference(picture);
-    slice.isIntra = picture.type == 0;
+    if (picture.type != PictureKind::Intra) FindReference(picture);
+    slice.isIntra = picture.type == PictureKind::Intra;
     stored_[place_] = {.type = picture.type,
                        .field = request.field,
                        .isIdr = isIdr,
@@ -334,7 +344,7 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     if (isIdr) ++idrId_;
     if (isIdr && settings_.refresh.byNumber) lastIdrNumber_ = request.frameNumber;
     if (!settings_.refresh.byNumber && settings_.refresh.period != 0)
-        sinceIdr_ = (sinceIdr_ + 1) % settings_.refresh.period;
+        periodPosition_ = (periodPosition_ + 1) % settings_.refresh.period;
     ++pictures_;
     ++fields_;
     place_ = (place_ + 1) % kPlaces;
@@ -344,13 +354,14 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
 /// Finds the field of the same parity in the last frame. The second field of an IDR frame refers to the first
 /// instead. A field without a reference becomes an intra picture.
 void H264Fields::FindReference(H264Picture& picture) const {
-    const auto isOfLastFrame = [&](const Stored& stored) {
-        return stored.field == picture.slice.field && fields_ / 2 - stored.orderCount / 2 <= 1;
+    const auto isWanted = [&](const Stored& stored) {
+        const uint32_t framesAgo = fields_ / 2 - stored.orderCount / 2;
+        return stored.field == picture.slice.field && framesAgo <= 1;
     };
-    auto from = std::ranges::find_if(stored_, isOfLastFrame);
-    if (fields_ == 1) from = stored_.begin();  // the IDR field
+    const bool isSecondOfIdr = fields_ == 1;
+    const auto from = isSecondOfIdr ? stored_.begin() : std::ranges::find_if(stored_, isWanted);
     if (from == stored_.end()) {
-        picture.type = 0;  // decoders would choose another field than the engine
+        picture.type = PictureKind::Intra;
         return;
     }
     picture.reference = {.place = static_cast<int32_t>(from - stored_.begin()),

@@ -22,23 +22,23 @@ struct H264ReferenceSettings {
 
 /// What the application's properties ask of one picture.
 struct H264PictureRequest {
-    /// Values of `EncodePictureType`. 4 and 5 both choose the second of two ways in which engines predict.
+    /// Values of `EncodePictureType`, and 5, which means the same as 4: `PictureKind::OtherPredicted`.
     enum Type : uint32_t {
-        kAny = 0,
+        kAutomatic = 0,
         kIdr = 1,
         kIntra = 2,
         kPredicted = 3,
-        kSecondKind = 4,
-        kSecondKindToo = 5
+        kOtherPredicted = 4,
+        kOtherPredictedToo = 5
     };
 
-    uint32_t type = kAny;
+    uint32_t type = kAutomatic;
     uint32_t frameNumber = 0;  ///< the application's own number, `kPictureNumber`
     uint32_t activeLayers = 1;
     bool marksLongTerm = false;  ///< keep the picture as a long-term reference, under `longTermIndex`
     uint32_t longTermIndex = 0;
-    uint32_t longTermMask = 0;     ///< a bit for each long-term reference that pictures may use from now on
-    bool dropsReferences = false;  ///< refer to long-term references only; only then `longTermMask` counts
+    bool dropsReferences = false;  ///< refer only to the long-term references in `longTermMask` from now on
+    uint32_t longTermMask = 0;     ///< a bit for each long-term index; ignored without `dropsReferences`
     H264SliceHeader::Field field = H264SliceHeader::Field::None;
 };
 
@@ -46,16 +46,16 @@ struct H264PictureRequest {
 struct H264Picture {
     struct Reference {
         int32_t place = -1;  ///< index in the engine's pool of reconstructed pictures; -1: none
-        uint32_t type = 0;   ///< 0 intra, 1 and 2 predicted
+        uint32_t type = 0;   ///< its `PictureKind`
         bool isLongTerm = false;
         H264SliceHeader::Field field{};
         uint32_t orderCount = 0;
     };
 
     H264SliceHeader slice{};
-    uint32_t type = 0;  ///< 0 intra, 1 and 2 predicted
+    uint32_t type = 0;  ///< a `PictureKind`
     uint32_t temporalLayer = 0;
-    uint32_t place = 0;  ///< index in the engine's pool
+    uint32_t place = 0;  ///< index in the engine's pool, where the picture is reconstructed
     Reference reference{};
     bool isFirst = false;         ///< of the session's run, or after a loss
     bool startsRefresh = false;   ///< an IDR picture, or the first one of an intra refresh
@@ -89,7 +89,7 @@ public:
     uint16_t NextIdrId() const { return idrId_; }
 
 private:
-    static constexpr size_t kPlaces = 17, kLongTerm = 16, kPositions = 9;
+    static constexpr size_t kPlaces = 17, kLongTerm = 16, kPositions = 9;  // the most of each
     static constexpr int32_t kNone = -1;
 
     /// A reconstructed frame in the engine's pool.
@@ -102,11 +102,14 @@ private:
 
     void Release(int32_t& place);
     uint32_t FindPlace() const;
+    bool ChooseLongTermIndex(const H264PictureRequest& request);
     void DropReferences(const H264PictureRequest& request);
     void RestartPattern();
     void FindReference(H264Picture& picture);
-    void Mark(H264Picture& picture);
+    void KeepAsReference(H264Picture& picture);
+    void KeepAsLongTerm(H264Picture& picture, uint32_t index);
     std::optional<uint32_t> FindRecoveryPoint(uint32_t layers) const;
+    /// Whether decoders keep as many references as the stream allows.
     bool DecodersAreFull() const { return shortTermCount_ + longTermFilled_ >= settings_.referenceFrames; }
     void DropShortTermReference(H264SliceHeader& slice);
     void Advance(const H264Picture& picture);
@@ -159,13 +162,14 @@ private:
     std::array<Stored, kPlaces> stored_{};
     uint32_t place_ = 0;   ///< of the next field in `stored_`, and in the engine's pool
     uint32_t fields_ = 0;  ///< since the last IDR field, including those that the application has left out
-    bool lacksSecond_ = false;             ///< the last frame has only one field yet
+    bool lacksSecond_ = false;             ///< the last frame has only one field so far
     bool isIdrDue_ = false;                ///< the next frame has to be an IDR picture
     bool isIdrRequested_ = false;          ///< the application has asked for that IDR picture
     H264SliceHeader::Field firstField_{};  ///< parity with which the stream's frames begin
-    /// Fields in the current period; the application's number of the last IDR picture; and all fields.
-    uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0;
-    uint16_t idrId_;  ///< idr_pic_id of the next IDR picture
+    uint32_t periodPosition_ = 0;          ///< of the next field, in fields
+    uint32_t lastIdrNumber_ = 0;           ///< the application's number of the last IDR picture
+    uint32_t pictures_ = 0;                ///< fields since the stream began or was restarted
+    uint16_t idrId_;                       ///< idr_pic_id of the next IDR picture
 };
 
 }  // namespace mmd

@@ -2,9 +2,6 @@
 
 #include <bit>
 
-#include "encode/newer/pictures/hevc_layers.h"
-#include "encode/newer/pictures/slice_writer.h"
-
 namespace mmd {
 namespace {
 
@@ -24,19 +21,39 @@ enum UnitType : uint32_t {
     kInformation = 39,  ///< SEI
 };
 
-/// The first two bytes of a NAL unit: its type, and nuh_temporal_id_plus1.
+/// The header of a NAL unit, two bytes: its type, and nuh_temporal_id_plus1.
+constexpr uint32_t kHevcHeaderBytes = 2;
 constexpr uint32_t HeaderOf(uint32_t type, uint32_t layer = 0) { return type << 9 | (layer + 1); }
 
 /// The engines divide pictures into coding blocks of 64 x 64 to 8 x 8 samples.
 constexpr uint32_t kLog2LargestBlock = 6, kLog2SmallestBlock = 3;
+
+// For each number of layers: layer, position of the reference, `set`, `setWithoutAnchor`.
+constexpr HevcLayers::Position kPositions1[] = {{0, 0, 0}};
+constexpr HevcLayers::Position kPositions2[] = {{1, 0, 0}, {0, 0, 1}};
+constexpr HevcLayers::Position kPositions3[] = {{2, 0, 0}, {1, 0, 1}, {2, 2, 2, 0}, {0, 0, 3}};
+constexpr HevcLayers::Position kPositions4[] = {{3, 0, 0},    {2, 0, 1},    {3, 2, 2, 0}, {1, 0, 3},
+                                                {3, 4, 4, 0}, {2, 4, 5, 1}, {3, 6, 6, 0}, {0, 0, 7}};
+
+/// The reference picture sets of all patterns; patterns with fewer layers use the first ones. {1, 3}: the
+/// picture refers to the one before it, and decoders also keep the one that is 3 before it.
+constexpr HevcLayers::Set kSets[] = {{{1}}, {{2}}, {{1, 3}}, {{4}}, {{1, 5}}, {{2, 6}}, {{1, 7}}, {{8}}};
+
+// For 1 to 4 layers: short-term pictures, positions, reference picture sets.
+constexpr HevcLayers kLayers[] = {{1, kPositions1, std::span(kSets).first(1)},
+                                  {1, kPositions2, std::span(kSets).first(2)},
+                                  {2, kPositions3, std::span(kSets).first(4)},
+                                  {3, kPositions4, kSets}};
 
 // In what follows, the comment after a value is the name of the syntax element.
 
 /// Writes profile_tier_level().
 void WriteProfile(HeaderBits& out, const HevcParameterSets& sets) {
     constexpr uint32_t kMain = 1, kMainTen = 2;
-    // Streams of the Main profile are also compatible with Main 10.
-    constexpr uint32_t kMainPlayers = 0x60000000, kMainTenPlayers = 0x20000000;
+    // general_profile_compatibility_flag: a bit for each profile, from the highest bit (0) down. Streams of
+    // the Main profile are also compatible with Main 10.
+    constexpr uint32_t kMainTenPlayers = 1u << (31 - kMainTen);
+    constexpr uint32_t kMainPlayers = 1u << (31 - kMain) | kMainTenPlayers;
     // general_progressive_source_flag, _non_packed_constraint_flag and _frame_only_constraint_flag
     constexpr uint32_t kProgressiveFrames = 0xB0000000;
     out.Bits(0, 2);                                                  // general_profile_space
@@ -44,7 +61,7 @@ void WriteProfile(HeaderBits& out, const HevcParameterSets& sets) {
     out.Bits(sets.hasTenBits ? kMainTen : kMain, 5);                 // general_profile_idc
     out.Bits(sets.hasTenBits ? kMainTenPlayers : kMainPlayers, 32);  // general_profile_compatibility_flag
     out.Bits(kProgressiveFrames, 32);
-    out.Bits(0, 16);
+    out.Bits(0, 16);          // reserved, like the 28 bits before
     out.Bits(sets.level, 8);  // general_level_idc
     // The temporal layers have no profiles or levels of their own: two flags for each of 8 possible layers.
     if (sets.layers > 1) out.Bits(0, 16);
@@ -127,8 +144,10 @@ void WriteKeptPictures(HeaderBits& out, const HevcParameterSets& sets, const Hev
 
 }  // namespace
 
+const HevcLayers& HevcLayers::Of(uint32_t count) { return kLayers[std::clamp(count, 1u, 4u) - 1]; }
+
 NalUnit WriteHevcVideoSet(const HevcParameterSets& sets) {
-    NalWriter out(HeaderOf(kVideoSet), 2);
+    NalWriter out(HeaderOf(kVideoSet), kHevcHeaderBytes);
     out.Bits(0, 4);                // vps_video_parameter_set_id
     out.Bits(3, 2);                // vps_base_layer_internal_flag, vps_base_layer_available_flag
     out.Bits(0, 6);                // vps_max_layers_minus1
@@ -145,7 +164,7 @@ NalUnit WriteHevcVideoSet(const HevcParameterSets& sets) {
 }
 
 NalUnit WriteHevcSequenceSet(const HevcParameterSets& sets) {
-    NalWriter out(HeaderOf(kSequenceSet), 2);
+    NalWriter out(HeaderOf(kSequenceSet), kHevcHeaderBytes);
     out.Bits(0, 4);                // sps_video_parameter_set_id
     out.Bits(sets.layers - 1, 3);  // sps_max_sub_layers_minus1
     out.Flag(true);                // sps_temporal_id_nesting_flag
@@ -185,7 +204,7 @@ NalUnit WriteHevcSequenceSet(const HevcParameterSets& sets) {
 }
 
 NalUnit WriteHevcPictureSet(const HevcParameterSets& sets) {
-    NalWriter out(HeaderOf(kPictureSet), 2);
+    NalWriter out(HeaderOf(kPictureSet), kHevcHeaderBytes);
     out.Unsigned(0);                           // pps_pic_parameter_set_id
     out.Unsigned(0);                           // pps_seq_parameter_set_id
     out.Flag(true);                            // dependent_slice_segments_enabled_flag
@@ -216,7 +235,7 @@ NalUnit WriteHevcPictureSet(const HevcParameterSets& sets) {
 }
 
 NalUnit WriteHevcDelimiter(bool isIntra, uint32_t layer) {
-    NalWriter out(HeaderOf(kDelimiter, layer), 2);
+    NalWriter out(HeaderOf(kDelimiter, layer), kHevcHeaderBytes);
     out.Bits(isIntra ? 0 : 1, 3);  // pic_type
     return out.Close();
 }
@@ -256,15 +275,15 @@ bool WriteHevcSliceHeader(const HevcParameterSets& sets, const HevcSliceHeader& 
 }
 
 NalUnit WriteHevcRecoveryPoint(uint32_t orders) {
-    constexpr uint32_t kMessage = 6;  // payloadType
+    constexpr uint32_t kRecoveryPoint = 6;  // payloadType
     HeaderBits payload;
     payload.Signed(static_cast<int32_t>(orders));  // recovery_poc_cnt
     payload.Bits(0, 2);                            // exact_match_flag, broken_link_flag
-    return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
+    return WriteMessage(HeaderOf(kInformation), kHevcHeaderBytes, kRecoveryPoint, payload);
 }
 
 NalUnit WriteHevcMasteringDisplay(const EncodeMasteringDisplay& display) {
-    constexpr uint32_t kMessage = 137;  // payloadType
+    constexpr uint32_t kMasteringDisplay = 137;  // payloadType
     HeaderBits payload;
     for (size_t i = 0; i < 3; ++i) {
         payload.Bits(display.x[i], 16);  // display_primaries_x
@@ -274,15 +293,15 @@ NalUnit WriteHevcMasteringDisplay(const EncodeMasteringDisplay& display) {
     payload.Bits(display.whiteY, 16);     // white_point_y
     payload.Bits(display.brightest, 32);  // max_display_mastering_luminance
     payload.Bits(display.darkest, 32);    // min_display_mastering_luminance
-    return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
+    return WriteMessage(HeaderOf(kInformation), kHevcHeaderBytes, kMasteringDisplay, payload);
 }
 
 NalUnit WriteHevcContentLight(const EncodeContentLight& light) {
-    constexpr uint32_t kMessage = 144;  // payloadType
+    constexpr uint32_t kContentLight = 144;  // payloadType
     HeaderBits payload;
     payload.Bits(light.brightest, 16);      // max_content_light_level
     payload.Bits(light.brightestMean, 16);  // max_pic_average_light_level
-    return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
+    return WriteMessage(HeaderOf(kInformation), kHevcHeaderBytes, kContentLight, payload);
 }
 
 }  // namespace mmd

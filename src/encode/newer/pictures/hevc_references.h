@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -45,17 +44,18 @@ public:
         uint32_t number = 0;  ///< the application's own, `kPictureNumber`
         uint32_t activeLayers = 1;
         bool hasNewSets = false;  ///< the parameter sets have changed, for which decoders need an IDR picture
-        std::optional<uint32_t> keepAs;        ///< long-term index for the next picture of the lowest layer
-        std::optional<uint32_t> longTermMask;  ///< refer only to long-term references with a bit here
+        std::optional<uint32_t> keepAs;  ///< long-term index for the next picture of the lowest layer
+        /// Refer to long-term references only, and only to those with a bit here.
+        std::optional<uint32_t> longTermMask;
     };
 
     /// What was decided about a picture.
     struct Picture {
         HevcPictureType type = HevcPictureType::Idr;
-        uint32_t kind = 0;  ///< 0 intra, 1 and 2 predicted
+        uint32_t kind = 0;  ///< a `PictureKind`
         uint32_t layer = 0;
         uint32_t orderCount = 0;               ///< the POC
-        std::optional<uint32_t> referenceSet;  ///< index in the SPS; none: an empty one
+        std::optional<uint32_t> referenceSet;  ///< index of its reference picture set in the SPS; none: empty
         uint32_t slot = 0;                     ///< where the reconstructed picture is written
         std::optional<uint32_t> reference;     ///< slot of the picture that it refers to
         std::array<HevcSliceHeader::LongTerm, kMostLongTerm> longTerm{};  ///< all that decoders keep
@@ -63,16 +63,14 @@ public:
         std::optional<uint32_t> longTermIndex;  ///< under which the picture is kept
         /// Long-term index of the picture that it refers to, if the request had a mask.
         std::optional<uint32_t> longTermReference;
+        bool isFirst = false;        ///< of the session's run, or after a loss
         bool startsRefresh = false;  ///< an intra picture, or the first one of an intra refresh
         RefreshSchedule::Columns refresh{};
         /// If players can join the stream here: recovery_poc_cnt, after which pictures are complete.
         std::optional<uint32_t> recoveryOrderCount{};
     };
 
-    explicit HevcReferences(const Settings& settings) : settings_(settings) {
-        state_.activeLayers = std::clamp(settings.activeLayers, 1u, settings.layers);
-        state_.schedule = RefreshSchedule(settings.refresh);
-    }
+    explicit HevcReferences(const Settings& settings);
 
     /// Pictures of the kind `OtherPredicted` can't become long-term references: `Decide` refuses them. This
     /// remembers the long-term index for the next picture instead. To be called before `Decide`.
@@ -81,42 +79,13 @@ public:
     Status Decide(const Request& request, Picture& picture);
     /// Has the next picture restart the stream with an IDR picture.
     void RestartStream() {
-        state_.schedule.RestartStream();
-        state_.schedule.Request();
+        schedule_.RestartStream();
+        schedule_.Request();
     }
-
-    /// All that pictures change.
-    struct State {
-        struct Slot {
-            bool isUsed = false;
-            uint32_t orderCount = 0;
-        };
-
-        std::array<Slot, kMostSlots> slots{};
-        /// Slots by long-term index, and by position in the pattern; -1: none.
-        std::array<int8_t, kMostLongTerm> longTerm = Empty<kMostLongTerm>();
-        std::array<int8_t, 9> pattern = Empty<9>();
-        uint32_t allowedLongTerm = 0;  ///< a bit for each long-term reference that pictures may use
-        uint32_t activeLayers = 1;
-        uint32_t position = 0;     ///< of the next picture in the pattern
-        uint32_t anchorOrder = 0;  ///< POC at the pattern's start
-        RefreshSchedule schedule;
-        uint32_t idrCounter = 0;         ///< intra pictures since the last IDR picture
-        std::optional<uint32_t> keepAs;  ///< long-term index for the next picture of the lowest layer
-
-    private:
-        template <size_t kCount>
-        static constexpr std::array<int8_t, kCount> Empty() {
-            std::array<int8_t, kCount> slots{};
-            slots.fill(-1);
-            return slots;
-        }
-    };
-    const State& GetState() const { return state_; }
-    void SetState(const State& state) { state_ = state; }
 
 private:
     uint32_t LayerAt(uint32_t position) const;
+    uint32_t PatternLength() const;
     uint32_t KindFor(uint32_t request) const;
     void Release(int8_t& slot);
     void ReleasePattern();
@@ -131,8 +100,23 @@ private:
     void Keep(Picture& picture);
     void Advance(const Picture& picture);
 
-    const Settings settings_;
-    State state_;
+    struct Slot {
+        bool isUsed = false;
+        uint32_t orderCount = 0;
+    };
+    static constexpr int8_t kNone = -1;
+
+    Settings settings_;
+    std::array<Slot, kMostSlots> slots_{};
+    std::array<int8_t, kMostLongTerm> longTerm_;  ///< slots by long-term index, or `kNone`
+    std::array<int8_t, 9> pattern_;               ///< slots by position in the pattern, or `kNone`
+    uint32_t allowedLongTerm_ = 0;  ///< a bit for each long-term reference that pictures may use
+    uint32_t activeLayers_;
+    uint32_t position_ = 0;     ///< of the next picture in the pattern
+    uint32_t anchorOrder_ = 0;  ///< POC at the pattern's start
+    RefreshSchedule schedule_;
+    uint32_t idrCounter_ = 0;         ///< intra pictures since the last IDR picture
+    std::optional<uint32_t> keepAs_;  ///< long-term index for the next picture of the lowest layer
 };
 
 }  // namespace mmd

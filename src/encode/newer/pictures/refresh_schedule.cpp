@@ -2,18 +2,11 @@
 
 #include <algorithm>
 
-// A wave is one cycle of intra refresh: each picture intra-codes other block columns, until all have been.
-
 namespace mmd {
-namespace {
 
-/// Values of `intraRefreshMode`.
-enum Waves : uint32_t { kOneEachPeriod = 1, kAlways = 2 };
-
-}  // namespace
-
-/// Whether a refresh begins with the next picture: the first one, a requested one, or the first of a period.
-bool RefreshSchedule::IsDue(uint32_t number) {
+/// Begins a picture. Returns whether a refresh starts with it: with the first picture of the stream or of a
+/// period, and with a requested one.
+bool RefreshSchedule::BeginPicture(uint32_t number) {
     if (pictures_ == 0) return true;
     if (isRequested_) {
         wasRequested_ = true;
@@ -21,11 +14,10 @@ bool RefreshSchedule::IsDue(uint32_t number) {
     }
     if (settings_.byNumber) {
         if (number - lastNumber_ < settings_.numberPeriod) return false;
-        // Begin a new wave, as players have to be able to join the stream in each period, but not before the
-        // current one is complete. Waves of mode 2 follow each other anyway.
-        if (settings_.intraRefreshMode == kOneEachPeriod &&
-            (wasRequested_ || wavePosition_ >= settings_.intraRefreshLength))
-            wavePosition_ = 0;
+        // Players have to be able to join the stream in each period, so begin a new cycle of intra refresh,
+        // but not before the current one is complete. With `kAlways`, cycles follow each other anyway.
+        const bool isCycleOver = wasRequested_ || cyclePosition_ >= settings_.intraRefreshLength;
+        if (settings_.intraRefreshMode == kOncePerPeriod && isCycleOver) cyclePosition_ = 0;
     } else if (settings_.period == 0 || sinceRefresh_ != 0) {
         return false;
     }
@@ -33,61 +25,57 @@ bool RefreshSchedule::IsDue(uint32_t number) {
     return true;
 }
 
-/// Pictures of a wave: `intraRefreshLength`, or fewer if the period is shorter.
-uint32_t RefreshSchedule::Length() const {
-    // Where periods count numbers, a period in pictures may be set, too, and has to be ignored here.
+/// Pictures in a cycle of intra refresh: `intraRefreshLength`, or fewer if the period is shorter.
+uint32_t RefreshSchedule::CycleLength() const {
+    // If periods count the application's numbers, `period` has no meaning, even if it is set.
     if (settings_.byNumber || settings_.period == 0) return settings_.intraRefreshLength;
     return std::clamp(settings_.period / settings_.layerStep, 1u, settings_.intraRefreshLength);
 }
 
-/// Whether the current picture is part of a wave.
-bool RefreshSchedule::Refreshes() const {
-    if (settings_.intraRefreshMode != kOneEachPeriod) return settings_.intraRefreshMode != 0;
-    return !wasRequested_ && wavePosition_ < Length();
+/// Whether the current picture is part of a cycle of intra refresh.
+bool RefreshSchedule::IsInCycle() const {
+    if (settings_.intraRefreshMode != kOncePerPeriod) return settings_.intraRefreshMode == kAlways;
+    return !wasRequested_ && cyclePosition_ < CycleLength();
 }
 
 /// How many pictures the cycle of intra refresh takes that starts here, if the next refresh leaves it time.
 std::optional<uint32_t> RefreshSchedule::BeginningIntraRefresh() const {
-    const uint32_t length = Length(), end = sinceRefresh_ + (length - 1) * settings_.layerStep;
-    // The next refresh comes before the wave is complete.
-    const bool isCut = !settings_.byNumber && settings_.period != 0 && end >= settings_.period;
-    if (!Refreshes() || wavePosition_ % length != 0 || isCut) return {};
-    return length;
+    const uint32_t length = CycleLength();
+    const uint32_t lastPicture = sinceRefresh_ + (length - 1) * settings_.layerStep;
+    const bool isCutShort = !settings_.byNumber && settings_.period != 0 && lastPicture >= settings_.period;
+    const bool isStart = IsInCycle() && cyclePosition_ % length == 0;
+    return isStart && !isCutShort ? std::optional(length) : std::nullopt;
 }
 
-/// Which columns of the picture the engine intra-codes for the current wave.
-RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
-    constexpr uint32_t kOff = 0, kColumns = 2;
-    const uint32_t period = settings_.byNumber ? 0 : settings_.period;
-    const uint32_t length = Length();
-    const bool refreshes = Refreshes() && isInFirstLayer;
-    if (settings_.intraRefreshMode == kAlways) {
-        if (isRequested_) wasRequested_ = false;
-        // If a wave is shorter than the period, an IDR picture begins the next period.
-        if (settings_.intraRefreshLength < period && (sinceRefresh_ + 1) % period == 0) isRequested_ = true;
-    }
+/// Which columns of this picture the engine intra-codes for the current cycle.
+RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) const {
+    constexpr uint32_t kOff = 0, kColumns = 2;  // the engine's modes
     const uint32_t overlap = settings_.overlaps ? 1 : 0;
-    if (!refreshes) return {kOff, 0, overlap};
-    const uint32_t position = wavePosition_ % length;  // waves follow each other until the next refresh
+    // Without a refresh, the engine also expects the overlap as the number of columns; why isn't known.
+    if (!IsInCycle() || !isInFirstLayer) return {kOff, 0, overlap};
+    const uint32_t length = CycleLength();
+    const uint32_t position = cyclePosition_ % length;  // cycles follow each other until the next refresh
     const uint32_t each = settings_.columns / length, firstColumn = each * position;
     // The last picture of a cycle also takes the columns that the division left over.
     const bool takesRest = position + 1 == length && settings_.columns % length != 0;
     return {kColumns, firstColumn, takesRest ? settings_.columns - firstColumn : each + overlap};
 }
 
-/// Counts the picture in its period and its wave, and ends the period if it was the last one.
-void RefreshSchedule::Advance(uint32_t number, bool startedRefresh, bool wasIdr, bool wasInFirstLayer) {
+/// Counts the picture in its period and its cycle, and ends the period if it was the last one.
+void RefreshSchedule::EndPicture(uint32_t number, bool startedRefresh, bool wasIdr, bool wasInFirstLayer) {
+    const uint32_t period = settings_.byNumber ? 0 : settings_.period;
+    // With `kAlways`, each period begins with an IDR picture if cycles are shorter than periods.
+    const bool beginsWithIdr = settings_.intraRefreshMode == kAlways && settings_.intraRefreshLength < period;
+    if (beginsWithIdr && (sinceRefresh_ + 1) % period == 0) isRequested_ = true;
     if (startedRefresh && settings_.byNumber) lastNumber_ = number;
     if (wasIdr) {
         isRequested_ = false;
         sinceRefresh_ = 0;
-        if (HasPeriods()) wavePosition_ = 0;  // without periods, waves go on where they were
+        if (HasPeriods()) cyclePosition_ = 0;  // without periods, cycles go on where they were
     }
     ++sinceRefresh_;
-    if (wasInFirstLayer) ++wavePosition_;
-    if (!settings_.byNumber && settings_.period != 0 && sinceRefresh_ % settings_.period == 0) {
-        sinceRefresh_ = wavePosition_ = 0;
-    }
+    if (wasInFirstLayer) ++cyclePosition_;
+    if (period != 0 && sinceRefresh_ % period == 0) sinceRefresh_ = cyclePosition_ = 0;
     ++pictures_;
 }
 

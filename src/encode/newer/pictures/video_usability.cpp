@@ -1,5 +1,7 @@
 #include "encode/newer/pictures/video_usability.h"
 
+#include "encode/framework/rgb_matrix.h"
+
 namespace mmd {
 namespace {
 
@@ -18,6 +20,7 @@ bool VideoUsability::IsKnown(const AspectRatio& ratio) {
 }
 
 bool VideoUsability::IsKnown(const EncodeSignal& signal) {
+    // The last codes that the standards define. Primaries have a gap between 12 and 22.
     constexpr uint32_t kLastFormat = 5, kLastPrimaries = 12, kFurtherPrimaries = 22;
     constexpr uint32_t kLastTransfer = 18, kLastMatrix = 14;
     if (signal.format > kLastFormat) return false;
@@ -27,8 +30,28 @@ bool VideoUsability::IsKnown(const EncodeSignal& signal) {
 }
 
 bool VideoUsability::IsKnown(const ChromaLocation& location) {
-    constexpr uint32_t kLastPlace = 5;
+    constexpr uint32_t kLastPlace = 5;  // chroma_sample_loc_type: six places around the luma samples
     return location.topField <= kLastPlace && location.bottomField <= kLastPlace;
+}
+
+/// The matrix_coefficients to which RGB is converted: those that the application wants, if the library has
+/// them. Otherwise it is what players assume: BT.601 for small pictures, and BT.709 for large ones.
+uint32_t VideoUsability::MatrixForRgb(uint32_t width, uint32_t height) const {
+    const bool hasMatrix = signal && signal->hasColors != 0;
+    return MatrixOfRgb(hasMatrix ? signal->matrix : kUnspecifiedMatrix, width, height);
+}
+
+ColorConversion VideoUsability::ConversionFromRgb(uint32_t width, uint32_t height) const {
+    const bool hasFullRange = signal && (signal->isFullRange & 1) != 0;
+    return ConversionOfRgb(MatrixForRgb(width, height), hasFullRange);
+}
+
+EncodeSignal VideoUsability::SignalForRgb(uint32_t width, uint32_t height) const {
+    EncodeSignal converted = signal.value_or(EncodeSignal{.hasColors = 0});
+    if (converted.hasColors == 0) converted.primaries = converted.transfer = kUnspecifiedMatrix;
+    converted.hasColors = 1;
+    converted.matrix = MatrixForRgb(width, height);
+    return converted;
 }
 
 // The comment after a value is the name of the syntax element.

@@ -4,8 +4,9 @@
 #include <cstdint>
 #include <optional>
 
-#include "encode/newer/pictures/header_bits.h"
+#include "encode/newer/pictures/header_writers.h"
 #include "mmd/property_encoder_records.h"
+#include "videoproc/common/csc_matrix.h"
 
 namespace mmd {
 
@@ -16,7 +17,7 @@ struct VideoUsability {
         uint32_t code, width, height;  ///< aspect_ratio_idc; with 255, the ratio is width to height
     };
     struct ChromaLocation {
-        uint32_t topField, bottomField;
+        uint32_t topField, bottomField;  ///< chroma_sample_loc_type of each field
         bool operator==(const ChromaLocation&) const = default;
     };
 
@@ -40,6 +41,14 @@ struct VideoUsability {
     }
     /// Writes everything up to chroma_sample_loc_type, which both codecs have alike.
     void WriteSignal(HeaderBits& out) const;
+
+    /// For RGB input of that size: the conversion that gives pictures the matrix and the range of `signal`.
+    ColorConversion ConversionFromRgb(uint32_t width, uint32_t height) const;
+    /// The signal of a stream with such pictures. Its matrix is always that of the conversion.
+    EncodeSignal SignalForRgb(uint32_t width, uint32_t height) const;
+
+private:
+    uint32_t MatrixForRgb(uint32_t width, uint32_t height) const;
 };
 
 }  // namespace mmd
