@@ -144,6 +144,7 @@ void AnalysisSession::BeginTask() {
                    {{&packet::OutputRing::address, codedBuffer_->MainPlane()}});
 }
 
+/// Submits the task's packets. Graphics doesn't use `surfaces` until the engine has finished with them.
 Status AnalysisSession::Send(std::span<VideoSurface* const> surfaces) {
     if (const Status status = packets_.Finish(); status != Status::Ok) return status;
     return submitter_.Send(packets_.Words(), packets_.Addresses(), surfaces);

@@ -88,14 +88,14 @@ struct EncodeSession::Run {
 
     OwnedSurface sessionBuffer;
     EncodeRings rings;
-    TuningTable table;
-    InputCopies copies;
+    TuningTable table;         ///< the formats of input and stream, and how the engine converts between them
+    InputCopies copies;        ///< makes copies of input that the engine can't read in place
     bool copiesInput = false;  ///< the engine reads copies only (`CopiesInput`)
     std::optional<EncodeTask::Context> context;
     std::optional<CompletionWorker> worker;
     uint32_t lastPicture = 0;  ///< number of the last picture that was accepted
     uint32_t lastMissed = 0;   ///< number of the last task that never reached the engine
-    std::optional<Fate> loss;  ///< what the loss of that task means; empty once `Recover` has handled it
+    std::optional<Fate> loss;  ///< what losing `lastMissed` means; empty once `Recover` has handled it
     /// Number of the task that starts the session. 0 through interface 106: its engine doesn't report starts.
     uint32_t startTask = 0;
     bool isHung = false;  ///< the engine has timed out

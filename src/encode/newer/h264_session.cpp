@@ -16,13 +16,15 @@ uint32_t OrderRangeFor(uint32_t bPictures) {
     constexpr uint32_t kLeastBits = 4, kMostBits = 16;
     if (bPictures == 0) return 1;  // more than with a few; why isn't known
     if (bPictures <= 4) return 0;
-    // Half of the range has to hold the POC's distance between the pictures around them, 2 * (bPictures + 1).
+    // The pictures around the B pictures are 2 * (bPictures + 1) apart in POC. Half of the range has to be
+    // more than that.
     const auto bits = static_cast<uint32_t>(std::bit_width(uint64_t{bPictures} * 4 + 7));
     return std::clamp(bits, kLeastBits, kMostBits) - kLeastBits;
 }
 
 }  // namespace
 
+/// What `EncodeSession` has to know about H.264. The log is for the engine's statistics.
 EncodeSession::Interface H264Session::InterfaceFor(GpuDevice& device, const EngineInstance& engine) {
     const auto& config = device.Get<EncodeConfig>();
     Interface all = Interface::Of<H264Property>(H264Property::Describe(config, engine.IsLast()));

@@ -74,6 +74,7 @@ ClientStatus Hevc106Session::SetPreset(uint32_t level) {
     return ClientStatus::Ok;
 }
 
+/// The space for coded pictures, and for as many reports as these can have.
 EncodeRings::Sizes Hevc106Session::RingSizes() const {
     const FrameSize size = SizeOfFrames();
     const uint32_t pictures = Device().Get<Hevc106Config>().worstCaseOutputs;
