@@ -5,45 +5,44 @@
 
 namespace mmd {
 
-/// The commands of the GPU's command processor, which runs the graphics stream. `PacketWriter` has a function
-/// for each.
+/// The commands of the GPU's command processor, which runs the graphics stream. `PacketWriter` writes them.
 enum class Opcode : uint8_t {
-    Nop = 0x10,             ///< is skipped, with all that it contains
+    Nop = 0x10,             ///< is skipped, with the data that it contains
     ClearState = 0x12,      ///< sets context registers to the hardware's defaults
     DispatchDirect = 0x15,  ///< runs a compute program
     CondExec = 0x22,        ///< skips commands if a value is 0
     DrawIndex2 = 0x27,      ///< draws vertices by a list of indices
-    ContextControl = 0x28,  ///< switches on that registers are loaded and saved
+    ContextControl = 0x28,  ///< enables the loading and saving of context registers
     IndexType = 0x2A,       ///< says how long indices are
-    DrawIndexAuto = 0x2D,   ///< draws vertices without such a list
+    DrawIndexAuto = 0x2D,   ///< draws vertices 0, 1, 2 and so on, without a list of indices
     NumInstances = 0x2F,    ///< says how often the next draws are repeated
     WriteData = 0x37,       ///< writes data to memory or registers
-    WaitRegMem = 0x3C,      ///< waits for a value in memory or a register
+    WaitRegMem = 0x3C,      ///< waits until a value in memory or a register passes a comparison
     CopyData = 0x40,        ///< copies one or two dwords
     CpDma = 0x41,           ///< copies or fills memory, on family 110
     PfpSyncMe = 0x42,       ///< stops reading ahead until earlier commands have run
     SurfaceSync = 0x43,     ///< makes caches coherent, up to family 135
-    CondWrite = 0x45,       ///< writes a value if another one compares as wanted
+    CondWrite = 0x45,       ///< writes a value if another one passes a comparison
     EventWrite = 0x46,      ///< signals an event to the GPU's units
     EventWriteEop = 0x47,   ///< writes a value after all earlier work, up to family 135
-    ReleaseMem = 0x49,      ///< the same on later families
+    ReleaseMem = 0x49,      ///< writes a value after all earlier work, from family 141 on
     DmaData = 0x50,         ///< copies or fills memory, from family 120 on
     AcquireMem = 0x58,      ///< makes caches coherent, from family 141 on
-    SetConfigReg = 0x68,    ///< these set registers, each those of one `RegisterSpace`
-    SetContextReg = 0x69,
-    SetShReg = 0x76,
-    SetShRegOffset = 0x77,  ///< sets two registers to an address in the stream
-    SetUconfigReg = 0x79,
-    SetShRegIndex = 0x9B,  ///< as `SetShReg`, for registers that need an index
+    SetConfigReg = 0x68,    ///< sets registers of `kConfigSpace`
+    SetContextReg = 0x69,   ///< sets registers of `kContextSpace`
+    SetShReg = 0x76,        ///< sets registers of `kShaderSpace`
+    SetShRegOffset = 0x77,  ///< sets two registers of `kShaderSpace` to an address in the stream
+    SetUconfigReg = 0x79,   ///< sets registers of `kUserConfigSpace`
+    SetShRegIndex = 0x9B,   ///< sets a register of `kShaderSpace` that needs an index
 };
 
-/// Dwords of the longest packet, with its header. One more, and the header would be that of an empty NOP.
+/// Dwords of the longest packet, with its header. The next length would be 0x3FFF in the header's field for
+/// it, which marks a NOP without content.
 inline constexpr size_t kMaxPacketDwords = 0x4000;
 /// The event on which the GPU writes a value or its clock, once all work before it is done.
 inline constexpr uint32_t kTimestampEvent = 40;
 
-/// Returns the first dword of a packet. `dwords` counts the whole packet; `compute` marks it for compute
-/// programs.
+/// Returns the first dword of a packet of `dwords`. `compute` marks the packet for compute programs.
 constexpr uint32_t PacketHeader(Opcode opcode, size_t dwords, bool compute = false) {
     return 0xC0000000 | (static_cast<uint32_t>(dwords - 2) & 0x3FFF) << 16 |
            static_cast<uint32_t>(opcode) << 8 | (compute ? 2 : 0);
@@ -67,7 +66,7 @@ namespace reg {
 inline constexpr uint32_t kIdleSync = 0x2010;          // family 110: waits for all earlier work
 inline constexpr uint32_t kOldPrimitiveType = 0x2256;  // family 110
 inline constexpr uint32_t kComputeThreads = 0x2E07;    // in a group: x, y, z, in three registers
-inline constexpr uint32_t kComputeScratch = 0x2E18;    // memory of the threads
+inline constexpr uint32_t kComputeScratch = 0x2E18;    // size of the threads' scratch memory
 inline constexpr uint32_t kComputeUserData = 0x2E40;   // the first of 16 that hold a program's arguments
 inline constexpr uint32_t kBorderColors = 0xA020;      // address divided by 256, in two registers
 // Four bits for each colour target: the components that draws change.
@@ -77,8 +76,7 @@ inline constexpr uint32_t kPrimitiveType = 0xC242;
 inline constexpr uint32_t kPixelUnits = 0x2C07, kVertexUnits = 0x2C46;
 inline constexpr uint32_t kPixelUserData = 0x2C0C, kVertexUserData = 0x2C4C;
 
-/// Registers of colour target 0. A family at the end of a name is the first that has the register, or has it
-/// there.
+/// Registers of colour target 0. A family at the end of a name is the first that has the register there.
 namespace target {
 inline constexpr uint32_t kBase = 0xA318;
 inline constexpr uint32_t kBaseHigh141 = 0xA319, kBaseHigh143 = 0xA390;
@@ -93,8 +91,9 @@ inline constexpr uint32_t kMetadata = 0xA325, kMetadataHigh = 0xA3A8;
 }  // namespace target
 }  // namespace reg
 
-/// Codes by which the host knows a field of a packet that holds an address, one for each half. It needs to
-/// know of all addresses, as it may move the memory before the commands run.
+/// The host's codes for a field of a packet that holds an address: one for each half of the address. For
+/// every address in its commands, the library tells the host these codes (`Relocation`), so that the host can
+/// correct the address if it moves the memory before the commands run.
 struct AddressField {
     uint32_t low;
     uint32_t high;

@@ -1,5 +1,5 @@
-// The registers' initial values, and how each GPU variant's packets look. Registers without a name are
-// written as the GPU expects them; nothing else is known about them.
+// The registers' initial values, and how each GPU variant's packets look. The GPU expects these values; what
+// a register without a name does, or a single bit of a value, isn't known.
 
 #include "gpu/packet_rules.h"
 
@@ -26,7 +26,8 @@ constexpr StateWrite Context(uint16_t number, Value value) {
     return {.value = value, .count = 1, .first = number};
 }
 constexpr StateWrite Shader(uint16_t number, uint32_t value) { return Write<Kind::Shader>(number, value); }
-/// As `Shader`, but with the packet in which the register also has an index. Family 143 needs it for some.
+/// As `Shader`, but with the packet in which the register also has an index. From family 143 on, the GPU
+/// expects it for some registers.
 constexpr StateWrite Indexed(uint16_t number, uint32_t value) {
     return Write<Kind::ShaderIndexed>(number, value);
 }
@@ -36,12 +37,9 @@ constexpr StateWrite kOneInstance = Write<Kind::Instances>(0, 1u);
 constexpr uint32_t kAll = 0xFFFFFFFF;
 constexpr uint32_t kOne = 0x3F800000;  // 1.0F
 
-/// What graphics streams begin with on family 110.
+/// What graphics streams set first on family 110. What registers without a name do isn't known.
 constexpr StateWrite kGraphics110[] = {
-    Context(0xA100, kAll),
-    Context(0xA2F9, 44u),
-    Context(0xA204, 0x90000u),
-    Context(0xA205, 4u),
+    Context(0xA100, kAll), Context(0xA2F9, 44u), Context(0xA204, 0x90000u), Context(0xA205, 4u),
     Context(0xA206, 768u),
     Context(0xA0D4, Value::FirstRasterState),
     Context(0xA30E, kAll),
@@ -61,12 +59,9 @@ constexpr StateWrite kCompute110[] = {
     Shader(0x2E17, kAll),
 };
 
-/// What graphics streams begin with on families 120 to 135.
+/// What graphics streams set first on families 120 to 135. What registers without a name do isn't known.
 constexpr StateWrite kGraphics120[] = {
-    Context(0xA100, kAll),
-    Context(0xA2F9, 44u),
-    Context(0xA204, 0x90000u),
-    Context(0xA205, 4u),
+    Context(0xA100, kAll), Context(0xA2F9, 44u), Context(0xA204, 0x90000u), Context(0xA205, 4u),
     Context(0xA206, 768u),
     Context(0xA0D4, Value::FirstRasterState),
     Context(0xA0D5, Value::SecondRasterState),
@@ -90,16 +85,10 @@ constexpr StateWrite kCompute120[] = {
 /// What precedes each primitive type on families 120 to 135.
 constexpr StateWrite kPrimitive120[] = {Context(0xA2AA, 255u), Context(0xA2D6, 0u)};
 
-/// What graphics streams begin with on families 141 and 142.
+/// What graphics streams set first on families 141 and 142. What registers without a name do isn't known.
 constexpr StateWrite kGraphics141[] = {
-    User(0xC248, kAll),
-    Context(0xA2F9, 44u),
-    Context(0xA204, 0x90000u),
-    Context(0xA205, 4u),
-    Context(0xA206, 768u),
-    Context(0xA30E, kAll),
-    Context(0xA30F, kAll),
-    Context(0xA001, 1u),
+    User(0xC248, kAll), Context(0xA2F9, 44u), Context(0xA204, 0x90000u), Context(0xA205, 4u),
+    Context(0xA206, 768u), Context(0xA30E, kAll), Context(0xA30F, kAll), Context(0xA001, 1u),
     Context(0xA202, 0xCC0011u),
     Context(reg::kTargetMask, Value::TargetMask),
     Shader(reg::kPixelUnits, 0xFFFF),
@@ -118,7 +107,8 @@ constexpr StateWrite kGraphics141[] = {
 };
 constexpr StateWrite kPrimitive141[] = {User(0xC258, 0xD00FF)};  // goes before each primitive type
 
-/// What graphics streams begin with on families 143 and 146.
+/// What graphics streams set first on families 143 and 146. What registers without a name do isn't known.
+/// Several values are those of successive registers.
 constexpr StateWrite kGraphics143[] = {
     Context(0xA081, 0x80000000u, 0x40004000u), Context(0xA08C, 0xAA99AAAAu, 0u),
     Context(0xA090, 0x80000000u, 0x40004000u), Context(0xA094, 0x80000000u, 0x40004000u),
@@ -148,7 +138,7 @@ constexpr StateWrite kGraphics143[] = {
     Context(reg::target::kColorMaskHigh, 0u), Context(reg::target::kFragmentMask, 0u),
     Context(reg::target::kFragmentMaskHigh, 0u), Context(reg::target::kClearWord0, 0u),
     Context(reg::target::kClearWord1, 0u), Context(reg::target::kMetadata, 0u)};
-/// What compute streams begin with on families 143 and 146.
+/// What compute streams set first on families 143 and 146. What registers without a name do isn't known.
 constexpr StateWrite kCompute143[] = {
     Shader(0x2E04, 0),
     Shader(0x2E05, 0),
@@ -164,7 +154,7 @@ constexpr StateWrite kCompute143[] = {
 };
 constexpr StateWrite kPrimitive143[] = {User(0xC25B, 0x1FEFF)};  // goes before each primitive type
 
-// Columns: data0, data1, command, control, start, clear. Why 130c has another start value isn't known.
+// Columns: data0, data1, command, control, start, padding. Why 130c has another start value isn't known.
 constexpr EngineRegisters kEngine110{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0};
 constexpr EngineRegisters kEngine130c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 5, 0x3BFF};
 constexpr EngineRegisters kEngine135c{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0x3BFF};
@@ -172,7 +162,7 @@ constexpr EngineRegisters kEngine141{0x81C4, 0x81C5, 0x81C3, 0x81C6, 1, 0x81FF};
 constexpr EngineRegisters kEngine142b{0x504, 0x505, 0x503, 0x506, 1, 0x53F};
 constexpr EngineRegisters kEngine143b{0x10, 0x11, 0x0F, 0x26D, 1, 0x29};
 
-// These combine what GPU variants have in common with what differs between them.
+// These combine what GPU variants have in common with what differs. Their names have the first such family.
 constexpr PacketRules Rules110() {
     return {.engine = kEngine110,
             .flushControl = 0x2EE87FC3,
@@ -199,7 +189,7 @@ constexpr PacketRules Rules141(const EngineRegisters& engine, bool twoEngines = 
             .queue = QueueForm::Alone,
             .flushControl = 0x7EC48038,
             .graphicsState = kGraphics141,
-            .computeState = kCompute120,
+            .computeState = kCompute120,  // compute streams didn't change with these families
             .primitiveState = kPrimitive141};
 }
 constexpr PacketRules Rules143(const EngineRegisters& engine) {

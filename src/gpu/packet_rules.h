@@ -26,7 +26,8 @@ struct EngineRegisters {
 /// half of an address, or by its number alone.
 enum class QueueForm : uint8_t { None, InAddress, Alone };
 
-/// Initial values of neighbouring registers, or the number of instances that draws make.
+/// A step of the initial state that each stream sets: the values of neighbouring registers, or how many
+/// instances each draw has.
 struct StateWrite {
     /// The kind of register, by the packet that sets it.
     enum class Kind : uint8_t { Context, Shader, ShaderIndexed, UserConfig, Instances };
@@ -51,8 +52,8 @@ struct PacketRules {
     QueueForm queue = QueueForm::None;
     uint32_t flushControl = 0;                   ///< flushes all caches
     std::span<const StateWrite> graphicsState;   ///< what graphics streams begin with
-    std::span<const StateWrite> computeState;    ///< the same for streams that only compute
-    std::span<const StateWrite> primitiveState;  ///< goes before each primitive type
+    std::span<const StateWrite> computeState;    ///< what streams begin with that only compute
+    std::span<const StateWrite> primitiveState;  ///< what is set before each primitive type
 
     static constexpr uint32_t kEngineBase = 0x7E00;
     static constexpr uint32_t kSecondEngineBase = 0x9000;

@@ -40,14 +40,14 @@ void TraceUnless(bool condition, const std::source_location& place = std::source
 
 bool IsAligned(uint64_t address) { return address % sizeof(uint32_t) == 0; }
 
-/// An address in a packet, and which of its dwords have the two halves. As dword 0 is the header, a `low` of
-/// 0 stands for no address.
+/// An address in a packet, about which the host is told (`Relocation`). `low` and `high` are the indices of
+/// the dwords with its two halves. As dword 0 is the header, a `low` of 0 stands for no address.
 struct PacketAddress {
     HostHandle allocation = 0;
-    AddressField field{};  // the field's codes for the host
+    AddressField field{};  ///< the host's codes for the field
     uint32_t low = 0;
     uint32_t high = 0;
-    uint32_t lastValue = 0;  ///< 1 where a copy writes; 0 in all other fields
+    uint32_t lastValue = 0;  ///< the host expects 1 for the destination of `WriteCopyData`, else 0
 };
 
 /// Whether there can be a packet of this length. Longer ones aren't written at all, not even in parts.
@@ -93,8 +93,8 @@ void WritePacket(CommandWriter& writer, Opcode opcode, const uint32_t (&words)[k
     if (place) std::ranges::copy(data, std::ranges::copy(words, place).out);
 }
 
-/// Writes a packet that sets registers. Some registers need an `index`, by which the GPU knows what kind they
-/// are.
+/// Writes a packet that sets successive registers. Some registers need an `index` besides their number; what
+/// it selects isn't known. A wrong number is logged, but written.
 void WriteRegisters(CommandWriter& writer, const RegisterSpace& space, uint32_t first,
                     std::span<const uint32_t> values, uint32_t index = 0) {
     TraceUnless(space.Holds(first) && !values.empty());
@@ -107,14 +107,14 @@ void WriteRegisters(CommandWriter& writer, const RegisterSpace& space, uint32_t 
     if (values.size() > 1) std::ranges::copy(values.subspan(1), place + 1);
 }
 
-/// Returns the group of an event that its packet has to name, as each group is handled by another part of the
-/// GPU.
+/// Returns the index that the packet of an event has besides the event's number. The GPU expects these; what
+/// an index selects isn't known.
 uint32_t EventIndex(uint32_t event) {
     constexpr std::array<uint8_t, 64> kIndices = {
-        7, 3, 3, 3, 5, 0, 0, 4, 0, 7, 0, 0, 0, 0, 7, 4,  // 0 to 15
-        4, 0, 0, 7, 5, 1, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0,  // 16 to 31
-        3, 0, 0, 0, 0, 7, 0, 0, 5, 0, 0, 5, 0, 5, 0, 6,  // 32 to 47
-        6, 0, 0, 0, 0, 0, 0, 0, 7, 7, 7, 7, 7, 7, 7, 7,  // 48 to 63
+        7, 3, 3, 3, 5, 0, 0, 4, 0, 7, 0, 0, 0, 0, 7, 4,  // events 0 to 15
+        4, 0, 0, 7, 5, 1, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0,  // events 16 to 31
+        3, 0, 0, 0, 0, 7, 0, 0, 5, 0, 0, 5, 0, 5, 0, 6,  // events 32 to 47
+        6, 0, 0, 0, 0, 0, 0, 0, 7, 7, 7, 7, 7, 7, 7, 7,  // events 48 to 63
     };
     return kIndices[event & 63];
 }
@@ -130,8 +130,8 @@ PacketWriter::PacketWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> con
 
 // Registers.
 
-/// Sets neighbouring context registers. From family 120 on, three of them need an index, the third one only
-/// where the host says so. What they do isn't known.
+/// Sets successive context registers. From family 120 on, three of them need an index; the host says whether
+/// the first raster state is one of these.
 void PacketWriter::SetContextRegRange(uint32_t first, std::span<const uint32_t> values) {
     uint32_t index = 0;
     if (rules_.packets >= PacketSet::From120) {
@@ -147,20 +147,19 @@ void PacketWriter::SetConfigRegRange(uint32_t first, std::span<const uint32_t> v
 }
 
 void PacketWriter::SetShRegRange(uint32_t first, std::span<const uint32_t> values) {
-    // Up to family 142, the last number isn't a register.
+    // Up to family 142, there is no register with the last number. It is logged like other wrong numbers.
     TraceUnless(first != kShaderSpace.last || rules_.packets >= PacketSet::From143);
     WriteRegisters(*this, kShaderSpace, first, values);
 }
 
-/// Has the GPU set two registers to the address of something in the stream: that of the stream's allocation
-/// plus `offset`.
+/// Has the GPU set two registers to an address in the stream: that of the stream's allocation plus `offset`.
 void PacketWriter::SetShRegOffset(uint32_t first, uint32_t offset, uint32_t index) {
     TraceUnless(kShaderSpace.Holds(first) && first != kShaderSpace.last);
     WritePacket(*this, Opcode::SetShRegOffset,
                 {(first - kShaderSpace.first) & 0xFFFF, offset & 0x3FFFFF, index << 16}, IsComputeStream());
 }
 
-/// Sets neighbouring registers of the kind that family 110 doesn't have. Two of them need an index.
+/// Sets successive user config registers, which family 110 doesn't have. Two of them need an index.
 void PacketWriter::SetUconfigRegRange(uint32_t first, std::span<const uint32_t> values) {
     if (rules_.packets == PacketSet::From110) return TracePoint(TraceCategory::Commands);
     uint32_t index = 0;
@@ -169,7 +168,7 @@ void PacketWriter::SetUconfigRegRange(uint32_t first, std::span<const uint32_t> 
     WriteRegisters(*this, kUserConfigSpace, first, values, index);
 }
 
-/// Sets registers to their initial values, with a packet for each kind of register.
+/// Sets registers to their initial values, each with the packet for its kind of register.
 void PacketWriter::WriteState(std::span<const StateWrite> state) {
     for (const StateWrite& write : state) {
         const uint32_t value = StateValue(write);
@@ -197,7 +196,7 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
     }
 }
 
-/// Returns the value of an initial state that depends on the adapter or the device.
+/// Returns the initial value of a register. For some registers, it depends on the adapter or the device.
 uint32_t PacketWriter::StateValue(const StateWrite& write) const {
     constexpr uint32_t kWavesOfUnit = 40;  // that a shader unit can run at once
     const AdapterInfo& info = InfoOf(device_);
@@ -231,16 +230,17 @@ uint32_t PacketWriter::TargetMask() const {
 void PacketWriter::WritePreamble() {
     WritePacket(*this, Opcode::ContextControl, {0x80000000, 0x80000000});
     WriteIdleSync();
-    if (!IsComputeStream()) WritePacket(*this, Opcode::ClearState, {0});
+    if (!IsComputeStream()) WritePacket(*this, Opcode::ClearState, {0});  // context registers are for draws
     WriteInitialState();
     if (BorderColorTable* const borderColors = device_.GetBorderColors()) borderColors->BindTable(*this);
     WriteFullCacheSync();
 }
 
-/// Sets all registers to their initial values. The packets for that are kept from the first stream of a kind,
-/// as only developers change anything about them: the target mask.
+/// Sets all registers to their initial values. The first stream that draws and the first that only computes
+/// make the packets for that, and later streams copy these packets. They are made anew if the target mask has
+/// changed, which only happens when a developer changes a setting.
 void PacketWriter::WriteInitialState() {
-    constexpr size_t kLongestPacket = 18;  // dwords
+    constexpr size_t kLongestPacket = 18;  // dwords: that for 16 registers, the last one for compute streams
     StartState& state = startStates_[IsComputeStream() ? 1 : 0];
     const uint32_t mask = TargetMask();
     if (!state.packets.empty() && state.targetMask == mask) return WriteDwords(state.packets);
@@ -248,13 +248,13 @@ void PacketWriter::WriteInitialState() {
     if (IsComputeStream()) {
         WriteState(rules_.computeState);
         if (InfoOf(device_).Hardware().clearsComputeState) {
-            SetShReg(0x2E14, 0);
+            SetShReg(0x2E14, 0);  // what this register does isn't known
             SetShRegRange(reg::kComputeUserData, std::array<uint32_t, 16>{});
         }
     } else {
         WriteState(rules_.graphicsState);
     }
-    if (!Context().HasRoomFor(kLongestPacket)) return;  // some packets may be missing
+    if (!Context().HasRoomFor(kLongestPacket)) return;  // some packets may be missing, so don't copy them
     const std::span<const uint32_t> packets = Context().WrittenBehind(start);
     state = {{packets.begin(), packets.end()}, mask};
 }
@@ -282,7 +282,8 @@ void PacketWriter::WriteDrawIndexAuto(uint32_t count) {
     WritePacket(*this, Opcode::DrawIndexAuto, {count, kCountIndices});
 }
 
-/// Puts a list of indices into the stream, three for each triangle, and draws with it.
+/// Puts a list of indices into the stream, three for each triangle, and draws with it. The list is the
+/// content of a NOP, so that the command processor skips it.
 void PacketWriter::DrawTriangles(std::span<const uint32_t> firstVertices) {
     constexpr size_t kDrawDwords = 6;
     const size_t indices = 3 * firstVertices.size(), list = 1 + indices;
@@ -318,8 +319,7 @@ void PacketWriter::WriteEventWrite(uint32_t event) {
     WritePacket(*this, Opcode::EventWrite, {(event & 63) | EventIndex(event) << 8});
 }
 
-/// Writes a value or the GPU's clock to memory once all earlier work is done. Newer GPUs have another packet
-/// for it.
+/// Writes a value or the GPU's clock to memory after all earlier work. Newer GPUs have another packet for it.
 void PacketWriter::WriteEventWriteEop(const EndOfPipeWrite& write) {
     constexpr uint32_t kEndOfPipeIndex = 5 << 8;  // the group of events at the end of all work
     TraceUnless(IsAligned(write.address));
@@ -356,12 +356,12 @@ void PacketWriter::WriteIdleSync() {
     WriteFullCacheSync();
 }
 
-/// Makes caches coherent for a range of memory. Newer GPUs have another packet for it; compute streams of
-/// families 120 to 135 need an event before the old one.
+/// Makes caches coherent for a range of memory. From family 141 on, GPUs have another packet for it. On
+/// families 120 to 135, compute streams need a flush event before the packet.
 void PacketWriter::WriteSurfaceSync(uint32_t size, uint32_t base, uint32_t control) {
     constexpr uint32_t kAlwaysSet = 0x80000000;  // the GPU expects this bit; what it does isn't known
     if (rules_.packets == PacketSet::From120 && IsComputeStream()) WriteEventWrite(kCacheFlushEvent);
-    WriteRelocation({.lowKind = field::kCacheSync});  // no address: says that a cache packet follows
+    WriteRelocation({.lowKind = field::kCacheSync});  // tells the host that a cache packet follows
     control |= kAlwaysSet;
     switch (rules_.packets) {
         case PacketSet::From110:
@@ -378,13 +378,12 @@ void PacketWriter::WriteFullCacheSync() { WriteSurfaceSync(kAllMemory, 0, rules_
 
 void PacketWriter::WritePfpSyncMe() { WritePacket(*this, Opcode::PfpSyncMe, {0}); }
 
-/// Waits until a value in memory or a register compares with `reference`. The packet names a register by its
-/// offset in bytes.
+/// Waits until a value in memory or a register passes the comparison with `reference`.
 void PacketWriter::WriteWaitRegMem(MemorySpace space, Comparison function, const HwSurface* surface,
                                    uint32_t offset, uint32_t reference, uint32_t mask) {
-    constexpr uint32_t kWaitInterval = 1000;
+    constexpr uint32_t kWaitInterval = 1000;  // between two reads, in the GPU's own units
     const uint32_t control = static_cast<uint32_t>(function) | static_cast<uint32_t>(space) << 4;
-    if (space == MemorySpace::Register)  // by its byte offset
+    if (space == MemorySpace::Register)  // this packet has four times the register's number
         return WritePacket(*this, Opcode::WaitRegMem,
                            {control, offset << 2, 0, reference, mask, kWaitInterval});
     const uint64_t address = surface->GetGpuAddress() + offset;
@@ -394,8 +393,8 @@ void PacketWriter::WriteWaitRegMem(MemorySpace space, Comparison function, const
                 {{surface->allocation, field::kWait, 2, 3}});
 }
 
-/// Skips the next `dwords` if the value at the address is 0. Later GPUs want a further dword. A low half of 0
-/// looks like a missing address, and is logged; the packet is written all the same.
+/// Skips the next `dwords` if the value at the address is 0. From family 120 on, the packet has a further
+/// dword. An address whose low half is 0 was probably forgotten. It is logged, but the packet is written.
 void PacketWriter::WriteCondExec(HostHandle allocation, uint64_t address, uint32_t dwords) {
     TraceUnless(Low(address) != 0);
     const uint32_t low = Low(address) & ~3u, high = High16(address), skipped = dwords & 0x3FFF;
@@ -423,8 +422,8 @@ void PacketWriter::WriteWriteData(HostHandle allocation, uint64_t address, std::
                 {{allocation, field::kWriteData, 2, 3}}, data);
 }
 
-/// Writes a value if another one, in memory or a register, compares with a reference. Low halves
-/// of 0 are logged, as they look like missing addresses.
+/// Writes a value if another one, in memory or a register, passes the comparison with a reference. An address
+/// whose low half is 0 was probably forgotten. It is logged, but the packet is written.
 void PacketWriter::WriteCondWrite(const ConditionalWrite& write) {
     TraceUnless(Low(write.pollAddress) != 0 && Low(write.writeAddress) != 0);
     const bool polls = write.pollSpace == MemorySpace::Memory;
@@ -454,7 +453,7 @@ void PacketWriter::WriteCpDma(const DmaCopy& copy) {
 }
 
 /// Copies or fills at most `kMaxBytes`. Later GPUs have another packet than family 110, with the same fields
-/// in another order.
+/// in another order. Arguments that make no sense are logged, but the packet is written.
 void PacketWriter::WriteDmaPacket(const DmaCopy& copy) {
     // The address is the number of a register, and doesn't advance.
     constexpr uint32_t kSourceRegister = 1 << 28 | 1 << 26, kDestinationRegister = 1 << 29 | 1 << 27;
@@ -508,7 +507,7 @@ void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destinati
 
 void PacketWriter::WriteRegisterPair(uint16_t number, uint32_t value) { WriteDwords({number, value}); }
 
-/// Writes to neighbouring registers of a video engine.
+/// Writes to successive registers of a video engine.
 void PacketWriter::WriteRegisterRun(uint16_t first, std::span<const uint32_t> values) {
     const size_t length = 1 + values.size();
     uint32_t* const place = !values.empty() && IsPacket(length) ? Reserve(length) : nullptr;
@@ -527,6 +526,7 @@ uint32_t PacketWriter::EngineBase() const {
     return isSecond ? PacketRules::kSecondEngineBase : PacketRules::kEngineBase;
 }
 
+/// Sets a register of the device's decode engine. `number` is that of the first engine's register.
 void PacketWriter::WriteEngineRegister(uint16_t number, uint32_t value) {
     WriteRegisterPair(static_cast<uint16_t>(number + EngineBase() - PacketRules::kEngineBase), value);
 }
@@ -562,8 +562,7 @@ void PacketWriter::WriteComputeRegister(uint32_t number, uint32_t value) {
         WritePacket(*this, Opcode::WriteData, {kOneAddress, number & 0x3FFFF, value}, /*compute=*/true);
 }
 
-/// Sets a register to half of an address, which the host can find and change in this packet. Its first dword
-/// says: copy the value in the packet (5) to a register (4, or 0 in the newer form), and wait for that.
+/// Sets a register to one half of an address. This packet is for values that the host has to find and change.
 void PacketWriter::CopyImmediateToRegister(uint32_t number, uint32_t value) {
     if (rules_.queue == QueueForm::InAddress)
         WritePacket(*this, Opcode::CopyData, {0x100405, value, 0, number, 0}, /*compute=*/true);
@@ -571,7 +570,7 @@ void PacketWriter::CopyImmediateToRegister(uint32_t number, uint32_t value) {
         WritePacket(*this, Opcode::CopyData, {0x100005, value, 0, number & 0x3FFFF, 0}, /*compute=*/true);
 }
 
-/// Waits until a register of the engine has a value.
+/// Waits until a register of the engine has the value `reference`, under `mask`.
 void PacketWriter::WaitRegisterEqual(uint32_t number, uint32_t reference, uint32_t mask) {
     constexpr uint32_t kWaitInterval = 4;
     if (rules_.queue == QueueForm::None) return;
@@ -581,8 +580,8 @@ void PacketWriter::WaitRegisterEqual(uint32_t number, uint32_t reference, uint32
                 /*compute=*/true);
 }
 
-/// Writes `data` to memory or a register if another register differs from `reference`. The newer form takes
-/// memory's address in dwords.
+/// Writes `data` to memory or a register if another register differs from `reference` under `mask`. What
+/// `pollHigh` selects isn't known, and `InAddress` packets always have 0 for it.
 void PacketWriter::WriteCondWriteRegister(uint32_t pollRegister, uint32_t pollHigh, uint32_t reference,
                                           uint32_t mask, MemorySpace writeSpace, uint64_t writeAddress,
                                           uint32_t data) {

@@ -34,7 +34,8 @@ struct EndOfPipeWrite {
     uint64_t address = 0;  ///< where to write
 };
 
-/// Writes `data` if the value at `pollAddress`, under `mask`, compares with `reference` as `function` says.
+/// Writes `data` to `writeAddress` if the value at `pollAddress`, under `mask`, passes the comparison
+/// `function` with `reference`.
 struct ConditionalWrite {
     HostHandle allocation = 0;  ///< the memory of both addresses
     uint64_t pollAddress = 0;   ///< a register's number if `pollSpace` says so
@@ -60,16 +61,16 @@ struct WriteDataOptions {
 /// A copy or fill by the command processor. An address is in memory, or the number of a register, which then
 /// is used for all dwords.
 struct DmaCopy {
-    static constexpr uint32_t kAddress = 0;
-    static constexpr uint32_t kData = 2;
-    static constexpr uint32_t kMaxBytes = 0x1FFFFF;
+    static constexpr uint32_t kAddress = 0;  ///< the GPU's code for the memory or register at an address
+    static constexpr uint32_t kData = 2;     ///< its code for the value `data`, as a source
+    static constexpr uint32_t kMaxBytes = 0x1FFFFF;  ///< in one packet; `WriteCpDma` splits longer copies
 
     HostHandle destination = 0;
     uint64_t destinationAddress = 0;
     MemorySpace destinationSpace = MemorySpace::Memory;
     uint32_t sourceSelect = kAddress;  ///< `kAddress` copies, `kData` fills
     uint32_t destinationSelect = kAddress;
-    uint32_t data = 0;  ///< fills the destination when the source is kData
+    uint32_t data = 0;  ///< fills the destination if `sourceSelect` is `kData`
     HostHandle source = 0;
     uint64_t sourceAddress = 0;
     MemorySpace sourceSpace = MemorySpace::Memory;
@@ -99,8 +100,9 @@ class PacketWriter final : public CommandWriter {
 public:
     PacketWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context);
 
-    // Set registers by their numbers. There are four kinds, each in a range of its own. The `Range` functions
-    // write neighbouring registers, from `first` on.
+    // Set registers of the GPU by their numbers. There are four kinds, which have separate packets and ranges
+    // of numbers: context registers (state of draws), config, shader (`Sh`) and user config registers. The
+    // `Range` functions write successive registers, from `first` on.
     void SetContextReg(uint32_t first, uint32_t value) { SetContextRegRange(first, {&value, 1}); }
     void SetContextRegRange(uint32_t first, std::span<const uint32_t> values);
     void SetConfigReg(uint32_t first, uint32_t value) { SetConfigRegRange(first, {&value, 1}); }
@@ -108,13 +110,14 @@ public:
     void SetShReg(uint32_t first, uint32_t value) { SetShRegRange(first, {&value, 1}); }
     void SetShRegRange(uint32_t first, std::span<const uint32_t> values);
     /// Sets two registers to the GPU address `offset` bytes after the beginning of the memory that the stream
-    /// lies in.
+    /// lies in. What `index` selects isn't known; callers pass 0.
     void SetShRegOffset(uint32_t first, uint32_t offset, uint32_t index);
-    /// Not on family 110.
+    /// Family 110 has no such registers; there, this is only logged.
     void SetUconfigReg(uint32_t first, uint32_t value) { SetUconfigRegRange(first, {&value, 1}); }
     void SetUconfigRegRange(uint32_t first, std::span<const uint32_t> values);
 
     // Draws and dispatches.
+    /// Says what the next draws make of their vertices: triangles, rectangles or others, by the GPU's code.
     void SetPrimitiveType(uint32_t type);
     /// From now on, the sequence's draws only change these colour components: four bits for each target.
     void LimitTargets(uint32_t mask);
@@ -144,8 +147,8 @@ public:
     void WriteFullCacheSync();
     /// Keeps the command processor from reading ahead until all earlier commands have run.
     void WritePfpSyncMe();
-    /// Waits until the value at `offset` of the surface, or of register `offset`, compares with `reference`
-    /// under `mask`.
+    /// Waits until the value at `offset` of the surface, or that of the register with the number `offset`,
+    /// passes the comparison with `reference` under `mask`.
     void WriteWaitRegMem(MemorySpace space, Comparison function, const HwSurface* surface, uint32_t offset,
                          uint32_t reference, uint32_t mask);
     /// Skips the next `dwords` if the value at the address is 0.
@@ -164,10 +167,9 @@ public:
     void WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoWords = false,
                        bool confirm = true);
 
-    // Video engines. Most of their streams hold pairs of a register's number and its value instead of
-    // packets.
+    // Video engines. Instead of packets, most of their streams hold pairs of a register's number and value.
     void WriteRegisterPair(uint16_t number, uint32_t value);
-    /// Writes `values` to neighbouring registers.
+    /// Writes `values` to successive registers.
     void WriteRegisterRun(uint16_t first, std::span<const uint32_t> values);
     /// For engines whose writes have a condition and a type (0 writes, 3 waits). Does nothing on families up
     /// to 135.
@@ -182,11 +184,11 @@ public:
     void WriteEngineCommand(uint32_t command);
     /// Starts the engine with what the commands before told it.
     void WriteEngineControl();
-    /// Fills up the stream, on GPUs that need it.
+    /// Pads the stream with a write that does nothing, on GPUs that have a register for that.
     void WriteEngineClear();
 
-    // Packets for the registers of engines other than graphics, such as the JPEG engine. They do nothing on
-    // families up to 125.
+    // Write packets for the registers of engines other than graphics, such as the JPEG engine. Families up to
+    // 125 don't have such packets, and these functions do nothing there.
     void WriteComputeRegister(uint32_t number, uint32_t value);
     void CopyImmediateToRegister(uint32_t number, uint32_t value);
     void WaitRegisterEqual(uint32_t number, uint32_t reference, uint32_t mask);

@@ -35,7 +35,7 @@ struct PictureFlags {
           isProtected(surface.IsProtected()) {}
 
     bool isDecoded;  ///< the decode engine made it
-    /// The application made it with a program of its own, and wants no feature to change it.
+    /// No feature may change it, as an application's own program made it or its surface belongs to one.
     bool isBypassed;
     bool isProtected;  ///< only features that work on protected surfaces may change it
 

@@ -1,5 +1,4 @@
-// Descriptors and register values as the GPU wants them. The tables translate formats and numbers to its
-// codes.
+// Descriptors and register values for images and buffers, with the GPU's codes for formats and numbers.
 
 #include "gpu/plane_descriptors.h"
 
@@ -11,14 +10,15 @@ namespace {
 /// The GPU's codes for an element format.
 struct ElementCodes {
     HwFormat format = HwFormat::None;
-    /// Up to family 142, and in registers. The kind of number then has a code of its own (`NumberCode`).
+    /// The format's code in image descriptors up to family 142, where the kind of number has a separate code
+    /// (`NumberCode`), and in the registers of colour targets on all families.
     uint8_t code = 0;
-    /// From family 143 on: a code for the format with each kind of number, in the order of `NumberKind`; 0 if
-    /// there is none.
+    /// The codes in image descriptors from family 143 on. Each stands for the format with one kind of number,
+    /// in the order of `NumberKind`; 0 if the GPU can't read the format as such numbers.
     std::array<uint8_t, 8> unified{};
 };
 
-/// The codes of all formats that the GPU has, in the order of `HwFormat`. Columns: format, code, unified.
+/// The codes of all formats that the GPU has. Columns: format, `code`, `unified`.
 constexpr ElementCodes kElementCodes[] = {
     {HwFormat::R8, 1, {1, 2, 3, 4, 5, 6, 128, 0}},
     {HwFormat::R16, 2, {7, 8, 9, 10, 11, 12, 0, 13}},
@@ -68,7 +68,7 @@ uint32_t UnifiedCode(HwFormat format, NumberKind number) {
     return kind < codes.unified.size() && format != HwFormat::None ? codes.unified[kind] : kNone;
 }
 
-/// Packs four components, three bits each.
+/// Packs the GPU's codes for which component of an element each component of a texel is, three bits each.
 uint32_t SelectWord(const ComponentSelects& selects) {
     constexpr std::array<uint8_t, 6> kCodes{4, 5, 6, 7, 0, 1};  // by `ComponentSelect`
     uint32_t word = 0;
@@ -95,7 +95,7 @@ bool IsNormalized(NumberKind number) {
 
 /// Makes the descriptor of an image. Up to family 142, it has one code for the format, one for the kind of
 /// number, and a pitch. Later ones have a single code for both, and more bits for the size: the width begins
-/// in the last two bits of dword 1.
+/// in the last two bits of dword 1. Returns nothing if a size needs more bits than the descriptor has for it.
 std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape& shape) {
     constexpr uint32_t kTwoDimensional = 9u << 28;
     const uint32_t right = shape.width - 1, bottom = shape.height - 1, rowEnd = shape.pitch - 1;
@@ -119,7 +119,8 @@ std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape
     return words;
 }
 
-/// Makes the descriptor of a buffer. The first 48 bits are its address.
+/// Makes the descriptor of a buffer. The first 48 bits are its address. A stride of 0 makes a buffer that the
+/// threads of a program share out: each has a part for itself.
 BufferDescriptor DescribeBuffer(uint64_t address, uint32_t stride, uint32_t records, uint32_t lastWord) {
     constexpr uint32_t kShared = 1u << 31;
     const uint32_t high = static_cast<uint32_t>(address >> 32) & 0xFFFF;
@@ -140,9 +141,11 @@ bool IsFloatFormat(HwFormat format) {
     }
 }
 
-/// Finds the kind of number for what a program wants. Not every format can be read in each way.
+/// Returns the kind of number by which a program reads a texture, or `Unset` if the GPU can't read the format
+/// in this way: components of less than 8 bits can only be normalised, and those of 32 bits only integers.
 NumberKind TextureNumber(HwFormat format, NumberClass numberClass, NumberSign sign) {
     using enum NumberKind;
+    // Rows: `NumberClass`. Columns: `NumberSign`.
     constexpr NumberKind kKinds[3][3] = {{UnsignedNormalized, SignedNormalized, OtherNormalized},
                                          {UnsignedInteger, SignedInteger, OtherInteger},
                                          {UnsignedScaled, SignedScaled, OtherScaled}};
@@ -171,8 +174,7 @@ NumberKind TextureNumber(HwFormat format, NumberClass numberClass, NumberSign si
     }
 }
 
-/// Packs what a register says of a colour target: element format, kind of number, order of components, and
-/// rounding.
+/// Packs what a register says of a colour target: format, kind of number, order of components, and rounding.
 uint32_t DescribeTarget(HwFormat format, NumberKind number, ChannelOrder order) {
     const bool rounds = !IsNormalized(number) && number != NumberKind::Srgb;
     return (TargetCode(format) & 31) << 2 | (static_cast<uint32_t>(number) & 7) << 8 |
@@ -183,7 +185,7 @@ uint32_t DescribeTarget(HwFormat format, NumberKind number, ChannelOrder order) 
 /// Chooses the form in which a pixel program outputs colours: 16-bit components where these are exact enough
 /// for the target, else 32-bit ones.
 std::optional<uint32_t> ExportFormat(HwFormat format, NumberKind number, ChannelOrder order) {
-    // `Word` stands for a component of 32 bits; the others have four of 16 bits.
+    // The GPU's codes. `Word` stands for a component of 32 bits; the others have four of 16 bits.
     constexpr uint32_t kOneWord = 1, kFirstAndLastWord = 3, kHalfFloats = 4, kUnsigned16 = 5, kSigned16 = 6,
                        kUnsignedIntegers16 = 7, kSignedIntegers16 = 8, kWords = 9;
     const uint32_t code = TargetCode(format), bits = GetFormatComponentBits(format);

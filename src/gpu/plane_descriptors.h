@@ -9,15 +9,16 @@
 
 namespace mmd {
 
-/// Which component of an element a component of a texel is: X is the first one in memory. Or a constant.
+/// Where a program finds a component of a texel: in a component of the element, of which X is the first in
+/// memory, or nowhere, so that it reads the constant 0 or 1.
 enum class ComponentSelect : uint32_t { X, Y, Z, W, Zero, One };
 using ComponentSelects = std::array<ComponentSelect, 4>;
 inline constexpr ComponentSelects kAllComponents{ComponentSelect::X, ComponentSelect::Y, ComponentSelect::Z,
                                                  ComponentSelect::W};
 
 /// What the components of an element mean: numbers from 0 or -1 to 1 (normalised), integers, or integers that
-/// programs get as floats (scaled). The GPU has a third form of each besides unsigned and signed, the `Other`
-/// ones.
+/// programs get as floats (scaled). Besides unsigned and signed numbers, the GPU has a third form of each,
+/// the `Other` ones; what they are isn't known.
 enum class NumberKind : uint32_t {
     UnsignedNormalized = 0,
     SignedNormalized = 1,
@@ -33,8 +34,7 @@ enum class NumberKind : uint32_t {
     Unset = 0xFFFFFFFF,
 };
 
-/// How a program wants to get a texture's components, and whether they have a sign. Formats of floats ignore
-/// both.
+/// How a program gets a texture's components, and whether they have a sign. Formats of floats ignore both.
 enum class NumberClass : uint32_t { Normalized = 0, Integer = 1, Scaled = 2 };
 enum class NumberSign : uint32_t { Unsigned = 0, Signed = 1, Other = 2 };
 
@@ -57,7 +57,7 @@ struct ImageShape {
     NumberKind number = NumberKind::UnsignedNormalized;
     ComponentSelects selects = kAllComponents;
 };
-/// Returns the descriptor, or nothing if the image is too large for one.
+/// Returns the image's descriptor, or nothing if the image is too large for one.
 std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape& shape);
 
 /// Describes a buffer of `records` elements, or bytes on some GPUs, which are `stride` bytes apart. A stride

@@ -5,13 +5,13 @@
 
 namespace mmd {
 
-/// Numbers of a display plane's registers on the first display pipe, and values for them. Those of the second
-/// pipe are higher by `secondPipe`. A number of 0 means that there is no such register.
+/// Numbers of a display plane's registers on the first of two display pipes, and values for them. A number of
+/// 0 means that there is no such register.
 struct PlaneRegisters {
     /// Early displays have separate registers for the two colour keys, no second surface for the other field,
     /// and less about the memory layout in their control register.
     bool isEarly = false;
-    uint32_t secondPipe = 0;
+    uint32_t secondPipe = 0;  ///< added to a register's number for that of the second pipe
 
     uint32_t enable = 0;      ///< 1 shows the plane
     uint32_t control = 0;     ///< format and memory layout; the next register is always 0
@@ -26,10 +26,11 @@ struct PlaneRegisters {
     uint32_t unlockNotice = 0;  ///< tells the display that the lock has ended
     uint32_t keyControl = 0;    ///< switches colour keys on
     uint32_t keyMask = 0;       ///< the bits of a colour that are compared
-    uint32_t graphicsKey = 0;   ///< the first of three, one for each component; the next as well
-    uint32_t overlayKey = 0;
+    // Colour keys: the first of three registers, one for each component.
+    uint32_t graphicsKey = 0;  ///< the desktop's colour where the plane is seen
+    uint32_t overlayKey = 0;   ///< the plane's colour where the desktop is seen
 
-    uint32_t startMask = 0;  ///< the bits of a coordinate
+    uint32_t startMask = 0;  ///< the bits of a coordinate in `start`
     /// The fields of `HwSurface::layoutWordA` that are five bits further up in the control register: the
     /// height of banks, the pipes and, from family 120 on, the type of tiles.
     uint32_t layoutMask = 0;

@@ -36,7 +36,7 @@ struct RingSurface {
     uint32_t black;  ///< the value that fills a surface with black
 };
 
-/// Returns nothing for a format that planes can't show. Flags without a name mean something to the host only.
+/// Says how to make surfaces for a request. Returns nothing for a format that planes can't show.
 std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEarly) {
     constexpr uint32_t kFlags = SurfaceRequest::kUseHeapType | 0x42, kTiled = SurfaceRequest::kDefaultSwizzle;
     const RingSurface yuv{SurfaceFormat::AYUV8888, kFlags | kTiled, request.tenBits ? 0x80200u : 0x8080u};
@@ -61,7 +61,7 @@ std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEa
     }
 }
 
-/// Returns null, and logs it, for a stacked decode target: its fields have no common plane.
+/// Returns what the display reads. Null, and logged, for a stacked decode target: its fields are separate.
 const HwSurface* ShownPlane(const VideoSurface& surface) {
     const HwSurface* const plane = surface.MainPlane();
     if (!plane) TracePoint(TraceCategory::DisplayPlanes);
@@ -75,7 +75,8 @@ PlaneRing::PlaneRing(GpuDevice& device)
 
 // The ring.
 
-/// Creates the ring, or keeps the one that there is if it fits the request.
+/// Creates the ring, or keeps the existing one if it fits the request. Fails if the existing one has another
+/// format or mode, or if the display doesn't have the mode.
 Status PlaneRing::Create(const PlaneRequest& request) {
     const bool isOther = (format_ != SurfaceFormat::Invalid && format_ != request.format) ||
                          (mode_ != PlaneMode::None && mode_ != request.mode);
@@ -101,17 +102,17 @@ Status PlaneRing::Create(const PlaneRequest& request) {
     return Status::Ok;
 }
 
-/// Whether the surfaces are large enough, as displays may get larger or be rotated.
+/// Whether the existing surfaces are large enough: the display may have got larger, or have been rotated.
 bool PlaneRing::HasRoomFor(const PlaneRequest& request) const {
     const VideoSurface* const first = surfaces_[0].get();
     return !first || (first->GetWidth() >= request.width && first->GetHeight() >= request.height);
 }
 
-/// Creates as many surfaces as there is memory for, up to `kMostSurfaces`, and makes them black.
+/// Creates up to `kMostSurfaces` black surfaces. Fails if there is memory for fewer than the request needs.
 Status PlaneRing::CreateSurfaces(const PlaneRequest& request) {
     const auto kind = RingSurfaceFor(request, registers_.isEarly);
     if (!kind) return Status::Failed;
-    changes_ = 0;  // settings from before don't count
+    changes_ = 0;  // settings from before the ring was created aren't written
     const auto create = [&](OwnedSurface& surface) {
         const Status status = CreateSurface(device_, surface, request.width, request.height, kind->format,
                                             {.heapType = HeapType::Video, .flags = kind->flags});
@@ -169,6 +170,7 @@ void PlaneRing::SetOverlayKey(std::optional<uint32_t> color) {
     changes_ |= kOverlayKey;
 }
 
+/// Whether the GPU flips, in the order of its graphics commands, and not the CPU.
 bool PlaneRing::FlipsInStream() const {
     return mode_ != PlaneMode::Immediate && mode_ <= PlaneMode::Underlay;
 }
@@ -177,7 +179,7 @@ bool PlaneRing::FlipsInStream() const {
 void PlaneRing::CommitIndex(size_t index) {
     const VideoSurface* const surface = GetSurface(index);
     if (!surface) return TracePoint(TraceCategory::DisplayPlanes);
-    // Only in this mode, the ring goes on from the caller's index. In others, it just counts the flips.
+    // In this mode, the ring continues after the caller's index. In others, each flip just adds 1 to its own.
     if (mode_ == PlaneMode::Immediate) current_ = index;
     Commit(*surface);
 }
@@ -190,7 +192,8 @@ void PlaneRing::Commit(const VideoSurface& surface) {
     const uint32_t changes = std::exchange(changes_, 0);
     ApplyKeys(changes);
     if (changes == 0 && FlipsInStream()) return QueueFlip(plane->GetGpuAddress());
-    if (changes == 0 && mode_ == PlaneMode::FieldPairs) return;  // pairs only flip with changed settings
+    // Pairs are only flipped together with changed settings; why isn't known.
+    if (changes == 0 && mode_ == PlaneMode::FieldPairs) return;
 
     // Switch flips on, and write everything between lock and unlock, so that it takes effect at once.
     if (changes != 0 && FlipsInStream())
@@ -202,8 +205,9 @@ void PlaneRing::Commit(const VideoSurface& surface) {
     UnlockUpdates();
 }
 
-/// Whether the display can't take a further flip: it's busy with one, if the mode flips at once, or all
-/// surfaces but two wait to be shown.
+/// Whether the display can't take a further flip. In the mode `Immediate`, this is so while it's busy with
+/// one. In others, flips are queued until all surfaces wait but two: the one on the display, and the one for
+/// the next picture.
 bool PlaneRing::IsFlipPending() const {
     constexpr uint32_t kBusy = 1, kCountMask = 15;
     bool isPending = false;
@@ -246,8 +250,9 @@ void PlaneRing::Disable() {
     });
 }
 
-/// Locks the registers of each pipe against the display, first waiting for earlier changes. Goes on without
-/// the lock if the display doesn't answer.
+/// Locks the plane's registers on each pipe, so that the display doesn't take over changes yet. Except on
+/// early displays, first waits until the display has taken over the last ones. If the display doesn't answer,
+/// the changes are written without the lock.
 void PlaneRing::LockUpdates() const {
     constexpr int kMostReads = 100;
     ForEachPipe([&](uint32_t pipe) {
@@ -269,12 +274,12 @@ void PlaneRing::LockUpdates() const {
 /// Lets the display take over all changes since the lock.
 void PlaneRing::UnlockUpdates() const {
     ForEachPipe([&](uint32_t pipe) {
-        ChangeBits(registers_.updateLock + pipe, kLocked, 0);
-        ChangeBits(registers_.unlockNotice + pipe, 0, kUnlocked);
+        ChangeBits(registers_.updateLock + pipe, /*clear=*/kLocked, /*set=*/0);
+        ChangeBits(registers_.unlockNotice + pipe, /*clear=*/0, /*set=*/kUnlocked);
     });
 }
 
-/// Shows the surface at this address from now on, and goes to the next one.
+/// Has the display show the surface at this address, and advances the ring.
 void PlaneRing::WriteAddress(uint64_t address) {
     ForEachPipe([&](uint32_t pipe) {
         if (registers_.addressHigh != 0)
@@ -317,7 +322,7 @@ void PlaneRing::WriteDestination() const {
     });
 }
 
-/// Writes format, layout and pitch of a surface to the registers.
+/// Writes format, layout and pitch of a surface to the registers, and switches the plane on.
 void PlaneRing::ShowSurface(const HwSurface& plane) {
     // Bits of the control and the format register.
     constexpr uint32_t kTenBits = 0x100, kFormatBits = 0x3F0, kYuvBits = 0x3E0;
@@ -335,7 +340,7 @@ void PlaneRing::ShowSurface(const HwSurface& plane) {
 }
 
 /// Returns the value of the control register: a code for the format, one for the tile mode and, except on
-/// early displays, the fields of `layoutWordA`, each at the display's own place for it.
+/// early displays, the fields of `HwSurface::layoutWordA`, which lie at other bits in the register.
 uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
     const uint32_t mode = plane.GetHostTileMode();
     const uint32_t tiling = (mode < registers_.tilings.size() ? registers_.tilings[mode] : 1u) << 20;
@@ -353,9 +358,10 @@ uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
 
 // Colour keys.
 
-/// Switches those of the two colour keys on or off that have changed. Which bits of the control register have
-/// to be cleared and set for that depends on the display's generation and on the mode; what the single bits
-/// do isn't known.
+/// Switches the colour keys that have changed on or off, and writes their colours. Later displays have the
+/// same registers for both keys: in the mode `NoSurfaces` these are for the overlay key, else for the
+/// graphics key. Early displays don't switch the overlay key in the modes `InStream` and `Host`. Why isn't
+/// known, nor what the single bits of `keyControl` do.
 void PlaneRing::ApplyKeys(uint32_t changes) {
     const auto change = [&](uint32_t clear, uint32_t set) {
         ForEachPipe([&](uint32_t pipe) { ChangeBits(registers_.keyControl + pipe, clear, set); });
@@ -381,8 +387,7 @@ void PlaneRing::ApplyKeys(uint32_t changes) {
     }
 }
 
-/// Writes the key that the desktop is compared with, a component at a time. On a 10-bit desktop, 255 becomes
-/// 1023.
+/// Writes the colour that the desktop is compared with. On a desktop with ten bits, 255 becomes 1023.
 void PlaneRing::WriteGraphicsKey() const {
     constexpr uint32_t kMask = 0xFFFF0000;  // the upper half selects the compared bits: all
     const uint32_t color = *graphicsKey_;
@@ -401,7 +406,7 @@ void PlaneRing::WriteGraphicsKey() const {
     });
 }
 
-/// Writes the key that the plane is compared with: a range for each component.
+/// Writes the colour that the plane is compared with, as ranges. Of YUV, only luma is compared.
 void PlaneRing::WriteOverlayKey() const {
     const uint32_t color = *overlayKey_;
     Components ranges{};

@@ -14,15 +14,16 @@ namespace mmd {
 class GpuDevice;
 struct PlaneRegisters;
 
-/// How a plane gets its surfaces shown. Only the host knows what modes without a name are for.
+/// How a plane gets its surfaces shown. Flips are queued in the graphics stream, except in the last three
+/// modes and in `Immediate`.
 enum class PlaneMode : uint32_t {
-    InStream = 0,    ///< flips are queued in the graphics stream, as in modes 2 to 4
+    InStream = 0,
     Immediate = 1,   ///< flips are written to the registers at once
     Host = 2,        ///< the host shows the plane
     Underlay = 4,    ///< the plane lies below the desktop
     NoSurfaces = 5,  ///< another owner's surfaces are shown, at once
     FieldPairs = 6,  ///< each surface has a second one for the other field
-    None = 7,
+    None = 7,        ///< the plane hasn't been created
 };
 
 /// What a plane has to be made for.
@@ -59,7 +60,7 @@ public:
     void LeaveSurfaces();
 
     size_t GetSurfaceCount() const { return count_; }
-    /// The ring's next surface to be shown. Each flip goes on by one.
+    /// Index of the surface that is to be shown next. Each flip advances it by one.
     size_t GetCurrentIndex() const { return current_; }
     /// Null if there is none. `second` asks for the surface of the other field.
     VideoSurface* GetSurface(size_t index, bool second = false) const;

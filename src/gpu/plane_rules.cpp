@@ -7,6 +7,7 @@ namespace mmd {
 namespace {
 
 // The last dwords of buffers' descriptors contain the GPU's codes for the order of components and the format.
+// Each set of rules is named after the first family that it is for.
 constexpr PlaneRules kRules110{.writable = {.lastWord = 0x27FAC, .countsStrides = true},
                                .tellsElementSize = true,
                                .constants = {.lastWord = 0x74FAC, .countsStrides = true},
@@ -44,7 +45,7 @@ constexpr PlaneRules Rules141(JpegSet jpeg, bool newEngines) {
 constexpr PlaneRules kRules143{.descriptors = DescriptorSet::From143,
                                .writable = {.lastWord = 0x21016FAC, .countsStrides = true},
                                .constants = {.lastWord = 0x2104BFAC, .countsStrides = true},
-                               .vertexConstants = {.lastWord = 0x2104BFAC},  // in bytes, unlike the others
+                               .vertexConstants = {.lastWord = 0x2104BFAC},  // only their length is in bytes
                                .threadMemoryLastWord = 0x21E16FAC,
                                .verticesLastWord = 0x1001FAC,
                                .syncControl = 0x7EC4FFF8,

@@ -9,11 +9,10 @@ namespace mmd {
 /// Generations of image descriptors and colour targets, each named after its first GPU family.
 enum class DescriptorSet : uint8_t { From110, From141, From143 };
 
-/// How a kind of buffer is described: the last dword of its descriptor, without the element size, and in what
-/// the length counts.
+/// How descriptors describe a kind of buffer.
 struct BufferForm {
-    uint32_t lastWord = 0;
-    bool countsStrides = false;  ///< else it counts bytes
+    uint32_t lastWord = 0;       ///< the descriptor's last dword, without an element size
+    bool countsStrides = false;  ///< the buffer's length is a number of strides; else, of bytes
 };
 
 /// Generations of JPEG engines, each named after the first GPU that has it.
@@ -23,15 +22,17 @@ enum class JpegSet : uint8_t { None, From130, From130c, From141, From142a, From1
 struct PlaneRules {
     DescriptorSet descriptors = DescriptorSet::From110;
     BufferForm writable;                ///< buffers that programs write
-    bool tellsElementSize = false;      ///< their descriptors have the element size
+    bool tellsElementSize = false;      ///< the last dword of writable buffers also has the element size
     BufferForm constants;               ///< of pixel and compute programs
     BufferForm vertexConstants;         ///< of vertex programs
-    uint32_t threadMemoryLastWord = 0;  ///< for memory that threads share out
-    uint32_t verticesLastWord = 0;
-    uint32_t syncControl = 0;  ///< the caches in which programs' output may be
-    uint32_t syncDword = 0;    ///< where the cache flush has the address, counted in dwords
+    uint32_t threadMemoryLastWord = 0;  ///< the last dword for scratch memory of threads
+    uint32_t verticesLastWord = 0;      ///< the last dword for buffers of vertices
+    uint32_t syncControl = 0;           ///< the GPU's bits for the caches in which programs' output may be
+    /// The `Relocation::lowDword` that the host expects before a flush of these caches. Up to family 135,
+    /// it's the dword with the address; why later GPUs have a higher number isn't known.
+    uint32_t syncDword = 0;
     JpegSet jpeg = JpegSet::None;
-    bool newEngines = false;  ///< from family 142 on, other engines decode
+    bool newEngines = false;  ///< `EngineKind::NewDecode` and `NewJpeg` decode, from family 142 on
 
     static const PlaneRules& Of(GpuVariant gpu);
 };

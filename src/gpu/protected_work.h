@@ -8,8 +8,7 @@
 namespace mmd {
 
 /// While it lives, this thread's graphics commands work on protected surfaces: they can read them, and write
-/// to nothing else. If `isProtected` is false, they work on unprotected ones instead. Other threads' commands
-/// aren't affected.
+/// to nothing else. If `isProtected` is false, they work on unprotected ones. Other threads aren't affected.
 class ProtectedWork {
 public:
     ProtectedWork(GpuDevice& device, bool isProtected) : device_(device), before_(Change(isProtected)) {}
@@ -18,7 +17,8 @@ public:
     ~ProtectedWork() { Change(before_); }
 
 private:
-    /// Changes the graphics stream right away, as the host may write into it next. Returns the state before.
+    /// Changes this thread's state, and returns the one before. The graphics stream follows at once and not
+    /// with its next sequence, as the host may write its own commands into the stream before that.
     bool Change(bool isProtected) {
         const bool before = std::exchange(CommandWriter::ThreadWorksOnProtected(), isProtected);
         device_.MainWriter()->MatchProtection();

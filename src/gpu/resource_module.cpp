@@ -5,17 +5,19 @@
 
 namespace mmd {
 
-/// Returns the counter of a heap type. Only the first types have counters of their own.
+/// Returns the counter for surfaces of a heap type. The types from `System` to `GpuOnly` have a counter each;
+/// all others share one.
 SurfaceMemoryStats::Counter SurfaceMemoryStats::CounterOf(HeapType heapType) {
     if (heapType < HeapType::System || heapType > HeapType::GpuOnly) return kOtherHeaps;
-    return static_cast<Counter>(kFirstHeap + static_cast<size_t>(heapType) - 1);
+    return static_cast<Counter>(kFirstHeap + static_cast<size_t>(heapType) - 1);  // `System` is 1
 }
 
 void SurfaceMemoryStats::Add(Counter counter, int64_t bytes) {
     if (counters_[counter].fetch_add(bytes) + bytes < 0) TracePoint(TraceCategory::Surfaces);
 }
 
-/// Decode targets for which the host hasn't provided memory for any layout become plain NV12.
+/// Sets the properties of a surface that the host has just created for a request. A tiled or stacked decode
+/// target becomes plain NV12 if the host has only provided memory for the layout of NV12.
 void ResourceModule::Adopt(VideoSurface& created, uint32_t width, SurfaceFormat format,
                            const SurfaceRequest& request, HeapType heapType) {
     const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;

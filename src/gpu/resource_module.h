@@ -22,9 +22,9 @@ public:
     enum Counter : size_t {
         kTotal = 0,
         kDecode = 1,     ///< surfaces of decoders
-        kShared = 2,     ///< those with a resource of the host's; tools call them external
-        kOther = 3,      ///< all others
-        kFirstHeap = 4,  ///< the counters of the heap types begin here
+        kShared = 2,     ///< surfaces that the host made for an application's resource
+        kOther = 3,      ///< all other surfaces
+        kFirstHeap = 4,  ///< from here to 9, a counter for each `HeapType` from `System` to `GpuOnly`
         kOtherHeaps = 10
     };
 
@@ -53,7 +53,6 @@ public:
     SurfaceMemoryStats& Stats() { return stats_; }
 
 protected:
-    /// Sets the properties of a surface that the host has just created for a request.
     static void Adopt(VideoSurface& created, uint32_t width, SurfaceFormat format,
                       const SurfaceRequest& request, HeapType heapType);
 

@@ -15,7 +15,7 @@ class SurfaceFences {
 public:
     struct Fence {
         OwnedSurface surface;
-        bool hasArrived = false;  ///< the commands that reference it last are known to be done
+        bool hasArrived = false;  ///< for users: the GPU is known to be done with the last commands
     };
 
     /// Returns a fence for the next commands: the one that was taken longest ago or, if it's busy, a new one.
@@ -23,7 +23,7 @@ public:
     /// is no memory.
     Fence* Take(GpuDevice& device, size_t unsent = 0) {
         if (fences_.size() > unsent && !IsBusy(fences_.front())) {
-            std::ranges::rotate(fences_, fences_.begin() + 1);
+            std::ranges::rotate(fences_, fences_.begin() + 1);  // the first becomes the last
         } else {
             Fence fence;
             if (CreateSurface(device, fence.surface, 256, 1, SurfaceFormat::X8, kReadByCpu) != Status::Ok)
@@ -39,6 +39,7 @@ public:
     /// Flags for a lock that only finds out whether a surface is busy.
     static constexpr uint32_t kAsks =
         VideoSurface::kReadOnly | VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    /// Whether the GPU still has commands that reference the fence. A lock that fails counts as busy.
     static bool IsBusy(const Fence& fence) {
         return SurfaceLock(*fence.surface, kAsks).Result() != Status::Ok;
     }

@@ -7,7 +7,7 @@
 namespace mmd {
 namespace {
 
-/// Writes the rows without their padding. The fourth plane is a copy of the second.
+/// Writes the rows of each plane without their padding. Leaves out the last plane, a second copy of chroma.
 bool WritePlanes(const SurfaceView& frame, platform::File& file) {
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
         const HwSurface* const plane = frame.GetPlaneResource(i);
@@ -23,6 +23,7 @@ bool WritePlanes(const SurfaceView& frame, platform::File& file) {
 
 }  // namespace
 
+/// Writes the picture into a new file, one plane after the other.
 bool SaveToFile(VideoSurface& surface, const std::string& path) {
     const SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
     if (!frame) return false;

@@ -38,7 +38,8 @@ constexpr std::array<std::string_view, 32> kSwizzleModeNames{
     "SwizzleModeVarDX",  "SwizzleModeVarRX",
 };
 
-/// A Direct3D 9 format number or FOURCC.
+/// A Direct3D 9 format number or FOURCC, and the surface format for it. Where several numbers have the same
+/// surface format, only one of them converts back from it.
 struct D3dFormat {
     uint32_t value;
     SurfaceFormat format;
@@ -48,20 +49,20 @@ struct D3dFormat {
 using enum SurfaceFormat;
 constexpr uint32_t NumberOf(HostDecodeBuffer buffer) { return static_cast<uint32_t>(buffer); }
 
-/// Several numbers may stand for the same surface format. The comments are their names in Direct3D 9.
+/// The Direct3D 9 formats that surfaces can have. The comments are the numbers' names there.
 constexpr D3dFormat kD3dFormats[] = {
-    {20, XRGB8888, false},        // R8G8B8
-    {21, ARGB8888},               // A8R8G8B8
-    {22, XRGB8888},               // X8R8G8B8
-    {23, RGB565},                 // R5G6B5
-    {24, ARGB1555, false},        // X1R5G5B5
-    {25, ARGB1555},               // A1R5G5B5
-    {31, RGB2101010, false},      // A2B10G10R10
-    {32, ABGR8888},               // A8B8G8R8
-    {35, RGB2101010},             // A2R10G10B10
-    {113, R16G16B16A16F},         // A16B16G16R16F
-    {115, R32G32},                // G32R32F
-    {116, X32B32G32R32F, false},  // A32B32G32R32F
+    {20, XRGB8888, /*convertsBack=*/false},        // R8G8B8
+    {21, ARGB8888},                                // A8R8G8B8
+    {22, XRGB8888},                                // X8R8G8B8
+    {23, RGB565},                                  // R5G6B5
+    {24, ARGB1555, /*convertsBack=*/false},        // X1R5G5B5
+    {25, ARGB1555},                                // A1R5G5B5
+    {31, RGB2101010, /*convertsBack=*/false},      // A2B10G10R10
+    {32, ABGR8888},                                // A8B8G8R8
+    {35, RGB2101010},                              // A2R10G10B10
+    {113, R16G16B16A16F},                          // A16B16G16R16F
+    {115, R32G32},                                 // G32R32F
+    {116, X32B32G32R32F, /*convertsBack=*/false},  // A32B32G32R32F; why it doesn't isn't known
     {NumberOf(HostDecodeBuffer::Parameters), PictureParamsData},
     {NumberOf(HostDecodeBuffer::Macroblocks), MacroBlockData},
     {NumberOf(HostDecodeBuffer::Residual), ResidualDifferenceData},

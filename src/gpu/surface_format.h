@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// What a surface contains. Formats 9 to 17 are buffers in which an application passes a decoder its input.
+/// What a surface contains. Formats 9 to 17 are buffers with an application's input for a decoder.
 enum class SurfaceFormat : uint32_t {
     Invalid = 0,
     XRGB8888 = 1,
@@ -13,8 +13,8 @@ enum class SurfaceFormat : uint32_t {
     RGB565 = 3,
     ARGB1555 = 4,
     RGB2101010 = 5,
-    X8 = 6,
-    XX88 = 7,
+    X8 = 6,    ///< elements of one byte, for data of any kind
+    XX88 = 7,  ///< elements of two bytes
     X32B32G32R32F = 8,
     MacroBlockData = 9,
     ResidualDifferenceData = 10,
@@ -32,7 +32,7 @@ enum class SurfaceFormat : uint32_t {
     YUY2 = 22,
     UYVY = 23,
     AYUV8888 = 24,
-    EAPI = 25,
+    EAPI = 25,  ///< only has a number and a FOURCC; no surface is made in this format
     AYUV2101010 = 27,
     P010 = 28,
     ARGB8888_SRGB = 29,
@@ -75,8 +75,7 @@ inline constexpr uint32_t kNoSwizzleMode = 32;
 std::string_view GetSurfaceFormatName(SurfaceFormat format);
 std::string_view GetSwizzleModeName(uint32_t swizzleMode);
 
-/// Convert from and to the number of a Direct3D 9 format, which may be a FOURCC. Formats without a
-/// counterpart become `Invalid`, and 0.
+/// Convert from and to the number of a Direct3D 9 format, which may be a FOURCC. Others give `Invalid` or 0.
 SurfaceFormat SurfaceFormatFromD3dFormat(uint32_t value);
 uint32_t SurfaceFormatToD3dFormat(SurfaceFormat format);
 

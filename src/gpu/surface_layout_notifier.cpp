@@ -12,8 +12,8 @@
 namespace mmd {
 namespace {
 
-/// Returns the driver's code for the tiling of a plane: the host's swizzle mode, where an unknown one counts
-/// as 0, linear, or one of two codes on GPUs with tile modes.
+/// Returns the driver's code for the tiling of a plane. On GPUs with swizzle modes, this is the plane's mode.
+/// For other GPUs, the driver just has one code for linear planes, and one for tiled ones.
 uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
     enum : uint32_t { kLinear = 9, kTiled = 11 };
     if (!info.Hardware().hasSwizzleModes) return plane.hostTileMode != 0 ? kTiled : kLinear;
@@ -22,7 +22,8 @@ uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
 
 }  // namespace
 
-/// Tells the driver where both planes are, how they are tiled, and what the surface's underlay state is.
+/// Tells the driver where luma and chroma are, how they are tiled, and whether the surface may be shown on an
+/// underlay (`state`). Returns false if the surface doesn't have both planes, or if the driver refuses.
 bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
     constexpr uint32_t kFirstFamilyWithout = 142;  // its driver doesn't have to be told
     GpuDevice& device = surface.Device();
@@ -33,6 +34,7 @@ bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
     const HwSurface* chroma = frame ? frame->GetPlaneResource(1) : nullptr;
     if (!luma || !chroma) return false;
 
+    // The driver also gets two limits for how many videos are shown at the same time.
     const SurfaceLayoutNotice notice{.allocation = surface.AllocationNumber(),
                                      .streamLimitA = QualityOf(device).GetStreamLimitA(device),
                                      .streamLimitB = QualityOf(device).GetStreamLimitB(device),

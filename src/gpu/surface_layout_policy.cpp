@@ -18,7 +18,7 @@ namespace {
 
 constexpr uint32_t kTileMode = 7;  // the host's number of the mode in which decode targets are laid out
 
-// Alignments without the addressing library, in bytes.
+// Alignments without the addressing library: of planes in bytes and rows, and of pitches in elements.
 constexpr uint32_t kUnit = 256;
 constexpr uint32_t kLumaPitchUnit = 4 * kUnit;
 constexpr uint32_t kChromaPitchUnit = 2 * kUnit;
@@ -39,8 +39,8 @@ struct MemoryRegisters {
     uint32_t banks = 0;   ///< banks and ranks; 0 on GPUs with swizzle modes
 };
 
-/// Reads all registers of the GPU that are for this purpose, though the layouts depend on the first two at
-/// most.
+/// Reads the registers that describe the GPU's memory. Layouts only depend on the first and, on GPUs with
+/// tile modes, on the second one; the others are read and not used.
 MemoryRegisters ReadMemoryRegisters(GpuDevice& device, bool hasSwizzleModes) {
     constexpr uint32_t kBankedSet[] = {0x263E, 0x9D8, 0x263D, 0x263F};
     constexpr uint32_t kSwizzledSet[] = {0x263E, 0x263D, 0xA0D4, 0xA0D5};
@@ -82,8 +82,7 @@ SurfaceAddressingCreateInput DescribeMemory(GpuDevice& device) {
 
 }  // namespace
 
-/// Whether decode targets have layouts of their own: on GPUs without swizzle modes, if a setting asks for
-/// tiled (1) or stacked (2) ones.
+/// Whether a setting asks for tiled or stacked decode targets. GPUs with swizzle modes don't have them.
 bool SurfaceLayoutPolicy::LaysOutTargets() const {
     const AdapterCore& adapter = device_.Adapter();
     const uint32_t tiling = adapter.GetDecodeCaps().GetTilingOverride().value_or(0);
@@ -102,7 +101,7 @@ Status SurfaceLayoutPolicy::Initialize() {
 }
 
 /// Computes the layout of a decode target: first each plane on its own, then pitches that match, and from
-/// these the sizes.
+/// these the sizes. For a stacked target, the planes are those of one field.
 Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, SurfaceFormat format,
                                               TargetLayout& layout) const {
     if (width > kLargestSide || height > kLargestSide) return Status::Failed;
@@ -132,8 +131,9 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
     return Status::Ok;
 }
 
-/// Computes alignments, pitches and rows of both planes with the addressing library, which takes four columns
-/// of tiled luma as one element. Returns false if it fails. Luma comes last, as its tile mode counts.
+/// Computes alignments, pitches and rows of both planes with the addressing library. Returns false if it
+/// fails. In the decode engine's own tiling, an element of the library has four bytes, which stand for four
+/// columns. Luma comes last, as the layout keeps the tile mode of the last plane.
 bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayout& layout) const {
     const bool isTiled = layout.luma.format == HwFormat::TiledLuma;
     const uint32_t columns = isTiled ? (width + 3) / 4 : width;
@@ -144,7 +144,7 @@ bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayo
                                      layout.tileMode)) {
             return false;
         }
-        plane.pitch = isTiled ? output.pitch * output.bpp / 8 : output.pitch;
+        plane.pitch = isTiled ? output.pitch * output.bpp / 8 : output.pitch;  // `bpp`: bits of an element
         plane.height = output.height;
         layout.alignment = std::max(layout.alignment, output.baseAlign);
         return true;

@@ -44,11 +44,10 @@ public:
 
     explicit SurfaceLayoutPolicy(GpuDevice& device) : device_(device) {}
 
-    /// Creates the addressing library, which computes layouts for the device's GPU. Without it, layouts have
-    /// fixed alignments.
+    /// Creates the library that computes layouts for the GPU. Without it, layouts have fixed alignments.
     Status Initialize();
 
-    /// Whether the host has to provide memory for such layouts.
+    /// Whether decode targets get such layouts. The host then has to provide memory for any layout.
     bool LaysOutTargets() const;
     /// Computes the layout of a target. `format` is `NV12Tiled` or `NV12Stacked`.
     Status ComputeNv12Layout(uint32_t width, uint32_t height, SurfaceFormat format,

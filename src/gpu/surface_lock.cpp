@@ -32,8 +32,8 @@ Status SurfaceLock::Unlock() {
 
 namespace {
 
-/// Writes bytes through the graphics commands, which contain them as whole dwords. For protected surfaces,
-/// which the CPU can't lock.
+/// Has the GPU write bytes to the beginning of a surface. The graphics commands for that contain the bytes,
+/// as whole dwords. This is for protected surfaces, which the CPU can't lock.
 Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
     constexpr size_t kPiece = 256;  // dwords in a command
     const HwSurface& plane = *surface.MainPlane();
@@ -47,12 +47,12 @@ Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
         scope->WriteWriteData(plane.allocation, plane.GetGpuAddress() + i * sizeof(uint32_t),
                               std::span(words).subspan(i, std::min(kPiece, words.size() - i)));
     }
-    return watch.Judge(Status::Ok);
+    return watch.Judge(Status::Ok);  // fails if the host has lost one of the commands
 }
 
 }  // namespace
 
-/// Copies bytes to the beginning of a surface, without waiting for a GPU that hangs.
+/// Copies bytes to the beginning of a surface, if it's large enough. Doesn't wait for a GPU that hangs.
 Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes, uint32_t flags) {
     if (surface.IsProtected()) return SendBytes(surface, bytes);
     SurfaceLock lock(surface, surface.Device().Get<GpuHangWatch>().LockUnlessHung(surface, flags));
@@ -62,6 +62,7 @@ Status WriteBytes(VideoSurface& surface, std::span<const std::byte> bytes, uint3
     return lock.Unlock();
 }
 
+/// Copies bytes from the beginning of a surface, if it has so many.
 Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes) {
     const SurfaceLock lock(surface, VideoSurface::kReadOnly);
     if (lock.Result() != Status::Ok) return lock.Result();
@@ -92,12 +93,12 @@ Status AwaitGraphics(GpuDevice& device) {
     return device.Get<GpuHangWatch>().LockUnlessHung(*fence, VideoSurface::kReadOnly);
 }
 
-/// Tries to lock the surface until that works, for two seconds at most.
+/// Tries to lock the surface until that works, for two seconds at most. If the GPU hangs, tries only once.
 Status WaitUntilIdle(VideoSurface& surface) {
     constexpr platform::ms kLongestWait{2000};
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    // The host refuses CPU locks of tiled surfaces and of those for the GPU alone, so don't try until the
-    // time is over. The GPU's own later work with them waits for its other engines anyway.
+    // The host refuses CPU locks of tiled surfaces and of those for the GPU alone, so don't try for two
+    // seconds. The GPU's own later work with them waits for its other engines anyway.
     const bool isTiled = surface.MainPlane() && !surface.MainPlane()->IsLinear();
     if (isTiled || surface.IsForGpuAlone()) return Status::Failed;
     Status status = Status::Busy;

@@ -14,8 +14,7 @@ class SurfaceLock {
 public:
     /// `flags` are `VideoSurface::LockFlags`; 0 reads and writes, and waits for the GPU.
     explicit SurfaceLock(VideoSurface& surface, uint32_t flags = 0);
-    /// Takes over a lock that was made in another way, with its result. If that is `Ok`, it will be unlocked
-    /// here.
+    /// Takes over a lock that was made in another way, with its result. If that is `Ok`, this unlocks it.
     SurfaceLock(VideoSurface& surface, Status result);
     SurfaceLock(const SurfaceLock&) = delete;
     SurfaceLock& operator=(const SurfaceLock&) = delete;

@@ -65,11 +65,11 @@ constexpr FormatRule RuleOf(SurfaceFormat format) {
             return {{{{HwFormat::R32}}}};
         case NV12:
         case NV12Tiled:
-            return {{{{HwFormat::R8}, {HwFormat::R8G8, 2, 2}}}, true};
+            return {{{{HwFormat::R8}, {HwFormat::R8G8, 2, 2}}}, /*hasFields=*/true};
         case P010:
-            return {{{{HwFormat::R16}, {HwFormat::R16G16, 2, 2}}}, true};
+            return {{{{HwFormat::R16}, {HwFormat::R16G16, 2, 2}}}, /*hasFields=*/true};
         case YV12:
-            return {{{{HwFormat::R8}, {HwFormat::R8, 2, 2}, {HwFormat::R8, 2, 2}}}, true};
+            return {{{{HwFormat::R8}, {HwFormat::R8, 2, 2}, {HwFormat::R8, 2, 2}}}, /*hasFields=*/true};
         case YUY2:
         case UYVY:
             return {{{{HwFormat::R8G8B8A8, 2}}}, true};
@@ -156,7 +156,7 @@ Status VideoSurface::BuildTargetPlanes() {
         plane.layoutWordA = shape.tilingWord;
         plane.tileMode = GetTileMode(layout.tileMode);
         plane.swizzleMode = GetSwizzleMode(layout.swizzleMode);
-        if (view != Frame) {  // a stacked target; tiled ones leave the host's codes at "none"
+        if (view != Frame) {  // tiled targets, which have a frame, keep the host's codes for "none"
             plane.hostTileMode = layout.tileMode;
             plane.hostSwizzleMode = layout.swizzleMode;
         }
@@ -201,9 +201,10 @@ bool VideoSurface::FitPicture(uint32_t width, uint32_t height) {
     return true;
 }
 
-/// Creates the planes of a surface that the host has laid out, and those of its fields. Of the formats with
-/// fields, only NV12 and P010 take over the host's tiling. A format without planes still gets a first one
-/// with a size, so that `MainPlane` says where the memory is.
+/// Creates the planes of a surface that the host has laid out, and those of its fields. The planes begin one
+/// after the other, unless the host says where chroma is. Of the formats with fields, only NV12 and P010 take
+/// over the host's tiling. A format without planes still gets a first one with a size, so that `MainPlane`
+/// says where the memory is.
 void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     const FormatRule rule = RuleOf(format_);
     if (IsTwoPlane420(format_) && (width_ | height_) & 1) TracePoint(TraceCategory::Surfaces);
@@ -280,7 +281,7 @@ void VideoSurface::DestroyPlanes() {
     for (SurfaceView& view : views_) {
         for (std::unique_ptr<HwSurface>& plane : view.planes_) plane.reset();
     }
-    // After that, the host's layout counts again, which the CPU can read.
+    // The next planes have the host's layout again, which the CPU can read.
     if (hasOwnLayout_) needsCpuCopy_ = false;
     hasOwnLayout_ = false;
 }

@@ -45,8 +45,8 @@ bool UnderlayEventView::Register(GpuDevice& device) {
 
 void UnderlayEventView::Unregister(GpuDevice& device) { UnregisterForUnderlay(*this, device); }
 
-/// Takes over the state from a notice. `UnderlayState` says that the driver knows it already; after
-/// `UnderlayChange` it has to be told.
+/// Takes over the state from a notice. A notice of the kind `UnderlayState` has a state that the driver knows
+/// already. After one of the kind `UnderlayChange`, the next `ApplyToSurface` tells the driver.
 void UnderlayEventView::OnRegistryNotification(RegistryNotice& notice) {
     if (!notice.device) return;
     const auto state = static_cast<State>(notice.value);
@@ -54,8 +54,7 @@ void UnderlayEventView::OnRegistryNotification(RegistryNotice& notice) {
     if (notice.kind == NoticeKind::UnderlayChange || notice.kind == NoticeKind::UnderlayState) state_ = state;
 }
 
-/// Tells the driver the surface's layout and state if it doesn't know them. Only NV12 and P010 can be shown
-/// on an underlay.
+/// Tells the driver the surface's layout and state if it doesn't know them. Underlays show NV12 or P010.
 bool UnderlayEventView::ApplyToSurface(VideoSurface& surface, bool force) {
     const State state = state_;
     if (!IsNv12OrP010(surface.GetFormat()) || (state == applied_ && !force)) return false;

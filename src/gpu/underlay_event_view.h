@@ -9,13 +9,11 @@ namespace mmd {
 
 class VideoSurface;
 
-/// Register and unregister `owner` for notices about the underlay of a device. Settings can switch these
-/// notices off.
+/// Register and unregister `owner` for notices about a device's underlay, which settings can switch off.
 void RegisterForUnderlay(TrackedObject& owner, GpuDevice& device);
 void UnregisterForUnderlay(TrackedObject& owner, GpuDevice& device);
 
-/// Tracks whether a surface's pictures may be shown on an underlay, which lies below the desktop on the
-/// display.
+/// Tracks whether a surface's pictures may be shown on an underlay, a display plane below the desktop.
 class UnderlayEventView : public TrackedObject {
 public:
     enum class State : uint32_t { Unregistered = 0, Allowed = 1, NotAllowed = 2 };

@@ -66,7 +66,8 @@ VideoSurface::~VideoSurface() {
     SetAccountedSize(0);
 }
 
-/// Tiled decode targets have no fields, and stacked ones no frame.
+/// Returns the frame or one of its fields. Null if the format doesn't have it: tiled decode targets have no
+/// fields, and stacked ones no frame.
 SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
     const auto index = static_cast<size_t>(view);
     if (index >= views_.size()) {
@@ -78,8 +79,8 @@ SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
     return format_ == without ? nullptr : &views_[index];
 }
 
-/// Locks the surface for a further thread. The first one locks it, unless it is locked already: then `LetGo`
-/// has to leave it locked. All others just wait for the GPU.
+/// Keeps the surface locked for a further thread. The first `Hold` locks it, unless it is locked already:
+/// then `LetGo` has to leave it locked. All others find it locked, and just wait for the GPU.
 Status VideoSurface::Hold() {
     const std::scoped_lock lock(holdLock_);
     Status status = Status::Ok;
@@ -180,7 +181,8 @@ Status VideoSurface::ReleaseAllocation() {
     return status;
 }
 
-/// Locks one of the surface's copies for the host. Pictures of protected surfaces are never copied.
+/// Locks a copy of the picture for the host: the decoder's `CpuPicture` if there is one that can be locked,
+/// else the copy of `LockAllocation` if the surface needs one. Protected pictures are never copied.
 Status VideoSurface::LockCopy(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (isProtected_) return Status::NotSupported;
     const Status status = cpuPicture_ ? cpuPicture_->Lock(flags, data, pitch) : Status::Failed;
@@ -205,12 +207,13 @@ SampleCoding VideoSurface::Coding() const {
     return coding;
 }
 
-/// Before a read, writes back what the CPU has changed. Before a write, forgets all copies.
+/// Before a read, writes back what the CPU has changed in its copy, unless a lock of the copy does that when
+/// it ends. Before a write, marks the copies as outdated.
 void VideoSurface::AnnounceUse(uint32_t uses) {
     if ((uses & kReadUse) && isBackingAhead_ && isBackingFresh_ && backingUses_ == 0) CopyBack();
     if ((uses & kWriteUse) == 0) return;
     MarkWritten();
-    // Without a lock, `Unlock` just discards the copy.
+    // If there is no lock, `CpuPicture::Unlock` just discards the copy.
     if (cpuPicture_ && !cpuPicture_->IsLocked()) cpuPicture_->Unlock();
 }
 
@@ -218,6 +221,8 @@ bool VideoSurface::UsesUnderlays() const {
     return underlayCapable_ && InfoOf(device_).IsUnderlaySupported(device_);
 }
 
+/// Begins to track whether the display may show the surface on an underlay. The host's calls do this once for
+/// each surface, so a second time is logged as a mistake.
 Status VideoSurface::EnsureUnderlayEvents() {
     if (!UsesUnderlays()) return Status::Ok;
     if (underlayEvents_) {
@@ -229,6 +234,8 @@ Status VideoSurface::EnsureUnderlayEvents() {
     return Status::Ok;
 }
 
+/// Tells the driver whether the surface may be shown on an underlay. `EnsureUnderlayEvents` has to come
+/// first.
 void VideoSurface::ApplyUnderlayState(bool force) {
     if (!UsesUnderlays()) return;
     if (underlayEvents_) {
@@ -238,7 +245,7 @@ void VideoSurface::ApplyUnderlayState(bool force) {
     }
 }
 
-/// Changes the device's statistics by the difference to the last size.
+/// Notes how many bytes the surface takes, and changes the device's statistics by the difference.
 void VideoSurface::SetAccountedSize(uint64_t size) {
     const auto change = static_cast<int64_t>(size - accountedSize_);
     if (change == 0) return;

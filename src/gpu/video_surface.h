@@ -24,8 +24,7 @@ class UnderlayEventView;
 class VideoSurface;
 struct HostColorConversion;
 
-/// What a surface's memory is for. Each type stands for a list of the host's heaps, the best one first
-/// (`HeapTypeModule`).
+/// What a surface's memory is for. `HeapTypeModule` has a list of the host's heaps for each, the best first.
 enum class HeapType : uint32_t {
     HostsChoice = 0,
     System = 1,   ///< system memory
@@ -41,21 +40,21 @@ enum class HeapType : uint32_t {
 /// What the CPU does with a surface that the library makes for itself. The host refuses other locks.
 enum class CpuUse : uint32_t {
     None = 0,
-    Writes = 2,  ///< only these may be locked with `kDiscard`
-    Reads = 3,   ///< and may write
+    Writes = 2,  ///< the CPU writes, and may lock the surface with `kDiscard`
+    Reads = 3,   ///< the CPU reads, and may also write
 };
 
 /// How a surface that the library makes for itself has to be made.
 struct SurfaceRequest {
     /// Bits without a name mean something to the host only.
     enum Flags : uint32_t {
-        kUseHeapType = 0x1,       ///< use `heapType`; else the device's default heap
-        kSwizzle = 0x10,          ///< `alignment` says how the surface is laid out
-        kExtra = 0x80,            ///< the host gets `extra`
-        kDefaultSwizzle = 0x100,  ///< use the GPU's usual layout
-        kFixedHeap = 0x1000,      ///< as `kUseHeapType`, and no setting may choose another heap
-        kPhysicalAccess = 0x2000,
-        kProtected = 0x4000,
+        kUseHeapType = 0x1,        ///< use `heapType`; else the device's default heap
+        kSwizzle = 0x10,           ///< `alignment` says how the surface is laid out
+        kExtra = 0x80,             ///< the host gets `extra`
+        kDefaultSwizzle = 0x100,   ///< use the GPU's usual layout
+        kFixedHeap = 0x1000,       ///< as `kUseHeapType`, and no setting may choose another heap
+        kPhysicalAccess = 0x2000,  ///< the host provides memory with physical access
+        kProtected = 0x4000,       ///< only the GPU can read the surface, with work on protected surfaces
     };
 
     HeapType heapType = HeapType::GpuOnly;
@@ -80,8 +79,7 @@ constexpr SurfaceRequest WorkspaceRequest(bool isProtected) {
 inline constexpr SurfaceRequest kWrittenByCpu{.heapType = HeapType::Dynamic, .cpuUse = CpuUse::Writes};
 /// For results that the CPU reads.
 inline constexpr SurfaceRequest kReadByCpu{.heapType = HeapType::Upload, .cpuUse = CpuUse::Reads};
-/// For numbers that the GPU counts or measures in a picture. The CPU can read them unless the picture is
-/// protected.
+/// For numbers that the GPU measures in a picture. The CPU can read them unless the picture is protected.
 constexpr SurfaceRequest CountsRequest(bool isProtected, HeapType heapType = HeapType::Dynamic) {
     if (isProtected) return PictureRequest(true);
     return {.heapType = heapType, .cpuUse = CpuUse::Reads};
@@ -270,8 +268,7 @@ public:
     /// Whether the host has provided memory for any layout of decode targets: the library may choose one.
     bool AllowsOwnLayout() const { return allowsOwnLayout_; }
 
-    /// Locks the surface for the CPU; its planes have CPU addresses until it is unlocked. `flags` are
-    /// `LockFlags`.
+    /// Locks the surface for the CPU, with `LockFlags`. Its planes have CPU addresses until it is unlocked.
     virtual Status Lock(uint32_t flags) = 0;
     /// `hostFlags` go to the host unchanged.
     virtual Status Unlock(uint32_t hostFlags = 0) = 0;
@@ -328,8 +325,7 @@ public:
     static constexpr uint32_t kReadUse = 1;
     static constexpr uint32_t kWriteUse = 2;
     virtual void AnnounceUse(uint32_t uses);
-    /// Sets how the host converts the picture to RGB when it copies it. Null leaves that to the host. Not all
-    /// hosts do this.
+    /// Sets how the host, if it can, converts the picture to RGB when it copies it. Null: the host decides.
     virtual void SetColorConversion(const HostColorConversion* /*conversion*/) {}
 
     /// The surface's number in messages to the kernel-mode driver.

@@ -23,7 +23,7 @@ double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks) {
 
 /// The surface stays locked, so that the CPU can always read the times.
 std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(GpuDevice& device) {
-    constexpr uint32_t kWidth = 4096, kHeight = 33;  // bytes, as many as the entries take
+    constexpr uint32_t kWidth = 4096, kHeight = 33;  // bytes: the entries take 32 rows
     static_assert(kWidth * kHeight >= kCapacity * sizeof(Entry));
     std::unique_ptr<GpuTimestamps> ring(new GpuTimestamps);
     OwnedSurface& surface = ring->surface_;
@@ -34,7 +34,7 @@ std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(GpuDevice& device) {
     return ring;
 }
 
-/// Has the GPU write its clock to the beginning or the end of the next batch's entry.
+/// Has the GPU write its clock to `word` of the next batch's entry. Returns false if the stream is full.
 bool GpuTimestamps::WriteStamp(PacketWriter& writer, uint64_t Entry::*word) {
     constexpr size_t kPacket = 8;  // dwords of its longest form
     if (!writer.EnsureRoom(kPacket)) return false;
@@ -51,8 +51,8 @@ void GpuTimestamps::Begin(PacketWriter& writer) {
 
 /// Completes the batch, so that its times can be asked for. Returns false if the stream is full.
 bool GpuTimestamps::End(PacketWriter& writer) {
-    if (!hasBegun_) Clear(EntryOf(newest_ + 1).begin);
-    // Without an end in the stream, no thread may wait for the batch.
+    if (!hasBegun_) Clear(EntryOf(newest_ + 1).begin);  // the entry still has the time of an older batch
+    // If the end isn't in the stream, the batch doesn't count yet, or threads would wait for it in vain.
     if (!WriteStamp(writer, &Entry::end)) return false;
     hasBegun_ = false;
     newest_.fetch_add(1, std::memory_order_release);

@@ -35,11 +35,9 @@ public:
     /// still be released, and after all commands that reference it were submitted.
     static std::unique_ptr<GpuTimestamps> Create(GpuDevice& device);
 
-    /// Has the GPU note the beginning of a batch. If it's called several times before `End`, the last one
-    /// counts.
+    /// Has the GPU note the beginning of a batch. Of several calls before `End`, the last one counts.
     void Begin(PacketWriter& writer);
-    /// Has the GPU note the end of the batch. Returns false if the stream has no space for that; the batch
-    /// then continues.
+    /// Has the GPU note the end of the batch. Returns false if the stream is full; the batch then continues.
     bool End(PacketWriter& writer);
     /// Withdraws the last batch, whose commands were lost, so that no thread waits for it.
     void ForgetNewest() { newest_.fetch_sub(1, std::memory_order_release); }

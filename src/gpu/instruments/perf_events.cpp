@@ -6,15 +6,14 @@
 namespace mmd {
 namespace {
 
-/// Successive numbers of jobs or kernels, from `first` to `last`. Their events follow each other, too, from
-/// `event` on.
+/// Jobs or kernels with the numbers `first` to `last`, whose events have successive numbers from `event` on.
 struct Range {
     uint32_t first;
     uint32_t last;
     uint32_t event;
 };
 
-/// Jobs that aren't in the table have no event.
+// Columns: first and last number, and the event of the first one. Other jobs and kernels have no event.
 constexpr Range kJobs[] = {
     {1, 56, 1},      {57, 57, 279},   {58, 88, 57},    {89, 89, 280},   {90, 108, 88},   {109, 109, 278},
     {110, 113, 107}, {114, 114, 210}, {115, 132, 112}, {133, 134, 208}, {135, 151, 211}, {152, 156, 229},
@@ -34,7 +33,7 @@ uint32_t EventOf(std::span<const Range> ranges, uint32_t id) {
     return range != ranges.end() ? range->event + (id - range->first) : kNoPerfEvent;
 }
 
-/// Differences are unsigned: an event before the range gives a large one.
+/// Whether a range has the event. The difference is unsigned: an event before the range gives a huge one.
 bool HasEvent(std::span<const Range> ranges, uint32_t event) {
     return std::ranges::any_of(ranges, [&](const Range& r) { return event - r.event <= r.last - r.first; });
 }

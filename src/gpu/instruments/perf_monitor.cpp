@@ -51,12 +51,11 @@ void PerfMonitor::EnsureStarted() {
     shownTimestamps_ = timestamps_.get();
     if (wantsTrace) trace_ = TryCreate([&] { return TraceRecorder::Create(device_, frames_); });
     isTracing_ = trace_ != nullptr;
-    if (settings.IsOn(Setting::RealTimeMonitoring))  // last, or it would report the others' start
+    if (settings.IsOn(Setting::RealTimeMonitoring))  // last, so that it doesn't report the others' start
         report_ = TryCreate([&] { return PerfReport::Create(device_, origins_); });
 }
 
-/// Ends all instruments. The timestamps go last, once the commands that reference their memory were
-/// submitted.
+/// Ends all instruments, the timestamps last: commands that reference their memory are submitted before.
 void PerfMonitor::Stop() {
     if (!isStarted_) return;
     report_.reset();
@@ -87,6 +86,7 @@ void PerfMonitor::BeginFrame() {
     if (trace_) trace_->BeginFrame();
 }
 
+/// Ends the frame's trace, and notes the moment for the next report.
 void PerfMonitor::EndFrame() {
     const std::scoped_lock turn(device_.GraphicsLock());
     if (trace_) trace_->EndFrame();
@@ -118,11 +118,12 @@ void PerfMonitor::BeforeEndOfCommands(PacketWriter& writer) {
     if (trace_) trace_->EndSequence();
 }
 
-/// Forgets the sequence's work if the host has refused it. With a developer's setting, submits it at once and
-/// measures its GPU time.
+/// Forgets the sequence's work if the host has refused it. With a developer's setting, submits the sequence
+/// at once and measures its GPU time.
 void PerfMonitor::AfterEndOfCommands(PacketWriter& writer) {
     const bool isLost = !writer.Context().HasRoomFor(0);
     if (hasStamp_ && isLost) timestamps_->ForgetNewest();
+    // A lost batch isn't counted, so its number is the one after the newest.
     if (report_ && timestamps_ && isLost) report_->ForgetSubmissions(timestamps_->Newest() + 1);
     if (SettingsOf(device_).GetValue(Setting::SubmitOnDraw) == 1) {
         writer.SubmitAndTime();

@@ -28,8 +28,7 @@ public:
 
     /// Starts the instruments that the settings ask for. Further calls have no effect until `Stop`.
     void EnsureStarted();
-    /// Stops all instruments. Submits the graphics commands, as they may reference the instruments'
-    /// memory.
+    /// Stops all instruments. Submits the graphics commands, which may reference the instruments' memory.
     void Stop();
 
     // Called around each frame that a video processor makes, on any thread.
@@ -38,8 +37,7 @@ public:
     /// Counts a picture that goes to the decode engine, on any thread.
     void CountPicture();
 
-    // Called when GPU work follows in the open sequence: a job that draws or computes with shaders, or a
-    // kernel.
+    // Called when GPU work follows in the open sequence: a job that draws or computes, or a kernel.
     void OnJob(uint32_t job);
     void OnKernel(uint32_t kernel);
     /// `CommandScope` calls these around the end of its sequence.

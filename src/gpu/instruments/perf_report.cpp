@@ -122,10 +122,10 @@ void PerfReport::WriteMoments(JsonWriter& writer) {
     moments_.clear();
 }
 
-/// Adds the work that the GPU has completed, with its times.
+/// Adds the work that the GPU has completed, with its times, and forgets this work. Returns false if some
+/// work isn't in the report, because the GPU hasn't completed it yet or because its times are lost.
 bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* timestamps) {
-    // The GPU works in the order of the batches. What it hasn't done, though it has done a later batch, it
-    // never got.
+    // The GPU works in the order of the batches: up to the last completed one, all are done or were lost.
     const auto last = std::find_if(submissions_.rbegin(), submissions_.rend(), [&](const Submission& each) {
         return timestamps && each.batch <= timestamps->Newest() && timestamps->IsDone(each.batch);
     });
@@ -155,8 +155,8 @@ bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* times
     return isComplete;
 }
 
-/// Adds how busy the GPU is. The first report only has the driver start to measure that, and contains no
-/// results.
+/// Adds how busy the GPU is, under the tool's own names. The first report only has the driver start to
+/// measure that, and contains no results.
 void PerfReport::WriteActivity(JsonWriter& writer, uint32_t frame) {
     ActivitySource& source = device_.Adapter().Activity();
     writer.WriteKey("cac");
@@ -178,6 +178,8 @@ void PerfReport::WriteActivity(JsonWriter& writer, uint32_t frame) {
     writer.End();
 }
 
+/// Returns the seconds since the first GPU time that was ever reported. They are negative for an earlier
+/// time.
 double PerfReport::SecondsOf(uint64_t gpuTicks) {
     if (origins_.gpuTicks == 0) origins_.gpuTicks = gpuTicks;
     const AdapterInfo& info = InfoOf(device_);

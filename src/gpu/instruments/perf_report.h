@@ -57,10 +57,8 @@ private:
 
     void WriteMemory(JsonWriter& writer) const;
     void WriteMoments(JsonWriter& writer);
-    /// Returns false if some of the GPU's work isn't in the report.
     bool WriteSubmissions(JsonWriter& writer, const GpuTimestamps* timestamps);
     void WriteActivity(JsonWriter& writer, uint32_t frame);
-    /// Seconds since the first GPU time that was ever reported.
     double SecondsOf(uint64_t gpuTicks);
 
     GpuDevice& device_;

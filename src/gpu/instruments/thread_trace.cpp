@@ -87,7 +87,7 @@ Status ThreadTrace::CreateResultSurface() {
 
 uint32_t ThreadTrace::GetEngineCount() const { return InfoOf(device_).Hardware().shaderEngines; }
 
-/// Refuses parameters with which the GPU can't trace. Why the stages have to be 15 or more isn't known.
+/// Takes over the parameters of the next trace, unless the GPU can't trace with them.
 bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     using P = ThreadTraceParameters;
     const auto& words = parameters.words;
@@ -98,6 +98,7 @@ bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     return isValid;
 }
 
+/// Selects a counter for a slot. Returns false if the GPU doesn't have the counter.
 bool ThreadTrace::AddCounter(uint32_t id, size_t slot) {
     if (id >= registers_.counterIds) return false;
     if (slot < counters_.size()) counters_[slot] = id;
@@ -134,6 +135,7 @@ bool ThreadTrace::Change(State from, State to, uint32_t event) {
     return true;
 }
 
+/// Stops a running or paused trace.
 bool ThreadTrace::Stop() {
     if (state_ == State::Idle) return false;
     const Sequence sequence(device_);
@@ -142,6 +144,7 @@ bool ThreadTrace::Stop() {
     return true;
 }
 
+/// Adds a number to the records of the engines, unless the trace is paused.
 bool ThreadTrace::WriteMarker(uint32_t value) {
     if (state_ != State::Running) return false;
     const Sequence sequence(device_);
@@ -175,16 +178,17 @@ void ThreadTrace::SelectEngine(uint32_t engine) {
 
 void ThreadTrace::SelectAllEngines() { WriteRegister(registers_.engineSelect, 0xE0000000); }
 
+/// Writes the register `kExtraControl`, which some GPUs don't have.
 void ThreadTrace::WriteExtraControl(uint32_t value) {
     if (!InfoOf(device_).Hardware().hasNoTraceControl) WriteRegister(kExtraControl, value);
 }
 
+/// Returns the value of the register `kTraceMode`, without the bits that start and end the trace.
 uint32_t ThreadTrace::TraceMode() const {
     return (parameters_.words[ThreadTraceParameters::kSelection] & 3) << 23 | 0x2049249;
 }
 
-/// Gives each engine its buffer, and tells all of them what to record. Parameters without a name, and the
-/// bits that are always set, go to the GPU as it expects them; what they say isn't known.
+/// Gives each engine its buffer, and tells all of them what to record.
 void ThreadTrace::ProgramBuffers(std::span<const HwSurface* const> buffers, uint32_t bytes) {
     // `kBaseReference` is the host's code for a trace buffer.
     constexpr uint32_t kPageBits = 12, kBaseReference = 140, kReset = 0x80000000;

@@ -14,8 +14,7 @@ namespace mmd {
 class HwSurface;
 class GpuDevice;
 
-/// What a trace records. Words without a name go to the GPU unchanged; nothing is known of them but their
-/// values.
+/// What a trace records, as words with these indices. Words 4 and 10 aren't used.
 struct ThreadTraceParameters {
     enum Word : size_t {
         kTargetUnit = 0,     ///< the shader unit that is recorded in detail
@@ -72,7 +71,7 @@ private:
 
     static const Registers& RegistersOf(uint32_t family);
 
-    /// Whether the trace records selected work only, and has to be resumed for it.
+    /// Whether the trace only records selected work, for which it is resumed, and paused after it.
     bool HasSelection() const { return parameters_.words[ThreadTraceParameters::kSelection] != 0; }
     bool HasCounters() const;
     uint32_t TraceMode() const;

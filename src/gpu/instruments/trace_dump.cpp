@@ -15,7 +15,8 @@ namespace {
 /// Time of the last dump, in ms.
 constinit std::atomic<int64_t> lastDumpTime = 0;
 
-/// Returns the time of day in ms or, if the last dump has that time already, the next one.
+/// Returns the time of day in ms or, if a dump has that time already, the first later one. So each dump has a
+/// time of its own, also if several threads ask at once.
 int64_t TakeDumpTime() {
     const int64_t now = platform::TimeOfDayMs();
     int64_t last = lastDumpTime;

@@ -22,8 +22,7 @@ struct TraceDump {
     uint32_t targetArray = 0;                       ///< the shader array with that unit
     std::vector<std::vector<std::byte>> engines{};  ///< the data of each shader engine
 
-    /// Write the trace to a new file, or send it to a trace host. Return false if it wasn't written or sent
-    /// completely.
+    /// Write the trace to a new file, or send it to a trace host. Return false if a part of it is missing.
     bool Save(const std::string& path) const;
     bool Send(platform::Connection& traceHost) const;
 

@@ -97,7 +97,7 @@ bool TraceRecorder::ReadSelection(ThreadTraceParameters& parameters) {
     if (!sections && !events) return true;
     selection_ = sections ? TraceSelection::Parse(*sections, TraceSelection::Of::Sections)
                           : TraceSelection::Parse(*events, TraceSelection::Of::Events);
-    parameters.words[ThreadTraceParameters::kSelection] = 1;  // it is paused outside of these
+    parameters.words[ThreadTraceParameters::kSelection] = 1;  // the trace can be paused during other work
     return selection_.has_value();
 }
 
@@ -135,8 +135,7 @@ bool TraceRecorder::CreateBuffers() {
 
 bool TraceRecorder::RecordsFrames() const { return mode_ == kRecordFrames && frames_.hasBegun; }
 
-/// Work before the first frame is recorded, too. The difference is unsigned, and large for frames before
-/// `firstFrame_`.
+/// Whether the settings want the current frame recorded. Work before the first frame is recorded, too.
 bool TraceRecorder::IsInWindow() const {
     return !frames_.hasBegun || frames_.ended - firstFrame_ < frameCount_;
 }
@@ -166,14 +165,15 @@ void TraceRecorder::EndFrame() {
     Dump();
 }
 
-/// Starts a trace of the sequence if each is a record, and marks the beginning of the work in it.
+/// Notes which work follows in the open sequence, and marks its beginning in the record. If each sequence has
+/// a record of its own, its first work starts that record.
 void TraceRecorder::BeginSubmission(uint32_t event, uint32_t job) {
     event_ = event;
     lastJob_ = job;
     if (job != kKernelJob) jobEvent_ = event;
     if (!IsInWindow()) return;
     if (!RecordsFrames()) Start();
-    if (wantsClock_) {
+    if (wantsClock_) {  // each record begins with a marker of the clock
         if (const auto clock = InfoOf(device_).GetEngineClock(device_))
             WriteMarker(TraceMarker::EngineClock, *clock);
         wantsClock_ = false;
@@ -182,8 +182,7 @@ void TraceRecorder::BeginSubmission(uint32_t event, uint32_t job) {
     WriteMarker(TraceMarker::SubmissionBegin, event);
 }
 
-/// Marks the end of the sequence's work. Copies and the like have no event: they count as part of the last
-/// job.
+/// Marks the end of the sequence's work. Without an event, as for copies, it counts as part of the last job.
 void TraceRecorder::EndSequence() {
     const uint32_t event = std::exchange(event_, std::nullopt).value_or(jobEvent_);
     if (!IsInWindow()) return;
@@ -196,8 +195,7 @@ void TraceRecorder::AfterSequence() {
     if (!RecordsFrames() && IsInWindow()) Dump();
 }
 
-/// Marks the beginning of a section in the record of a frame, after resuming the trace if the section is
-/// selected.
+/// Marks the beginning of a section in the record of a frame. Resumes the trace first if it's selected.
 void TraceRecorder::EnterSection(uint32_t section) {
     if (!RecordsFrames()) return;
     if (selection_) Apply(selection_->EnterSection(section));

@@ -58,7 +58,6 @@ private:
 
     /// Whether a record is a whole frame. Otherwise, each command sequence is a record.
     bool RecordsFrames() const;
-    /// Whether the frame is one of those that the settings want to have recorded.
     bool IsInWindow() const;
     void Start();
     /// Pauses or resumes the trace.

@@ -24,8 +24,8 @@ std::optional<TraceSelection> TraceSelection::Parse(std::string_view list, Of wh
     return selection;
 }
 
-/// Resumes the trace for a selected section. Until that ends, sections in it change nothing; outside, others
-/// pause the trace.
+/// Says what to do with the trace when a section begins: a selected one resumes it, and is recorded with all
+/// sections in it. Other sections pause it.
 TraceSelection::Change TraceSelection::EnterSection(uint32_t section) {
     if (section >= kPerfSections) return Change::None;
     if (!sections_[section]) return depth_ == 0 ? Change::Pause : Change::None;
@@ -34,27 +34,28 @@ TraceSelection::Change TraceSelection::EnterSection(uint32_t section) {
         depth_ = 1;
         return Change::Resume;
     }
-    if (activeSection_ == section) ++depth_;
+    if (activeSection_ == section) ++depth_;  // it is nested in itself
     return Change::None;
 }
 
-/// Pauses the trace at the end of the recorded section, and at that of any section outside of it.
+/// Says what to do with the trace when a section ends: pause it, unless an outer one is recorded.
 TraceSelection::Change TraceSelection::LeaveSection(uint32_t section) {
     if (section >= kPerfSections) return Change::None;
     if (sections_[section]) {
-        if (depth_ == 0 || activeSection_ != section) return Change::None;
+        if (depth_ == 0 || activeSection_ != section) return Change::None;  // it lies in the recorded one
         --depth_;
     }
     return depth_ == 0 ? Change::Pause : Change::None;
 }
 
-/// Resumes the trace for selected work, and pauses it for other work. In a recorded section, all work is
-/// recorded.
+/// Says what to do with the trace when work begins: selected work resumes it, and other work pauses it. In a
+/// recorded section, all work is recorded.
 TraceSelection::Change TraceSelection::BeginEvent(uint32_t event) const {
     if (event >= kEvents || depth_ != 0) return Change::None;
     return events_[event] ? Change::Resume : Change::Pause;
 }
 
+/// Says what to do with the trace when work ends: pause it, unless a whole section is recorded.
 TraceSelection::Change TraceSelection::EndEvent(uint32_t event) const {
     return event < kEvents && depth_ == 0 ? Change::Pause : Change::None;
 }
