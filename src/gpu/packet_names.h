@@ -44,8 +44,9 @@ inline constexpr uint32_t kTimestampEvent = 40;
 
 /// Returns the first dword of a packet of `dwords`. `compute` marks the packet for compute programs.
 constexpr uint32_t PacketHeader(Opcode opcode, size_t dwords, bool compute = false) {
-    return 0xC0000000 | (static_cast<uint32_t>(dwords - 2) & 0x3FFF) << 16 |
-           static_cast<uint32_t>(opcode) << 8 | (compute ? 2 : 0);
+    constexpr uint32_t kIsPacket = 3u << 30, kIsForCompute = 1 << 1;
+    const uint32_t lengthField = static_cast<uint32_t>(dwords - 2) & 0x3FFF;
+    return kIsPacket | lengthField << 16 | static_cast<uint32_t>(opcode) << 8 | (compute ? kIsForCompute : 0);
 }
 
 /// The registers that one kind of packet sets. Packets name a register by its distance from `first`.
@@ -71,7 +72,11 @@ inline constexpr uint32_t kComputeUserData = 0x2E40;   // the first of 16 that h
 inline constexpr uint32_t kBorderColors = 0xA020;      // address divided by 256, in two registers
 // Four bits for each colour target: the components that draws change.
 inline constexpr uint32_t kTargetMask = 0xA08E;
+inline constexpr uint32_t kFirstRasterState = 0xA0D4, kSecondRasterState = 0xA0D5;
 inline constexpr uint32_t kPrimitiveType = 0xC242;
+// These are set before each primitive type, on the families in their names. What they do isn't known.
+inline constexpr uint32_t kPrimitiveSetupA120 = 0xA2AA, kPrimitiveSetupB120 = 0xA2D6;
+inline constexpr uint32_t kPrimitiveSetup141 = 0xC258, kPrimitiveSetup143 = 0xC25B;
 // A bit for each shader unit that may run the program.
 inline constexpr uint32_t kPixelUnits = 0x2C07, kVertexUnits = 0x2C46;
 inline constexpr uint32_t kPixelUserData = 0x2C0C, kVertexUserData = 0x2C4C;

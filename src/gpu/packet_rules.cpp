@@ -41,71 +41,48 @@ constexpr uint32_t kOne = 0x3F800000;  // 1.0F
 constexpr StateWrite kGraphics110[] = {
     Context(0xA100, kAll), Context(0xA2F9, 44u), Context(0xA204, 0x90000u), Context(0xA205, 4u),
     Context(0xA206, 768u),
-    Context(0xA0D4, Value::FirstRasterState),
-    Context(0xA30E, kAll),
-    Context(0xA30F, kAll),
-    Context(0xA001, 1u),
-    Context(0xA202, 0xCC0010u),
-    Context(reg::kTargetMask, Value::TargetMask),
-    Context(0xA101, 0u),
-    Context(0xA102, 0u),
-    kOneInstance,
-};
-/// What compute streams begin with on family 110.
-constexpr StateWrite kCompute110[] = {
-    Shader(0x2E04, 0),    Shader(0x2E05, 0),
-    Shader(0x2E06, 0),    {.kind = Kind::Shader, .value = Value::WaveLimit, .count = 1, .first = 0x2E0B},
-    Shader(0x2E15, 0),    Shader(0x2E16, kAll),
-    Shader(0x2E17, kAll),
-};
+    // The host has set up this register. The GPU needs its value again in each stream.
+    Context(reg::kFirstRasterState, Value::FirstRasterState), Context(0xA30E, kAll), Context(0xA30F, kAll),
+    Context(0xA001, 1u), Context(0xA202, 0xCC0010u), Context(reg::kTargetMask, Value::TargetMask),
+    Context(0xA101, 0u), Context(0xA102, 0u), kOneInstance};
+/// How many waves of threads the GPU runs at once. `PacketWriter` computes this.
+constexpr StateWrite kWaveLimit{.kind = Kind::Shader, .value = Value::WaveLimit, .count = 1, .first = 0x2E0B};
+/// What compute streams set first on family 110. What registers without a name do isn't known.
+constexpr StateWrite kCompute110[] = {Shader(0x2E04, 0),   Shader(0x2E05, 0), Shader(0x2E06, 0),
+                                      kWaveLimit,          Shader(0x2E15, 0), Shader(0x2E16, kAll),
+                                      Shader(0x2E17, kAll)};
 
 /// What graphics streams set first on families 120 to 135. What registers without a name do isn't known.
 constexpr StateWrite kGraphics120[] = {
     Context(0xA100, kAll), Context(0xA2F9, 44u), Context(0xA204, 0x90000u), Context(0xA205, 4u),
     Context(0xA206, 768u),
-    Context(0xA0D4, Value::FirstRasterState),
-    Context(0xA0D5, Value::SecondRasterState),
-    Context(0xA30E, kAll),
-    Context(0xA30F, kAll),
-    Context(0xA001, 1u),
-    Context(0xA202, 0xCC0010u),
-    Context(reg::kTargetMask, Value::TargetMask),
-    Shader(reg::kPixelUnits, 0xFFFF),
-    Shader(reg::kVertexUnits, 0xFFFF),
-    Context(0xA101, 0u),
-    Context(0xA102, 0u),
-    kOneInstance,
-};
-/// What compute streams begin with on families 120 to 142.
+    // The host has set up these two registers. The GPU needs their values again in each stream.
+    Context(reg::kFirstRasterState, Value::FirstRasterState),
+    Context(reg::kSecondRasterState, Value::SecondRasterState), Context(0xA30E, kAll), Context(0xA30F, kAll),
+    Context(0xA001, 1u), Context(0xA202, 0xCC0010u), Context(reg::kTargetMask, Value::TargetMask),
+    Shader(reg::kPixelUnits, 0xFFFF), Shader(reg::kVertexUnits, 0xFFFF), Context(0xA101, 0u),
+    Context(0xA102, 0u), kOneInstance};
+/// What compute streams set first on families 120 to 142. What registers without a name do isn't known.
 constexpr StateWrite kCompute120[] = {
     Shader(0x2E04, 0),    Shader(0x2E05, 0),    Shader(0x2E06, 0),
     Shader(0x2E15, 0),    Shader(0x2E16, kAll), Shader(0x2E17, kAll),
-    Shader(0x2E19, kAll), Shader(0x2E1A, kAll), Shader(reg::kComputeScratch, 0),
-};
+    Shader(0x2E19, kAll), Shader(0x2E1A, kAll), Shader(reg::kComputeScratch, 0)};
 /// What precedes each primitive type on families 120 to 135.
-constexpr StateWrite kPrimitive120[] = {Context(0xA2AA, 255u), Context(0xA2D6, 0u)};
+constexpr StateWrite kPrimitive120[] = {Context(reg::kPrimitiveSetupA120, 255u),
+                                        Context(reg::kPrimitiveSetupB120, 0u)};
 
 /// What graphics streams set first on families 141 and 142. What registers without a name do isn't known.
 constexpr StateWrite kGraphics141[] = {
     User(0xC248, kAll), Context(0xA2F9, 44u), Context(0xA204, 0x90000u), Context(0xA205, 4u),
     Context(0xA206, 768u), Context(0xA30E, kAll), Context(0xA30F, kAll), Context(0xA001, 1u),
     Context(0xA202, 0xCC0011u),
-    Context(reg::kTargetMask, Value::TargetMask),
-    Shader(reg::kPixelUnits, 0xFFFF),
-    Shader(reg::kVertexUnits, 0xFFFF),
-    User(0xC249, 0),
-    User(0xC24A, 0),
-    kOneInstance,
-    Context(0xA2D5, 0x10000u),
-    User(0xC24B, 0),
-    Context(0xA2B2, 0u),
-    Context(0xA20C, 0u),
-    Context(0xA003, 42u),
-    Context(0xA109, 18u),
-    Context(0xA201, 0x10000u),
-    Context(0xA293, 0x60201B8u),
-};
-constexpr StateWrite kPrimitive141[] = {User(0xC258, 0xD00FF)};  // goes before each primitive type
+    // All components of all colour targets, unless a developer switches draws off.
+    Context(reg::kTargetMask, Value::TargetMask), Shader(reg::kPixelUnits, 0xFFFF),
+    Shader(reg::kVertexUnits, 0xFFFF), User(0xC249, 0), User(0xC24A, 0), kOneInstance,
+    Context(0xA2D5, 0x10000u), User(0xC24B, 0), Context(0xA2B2, 0u), Context(0xA20C, 0u),
+    Context(0xA003, 42u), Context(0xA109, 18u), Context(0xA201, 0x10000u), Context(0xA293, 0x60201B8u)};
+/// What precedes each primitive type on families 141 and 142.
+constexpr StateWrite kPrimitive141[] = {User(reg::kPrimitiveSetup141, 0xD00FF)};
 
 /// What graphics streams set first on families 143 and 146. What registers without a name do isn't known.
 /// Several values are those of successive registers.
@@ -140,19 +117,12 @@ constexpr StateWrite kGraphics143[] = {
     Context(reg::target::kClearWord1, 0u), Context(reg::target::kMetadata, 0u)};
 /// What compute streams set first on families 143 and 146. What registers without a name do isn't known.
 constexpr StateWrite kCompute143[] = {
-    Shader(0x2E04, 0),
-    Shader(0x2E05, 0),
-    Shader(0x2E06, 0),
-    Shader(0x2E15, 0),
-    Indexed(0x2E16, kAll),
-    Indexed(0x2E17, kAll),
-    Indexed(0x2E19, kAll),
-    Indexed(0x2E1A, kAll),
-    Shader(reg::kComputeScratch, 0),
-    Shader(0x2E2A, 0),
-    Write<Kind::Shader>(0x2E22, 0u, 0u, 0u, 0u, 0u, 0u),
-};
-constexpr StateWrite kPrimitive143[] = {User(0xC25B, 0x1FEFF)};  // goes before each primitive type
+    Shader(0x2E04, 0), Shader(0x2E05, 0), Shader(0x2E06, 0), Shader(0x2E15, 0),
+    // These need an index.
+    Indexed(0x2E16, kAll), Indexed(0x2E17, kAll), Indexed(0x2E19, kAll), Indexed(0x2E1A, kAll),
+    Shader(reg::kComputeScratch, 0), Shader(0x2E2A, 0), Write<Kind::Shader>(0x2E22, 0u, 0u, 0u, 0u, 0u, 0u)};
+/// What precedes each primitive type on families 143 and 146.
+constexpr StateWrite kPrimitive143[] = {User(reg::kPrimitiveSetup143, 0x1FEFF)};
 
 // Columns: data0, data1, command, control, start, padding. Why 130c has another start value isn't known.
 constexpr EngineRegisters kEngine110{0x3BC4, 0x3BC5, 0x3BC3, 0x3BC6, 1, 0};
@@ -164,68 +134,63 @@ constexpr EngineRegisters kEngine143b{0x10, 0x11, 0x0F, 0x26D, 1, 0x29};
 
 // These combine what GPU variants have in common with what differs. Their names have the first such family.
 constexpr PacketRules Rules110() {
-    return {.engine = kEngine110,
+    return {.decodeEngine = kEngine110,
             .flushControl = 0x2EE87FC3,
             .graphicsState = kGraphics110,
             .computeState = kCompute110,
             .primitiveState = {}};
 }
-constexpr PacketRules Rules120(const EngineRegisters& engine, QueueForm queue, uint32_t flushControl) {
+constexpr PacketRules Rules120(const EngineRegisters& decodeEngine, EngineRegisterForm form,
+                               uint32_t flushControl) {
     return {.packets = PacketSet::From120,
-            .engine = engine,
-            .queue = queue,
+            .decodeEngine = decodeEngine,
+            .engineRegisterForm = form,
             .flushControl = flushControl,
             .graphicsState = kGraphics120,
             .computeState = kCompute120,
             .primitiveState = kPrimitive120};
 }
-constexpr PacketRules Rules130(const EngineRegisters& engine) {
-    return Rules120(engine, QueueForm::InAddress, 0x3EECFFC3);
+constexpr PacketRules Rules130(const EngineRegisters& decodeEngine) {
+    return Rules120(decodeEngine, EngineRegisterForm::InAddress, /*flushControl=*/0x3EECFFC3);
 }
-constexpr PacketRules Rules141(const EngineRegisters& engine, bool twoEngines = false) {
+constexpr PacketRules Rules141(const EngineRegisters& decodeEngine, bool hasTwoDecodeEngines = false) {
     return {.packets = PacketSet::From141,
-            .engine = engine,
-            .twoEngines = twoEngines,
-            .queue = QueueForm::Alone,
+            .decodeEngine = decodeEngine,
+            .hasTwoDecodeEngines = hasTwoDecodeEngines,
+            .engineRegisterForm = EngineRegisterForm::NumberOnly,
             .flushControl = 0x7EC48038,
             .graphicsState = kGraphics141,
             .computeState = kCompute120,  // compute streams didn't change with these families
             .primitiveState = kPrimitive141};
 }
-constexpr PacketRules Rules143(const EngineRegisters& engine) {
+constexpr PacketRules Rules143(const EngineRegisters& decodeEngine) {
     return {.packets = PacketSet::From143,
-            .engine = engine,
-            .queue = QueueForm::Alone,
+            .decodeEngine = decodeEngine,
+            .engineRegisterForm = EngineRegisterForm::NumberOnly,
             .flushControl = 0x7EC48038,
             .graphicsState = kGraphics143,
             .computeState = kCompute143,
             .primitiveState = kPrimitive143};
 }
 
+constexpr PacketRules kRules120 = Rules120(kEngine110, EngineRegisterForm::None, /*flushControl=*/0x3EEDFFC3);
+
 /// The rules of each GPU variant, in the order of `GpuVariant`.
 constexpr PacketRules kPacketRules[] = {
-    /* 110a */ Rules110(),
-    /* 110b */ Rules110(),
-    /* 110c */ Rules110(),
-    /* 120a */ Rules120(kEngine110, QueueForm::None, 0x3EEDFFC3),
-    /* 120b */ Rules120(kEngine110, QueueForm::None, 0x3EEDFFC3),
-    /* 125a */ Rules120(kEngine110, QueueForm::None, 0x3EEDFFC3),
-    /* 125b */ Rules120(kEngine110, QueueForm::None, 0x3EEDFFC3),
-    /* 130a */ Rules130(kEngine110),
-    /* 130b */ Rules130(kEngine110),
-    /* 130c */ Rules130(kEngine130c),
-    /* 135a */ Rules130(kEngine110),
-    /* 135b */ Rules130(kEngine110),
-    /* 135c */ Rules130(kEngine135c),
-    /* 141a */ Rules141(kEngine141),
-    /* 141b */ Rules141(kEngine141, /*twoEngines=*/true),
-    /* 142a */ Rules141(kEngine141),
-    /* 142b */ Rules141(kEngine142b),
-    /* 143a */ Rules143(kEngine142b),
-    /* 143b */ Rules143(kEngine143b),
-    /* 143c */ Rules143(kEngine143b),
-    /* 146 */ Rules143(kEngine143b),
-};
+    // 110a, 110b, 110c
+    Rules110(), Rules110(), Rules110(),
+    // 120a, 120b, 125a, 125b
+    kRules120, kRules120, kRules120, kRules120,
+    // 130a, 130b, 130c
+    Rules130(kEngine110), Rules130(kEngine110), Rules130(kEngine130c),
+    // 135a, 135b, 135c
+    Rules130(kEngine110), Rules130(kEngine110), Rules130(kEngine135c),
+    // 141a, 141b
+    Rules141(kEngine141), Rules141(kEngine141, /*hasTwoDecodeEngines=*/true),
+    // 142a, 142b
+    Rules141(kEngine141), Rules141(kEngine142b),
+    // 143a, 143b, 143c, 146
+    Rules143(kEngine142b), Rules143(kEngine143b), Rules143(kEngine143b), Rules143(kEngine143b)};
 static_assert(std::size(kPacketRules) == static_cast<size_t>(GpuVariant::Gpu146) + 1);
 
 }  // namespace

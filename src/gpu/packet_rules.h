@@ -19,12 +19,15 @@ struct EngineRegisters {
     uint16_t command = 0;
     uint16_t control = 0;  ///< starts the engine
     uint32_t start = 0;    ///< the value for `control`
-    uint16_t clear = 0;    ///< fills up the stream; 0 on GPUs that don't need it
+    uint16_t padding = 0;  ///< writes to it do nothing and pad the stream; 0 on GPUs without padding
 };
 
-/// How a packet for an engine other than graphics names a register: there are no such packets, in the low
-/// half of an address, or by its number alone.
-enum class QueueForm : uint8_t { None, InAddress, Alone };
+/// How packets name a register of an engine other than graphics, such as the JPEG engine.
+enum class EngineRegisterForm : uint8_t {
+    None,        ///< the GPU has no packets for these registers
+    InAddress,   ///< the number is the low half of a 64-bit address
+    NumberOnly,  ///< the number has a dword of its own
+};
 
 /// A step of the initial state that each stream sets: the values of neighbouring registers, or how many
 /// instances each draw has.
@@ -45,18 +48,17 @@ struct StateWrite {
 /// How the packets of one GPU variant differ from those of others.
 struct PacketRules {
     PacketSet packets = PacketSet::From110;
-    EngineRegisters engine;
-    /// There are two decode engines, of which a device may get the second. Its registers begin at
-    /// `kSecondEngineBase`.
-    bool twoEngines = false;
-    QueueForm queue = QueueForm::None;
-    uint32_t flushControl = 0;                   ///< flushes all caches
+    EngineRegisters decodeEngine;
+    /// There are two decode engines, of which a device may get the second.
+    bool hasTwoDecodeEngines = false;
+    EngineRegisterForm engineRegisterForm = EngineRegisterForm::None;
+    uint32_t flushControl = 0;                   ///< the GPU's bits for all caches, for a full flush
     std::span<const StateWrite> graphicsState;   ///< what graphics streams begin with
     std::span<const StateWrite> computeState;    ///< what streams begin with that only compute
     std::span<const StateWrite> primitiveState;  ///< what is set before each primitive type
 
-    static constexpr uint32_t kEngineBase = 0x7E00;
-    static constexpr uint32_t kSecondEngineBase = 0x9000;
+    /// Numbers of the first register of the first and the second decode engine, from family 141 on.
+    static constexpr uint32_t kEngineBase = 0x7E00, kSecondEngineBase = 0x9000;
 
     static const PacketRules& Of(GpuVariant gpu);
 };

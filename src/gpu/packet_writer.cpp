@@ -5,7 +5,6 @@
 #include "gpu/packet_writer.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cstddef>
 #include <initializer_list>
@@ -27,6 +26,8 @@ namespace {
 
 constexpr uint32_t kPollInterval = 10;       // in the GPU's own units
 constexpr uint32_t kAllMemory = 0xFFFFFFFF;  // for a cache flush without a range
+// Bits of a register's number in packets for other engines: `EngineRegisterForm::NumberOnly`, `InAddress`.
+constexpr uint32_t kNumberBits = 0x3FFFF, kOldNumberBits = 0xFFFF;
 
 uint32_t Low(uint64_t address) { return static_cast<uint32_t>(address); }
 uint32_t High(uint64_t address) { return static_cast<uint32_t>(address >> 32); }
@@ -135,9 +136,9 @@ PacketWriter::PacketWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> con
 void PacketWriter::SetContextRegRange(uint32_t first, std::span<const uint32_t> values) {
     uint32_t index = 0;
     if (rules_.packets >= PacketSet::From120) {
-        if (first == 0xA2AA) index = 1;
-        if (first == 0xA2D6) index = 2;
-        if (first == 0xA0D4 && InfoOf(device_).Hardware().indexesRegisters) index = 3;
+        if (first == reg::kPrimitiveSetupA120) index = 1;
+        if (first == reg::kPrimitiveSetupB120) index = 2;
+        if (first == reg::kFirstRasterState && InfoOf(device_).Hardware().indexesRegisters) index = 3;
     }
     WriteRegisters(*this, kContextSpace, first, values, index);
 }
@@ -164,12 +165,13 @@ void PacketWriter::SetUconfigRegRange(uint32_t first, std::span<const uint32_t> 
     if (rules_.packets == PacketSet::From110) return TracePoint(TraceCategory::Commands);
     uint32_t index = 0;
     if (first == reg::kPrimitiveType) index = 1;
-    if (first == 0xC258 && rules_.packets == PacketSet::From141) index = 4;
+    if (first == reg::kPrimitiveSetup141 && rules_.packets == PacketSet::From141) index = 4;
     WriteRegisters(*this, kUserConfigSpace, first, values, index);
 }
 
 /// Sets registers to their initial values, each with the packet for its kind of register.
 void PacketWriter::WriteState(std::span<const StateWrite> state) {
+    constexpr uint32_t kIndex = 3u << 28;  // all registers of the kind `ShaderIndexed` have the index 3
     for (const StateWrite& write : state) {
         const uint32_t value = StateValue(write);
         const auto values = write.value == StateWrite::Value::Fixed
@@ -183,7 +185,7 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
                 SetShRegRange(write.first, values);
                 break;
             case StateWrite::Kind::ShaderIndexed:
-                WritePacket(*this, Opcode::SetShRegIndex, {(write.first - kShaderSpace.first) | 3u << 28},
+                WritePacket(*this, Opcode::SetShRegIndex, {(write.first - kShaderSpace.first) | kIndex},
                             /*addresses=*/{}, values);
                 break;
             case StateWrite::Kind::UserConfig:
@@ -198,7 +200,7 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
 
 /// Returns the initial value of a register. For some registers, it depends on the adapter or the device.
 uint32_t PacketWriter::StateValue(const StateWrite& write) const {
-    constexpr uint32_t kWavesOfUnit = 40;  // that a shader unit can run at once
+    constexpr uint32_t kWavesPerUnit = 40;  // groups of threads that a shader unit can run at once
     const AdapterInfo& info = InfoOf(device_);
     switch (write.value) {
         case StateWrite::Value::Fixed:
@@ -211,9 +213,9 @@ uint32_t PacketWriter::StateValue(const StateWrite& write) const {
             return TargetMask();
         case StateWrite::Value::WaveLimit: {
             int units = 0;
-            for (const auto& [i, j] : {std::pair{0, 0}, {0, 1}, {1, 0}, {1, 1}})
-                units += std::popcount(info.Hardware().unitMasks[i][j] & 0xFFFF);
-            return (units * kWavesOfUnit - 1) & 0xFFF;
+            for (const auto& arrays : info.Hardware().unitMasks)
+                for (const uint32_t activeUnits : arrays) units += std::popcount(activeUnits & 0xFFFF);
+            return (units * kWavesPerUnit - 1) & 0xFFF;  // the register has 12 bits, for the number less one
         }
     }
     return write.values[0];
@@ -228,7 +230,8 @@ uint32_t PacketWriter::TargetMask() const {
 
 /// Writes what each graphics stream begins with, so that nothing of earlier streams has an effect on it.
 void PacketWriter::WritePreamble() {
-    WritePacket(*this, Opcode::ContextControl, {0x80000000, 0x80000000});
+    constexpr uint32_t kLoadRegisters = 1u << 31, kSaveRegisters = 1u << 31;
+    WritePacket(*this, Opcode::ContextControl, {kLoadRegisters, kSaveRegisters});
     WriteIdleSync();
     if (!IsComputeStream()) WritePacket(*this, Opcode::ClearState, {0});  // context registers are for draws
     WriteInitialState();
@@ -304,8 +307,9 @@ void PacketWriter::SetComputeThreadCounts(uint16_t x, uint16_t y, uint16_t z) {
     SetShReg(reg::kComputeThreads + 2, z);
 }
 
-void PacketWriter::SetComputeScratchSize(uint32_t count, uint32_t bytes) {
-    SetShReg(reg::kComputeScratch, (count & 0xFFF) | (bytes & 0x1FFF00) << 4);
+void PacketWriter::SetComputeScratchSize(uint32_t waves, uint32_t dwordsPerWave) {
+    constexpr uint32_t kUnit = 256;  // dwords
+    SetShReg(reg::kComputeScratch, (waves & 0xFFF) | (dwordsPerWave / kUnit & 0x1FFF) << 12);
 }
 
 void PacketWriter::WriteDispatchDirect(uint32_t x, uint32_t y, uint32_t z) {
@@ -351,7 +355,8 @@ void PacketWriter::WriteTimestamp(VideoSurface& surface, uint32_t index) {
 
 /// Waits until all earlier work is done, and flushes the caches. Family 110 has a register for that.
 void PacketWriter::WriteIdleSync() {
-    if (rules_.packets == PacketSet::From110) return SetConfigReg(reg::kIdleSync, 0x8000);
+    constexpr uint32_t kWaitAndFlush = 0x8000;
+    if (rules_.packets == PacketSet::From110) return SetConfigReg(reg::kIdleSync, kWaitAndFlush);
     WriteEventWrite(kCacheFlushEvent);
     WriteFullCacheSync();
 }
@@ -455,13 +460,14 @@ void PacketWriter::WriteCpDma(const DmaCopy& copy) {
 /// Copies or fills at most `kMaxBytes`. Later GPUs have another packet than family 110, with the same fields
 /// in another order. Arguments that make no sense are logged, but the packet is written.
 void PacketWriter::WriteDmaPacket(const DmaCopy& copy) {
-    // The address is the number of a register, and doesn't advance.
-    constexpr uint32_t kSourceRegister = 1 << 28 | 1 << 26, kDestinationRegister = 1 << 29 | 1 << 27;
+    constexpr uint32_t kNoDestination = 1;  // the GPU has no destination with this code
+    // Two bits each: the address is the number of a register, and it stays the same for all dwords.
+    constexpr uint32_t kSourceRegister = 1 << 26 | 1 << 28, kDestinationRegister = 1 << 27 | 1 << 29;
     const bool fromAddress = copy.sourceSelect == DmaCopy::kAddress;
     const bool fromMemory = fromAddress && copy.sourceSpace == MemorySpace::Memory;
     const bool toMemory = copy.destinationSpace == MemorySpace::Memory;
     TraceUnless(fromAddress || copy.sourceSelect == DmaCopy::kData);
-    TraceUnless(copy.destinationSelect != 1);
+    TraceUnless(copy.destinationSelect != kNoDestination);
     TraceUnless(!fromMemory || copy.source != 0);
     TraceUnless(!toMemory || copy.destination != 0);
 
@@ -486,16 +492,17 @@ void PacketWriter::WriteDmaPacket(const DmaCopy& copy) {
     }
 }
 
-/// Copies one dword, or two if `twoWords` is set, between memory and registers. The `select` of an end is the
-/// GPU's code for its kind: 1 is memory and, in destinations, so is 5.
-void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoWords,
+/// Copies one dword, or two if `twoDwords` is set, between memory and registers.
+void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoDwords,
                                  bool confirm) {
-    const bool fromMemory = source.select == 1, toMemory = destination.select == 1 || destination.select == 5;
+    constexpr uint32_t kMemoryToo = 5;  // a second code for memory, which only destinations have
+    const bool fromMemory = source.kind == CopyEnd::kMemory;
+    const bool toMemory = destination.kind == CopyEnd::kMemory || destination.kind == kMemoryToo;
     const uint64_t from = source.value + (fromMemory ? source.surface->GetGpuAddress() : 0);
     const uint64_t to = destination.value + (toMemory ? destination.surface->GetGpuAddress() : 0);
     WritePacket(
         *this, Opcode::CopyData,
-        {(source.select & 15) | (destination.select & 15) << 8 | uint32_t{twoWords} << 16 |
+        {(source.kind & 15) | (destination.kind & 15) << 8 | uint32_t{twoDwords} << 16 |
              uint32_t{confirm} << 20,
          Low(from), High(from), Low(to), High(to)},
         {fromMemory ? PacketAddress{source.surface->allocation, field::kCopyData, 2, 3} : PacketAddress{},
@@ -522,7 +529,7 @@ void PacketWriter::WriteRawRegister(uint32_t number, uint32_t condition, uint32_
 }
 
 uint32_t PacketWriter::EngineBase() const {
-    const bool isSecond = rules_.twoEngines && InfoOf(device_).Hardware().decodeInstance == 1;
+    const bool isSecond = rules_.hasTwoDecodeEngines && InfoOf(device_).Hardware().decodeInstance == 1;
     return isSecond ? PacketRules::kSecondEngineBase : PacketRules::kEngineBase;
 }
 
@@ -531,50 +538,50 @@ void PacketWriter::WriteEngineRegister(uint16_t number, uint32_t value) {
     WriteRegisterPair(static_cast<uint16_t>(number + EngineBase() - PacketRules::kEngineBase), value);
 }
 
-void PacketWriter::WriteEngineData0(uint32_t addressLow) {
-    WriteEngineRegister(rules_.engine.data0, addressLow);
-}
+void PacketWriter::WriteEngineData0(uint32_t low) { WriteEngineRegister(rules_.decodeEngine.data0, low); }
+void PacketWriter::WriteEngineData1(uint32_t high) { WriteEngineRegister(rules_.decodeEngine.data1, high); }
 
-void PacketWriter::WriteEngineData1(uint32_t addressHigh) {
-    WriteEngineRegister(rules_.engine.data1, addressHigh);
-}
-
-/// Bit 0 of the register isn't part of the command.
 void PacketWriter::WriteEngineCommand(uint32_t command) {
-    WriteEngineRegister(rules_.engine.command, (command & 0x3FFFFFFF) * 2);
+    // The command takes 30 bits, from bit 1 on.
+    WriteEngineRegister(rules_.decodeEngine.command, (command & 0x3FFFFFFF) << 1);
 }
 
-void PacketWriter::WriteEngineControl() { WriteEngineRegister(rules_.engine.control, rules_.engine.start); }
+void PacketWriter::WriteEngineControl() {
+    WriteEngineRegister(rules_.decodeEngine.control, rules_.decodeEngine.start);
+}
 
 void PacketWriter::WriteEngineClear() {
-    if (rules_.engine.clear != 0) WriteEngineRegister(rules_.engine.clear, 0);
+    if (rules_.decodeEngine.padding != 0) WriteEngineRegister(rules_.decodeEngine.padding, 0);
 }
 
-// Packets for engines other than graphics are marked as those of compute programs. `QueueForm::InAddress` has
-// a register's number in a 64-bit address, `Alone` in a single dword.
+// Packets for other engines, which are marked like those of compute programs. `EngineRegisterForm` says how a
+// GPU has a register's number in them.
 
 /// Sets a register of an engine that takes packets.
 void PacketWriter::WriteComputeRegister(uint32_t number, uint32_t value) {
-    constexpr uint32_t kOneAddress = 1 << 16;
-    if (rules_.queue == QueueForm::InAddress)
+    constexpr uint32_t kOneAddress = 1 << 16;  // as `WriteDataOptions::oneAddress`
+    if (rules_.engineRegisterForm == EngineRegisterForm::InAddress)
         WritePacket(*this, Opcode::WriteData, {kOneAddress, number, 0, value}, /*compute=*/true);
-    if (rules_.queue == QueueForm::Alone)
-        WritePacket(*this, Opcode::WriteData, {kOneAddress, number & 0x3FFFF, value}, /*compute=*/true);
+    if (rules_.engineRegisterForm == EngineRegisterForm::NumberOnly)
+        WritePacket(*this, Opcode::WriteData, {kOneAddress, number & kNumberBits, value}, /*compute=*/true);
 }
 
 /// Sets a register to one half of an address. This packet is for values that the host has to find and change.
 void PacketWriter::CopyImmediateToRegister(uint32_t number, uint32_t value) {
-    if (rules_.queue == QueueForm::InAddress)
-        WritePacket(*this, Opcode::CopyData, {0x100405, value, 0, number, 0}, /*compute=*/true);
-    if (rules_.queue == QueueForm::Alone)
-        WritePacket(*this, Opcode::CopyData, {0x100005, value, 0, number & 0x3FFFF, 0}, /*compute=*/true);
+    constexpr uint32_t kConfirm = 1 << 20;  // later commands wait until the register is set
+    constexpr uint32_t kControl = CopyEnd::kImmediate | kConfirm;
+    if (rules_.engineRegisterForm == EngineRegisterForm::InAddress)
+        WritePacket(*this, Opcode::CopyData,
+                    {kControl | CopyEnd::kDestinationRegister << 8, value, 0, number, 0}, /*compute=*/true);
+    if (rules_.engineRegisterForm == EngineRegisterForm::NumberOnly)  // its code for registers is 0
+        WritePacket(*this, Opcode::CopyData, {kControl, value, 0, number & kNumberBits, 0}, /*compute=*/true);
 }
 
 /// Waits until a register of the engine has the value `reference`, under `mask`.
 void PacketWriter::WaitRegisterEqual(uint32_t number, uint32_t reference, uint32_t mask) {
-    constexpr uint32_t kWaitInterval = 4;
-    if (rules_.queue == QueueForm::None) return;
-    number &= rules_.queue == QueueForm::Alone ? 0x3FFFF : 0xFFFF;
+    constexpr uint32_t kWaitInterval = 4;  // between two reads, in the GPU's own units
+    if (rules_.engineRegisterForm == EngineRegisterForm::None) return;
+    number &= rules_.engineRegisterForm == EngineRegisterForm::NumberOnly ? kNumberBits : kOldNumberBits;
     WritePacket(*this, Opcode::WaitRegMem,
                 {static_cast<uint32_t>(Comparison::Equal), number, 0, reference, mask, kWaitInterval},
                 /*compute=*/true);
@@ -585,18 +592,17 @@ void PacketWriter::WaitRegisterEqual(uint32_t number, uint32_t reference, uint32
 void PacketWriter::WriteCondWriteRegister(uint32_t pollRegister, uint32_t pollHigh, uint32_t reference,
                                           uint32_t mask, MemorySpace writeSpace, uint64_t writeAddress,
                                           uint32_t data) {
-    if (rules_.queue == QueueForm::None) return;
-    const uint32_t control = static_cast<uint32_t>(Comparison::NotEqual) | static_cast<uint32_t>(writeSpace)
-                                                                               << 8;
+    if (rules_.engineRegisterForm == EngineRegisterForm::None) return;
     const bool writesMemory = writeSpace == MemorySpace::Memory;
+    const uint32_t control = static_cast<uint32_t>(Comparison::NotEqual) | uint32_t{writesMemory} << 8;
     uint32_t low = Low(writeAddress), high = High(writeAddress);
-    if (rules_.queue == QueueForm::Alone) {
-        if (writesMemory) low >>= 2;
+    if (rules_.engineRegisterForm == EngineRegisterForm::NumberOnly) {
+        if (writesMemory) low >>= 2;  // this form has an address in memory in dwords
     } else {
-        pollRegister &= 0xFFFF;
+        pollRegister &= kOldNumberBits;
         pollHigh = 0;
-        low &= writesMemory ? ~3u : 0xFFFF;
-        high = writesMemory ? high & 0xFF : 0;
+        low &= writesMemory ? ~3u : kOldNumberBits;
+        high = writesMemory ? high & 0xFF : 0;  // addresses have 40 bits
     }
     WritePacket(*this, Opcode::CondWrite, {control, pollRegister, pollHigh, reference, mask, low, high, data},
                 /*compute=*/true);

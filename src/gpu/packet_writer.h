@@ -81,14 +81,17 @@ struct DmaCopy {
 
 /// The source or the destination of a copied dword.
 struct CopyEnd {
-    static constexpr CopyEnd FromRegister(uint32_t number) { return {0, number}; }
-    static constexpr CopyEnd Immediate(uint32_t value) { return {5, value}; }
-    static constexpr CopyEnd ToRegister(uint32_t number) { return {4, number}; }
+    /// The GPU's codes. A register has one code as a source, and another one as a destination.
+    enum Kind : uint32_t { kSourceRegister = 0, kMemory = 1, kDestinationRegister = 4, kImmediate = 5 };
+
+    static constexpr CopyEnd FromRegister(uint32_t number) { return {kSourceRegister, number}; }
+    static constexpr CopyEnd Immediate(uint32_t value) { return {kImmediate, value}; }
+    static constexpr CopyEnd ToRegister(uint32_t number) { return {kDestinationRegister, number}; }
     static constexpr CopyEnd Memory(const HwSurface& surface, uint32_t offset) {
-        return {1, offset, &surface};
+        return {kMemory, offset, &surface};
     }
 
-    uint32_t select = 0;                 ///< the GPU's code for the kind
+    uint32_t kind = kSourceRegister;     ///< one of `Kind`
     uint32_t value = 0;                  ///< the dword itself, a register's number, or an offset in `surface`
     const HwSurface* surface = nullptr;  ///< null unless it's in memory
 };
@@ -129,8 +132,9 @@ public:
     /// Draws triangles, each of three successive vertices.
     void DrawTriangles(std::span<const uint32_t> firstVertices);
     void SetComputeThreadCounts(uint16_t x, uint16_t y, uint16_t z);
-    /// Sets how much memory the threads of a compute program get: `count` shares of `bytes` each.
-    void SetComputeScratchSize(uint32_t count, uint32_t bytes);
+    /// Sets how much scratch memory compute programs get: for so many waves (groups of threads) at a time,
+    /// and for each of them so many dwords, in steps of 256.
+    void SetComputeScratchSize(uint32_t waves, uint32_t dwordsPerWave);
     /// Runs a compute program in x * y * z groups of threads.
     void WriteDispatchDirect(uint32_t x, uint32_t y, uint32_t z);
 
@@ -164,7 +168,7 @@ public:
                         const WriteDataOptions& options = {});
     void WriteCondWrite(const ConditionalWrite& write);
     void WriteCpDma(const DmaCopy& copy);
-    void WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoWords = false,
+    void WriteCopyData(const CopyEnd& source, const CopyEnd& destination, bool twoDwords = false,
                        bool confirm = true);
 
     // Video engines. Instead of packets, most of their streams hold pairs of a register's number and value.

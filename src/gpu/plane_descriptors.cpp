@@ -98,11 +98,13 @@ bool IsNormalized(NumberKind number) {
 /// in the last two bits of dword 1. Returns nothing if a size needs more bits than the descriptor has for it.
 std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape& shape) {
     constexpr uint32_t kTwoDimensional = 9u << 28;
+    constexpr uint32_t kAlwaysSet = 1u << 31;  // the GPU expects this bit; what it does isn't known
+    // Descriptors have each size less one.
     const uint32_t right = shape.width - 1, bottom = shape.height - 1, rowEnd = shape.pitch - 1;
     const bool isNewest = set == DescriptorSet::From143;
-    const uint32_t most = isNewest ? 0xFFFF : 0x3FFF;
-    if (right > most || bottom > most) return {};  // such a size would need more bits than there are
-    if (!isNewest && rowEnd > (set == DescriptorSet::From110 ? 0x3FFFu : 0xFFFFu)) return {};
+    const uint32_t mostSide = isNewest ? 0xFFFF : 0x3FFF;
+    const uint32_t mostPitch = set == DescriptorSet::From110 ? 0x3FFF : 0xFFFF;
+    if (right > mostSide || bottom > mostSide || (!isNewest && rowEnd > mostPitch)) return {};
     const uint32_t highAddress = static_cast<uint32_t>(shape.address >> 40) & 0xFF;
 
     ImageDescriptor words{};
@@ -110,7 +112,7 @@ std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape
     words[3] = SelectWord(shape.selects) | (shape.tiling & 31) << 20 | kTwoDimensional;
     if (isNewest) {
         words[1] = highAddress | UnifiedCode(shape.format, shape.number) << 20 | right << 30;
-        words[2] = right >> 2 | bottom << 14 | 1u << 31;
+        words[2] = right >> 2 | bottom << 14 | kAlwaysSet;
     } else {
         words[1] = highAddress | uint32_t{CodesOf(shape.format).code} << 20 | NumberCode(shape.number) << 26;
         words[2] = right | bottom << 14;
@@ -122,10 +124,10 @@ std::optional<ImageDescriptor> DescribeImage(DescriptorSet set, const ImageShape
 /// Makes the descriptor of a buffer. The first 48 bits are its address. A stride of 0 makes a buffer that the
 /// threads of a program share out: each has a part for itself.
 BufferDescriptor DescribeBuffer(uint64_t address, uint32_t stride, uint32_t records, uint32_t lastWord) {
-    constexpr uint32_t kShared = 1u << 31;
+    constexpr uint32_t kPartForEachThread = 1u << 31;
     const uint32_t high = static_cast<uint32_t>(address >> 32) & 0xFFFF;
-    return {static_cast<uint32_t>(address), high | (stride & 0x3FFF) << 16 | (stride == 0 ? kShared : 0),
-            records, lastWord};
+    const uint32_t strideBits = stride != 0 ? (stride & 0x3FFF) << 16 : kPartForEachThread;
+    return {static_cast<uint32_t>(address), high | strideBits, records, lastWord};
 }
 
 bool IsFloatFormat(HwFormat format) {
@@ -151,27 +153,11 @@ NumberKind TextureNumber(HwFormat format, NumberClass numberClass, NumberSign si
                                          {UnsignedScaled, SignedScaled, OtherScaled}};
     if (IsFloatFormat(format)) return Float;
     const NumberKind kind = kKinds[static_cast<size_t>(numberClass)][static_cast<size_t>(sign)];
-    switch (format) {
-        case HwFormat::R8:
-        case HwFormat::R16:
-        case HwFormat::R8G8:
-        case HwFormat::R10G10B10A2:
-        case HwFormat::R8G8B8A8:
-        case HwFormat::R16G16B16A16:
-        case HwFormat::TiledLuma:
-        case HwFormat::TiledChroma:
-        case HwFormat::R16G16:
-            return kind;
-        case HwFormat::R5G6B5:
-        case HwFormat::A1R5G5B5:
-            return IsNormalized(kind) ? kind : Unset;
-        case HwFormat::R32:
-        case HwFormat::R32G32B32A32:
-        case HwFormat::R32G32:
-            return IsInteger(kind) ? kind : Unset;
-        default:
-            return Unset;
-    }
+    const uint32_t bits = GetFormatComponentBits(format);
+    if (bits == 0) return Unset;  // no format
+    if (bits < 8) return IsNormalized(kind) ? kind : Unset;
+    if (bits == 32) return IsInteger(kind) ? kind : Unset;
+    return kind;
 }
 
 /// Packs what a register says of a colour target: format, kind of number, order of components, and rounding.
@@ -188,31 +174,33 @@ std::optional<uint32_t> ExportFormat(HwFormat format, NumberKind number, Channel
     // The GPU's codes. `Word` stands for a component of 32 bits; the others have four of 16 bits.
     constexpr uint32_t kOneWord = 1, kFirstAndLastWord = 3, kHalfFloats = 4, kUnsigned16 = 5, kSigned16 = 6,
                        kUnsignedIntegers16 = 7, kSignedIntegers16 = 8, kWords = 9;
+    constexpr uint32_t kR8 = 1, kR16 = 2, kR8G8 = 3, kR32 = 4, kR16G16 = 5;  // of `TargetCode`
     const uint32_t code = TargetCode(format), bits = GetFormatComponentBits(format);
-    const bool hasOneComponent = code == 1 || code == 2 || code == 4, hasTwo = code == 3 || code == 5;
+    const bool hasOneComponent = code == kR8 || code == kR16 || code == kR32;
+    const bool hasTwoComponents = code == kR8G8 || code == kR16G16;
     if (hasOneComponent && order == ChannelOrder::Rgba && number != NumberKind::Srgb) return kOneWord;
 
     switch (number) {
         case NumberKind::UnsignedNormalized:
         case NumberKind::SignedNormalized:
-            if (bits < 11) return kHalfFloats;
+            if (bits <= 10) return kHalfFloats;  // more bits would lose some in a half float
             if (bits == 16) return number == NumberKind::SignedNormalized ? kSigned16 : kUnsigned16;
             return {};
         case NumberKind::Srgb:
             return bits == 8 ? std::optional(kHalfFloats) : std::nullopt;
         case NumberKind::Float:
-            if (bits < 17) return kHalfFloats;
+            if (bits <= 16) return kHalfFloats;
             break;
         case NumberKind::UnsignedInteger:
-            if (bits < 17) return kUnsignedIntegers16;
+            if (bits <= 16) return kUnsignedIntegers16;
             break;
         case NumberKind::SignedInteger:
-            if (bits < 17) return kSignedIntegers16;
+            if (bits <= 16) return kSignedIntegers16;
             break;
         default:
             return {};
     }
-    return hasTwo && order == ChannelOrder::Bgra ? kFirstAndLastWord : kWords;
+    return hasTwoComponents && order == ChannelOrder::Bgra ? kFirstAndLastWord : kWords;
 }
 
 }  // namespace mmd

@@ -26,7 +26,8 @@ constexpr PlaneRegisters MakeFamily(uint32_t layoutMask) {
             .layoutMask = layoutMask,
             .tilings = {1, 1, 2, 1, 1, 1, 3, 4, 1, 1, 7, 1, 1, 1, 12, 13, 1, 1}};  // by the host's tile mode
 }
-constexpr PlaneRegisters kFamily110 = MakeFamily(0x01F000C0), kLaterFamilies = MakeFamily(0xFFF000C0);
+constexpr PlaneRegisters kFamily110 = MakeFamily(/*layoutMask=*/0x01F000C0);
+constexpr PlaneRegisters kLaterFamilies = MakeFamily(/*layoutMask=*/0xFFF000C0);
 
 }  // namespace
 

@@ -14,14 +14,13 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kLocked = 1 << 16;  // bit of the update lock: locked
-// Bit of the update lock: the display is taking over earlier changes.
-constexpr uint32_t kUpdatePending = 1 << 1;
-constexpr uint32_t kUnlocked = 1 << 4;        // bit of the unlock notice
-constexpr uint32_t kWholeRange = 1023 << 16;  // a colour key's range that holds all values
+// Bits of the register `updateLock`: the display is taking over changes; the plane's registers are locked.
+constexpr uint32_t kUpdatePending = 1 << 1, kLocked = 1 << 16;
+constexpr uint32_t kUnlocked = 1 << 4;  // bit of the register `unlockNotice`
 
-/// A colour key's range with a single value: its upper and lower end.
-uint32_t Both(uint32_t value) { return value << 16 | value; }
+// Colour keys have a range for each component, with the highest value in the upper half.
+constexpr uint32_t kAllValues = 1023 << 16;
+uint32_t OnlyValue(uint32_t value) { return value << 16 | value; }
 
 /// Splits a packed colour into red, green and blue. The arguments say how many bits each has.
 std::array<uint32_t, 3> Split(uint32_t color, int red, int green, int blue) {
@@ -38,12 +37,15 @@ struct RingSurface {
 
 /// Says how to make surfaces for a request. Returns nothing for a format that planes can't show.
 std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEarly) {
-    constexpr uint32_t kFlags = SurfaceRequest::kUseHeapType | 0x42, kTiled = SurfaceRequest::kDefaultSwizzle;
-    const RingSurface yuv{SurfaceFormat::AYUV8888, kFlags | kTiled, request.tenBits ? 0x80200u : 0x8080u};
+    constexpr uint32_t kHostFlags = 0x42, kHostRgbFlag = 0x4;  // only the host knows what these say
+    constexpr uint32_t kFlags = SurfaceRequest::kUseHeapType | kHostFlags;
+    constexpr uint32_t kTiledFlags = kFlags | SurfaceRequest::kDefaultSwizzle;
+    constexpr uint32_t kYuvBlack = 0x8080, kTenBitYuvBlack = 0x80200;
+    constexpr RingSurface kRgb{SurfaceFormat::XRGB8888, kTiledFlags | kHostRgbFlag, /*black=*/0};
     switch (request.format) {
         case SurfaceFormat::XRGB8888:
         case SurfaceFormat::ARGB8888:
-            return RingSurface{SurfaceFormat::XRGB8888, kFlags | kTiled | 4, /*black=*/0};
+            return kRgb;
         case SurfaceFormat::RGB565:
         case SurfaceFormat::ARGB1555:
             return RingSurface{request.format, kFlags, /*black=*/0};
@@ -51,11 +53,11 @@ std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEa
         case SurfaceFormat::YV12:
         case SurfaceFormat::YUY2:
         case SurfaceFormat::UYVY:
-            // Early displays show it as YUV, and get 8-bit black even for ten bits; others need RGB.
-            if (isEarly) return RingSurface{yuv.format, yuv.flags, 0x8080};
-            return RingSurface{SurfaceFormat::XRGB8888, kFlags | kTiled | 4, /*black=*/0};
+            // Early displays show such pictures as packed YUV, later ones as RGB.
+            return isEarly ? RingSurface{SurfaceFormat::AYUV8888, kTiledFlags, kYuvBlack} : kRgb;
         case SurfaceFormat::AYUV8888:
-            return yuv;
+            return RingSurface{SurfaceFormat::AYUV8888, kTiledFlags,
+                               request.tenBits ? kTenBitYuvBlack : kYuvBlack};
         default:
             return {};
     }
@@ -78,14 +80,16 @@ PlaneRing::PlaneRing(GpuDevice& device)
 /// Creates the ring, or keeps the existing one if it fits the request. Fails if the existing one has another
 /// format or mode, or if the display doesn't have the mode.
 Status PlaneRing::Create(const PlaneRequest& request) {
-    const bool isOther = (format_ != SurfaceFormat::Invalid && format_ != request.format) ||
-                         (mode_ != PlaneMode::None && mode_ != request.mode);
+    const bool hasOtherFormat = format_ != SurfaceFormat::Invalid && format_ != request.format;
+    const bool hasOtherMode = mode_ != PlaneMode::None && mode_ != request.mode;
     const PlaneMode lastMode = registers_.isEarly ? PlaneMode::NoSurfaces : PlaneMode::FieldPairs;
-    if (isOther || request.mode > lastMode) return Status::Failed;
+    if (hasOtherFormat || hasOtherMode || request.mode > lastMode) return Status::Failed;
+    // Such a desktop can't be compared with a colour key, but the video can be shown.
     if (!registers_.isEarly && (request.desktopBits < 8 || request.desktopBits > 32))
         TracePoint(TraceCategory::DisplayPlanes);
     tenBits_ = request.tenBits;
-    if (count_ != 0 && (request.isShown || HasRoomFor(request))) return Status::Ok;
+    const bool fits = request.isShown || HasRoomFor(request);  // shown surfaces must not be replaced
+    if (count_ != 0 && fits) return Status::Ok;
     ReleaseSurfaces();
     current_ = 0;
     if (request.mode == PlaneMode::NoSurfaces) {
@@ -97,8 +101,8 @@ Status PlaneRing::Create(const PlaneRequest& request) {
     format_ = request.format;
     mode_ = request.mode;
     pipes_ = request.pipes;
-    desktopBytes_ = request.desktopBits >> 3;
-    componentDepth_ = request.componentDepth;
+    desktopBytes_ = request.desktopBits / 8;
+    hasTenBitDesktop_ = request.hasTenBitDesktop;
     return Status::Ok;
 }
 
@@ -150,7 +154,8 @@ void PlaneRing::Release() {
 
 VideoSurface* PlaneRing::GetSurface(size_t index, bool second) const {
     if (index >= kMostSurfaces) return nullptr;
-    return (second && !registers_.isEarly ? seconds_ : surfaces_)[index].get();  // early ones have no pairs
+    const bool wantsSecond = second && !registers_.isEarly;  // early displays have no pairs of surfaces
+    return (wantsSecond ? seconds_ : surfaces_)[index].get();
 }
 
 // Settings.
@@ -195,9 +200,10 @@ void PlaneRing::Commit(const VideoSurface& surface) {
     // Pairs are only flipped together with changed settings; why isn't known.
     if (changes == 0 && mode_ == PlaneMode::FieldPairs) return;
 
-    // Switch flips on, and write everything between lock and unlock, so that it takes effect at once.
-    if (changes != 0 && FlipsInStream())
-        ForEachPipe([&](uint32_t pipe) { ChangeBits(registers_.flipControl + pipe, 0, 1); });
+    constexpr uint32_t kFlipsOn = 1;
+    if (FlipsInStream())
+        ForEachPipe([&](uint32_t pipe) { ChangeBits(registers_.flipControl + pipe, /*clear=*/0, kFlipsOn); });
+    // What is written between lock and unlock takes effect at the same time.
     LockUpdates();
     if (changes & kSurface) ShowSurface(*plane);
     if (changes & kDestination) WriteDestination();
@@ -216,8 +222,9 @@ bool PlaneRing::IsFlipPending() const {
         if (mode_ == PlaneMode::Immediate) {
             const uint32_t busy = registers_.busy != 0 ? Read(registers_.busy + pipe) : 0;
             isPending = (Read(registers_.updateLock + pipe) | busy) & kBusy;
-        } else if (count_ > 1) {  // else it has no queue
-            isPending = (Read(registers_.flipControl + 1 + pipe) & kCountMask) + 1 >= count_ - 1;
+        } else if (count_ > 1) {  // a single surface is never queued
+            const uint32_t queued = Read(registers_.flipControl + 1 + pipe) & kCountMask;
+            isPending = queued + 2 >= count_;
         }
     });
     return isPending;
@@ -291,8 +298,9 @@ void PlaneRing::WriteAddress(uint64_t address) {
 
 /// Has the GPU write the surface's address into the registers, in the order of its graphics commands.
 void PlaneRing::QueueFlip(uint64_t address) {
-    constexpr uint32_t kBudget = 32, kFlip = 1;  // dwords; and the bit that starts a flip
-    const uint32_t flips = count_ > 3 ? 2 : 1;   // the register's flip count
+    constexpr uint32_t kBudget = 32;            // dwords, more than two pipes need
+    constexpr uint32_t kStartFlip = 1;          // bit 0 of the address register
+    const uint32_t flips = count_ > 3 ? 2 : 1;  // the display expects this; what it counts isn't known
     const auto writer = device_.MainWriter();
     const auto write = [&](uint32_t number, uint32_t value) {
         writer->WriteRegisterPair(static_cast<uint16_t>(number), value);
@@ -302,7 +310,7 @@ void PlaneRing::QueueFlip(uint64_t address) {
         write(registers_.flipControl + pipe, flips << 4);
         if (registers_.addressHigh != 0)
             write(registers_.addressHigh + pipe, static_cast<uint32_t>(address >> 32));
-        write(registers_.address + pipe, static_cast<uint32_t>(address) | kFlip);
+        write(registers_.address + pipe, static_cast<uint32_t>(address) | kStartFlip);
     });
     writer->EndCommands();
     writer->SubmitAndTime();
@@ -311,7 +319,8 @@ void PlaneRing::QueueFlip(uint64_t address) {
 
 /// Writes the rectangle that the plane covers, in whole pixels.
 void PlaneRing::WriteDestination() const {
-    const uint32_t startMask = registers_.startMask, endMask = startMask << 1 | 1;
+    const uint32_t startMask = registers_.startMask;
+    const uint32_t endMask = startMask << 1 | 1;  // one bit more
     const auto corner = [](float x, float y, uint32_t mask) {
         return (static_cast<uint32_t>(static_cast<int32_t>(x)) & mask) << 16 |
                (static_cast<uint32_t>(static_cast<int32_t>(y)) & mask);
@@ -324,10 +333,11 @@ void PlaneRing::WriteDestination() const {
 
 /// Writes format, layout and pitch of a surface to the registers, and switches the plane on.
 void PlaneRing::ShowSurface(const HwSurface& plane) {
-    // Bits of the control and the format register.
-    constexpr uint32_t kTenBits = 0x100, kFormatBits = 0x3F0, kYuvBits = 0x3E0;
+    // Bits of `control` for ten-bit components: one is set and, except on early displays, two are cleared.
+    constexpr uint32_t kTenBits = 0x100, kNotTenBits = 0x600;
+    constexpr uint32_t kFormatBits = 0x3F0, kYuvBits = 0x3E0;  // bits of `formatBits`
     uint32_t control = ControlWord(plane);
-    if (tenBits_) control = (registers_.isEarly ? control : control & ~0x600u) | kTenBits;
+    if (tenBits_) control = (registers_.isEarly ? control : control & ~kNotTenBits) | kTenBits;
     ForEachPipe([&](uint32_t pipe) {
         Write(registers_.control + pipe, control);
         Write(registers_.control + 1 + pipe, 0);
@@ -342,9 +352,11 @@ void PlaneRing::ShowSurface(const HwSurface& plane) {
 /// Returns the value of the control register: a code for the format, one for the tile mode and, except on
 /// early displays, the fields of `HwSurface::layoutWordA`, which lie at other bits in the register.
 uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
-    const uint32_t mode = plane.GetHostTileMode();
-    const uint32_t tiling = (mode < registers_.tilings.size() ? registers_.tilings[mode] : 1u) << 20;
+    constexpr uint32_t kLinear = 1;  // the display's code
     constexpr uint32_t k16Bits = 0x1, k32Bits = 0x2, kGreenOf6Bits = 0x100, kYuv = 0x1000000;
+    constexpr uint32_t kBankCount = 0x3, kBankWidth = 0x18, kAspectRatio = 0x600, kSplitSize = 0x7000;
+    const uint32_t mode = plane.GetHostTileMode();
+    const uint32_t tiling = (mode < registers_.tilings.size() ? registers_.tilings[mode] : kLinear) << 20;
     uint32_t bits = 0;
     if (IsPlainRgb(format_)) bits = k32Bits;
     if (format_ == SurfaceFormat::RGB565) bits = k16Bits | kGreenOf6Bits;
@@ -352,8 +364,8 @@ uint32_t PlaneRing::ControlWord(const HwSurface& plane) const {
     if (IsYuv(format_)) bits = k32Bits | kYuv;
     if (registers_.isEarly) return bits & k32Bits ? bits | tiling : bits;
     const uint32_t layout = plane.layoutWordA;
-    return bits | tiling | (layout & 0x600) << 9 | (layout & registers_.layoutMask) << 5 |
-           (layout & 0x7000) << 1 | (layout & 0x18) << 3 | (layout & 0x3) << 2;
+    return bits | tiling | (layout & kBankCount) << 2 | (layout & kBankWidth) << 3 |
+           (layout & registers_.layoutMask) << 5 | (layout & kAspectRatio) << 9 | (layout & kSplitSize) << 1;
 }
 
 // Colour keys.
@@ -366,22 +378,22 @@ void PlaneRing::ApplyKeys(uint32_t changes) {
     const auto change = [&](uint32_t clear, uint32_t set) {
         ForEachPipe([&](uint32_t pipe) { ChangeBits(registers_.keyControl + pipe, clear, set); });
     };
-    const bool isForeign = mode_ == PlaneMode::NoSurfaces;
+    const bool hasNoSurfaces = mode_ == PlaneMode::NoSurfaces;
     if (changes & kGraphicsKey) {
         if (registers_.isEarly) {
-            graphicsKey_ ? change(1, 2) : change(2, 1);
-        } else if (!isForeign) {
-            change(7, graphicsKey_ ? 4 : 2);
+            graphicsKey_ ? change(/*clear=*/1, /*set=*/2) : change(/*clear=*/2, /*set=*/1);
+        } else if (!hasNoSurfaces) {
+            change(/*clear=*/7, /*set=*/graphicsKey_ ? 4 : 2);
         }
         if (graphicsKey_) WriteGraphicsKey();
     }
     if (changes & kOverlayKey) {
         if (!registers_.isEarly) {
-            if (isForeign) overlayKey_ ? change(0, 7) : change(1, 0);
-        } else if (isForeign) {
-            overlayKey_ ? change(0x10003, 0x300) : change(0x300, 0);
-        } else if (mode_ == PlaneMode::Immediate || mode_ == PlaneMode{3} || mode_ == PlaneMode::Underlay) {
-            overlayKey_ ? change(0, 0x10300) : change(0x10300, 0);
+            if (hasNoSurfaces) overlayKey_ ? change(/*clear=*/0, /*set=*/7) : change(/*clear=*/1, /*set=*/0);
+        } else if (hasNoSurfaces) {
+            overlayKey_ ? change(/*clear=*/0x10003, /*set=*/0x300) : change(/*clear=*/0x300, /*set=*/0);
+        } else if (mode_ != PlaneMode::InStream && mode_ != PlaneMode::Host) {
+            overlayKey_ ? change(/*clear=*/0, /*set=*/0x10300) : change(/*clear=*/0x10300, /*set=*/0);
         }
         if (overlayKey_) WriteOverlayKey();
     }
@@ -389,20 +401,20 @@ void PlaneRing::ApplyKeys(uint32_t changes) {
 
 /// Writes the colour that the desktop is compared with. On a desktop with ten bits, 255 becomes 1023.
 void PlaneRing::WriteGraphicsKey() const {
-    constexpr uint32_t kMask = 0xFFFF0000;  // the upper half selects the compared bits: all
+    constexpr uint32_t kAllBits = 0xFFFF0000;  // the upper half of `keyMask` selects the bits to compare
     const uint32_t color = *graphicsKey_;
     Components components{};
     if (desktopBytes_ == 1) components = {color & 0xFF, color & 0xFF, color & 0xFF};
     if (desktopBytes_ == 2) components = Split(color, 5, 6, 5);
     if (desktopBytes_ == 3 || desktopBytes_ == 4) {
         components = Split(color, 8, 8, 8);
-        if (!registers_.isEarly && componentDepth_ == 2)  // code 2: ten bits for each component
+        if (!registers_.isEarly && hasTenBitDesktop_)
             for (uint32_t& value : components) value = value * 1023 / 255;
     }
     ForEachPipe([&](uint32_t pipe) {
-        Write(registers_.keyMask + pipe, kMask);
+        Write(registers_.keyMask + pipe, kAllBits);
         for (uint32_t i = 0; i < components.size(); ++i)
-            Write(registers_.graphicsKey + i + pipe, Both(components[i]));
+            Write(registers_.graphicsKey + i + pipe, OnlyValue(components[i]));
     });
 }
 
@@ -411,7 +423,7 @@ void PlaneRing::WriteOverlayKey() const {
     const uint32_t color = *overlayKey_;
     Components ranges{};
     const auto exactly = [&](const Components& components) {
-        for (size_t i = 0; i < ranges.size(); ++i) ranges[i] = Both(components[i]);
+        for (size_t i = 0; i < ranges.size(); ++i) ranges[i] = OnlyValue(components[i]);
     };
     switch (format_) {
         case SurfaceFormat::XRGB8888:
@@ -426,11 +438,11 @@ void PlaneRing::WriteOverlayKey() const {
             break;
         case SurfaceFormat::NV12:
         case SurfaceFormat::YV12:
-        case SurfaceFormat::YUY2:  // luma alone decides
-            ranges = {Both(color & 0xFF), kWholeRange, kWholeRange};
+        case SurfaceFormat::YUY2:
+            ranges = {OnlyValue(color & 0xFF), kAllValues, kAllValues};
             break;
-        case SurfaceFormat::UYVY:
-            ranges = {Both(color >> 8 & 0xFF), kWholeRange, kWholeRange};
+        case SurfaceFormat::UYVY:  // luma is the second byte of this format
+            ranges = {OnlyValue(color >> 8 & 0xFF), kAllValues, kAllValues};
             break;
         default:
             break;

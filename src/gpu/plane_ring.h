@@ -20,6 +20,7 @@ enum class PlaneMode : uint32_t {
     InStream = 0,
     Immediate = 1,   ///< flips are written to the registers at once
     Host = 2,        ///< the host shows the plane
+    Unknown = 3,     ///< only the host knows what this mode is for
     Underlay = 4,    ///< the plane lies below the desktop
     NoSurfaces = 5,  ///< another owner's surfaces are shown, at once
     FieldPairs = 6,  ///< each surface has a second one for the other field
@@ -31,10 +32,10 @@ struct PlaneRequest {
     SurfaceFormat format{};
     uint32_t width = 0;
     uint32_t height = 0;
-    uint32_t desktopBits = 32;    ///< of a pixel of the desktop
-    uint32_t componentDepth = 1;  ///< 2: the desktop has ten bits for each component; else 1
-    uint32_t pipes = 0;           ///< a bit for each of the two display pipes that show the plane
-    uint32_t fewestSurfaces = 1;  ///< without as many, creation fails
+    uint32_t desktopBits = 32;      ///< of a pixel of the desktop
+    bool hasTenBitDesktop = false;  ///< the desktop has ten bits for each component
+    uint32_t pipes = 0;             ///< a bit for each of the two display pipes that show the plane
+    uint32_t fewestSurfaces = 1;    ///< creation fails if there is no memory for so many
     PlaneMode mode = PlaneMode::None;
     bool tenBits = false;  ///< the plane has ten bits for each component
     bool isShown = false;  ///< existing surfaces are on the display, and must not be replaced
@@ -124,9 +125,9 @@ private:
     SurfaceFormat format_{};  ///< of the pictures; the surfaces may have another one
     PlaneMode mode_ = PlaneMode::None;
     uint32_t pipes_ = 0;
-    uint32_t desktopBytes_ = 0;    ///< of a pixel of the desktop
-    uint32_t componentDepth_ = 1;  ///< 2: the desktop has ten bits for each component; else 1
-    bool tenBits_ = false;
+    uint32_t desktopBytes_ = 0;      ///< of a pixel of the desktop
+    bool hasTenBitDesktop_ = false;  ///< the desktop has ten bits for each component
+    bool tenBits_ = false;           ///< the plane has ten bits for each component
     SurfaceRect destination_;
     std::optional<uint32_t> graphicsKey_;
     std::optional<uint32_t> overlayKey_;

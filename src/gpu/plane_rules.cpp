@@ -55,28 +55,18 @@ constexpr PlaneRules kRules143{.descriptors = DescriptorSet::From143,
 
 /// The rules of each GPU variant, in the order of `GpuVariant`.
 constexpr PlaneRules kPlaneRules[] = {
-    /* 110a */ kRules110,
-    /* 110b */ kRules110,
-    /* 110c */ kRules110,
-    /* 120a */ kRules110,
-    /* 120b */ kRules110,
-    /* 125a */ kRules110,
-    /* 125b */ kRules110,
-    /* 130a */ Rules130(JpegSet::From130),
-    /* 130b */ Rules130(JpegSet::From130),
-    /* 130c */ Rules130(JpegSet::From130c),
-    /* 135a */ Rules130(JpegSet::From130),
-    /* 135b */ Rules130(JpegSet::From130),
-    /* 135c */ Rules130(JpegSet::From130),
-    /* 141a */ Rules141(JpegSet::From141, false),
-    /* 141b */ Rules141(JpegSet::From141, false),
-    /* 142a */ Rules141(JpegSet::From142a, true),
-    /* 142b */ Rules141(JpegSet::From142b, true),
-    /* 143a */ kRules143,
-    /* 143b */ kRules143,
-    /* 143c */ kRules143,
-    /* 146 */ kRules143,
-};
+    // 110a, 110b, 110c, 120a, 120b, 125a, 125b
+    kRules110, kRules110, kRules110, kRules110, kRules110, kRules110, kRules110,
+    // 130a, 130b, 130c
+    Rules130(JpegSet::From130), Rules130(JpegSet::From130), Rules130(JpegSet::From130c),
+    // 135a, 135b, 135c
+    Rules130(JpegSet::From130), Rules130(JpegSet::From130), Rules130(JpegSet::From130),
+    // 141a, 141b
+    Rules141(JpegSet::From141, /*newEngines=*/false), Rules141(JpegSet::From141, /*newEngines=*/false),
+    // 142a, 142b
+    Rules141(JpegSet::From142a, /*newEngines=*/true), Rules141(JpegSet::From142b, /*newEngines=*/true),
+    // 143a, 143b, 143c, 146
+    kRules143, kRules143, kRules143, kRules143};
 static_assert(std::size(kPlaneRules) == static_cast<size_t>(GpuVariant::Gpu146) + 1);
 
 }  // namespace

@@ -20,9 +20,9 @@ void SurfaceMemoryStats::Add(Counter counter, int64_t bytes) {
 /// target becomes plain NV12 if the host has only provided memory for the layout of NV12.
 void ResourceModule::Adopt(VideoSurface& created, uint32_t width, SurfaceFormat format,
                            const SurfaceRequest& request, HeapType heapType) {
-    const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
+    const bool wantsOwnLayout = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
     created.width_ = width;
-    created.format_ = isLaidOut && !created.allowsOwnLayout_ ? SurfaceFormat::NV12 : format;
+    created.format_ = wantsOwnLayout && !created.allowsOwnLayout_ ? SurfaceFormat::NV12 : format;
     created.needsPhysicalAccess_ = request.flags & SurfaceRequest::kPhysicalAccess;
     created.isProtected_ = request.flags & SurfaceRequest::kProtected;
     if (heapType != HeapType::HostsChoice) created.SetHeapType(heapType);

@@ -26,7 +26,9 @@ public:
             std::ranges::rotate(fences_, fences_.begin() + 1);  // the first becomes the last
         } else {
             Fence fence;
-            if (CreateSurface(device, fence.surface, 256, 1, SurfaceFormat::X8, kReadByCpu) != Status::Ok)
+            constexpr uint32_t kWidth = 256, kHeight = 1;  // bytes
+            if (CreateSurface(device, fence.surface, kWidth, kHeight, SurfaceFormat::X8, kReadByCpu) !=
+                Status::Ok)
                 return nullptr;
             fences_.push_back(std::move(fence));
         }

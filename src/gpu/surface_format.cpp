@@ -43,7 +43,7 @@ constexpr std::array<std::string_view, 32> kSwizzleModeNames{
 struct D3dFormat {
     uint32_t value;
     SurfaceFormat format;
-    bool names = true;  ///< the surface format is converted to this number; other numbers only convert to it
+    bool convertsBack = true;
 };
 
 using enum SurfaceFormat;
@@ -147,7 +147,7 @@ SurfaceFormat SurfaceFormatFromD3dFormat(uint32_t value) {
 
 uint32_t SurfaceFormatToD3dFormat(SurfaceFormat format) {
     for (const D3dFormat& known : kD3dFormats) {
-        if (known.format == format && known.names) return known.value;
+        if (known.format == format && known.convertsBack) return known.value;
     }
     return 0;
 }

@@ -15,9 +15,9 @@ namespace {
 /// Returns the driver's code for the tiling of a plane. On GPUs with swizzle modes, this is the plane's mode.
 /// For other GPUs, the driver just has one code for linear planes, and one for tiled ones.
 uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
-    enum : uint32_t { kLinear = 9, kTiled = 11 };
+    constexpr uint32_t kLinear = 9, kTiled = 11, kLinearSwizzleMode = 0;
     if (!info.Hardware().hasSwizzleModes) return plane.hostTileMode != 0 ? kTiled : kLinear;
-    return plane.hostSwizzleMode < kNoSwizzleMode ? plane.hostSwizzleMode : 0;
+    return plane.hostSwizzleMode < kNoSwizzleMode ? plane.hostSwizzleMode : kLinearSwizzleMode;
 }
 
 }  // namespace
@@ -25,9 +25,9 @@ uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
 /// Tells the driver where luma and chroma are, how they are tiled, and whether the surface may be shown on an
 /// underlay (`state`). Returns false if the surface doesn't have both planes, or if the driver refuses.
 bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
-    constexpr uint32_t kFirstFamilyWithout = 142;  // its driver doesn't have to be told
+    constexpr uint32_t kLastFamilyToNotify = 141;  // the drivers of later GPUs don't have to be told
     GpuDevice& device = surface.Device();
-    if (InfoOf(device).GetFamilyId() >= kFirstFamilyWithout) return true;
+    if (InfoOf(device).GetFamilyId() > kLastFamilyToNotify) return true;
 
     const SurfaceView* frame = surface.GetPlane(PlaneRole::Frame);
     const HwSurface* luma = frame ? frame->GetPlaneResource(0) : nullptr;

@@ -23,14 +23,14 @@ constexpr uint32_t kUnit = 256;
 constexpr uint32_t kLumaPitchUnit = 4 * kUnit;
 constexpr uint32_t kChromaPitchUnit = 2 * kUnit;
 
-/// Returns the bytes that a target takes at most, whether it is stacked (two fields, each with its own luma
-/// and chroma) or tiled, with space for aligning its planes.
-uint32_t TwoPlaneSize(uint32_t width, uint32_t height) {
+/// Returns the bytes that a target takes at most without the addressing library, whether it is tiled (two
+/// planes) or stacked (luma and chroma of two fields). Between planes, there is space to align the next one.
+uint32_t MostTargetBytes(uint32_t width, uint32_t height) {
     const uint32_t pitch = AlignUp(width, kLumaPitchUnit);
-    const uint32_t rows = AlignUp(height, kUnit);
-    const uint32_t halfRows = AlignUp(height / 2, kUnit);
-    const uint32_t quarterRows = AlignUp(height / 4, kUnit);
-    return std::max(2 * (halfRows + quarterRows) * pitch + 3 * kUnit, (rows + halfRows) * pitch + kUnit);
+    const uint32_t frameRows = AlignUp(height, kUnit) + AlignUp(height / 2, kUnit);
+    const uint32_t fieldRows = AlignUp(height / 2, kUnit) + AlignUp(height / 4, kUnit);
+    const uint32_t tiled = frameRows * pitch + kUnit, stacked = 2 * fieldRows * pitch + 3 * kUnit;
+    return std::max(tiled, stacked);
 }
 
 /// Values of the registers that say how the GPU's memory is organised.
@@ -75,8 +75,9 @@ SurfaceAddressingCreateInput DescribeMemory(GpuDevice& device) {
         .macroModeRegs = macroModes.data(),
         .macroModeRegCount = static_cast<uint32_t>(macroModes.size()),
     };
-    // The host may leave it to the family: 10 for GPUs with tile modes, 13 for those with swizzle modes.
-    if (input.engine == 0) input.engine = hasSwizzleModes ? 13 : 10;
+    // If the host doesn't name the generation of addressing, the GPU's kind of modes decides.
+    constexpr uint32_t kTileModeEngine = 10, kSwizzleModeEngine = 13;
+    if (input.engine == 0) input.engine = hasSwizzleModes ? kSwizzleModeEngine : kTileModeEngine;
     return input;
 }
 
@@ -84,9 +85,10 @@ SurfaceAddressingCreateInput DescribeMemory(GpuDevice& device) {
 
 /// Whether a setting asks for tiled or stacked decode targets. GPUs with swizzle modes don't have them.
 bool SurfaceLayoutPolicy::LaysOutTargets() const {
+    constexpr uint32_t kLinear = 0, kTiled = 1, kStacked = 2;  // values of the setting
     const AdapterCore& adapter = device_.Adapter();
-    const uint32_t tiling = adapter.GetDecodeCaps().GetTilingOverride().value_or(0);
-    return !adapter.Info().Hardware().hasSwizzleModes && (tiling == 1 || tiling == 2);
+    const uint32_t tiling = adapter.GetDecodeCaps().GetTilingOverride().value_or(kLinear);
+    return !adapter.Info().Hardware().hasSwizzleModes && (tiling == kTiled || tiling == kStacked);
 }
 
 /// Creates the addressing library.
@@ -122,12 +124,14 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
         const uint32_t bytes = plane->pitch * plane->height * GetFormatBytesPerElement(plane->format);
         plane->size = AlignUp(bytes, layout.alignment);
     }
-    const bool hasRoomForSecondChroma =
+    // The decode engines with `ShortTargetDescription` need memory for a second copy of chroma, unless they
+    // have luma in their own tiling. Stacked targets have the memory, too, but no plane for the copy.
+    const bool hasMemoryForSecondChroma =
         layout.luma.format != HwFormat::TiledLuma && caps.Has(DecodeFeature::ShortTargetDescription);
-    layout.hasSecondChroma = hasRoomForSecondChroma && !isStacked;
-    layout.size = layout.luma.size + layout.chroma.size * (hasRoomForSecondChroma ? 2 : 1);
-    if (isStacked) layout.size *= 2;
-    if (!library_) layout.size = std::max(layout.size, TwoPlaneSize(width, height));
+    layout.hasSecondChroma = hasMemoryForSecondChroma && !isStacked;
+    layout.size = layout.luma.size + layout.chroma.size * (hasMemoryForSecondChroma ? 2 : 1);
+    if (isStacked) layout.size *= 2;  // for the second field
+    if (!library_) layout.size = std::max(layout.size, MostTargetBytes(width, height));
     return Status::Ok;
 }
 
@@ -136,7 +140,7 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
 /// columns. Luma comes last, as the layout keeps the tile mode of the last plane.
 bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayout& layout) const {
     const bool isTiled = layout.luma.format == HwFormat::TiledLuma;
-    const uint32_t columns = isTiled ? (width + 3) / 4 : width;
+    const uint32_t columns = isTiled ? DivideUp(width, 4u) : width;
     const auto ask = [&](TargetLayout::Plane& plane, uint32_t planeWidth, uint32_t planeHeight) {
         SurfaceLayoutOutput output;
         if (!library_->ComputeLayout(planeWidth, planeHeight, static_cast<uint32_t>(plane.format), kTileMode,
@@ -154,8 +158,8 @@ bool SurfaceLayoutPolicy::AskLibrary(uint32_t width, uint32_t height, TargetLayo
 
 /// Computes alignments, pitches and rows of both planes without the addressing library.
 void SurfaceLayoutPolicy::UseFixedAlignments(uint32_t width, uint32_t height, TargetLayout& layout) const {
-    constexpr uint32_t kTilingWord = 8192;  // tiles are split at 256 bytes
-    constexpr uint32_t kSwizzleMode = 10;   // blocks of 64 KiB, in the order for displays
+    constexpr uint32_t kTilingWord = 2 << 12;  // tiles are split at 256 bytes (`HwSurface::layoutWordA`)
+    constexpr uint32_t kSwizzleMode = 10;      // blocks of 64 KiB, in the order for displays
     layout.luma.pitch = AlignUp(width, kLumaPitchUnit);
     layout.luma.height = AlignUp(height, kUnit);
     layout.luma.tilingWord = kTilingWord;

@@ -35,17 +35,17 @@ namespace {
 /// Has the GPU write bytes to the beginning of a surface. The graphics commands for that contain the bytes,
 /// as whole dwords. This is for protected surfaces, which the CPU can't lock.
 Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
-    constexpr size_t kPiece = 256;  // dwords in a command
+    constexpr size_t kDwordsInCommand = 256;
     const HwSurface& plane = *surface.MainPlane();
     if (bytes.size() > plane.GetAllocSizeBytes()) return Status::Failed;
     std::vector<uint32_t> words(DivideUp(bytes.size(), sizeof(uint32_t)));
     std::ranges::copy(bytes, std::as_writable_bytes(std::span(words)).begin());
     GpuDevice& device = surface.Device();
     const SequenceWatch watch;
-    for (size_t i = 0; i < words.size(); i += kPiece) {
+    for (size_t i = 0; i < words.size(); i += kDwordsInCommand) {
         const CommandScope scope(device);
         scope->WriteWriteData(plane.allocation, plane.GetGpuAddress() + i * sizeof(uint32_t),
-                              std::span(words).subspan(i, std::min(kPiece, words.size() - i)));
+                              std::span(words).subspan(i, std::min(kDwordsInCommand, words.size() - i)));
     }
     return watch.Judge(Status::Ok);  // fails if the host has lost one of the commands
 }

@@ -24,45 +24,40 @@ struct FormatRule {
     bool hasFields = false;
 };
 
-/// Formats without planes are those that no surface has, or whose layout the library computes.
+constexpr FormatRule OnePlane(HwFormat format) { return {.planes = {{{format}}}}; }
+
+/// Returns the planes of a format: the elements of each, and the columns and rows of pixels that an element
+/// covers. Formats without planes are those that no surface has, or whose layout the library computes.
 constexpr FormatRule RuleOf(SurfaceFormat format) {
     using enum SurfaceFormat;
+    if (IsDecoderInput(format)) return OnePlane(HwFormat::R8G8B8A8);  // data, in elements of four bytes
     switch (format) {
         case XRGB8888:
         case ARGB8888:
-        case MacroBlockData:
-        case ResidualDifferenceData:
-        case DeblockingData:
-        case PictureParamsData:
-        case InverseQuantizationData:
-        case SliceControlData:
-        case BitStreamData:
-        case MotionVectorBuffer:
-        case FilmGrainBuffer:
         case AYUV8888:
         case ARGB8888_SRGB:
         case ABGR8888:
         case ABGR8888_SRGB:
-            return {{{{HwFormat::R8G8B8A8}}}};
+            return OnePlane(HwFormat::R8G8B8A8);
         case RGB565:
-            return {{{{HwFormat::R5G6B5}}}};
+            return OnePlane(HwFormat::R5G6B5);
         case ARGB1555:
-            return {{{{HwFormat::A1R5G5B5}}}};
+            return OnePlane(HwFormat::A1R5G5B5);
         case RGB2101010:
         case RGB2101010_XR_BIAS:
-            return {{{{HwFormat::R10G10B10A2}}}};
+            return OnePlane(HwFormat::R10G10B10A2);
         case X8:
-            return {{{{HwFormat::R8}}}};
+            return OnePlane(HwFormat::R8);
         case XX88:
-            return {{{{HwFormat::R8G8}}}};
+            return OnePlane(HwFormat::R8G8);
         case X32B32G32R32F:
-            return {{{{HwFormat::R32G32B32A32F}}}};
+            return OnePlane(HwFormat::R32G32B32A32F);
         case R16G16B16A16F:
-            return {{{{HwFormat::R16G16B16A16F}}}};
+            return OnePlane(HwFormat::R16G16B16A16F);
         case SurfaceFormat::R32G32:
-            return {{{{HwFormat::R32G32}}}};
+            return OnePlane(HwFormat::R32G32);
         case SurfaceFormat::R32:
-            return {{{{HwFormat::R32}}}};
+            return OnePlane(HwFormat::R32);
         case NV12:
         case NV12Tiled:
             return {{{{HwFormat::R8}, {HwFormat::R8G8, 2, 2}}}, /*hasFields=*/true};
@@ -72,14 +67,10 @@ constexpr FormatRule RuleOf(SurfaceFormat format) {
             return {{{{HwFormat::R8}, {HwFormat::R8, 2, 2}, {HwFormat::R8, 2, 2}}}, /*hasFields=*/true};
         case YUY2:
         case UYVY:
-            return {{{{HwFormat::R8G8B8A8, 2}}}, true};
-        case Invalid:
-        case NV12Stacked:
-        case EAPI:
-        case AYUV2101010:
-            break;
+            return {{{{HwFormat::R8G8B8A8, 2}}}, /*hasFields=*/true};
+        default:
+            return {};
     }
-    return {};
 }
 
 /// Describes the lines of one field as a plane: every second line of the frame's plane. As only linear planes
@@ -186,8 +177,8 @@ void VideoSurface::SetSizeOf(HwSurface& plane) const {
 /// Changes the size of the picture within the surface's memory.
 bool VideoSurface::FitPicture(uint32_t width, uint32_t height) {
     if (width == width_ && height == height_) return true;
-    const bool isBound = hasOwnLayout_ || backing_;  // the layout or the copy for the CPU depends on the size
-    if (isBound || width > MostWidth() || height > MostHeight()) return false;
+    const bool hasFixedSize = hasOwnLayout_ || cpuCopy_;  // that of the layout, or of the copy for the CPU
+    if (hasFixedSize || width > MostWidth() || height > MostHeight()) return false;
     mostWidth_ = MostWidth();
     mostHeight_ = MostHeight();
     width_ = width;
@@ -212,14 +203,15 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     uint64_t offset = 0;
     for (size_t i = 0; i < rule.planes.size(); ++i) {
         const PlaneRule& shape = rule.planes[i];
-        if (i > 0 && shape.format == HwFormat::None) break;
+        const bool isPlaneOfFormat = shape.format != HwFormat::None;
+        if (i > 0 && !isPlaneOfFormat) break;
         HwSurface& plane = EnsurePlane(PlaneRole::Frame, i);
         plane.owner = &views_[0];
         plane.columnsOfPixels = shape.columns;
         plane.rowsOfPixels = shape.rows;
         SetSizeOf(plane);
         plane.paddedHeight = DivideUp(layout.height != 0 ? layout.height : height_, shape.rows);
-        if (shape.format == HwFormat::None) break;  // the first plane, which has its size now
+        if (!isPlaneOfFormat) break;  // the first plane of a format without planes, which has its size now
 
         plane.format = shape.format;
         plane.bytesPerElement = GetFormatBytesPerElement(shape.format);

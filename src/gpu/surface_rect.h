@@ -8,8 +8,8 @@ struct HostRect;
 
 /// Whether two edges or sizes, in pixels, are the same but for rounding: cropping may lose some digits.
 inline bool IsSame(float first, float second) {
-    constexpr float kExact = 1.0f / 64;
-    return std::fabs(first - second) <= kExact;
+    constexpr float kTolerance = 1.0f / 64;
+    return std::fabs(first - second) <= kTolerance;
 }
 
 /// A rectangle in pixels. `right` and `bottom` lie outside.

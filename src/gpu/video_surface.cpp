@@ -1,6 +1,5 @@
 #include "gpu/video_surface.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "gpu/blit_module.h"
@@ -74,9 +73,9 @@ SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
         TracePoint(TraceCategory::Surfaces);
         return nullptr;
     }
-    const SurfaceFormat without =
+    const SurfaceFormat formatWithoutView =
         view == PlaneRole::Frame ? SurfaceFormat::NV12Stacked : SurfaceFormat::NV12Tiled;
-    return format_ == without ? nullptr : &views_[index];
+    return format_ == formatWithoutView ? nullptr : &views_[index];
 }
 
 /// Keeps the surface locked for a further thread. The first `Hold` locks it, unless it is locked already:
@@ -84,8 +83,8 @@ SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
 Status VideoSurface::Hold() {
     const std::scoped_lock lock(holdLock_);
     Status status = Status::Ok;
-    if (holds_ == 0) isHeldByLock_ = !locked_;
-    if (holds_ == 0 && isHeldByLock_)
+    if (holds_ == 0) isLockedByHold_ = !locked_;
+    if (holds_ == 0 && isLockedByHold_)
         status = device_.Get<GpuHangWatch>().LockUnlessHung(*this);
     else
         status = AwaitGraphics(device_);
@@ -95,89 +94,92 @@ Status VideoSurface::Hold() {
 
 void VideoSurface::LetGo() {
     const std::scoped_lock lock(holdLock_);
-    if (--holds_ == 0 && isHeldByLock_) Unlock();
+    if (--holds_ == 0 && isLockedByHold_) Unlock();
 }
 
-/// Locks a copy of the picture in a layout that the CPU can read.
-Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& pitch) {
-    if (!backing_) {
-        // Create the copy. The CPU gets tiled and stacked pictures as usual NV12.
-        const SurfaceFormat format = IsNv12Layout(format_)       ? SurfaceFormat::NV12
-                                     : IsNv12Yuy2OrP010(format_) ? format_
-                                                                 : SurfaceFormat::Invalid;
-        const SurfaceRequest request{.heapType = HeapType::Staging,
-                                     .flags = SurfaceRequest::kFixedHeap | SurfaceRequest::kUseHeapType,
-                                     .cpuUse = CpuUse::Reads};
-        const Status status = CreateSurface(device_, backing_, width_, height_, format, request);
-        if (status != Status::Ok) return status;
-        backingUses_ = 0;
-        SetupAllocation();  // this surface may not have its planes yet
-    }
-    // The first lock fills the copy, unless it still has the current picture.
-    if (backingUses_ == 0) {
-        const SequenceWatch watch;
-        const bool wasFresh = isBackingFresh_;
-        if (!wasFresh) {
-            const std::scoped_lock graphics(device_.GraphicsLock());
-            if (const Status status = CopyWhole(*backing_, *this); status != Status::Ok) return status;
-            isBackingFresh_ = true;
-            isBackingAhead_ = false;
-        }
-        const Status status =  // the copy has just been filled: its contents must stay
-            device_.Get<GpuHangWatch>().LockUnlessHung(*backing_, flags & ~uint32_t{kDiscard});
-        // The lock has submitted the commands that copy the picture. Only now it's known whether they were
-        // lost.
-        const bool isLost = !wasFresh && watch.Judge(Status::Ok) != Status::Ok;
-        if (isLost) isBackingFresh_ = false;
-        if (status != Status::Ok) {
-            TracePoint(TraceCategory::Surfaces);
-            return status;
-        }
-        if (isLost) {
-            backing_->Unlock();
-            return Status::Failed;
-        }
-    }
-    if ((flags & kReadOnly) == 0) isBackingAhead_ = true;
-    const HwSurface& plane = *backing_->MainPlane();
-    data = plane.cpuAddress;
-    pitch = plane.GetPitchInFormat(HwFormat::R8);
-    ++backingUses_;
+/// Creates the copy for the CPU, which gets tiled and stacked pictures as usual NV12.
+Status VideoSurface::CreateCpuCopy() {
+    const SurfaceFormat format = IsNv12Layout(format_)       ? SurfaceFormat::NV12
+                                 : IsNv12Yuy2OrP010(format_) ? format_
+                                                             : SurfaceFormat::Invalid;
+    const SurfaceRequest request{.heapType = HeapType::Staging,
+                                 .flags = SurfaceRequest::kFixedHeap | SurfaceRequest::kUseHeapType,
+                                 .cpuUse = CpuUse::Reads};
+    const Status status = CreateSurface(device_, cpuCopy_, width_, height_, format, request);
+    if (status != Status::Ok) return status;
+    cpuCopyLocks_ = 0;
+    SetupAllocation();  // this surface may not have its planes yet
     return Status::Ok;
 }
 
-/// Ends a lock of the copy. The last one writes the CPU's changes back.
+/// Locks the copy for the CPU. If it doesn't have the current picture, the GPU copies that first.
+Status VideoSurface::FillAndLockCpuCopy(uint32_t flags) {
+    const SequenceWatch watch;
+    const bool wasCurrent = isCpuCopyCurrent_;
+    if (!wasCurrent) {
+        const std::scoped_lock graphics(device_.GraphicsLock());
+        if (const Status status = CopyWhole(*cpuCopy_, *this); status != Status::Ok) return status;
+        isCpuCopyCurrent_ = true;
+        hasCpuChanges_ = false;
+    }
+    const uint32_t flagsToKeepPicture = flags & ~uint32_t{kDiscard};
+    const Status status = device_.Get<GpuHangWatch>().LockUnlessHung(*cpuCopy_, flagsToKeepPicture);
+    // The lock has submitted the commands that copy the picture. Only now it's known whether they were lost.
+    const bool isLost = !wasCurrent && watch.Judge(Status::Ok) != Status::Ok;
+    if (isLost) isCpuCopyCurrent_ = false;
+    if (status != Status::Ok) {
+        TracePoint(TraceCategory::Surfaces);
+        return status;
+    }
+    if (isLost) cpuCopy_->Unlock();
+    return isLost ? Status::Failed : Status::Ok;
+}
+
+/// Locks a copy of the picture in a layout that the CPU can read. Only the first lock fills the copy.
+Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& pitch) {
+    Status status = cpuCopy_ ? Status::Ok : CreateCpuCopy();
+    if (status == Status::Ok && cpuCopyLocks_ == 0) status = FillAndLockCpuCopy(flags);
+    if (status != Status::Ok) return status;
+    if ((flags & kReadOnly) == 0) hasCpuChanges_ = true;
+    const HwSurface& plane = *cpuCopy_->MainPlane();
+    data = plane.cpuAddress;
+    pitch = plane.GetPitchInFormat(HwFormat::R8);
+    ++cpuCopyLocks_;
+    return Status::Ok;
+}
+
+/// Ends a lock of the copy for the CPU. The last one writes the CPU's changes back to the surface.
 Status VideoSurface::UnlockAllocation() {
-    if (backingUses_ == 0) return Status::Failed;
-    if (--backingUses_ > 0) return Status::Ok;
-    const Status status = backing_->Unlock();
-    return status == Status::Ok && isBackingAhead_ ? CopyBack() : status;
+    if (cpuCopyLocks_ == 0) return Status::Failed;
+    if (--cpuCopyLocks_ > 0) return Status::Ok;
+    const Status status = cpuCopy_->Unlock();
+    return status == Status::Ok && hasCpuChanges_ ? CopyBack() : status;
 }
 
 /// Writes what the CPU has changed in the copy back to the surface.
 Status VideoSurface::CopyBack() {
-    isBackingAhead_ = false;
+    hasCpuChanges_ = false;
     const std::scoped_lock graphics(device_.GraphicsLock());
     const SequenceWatch watch;
-    const Status copied = CopyWhole(*this, *backing_);
+    const Status copied = CopyWhole(*this, *cpuCopy_);
     device_.MainWriter()->SubmitAndTime();
     const Status status = watch.Judge(copied);
-    // If that failed, the next lock or use still finds the changes in the copy.
-    isBackingAhead_ = status != Status::Ok;
-    isBackingFresh_ = status != Status::Ok;
+    // If that failed, the copy stays the current one, and the next lock or use still finds the changes in it.
+    hasCpuChanges_ = status != Status::Ok;
+    isCpuCopyCurrent_ = status != Status::Ok;
     return status;
 }
 
 /// Ends all locks of the copy for the CPU, and releases the copy.
 Status VideoSurface::ReleaseAllocation() {
     Status status = Status::Ok;
-    if (backingUses_ != 0) {
-        backingUses_ = 1;  // counts as the last lock, whatever the number, so that the next line unlocks
+    if (cpuCopyLocks_ != 0) {
+        cpuCopyLocks_ = 1;  // so that the next line ends the last lock
         status = UnlockAllocation();
     }
-    backing_.reset();
-    isBackingFresh_ = false;
-    isBackingAhead_ = false;
+    cpuCopy_.reset();
+    isCpuCopyCurrent_ = false;
+    hasCpuChanges_ = false;
     return status;
 }
 
@@ -210,7 +212,8 @@ SampleCoding VideoSurface::Coding() const {
 /// Before a read, writes back what the CPU has changed in its copy, unless a lock of the copy does that when
 /// it ends. Before a write, marks the copies as outdated.
 void VideoSurface::AnnounceUse(uint32_t uses) {
-    if ((uses & kReadUse) && isBackingAhead_ && isBackingFresh_ && backingUses_ == 0) CopyBack();
+    const bool isCopyNewer = hasCpuChanges_ && isCpuCopyCurrent_ && cpuCopyLocks_ == 0;
+    if ((uses & kReadUse) && isCopyNewer) CopyBack();
     if ((uses & kWriteUse) == 0) return;
     MarkWritten();
     // If there is no lock, `CpuPicture::Unlock` just discards the copy.

@@ -129,9 +129,11 @@ public:
     std::span<std::byte> Blob(size_t index);
 
 private:
-    static constexpr std::array<uint8_t, kBlobs> kSizes{24, 1, 1, 12, 1, 40, 1, 1, 8, 2};  ///< in bytes
+    /// Sizes of the records, and of the largest one, in bytes.
+    static constexpr std::array<uint8_t, kBlobs> kSizes{24, 1, 1, 12, 1, 40, 1, 1, 8, 2};
+    static constexpr size_t kLargest = 40;
 
-    std::array<std::array<std::byte, 40>, kBlobs> data_{};
+    std::array<std::array<std::byte, kLargest>, kBlobs> data_{};
     std::bitset<kBlobs> isSet_;
 };
 
@@ -295,8 +297,8 @@ public:
     /// makes. Fails if the surface has neither, as the host can then lock it itself.
     Status LockCopy(uint32_t flags, std::byte*& data, uint32_t& pitch);
     Status UnlockCopy();
-    bool IsCopyLocked() const { return backingUses_ != 0 || (cpuPicture_ && cpuPicture_->IsLocked()); }
-    /// Whether the CPU needs such a copy.
+    bool IsCopyLocked() const { return cpuCopyLocks_ != 0 || (cpuPicture_ && cpuPicture_->IsLocked()); }
+    /// Whether the CPU can't read the surface's layout, so that it needs the copy of `LockAllocation`.
     bool NeedsCpuCopy() const { return needsCpuCopy_; }
     void SetNeedsCpuCopy(bool needed) { needsCpuCopy_ = needed; }
 
@@ -313,7 +315,7 @@ public:
 
     /// Notes that the GPU or the host writes the surface, so that copies for the CPU are outdated.
     void MarkWritten() {
-        isBackingFresh_ = false;
+        isCpuCopyCurrent_ = false;
         ++version_;
     }
     /// Changes whenever the GPU or the host writes the surface.
@@ -421,6 +423,8 @@ private:
     friend class ResourceModule;
 
     bool UsesUnderlays() const;
+    Status CreateCpuCopy();
+    Status FillAndLockCpuCopy(uint32_t flags);
     Status CopyBack();
     void SetSizeOf(HwSurface& plane) const;
     HwSurface& EnsurePlane(PlaneRole view, size_t index);
@@ -438,16 +442,15 @@ private:
     bool countsTo1020_ = false;
     uint32_t stream_ = 0;
     uint64_t accountedSize_ = 0;
-    OwnedSurface backing_;  ///< the copy for the CPU; null until first needed
+    OwnedSurface cpuCopy_;  ///< the copy that `LockAllocation` locks; null until first needed
     // The next members are atomic, as GPU programs of other threads may read the surface at the same time.
-    std::atomic<uint32_t> backingUses_ = 0;     ///< locks of the copy
-    std::atomic<bool> isBackingFresh_ = false;  ///< the copy has the surface's current picture
-    /// The CPU may have changed the copy, and the surface not yet.
-    std::atomic<bool> isBackingAhead_ = false;
+    std::atomic<uint32_t> cpuCopyLocks_ = 0;      ///< how often `cpuCopy_` is locked
+    std::atomic<bool> isCpuCopyCurrent_ = false;  ///< the copy has the surface's current picture
+    std::atomic<bool> hasCpuChanges_ = false;  ///< the CPU may have changed the copy; the surface lacks that
     std::atomic<uint32_t> version_ = 0;
-    platform::Mutex holdLock_;   ///< guards the two below
-    uint32_t holds_ = 0;         ///< `Hold` without `LetGo`
-    bool isHeldByLock_ = false;  ///< the first `Hold` has locked the surface; else it was locked already
+    platform::Mutex holdLock_;     ///< guards the two below
+    uint32_t holds_ = 0;           ///< `Hold` without `LetGo`
+    bool isLockedByHold_ = false;  ///< the first `Hold` has locked the surface; else it was locked already
     std::unique_ptr<CpuPicture> cpuPicture_;
     std::unique_ptr<UnderlayEventView> underlayEvents_;  ///< null unless underlays are used
 };

@@ -43,9 +43,10 @@ void PerfMonitor::EnsureStarted() {
     if (!wantsTimestamps && !wantsTrace) return;
     isStarted_ = true;
 
-    const uint32_t counting = settings.GetValue(Setting::SoftwareCounters);  // 2 also lists each event
-    if (counting == 1 || counting == 2)
-        counters_ = TryCreate([&] { return ProcessState::Get()->counters.Get(counting == 2); });
+    constexpr uint32_t kCount = 1, kCountAndList = 2;  // the second one also lists each event
+    const uint32_t counting = settings.GetValue(Setting::SoftwareCounters);
+    if (counting == kCount || counting == kCountAndList)
+        counters_ = TryCreate([&] { return ProcessState::Get()->counters.Get(counting == kCountAndList); });
     shownCounters_ = counters_.get();
     if (wantsTimestamps) timestamps_ = TryCreate([&] { return GpuTimestamps::Create(device_); });
     shownTimestamps_ = timestamps_.get();
@@ -125,7 +126,8 @@ void PerfMonitor::AfterEndOfCommands(PacketWriter& writer) {
     if (hasStamp_ && isLost) timestamps_->ForgetNewest();
     // A lost batch isn't counted, so its number is the one after the newest.
     if (report_ && timestamps_ && isLost) report_->ForgetSubmissions(timestamps_->Newest() + 1);
-    if (SettingsOf(device_).GetValue(Setting::SubmitOnDraw) == 1) {
+    constexpr uint32_t kSubmitEachSequence = 1;
+    if (SettingsOf(device_).GetValue(Setting::SubmitOnDraw) == kSubmitEachSequence) {
         writer.SubmitAndTime();
         if (timestamps_) MeasureLastSubmission();
     }

@@ -28,6 +28,7 @@ constexpr uint32_t kBufferBase = 0x2380, kBufferSize = 0x2381;  // in units of 4
 constexpr uint32_t kConfiguration = 0x2382, kTokenMask = 0x2383, kTraceMask = 0x2384;
 constexpr uint32_t kStatus1 = 0x238C, kStatus2 = 0x238D, kStatus3 = 0x2390;
 constexpr uint32_t kTraceMode = 0x238E, kBufferControl = 0x238F, kExtraControl = 0x2440;
+constexpr uint32_t kAlwaysSelected = 0x60000000;  // bits of `engineSelect`
 
 // Events of the command processor.
 constexpr uint32_t kStartCounters = 23, kStopCounters = 24, kResume = 51, kPause = 52;
@@ -90,10 +91,12 @@ uint32_t ThreadTrace::GetEngineCount() const { return InfoOf(device_).Hardware()
 /// Takes over the parameters of the next trace, unless the GPU can't trace with them.
 bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     using P = ThreadTraceParameters;
+    constexpr uint32_t kLeastStages = 15;  // why there is a least value isn't known
+    constexpr uint32_t kSelections = 3, kMostUnits = 16;
     const auto& words = parameters.words;
-    const bool isValid = words[P::kCounterStages] >= 15 && words[P::kSelection] < 3 &&
+    const bool isValid = words[P::kCounterStages] >= kLeastStages && words[P::kSelection] < kSelections &&
                          words[P::kTargetArray] < InfoOf(device_).Hardware().shaderArrays &&
-                         words[P::kTargetUnit] < 16;
+                         words[P::kTargetUnit] < kMostUnits;
     if (isValid) parameters_ = parameters;
     return isValid;
 }
@@ -173,10 +176,13 @@ void ThreadTrace::WriteRegister(uint32_t number, uint32_t value) {
 
 /// Has the register writes that follow affect this engine only.
 void ThreadTrace::SelectEngine(uint32_t engine) {
-    WriteRegister(registers_.engineSelect, ((engine & 0xFF) | 0x6000) << 16);
+    WriteRegister(registers_.engineSelect, kAlwaysSelected | (engine & 0xFF) << 16);
 }
 
-void ThreadTrace::SelectAllEngines() { WriteRegister(registers_.engineSelect, 0xE0000000); }
+void ThreadTrace::SelectAllEngines() {
+    constexpr uint32_t kAllEngines = 1u << 31;
+    WriteRegister(registers_.engineSelect, kAlwaysSelected | kAllEngines);
+}
 
 /// Writes the register `kExtraControl`, which some GPUs don't have.
 void ThreadTrace::WriteExtraControl(uint32_t value) {
@@ -185,13 +191,15 @@ void ThreadTrace::WriteExtraControl(uint32_t value) {
 
 /// Returns the value of the register `kTraceMode`, without the bits that start and end the trace.
 uint32_t ThreadTrace::TraceMode() const {
-    return (parameters_.words[ThreadTraceParameters::kSelection] & 3) << 23 | 0x2049249;
+    constexpr uint32_t kAlwaysSet = 0x2049249;
+    return (parameters_.words[ThreadTraceParameters::kSelection] & 3) << 23 | kAlwaysSet;
 }
 
 /// Gives each engine its buffer, and tells all of them what to record.
 void ThreadTrace::ProgramBuffers(std::span<const HwSurface* const> buffers, uint32_t bytes) {
+    using P = ThreadTraceParameters;
     // `kBaseReference` is the host's code for a trace buffer.
-    constexpr uint32_t kPageBits = 12, kBaseReference = 140, kReset = 0x80000000;
+    constexpr uint32_t kPageBits = 12, kBaseReference = 140, kReset = 0x80000000, kAlwaysSet = 0x1000;
     const auto writer = device_.MainWriter();
     writer->WriteFullCacheSync();
     for (uint32_t engine = 0; engine < buffers.size(); ++engine) {
@@ -204,30 +212,31 @@ void ThreadTrace::ProgramBuffers(std::span<const HwSurface* const> buffers, uint
     }
     SelectAllEngines();
     const auto& words = parameters_.words;
-    WriteRegister(kConfiguration, words[5] << 16 | 0x1000 | (words[3] & 15) << 8 |
-                                      (words[ThreadTraceParameters::kTargetArray] & 1) << 5 |
-                                      (words[ThreadTraceParameters::kTargetUnit] & 31));
-    WriteRegister(kTokenMask, words[7] << 16 | words[6]);
-    WriteRegister(kTraceMask, words[8] << 16 | (words[8] & 0xFFFF));
+    WriteRegister(kConfiguration, words[P::kConfigurationHigh] << 16 | kAlwaysSet |
+                                      (words[P::kConfigurationLow] & 15) << 8 |
+                                      (words[P::kTargetArray] & 1) << 5 | (words[P::kTargetUnit] & 31));
+    WriteRegister(kTokenMask, words[P::kTokenMaskHigh] << 16 | words[P::kTokenMaskLow]);
+    WriteRegister(kTraceMask, words[P::kTraceMaskHalf] << 16 | (words[P::kTraceMaskHalf] & 0xFFFF));
     if (HasCounters()) SelectCounters();
 }
 
 /// Clears the selection of all counters, and selects those that are set.
 void ThreadTrace::SelectCounters() {
-    constexpr uint32_t kAllUnits = 15 << 24, kIdMask = 0x1FF;
+    constexpr uint32_t kAllUnits = 15 << 24, kIdMask = 0x1FF, kAlwaysEnabled = 127;
     for (uint32_t slot = 0; slot < counters_.size(); ++slot) WriteRegister(registers_.firstCounter + slot, 0);
     for (uint32_t slot = 0; slot < counters_.size(); ++slot)
         if (counters_[slot])
             WriteRegister(registers_.firstCounter + slot, kAllUnits | (*counters_[slot] & kIdMask));
     const uint32_t stages = parameters_.words[ThreadTraceParameters::kCounterStages] & 31;
-    WriteRegister(registers_.counterEnable, stages << 8 | 127);
+    WriteRegister(registers_.counterEnable, stages << 8 | kAlwaysEnabled);
 }
 
 /// Starts the trace and the counters. A trace of selected work begins paused, and is resumed by an event.
 void ThreadTrace::EmitStart() {
-    constexpr uint32_t kEnable = 0x200000, kEnd = 0x400000;
+    constexpr uint32_t kEnable = 0x200000, kEnd = 0x400000;  // bits of `kTraceMode`
+    constexpr uint32_t kWhileTracing = 0x3000000;  // the value of `kExtraControl` that the GPU expects
     const auto writer = device_.MainWriter();
-    WriteExtraControl(0x3000000);
+    WriteExtraControl(kWhileTracing);
     writer->WriteFullCacheSync();
     WriteRegister(kTraceMode, (TraceMode() & ~kEnd) | kEnable);
     if (HasSelection()) writer->WriteEventWrite(kResume);

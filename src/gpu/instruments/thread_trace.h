@@ -21,6 +21,12 @@ struct ThreadTraceParameters {
         kTargetArray = 1,    ///< the shader array with that unit
         kSelection = 2,      ///< not 0: the trace can be paused
         kCounterStages = 9,  ///< a bit for each shader stage whose work is counted
+        // Parts of registers with these names. The GPU expects the initial values; what they say isn't known.
+        kConfigurationLow = 3,
+        kConfigurationHigh = 5,
+        kTokenMaskLow = 6,
+        kTokenMaskHigh = 7,
+        kTraceMaskHalf = 8,  ///< both halves
     };
 
     std::array<uint32_t, 11> words{0, 0, 0, 15, 0, 0xFFFF, 0xFFFF, 0xFF, 0xFFFF, 31, 0xFFFF};

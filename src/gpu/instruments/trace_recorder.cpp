@@ -137,7 +137,8 @@ bool TraceRecorder::RecordsFrames() const { return mode_ == kRecordFrames && fra
 
 /// Whether the settings want the current frame recorded. Work before the first frame is recorded, too.
 bool TraceRecorder::IsInWindow() const {
-    return !frames_.hasBegun || frames_.ended - firstFrame_ < frameCount_;
+    const uint32_t afterFirst = frames_.ended - firstFrame_;  // a huge number for frames before `firstFrame_`
+    return !frames_.hasBegun || afterFirst < frameCount_;
 }
 
 /// Starts a trace, unless one runs or too many are still being saved.

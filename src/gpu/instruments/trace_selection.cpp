@@ -28,8 +28,9 @@ std::optional<TraceSelection> TraceSelection::Parse(std::string_view list, Of wh
 /// sections in it. Other sections pause it.
 TraceSelection::Change TraceSelection::EnterSection(uint32_t section) {
     if (section >= kPerfSections) return Change::None;
-    if (!sections_[section]) return depth_ == 0 ? Change::Pause : Change::None;
-    if (depth_ == 0) {
+    const bool isRecording = depth_ != 0;
+    if (!sections_[section]) return isRecording ? Change::None : Change::Pause;
+    if (!isRecording) {
         activeSection_ = section;
         depth_ = 1;
         return Change::Resume;
