@@ -6,7 +6,7 @@
 namespace mmd::first {
 
 /// A session that submits recorded packets, for debugging the engine: for each picture of the application's,
-/// the next recorded picture is encoded instead. The packets of a task are a package (`Playback`).
+/// the next recorded picture is encoded instead. The recorded packets of a task are called a package.
 class PlaybackSession final : public Session {
 public:
     PlaybackSession(GpuDevice& device, std::function<void()> onPicture);

@@ -8,8 +8,8 @@ SessionBase::~SessionBase() {
 
 Status SessionBase::OpenStream(EngineKind engine, uint32_t demand) {
     stream_.emplace(device_, engine);
-    // Test settings can keep everything from the engine, so the stream stays closed.
     if (!config_.submitsNothing) return stream_->Open(demand, config_.power);
+    // A test setting keeps everything from the engine, so only check that the stream could be opened.
     return device_.GetContext(engine) ? Status::Ok : Status::Failed;
 }
 

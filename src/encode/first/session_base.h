@@ -21,7 +21,7 @@ class SessionBase {
 public:
     /// What applications can tell a session besides its parameters. Other numbers do nothing.
     enum ControlRequest : uint32_t {
-        kStart = 1,   ///< pictures will come, so that clocks rise; for displays: capture a picture
+        kStart = 1,   ///< raises the clocks for pictures that will come; with displays, captures a picture
         kControl = 4  ///< passed on to the engines of displays; what these do with it isn't known
     };
 
@@ -52,7 +52,7 @@ protected:
     /// Sets the initial parameters. All groups that the session has are due for the engine.
     void SetDefaults() {
         params_.SetDefaults(context_);
-        sent_ = SentConfig(~params_.changed);
+        sent_ = SentConfig(/*unneeded=*/~params_.changed);
         params_.changed = 0;
     }
     /// The parameters, with the groups marked as changed that the engine has yet to get.

@@ -11,13 +11,13 @@ class GpuDevice;
 
 namespace mmd::first {
 
-/// The stream for which the engine's speed is asked. `usage`: 1, 5 or 10, as in `EncodeH264Stream`.
+/// The stream for which the engine's speed is asked.
 struct ThroughputQuery {
-    uint32_t usage = 0;
+    uint32_t usage = 0;  ///< see `kFastUsage`
     EncodeMode mode{};
     bool lowLatency = false;
 };
-/// Returns how many macroblocks the engine codes in a second, at its highest clocks. Empty without the mode.
+/// Macroblocks that the engine codes in a second, at the highest clocks. Empty if it lacks the mode.
 std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery& query);
 
 struct ValueRange {
@@ -41,10 +41,10 @@ struct StreamLimits {
     ValueRange references, longTermCount, layers;
     bool bFrames = false;
 };
-/// Empty if the decisions contradict each other, or the engine can't do that.
+/// Returns the remaining choices. Empty if the decisions contradict each other or exceed the engine.
 std::optional<StreamLimits> QueryLimits(GpuDevice& device, const LimitsQuery& query);
 
-/// What the engine can do in a mode on this device. Empty if it or the settings don't allow the mode.
+/// What the engine can do in a mode on this device. Empty if the settings forbid the mode.
 std::optional<ModeCaps> QueryModeCaps(GpuDevice& device, EncodeMode mode);
 
 }  // namespace mmd::first
