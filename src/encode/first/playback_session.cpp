@@ -9,7 +9,8 @@
 namespace mmd::first {
 
 PlaybackSession::PlaybackSession(GpuDevice& device, std::function<void()> onPicture)
-    : Session(device, {.rateNumerator = 60, .rateDenominator = 1, .usage = 5}, std::move(onPicture)),
+    : Session(device, {.rateNumerator = 60, .rateDenominator = 1, .usage = kNormalUsage},
+              std::move(onPicture)),
       playback_(config_.referenceTiling) {}
 
 PlaybackSession::~PlaybackSession() {
@@ -20,7 +21,7 @@ PlaybackSession::~PlaybackSession() {
 
 /// Reads the size of the recorded pictures, opens the engine, and submits the first package of packets.
 Status PlaybackSession::Init() {
-    std::array<uint32_t, 3> recorded;  // width, height, and 1 for fields
+    std::array<uint32_t, 3> recorded;  // width, height, and 1 if pictures are fields
     auto file = platform::File::Open("qorSessionInitParams.bin", platform::Mode::Read);
     const auto bytes = std::as_writable_bytes(std::span(recorded));
     const auto caps = QueryModeCaps(device_, EncodeMode::Full);
@@ -30,7 +31,7 @@ Status PlaybackSession::Init() {
     request_.height = recorded[1];
     request_.field = recorded[2] == 1;
     if (!Validate()) return Status::Failed;
-    const Status status = Open(EngineKind::FirstEncode);
+    const Status status = OpenStream(EngineKind::FirstEncode, Demand());
     return status == Status::Ok ? Begin() : status;
 }
 
@@ -54,7 +55,7 @@ Status PlaybackSession::Begin() {
     const Status status = StartEngine({.width = request_.width,
                                        .height = request_.height,
                                        .field = request_.field,
-                                       .references = 16,  // the most that H.264 allows
+                                       .references = kMostReferences,
                                        .amounts = config_.full,
                                        .playback = &playback_});
     if (status != Status::Ok) return status;
@@ -72,19 +73,19 @@ Status PlaybackSession::Begin() {
     return PlayPackage(frameId);
 }
 
-/// Submits recorded packages up to the next one with a picture.
+/// Submits recorded packages up to the next one with a picture. Others contain settings, for example.
 Status PlaybackSession::Encode(const Picture&, uint32_t& frameId) {
     if (!engine_) return Status::Failed;
     if (engine_->HasWaitingTasks() || engine_->FreeTaskCount() == 0) return Status::Busy;
     playback_.ForgetPicture();
-    // Packages without a picture, such as settings, are submitted on the way to the next one.
     while (!playback_.HadPicture() && !engine_->HasWaitingTasks()) {
         if (const Status status = PlayPackage(frameId); status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
-/// Submits the next package. The task has what it needs of this run: an empty picture, and space for output.
+/// Submits the next package, whose packets replace those of the task. The task only provides memory: an empty
+/// input picture, and space for the output.
 Status PlaybackSession::PlayPackage(uint32_t& frameId) {
     Task* const task = engine_->AcquireTask();
     if (!task) return Status::Busy;

@@ -19,9 +19,7 @@
 namespace mmd::first {
 namespace {
 
-constexpr uint32_t kMostReferences = 16;
-
-/// NV12 surfaces that the engine reads, filled with black.
+/// Surfaces that the engine reads: NV12, and filled with black. `moreFlags`: of `SurfaceRequest`.
 AllocationPool::Kind SurfaceKindFor(uint64_t width, uint64_t height, HeapType heapType,
                                     uint32_t moreFlags = 0) {
     const uint32_t flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | moreFlags;
@@ -33,16 +31,16 @@ AllocationPool::Kind SurfaceKindFor(uint64_t width, uint64_t height, HeapType he
 
 /// Copies of input pictures. They are linear, as the engine can't read the host's tiled layouts.
 AllocationPool::Kind CopyKindFor(uint64_t width, uint64_t height, uint32_t moreFlags = 0) {
-    constexpr uint32_t kLinear = 1;
+    constexpr uint32_t kLinear = 1;  // with `kSwizzle`, `alignment` is a layout
     AllocationPool::Kind copies =
         SurfaceKindFor(width, height, HeapType::HostsChoice, SurfaceRequest::kSwizzle | moreFlags);
     copies.request.alignment = kLinear;
     return copies;
 }
 
-/// The engine's number for a type. `Automatic`, which counts as P, only stands in unused references.
 engine::PictureType EngineTypeOf(PictureType type) {
     using enum engine::PictureType;
+    // In the order of `first::PictureType`. `Automatic` is only left in unused references, and becomes P.
     constexpr std::array kTypes{P, Idr, I, P, B, Disposable};
     return kTypes[static_cast<size_t>(type)];
 }
@@ -65,12 +63,12 @@ engine::Reference DescribeReference(const DpbEntry& entry, bool field) {
 /// last SPS and PPS to parse the pictures after it.
 auto SyntaxOf(const EncodeParams& params) {
     const engine::Usability& vui = params.usability;
-    const uint32_t hasModel = vui.nal_hrd_parameters_present_flag != 0;  // else the lengths aren't used
+    const uint32_t hasHrd = vui.nal_hrd_parameters_present_flag != 0;  // 0: the lengths aren't used
     return std::make_tuple(params.picture.orderCountType, params.picture.codesArithmetically,
-                           vui.pic_struct_present_flag, hasModel,
-                           hasModel * vui.initial_cpb_removal_delay_length_minus1,
-                           hasModel * vui.cpb_removal_delay_length_minus1,
-                           hasModel * vui.dpb_output_delay_length_minus1, hasModel * vui.time_offset_length);
+                           vui.pic_struct_present_flag, hasHrd,
+                           hasHrd * vui.initial_cpb_removal_delay_length_minus1,
+                           hasHrd * vui.cpb_removal_delay_length_minus1,
+                           hasHrd * vui.dpb_output_delay_length_minus1, hasHrd * vui.time_offset_length);
 }
 
 }  // namespace
@@ -87,7 +85,7 @@ Session::~Session() {
 
 Status Session::Init() {
     if (!Validate()) return Status::Failed;
-    if (const Status status = Open(ChooseEngine()); status != Status::Ok) return status;
+    if (const Status status = OpenStream(ChooseEngine(), Demand()); status != Status::Ok) return status;
     return Build(/*firstIdrId=*/0);
 }
 
@@ -96,11 +94,12 @@ EngineKind Session::ChooseEngine() const {
     return request_.lowLatency ? EngineKind::FastFirstEncode : EngineKind::FirstEncode;
 }
 
-/// The clocks that the stream needs: a demand of `VideoLoadTracker`, 4 at most. Low latency needs lower ones.
+/// The clock level that the stream needs, from 0 to 4. Low latency gets a lower one; why isn't known.
 uint32_t Session::Demand() const {
     constexpr uint64_t kLargePicture = 1280 * 720;
     const bool isLarge = uint64_t{request_.width} * request_.height > kLargePicture;
-    return (request_.lowLatency || request_.isWireless ? 1 : 3) + uint32_t{isLarge};
+    const bool hasLowLatency = request_.lowLatency || request_.isWireless;
+    return hasLowLatency ? (isLarge ? 2 : 1) : (isLarge ? 4 : 3);
 }
 
 bool Session::HasLayer(uint32_t layer, uint32_t quality) const {
@@ -114,7 +113,7 @@ bool Session::Validate() {
     if (!caps) return false;
     caps_ = *caps;
     Request& request = request_;
-    if (request.usage != 1 && request.usage != 10) request.usage = 5;  // neither fast nor best: normal
+    if (request.usage != kFastUsage && request.usage != kBestUsage) request.usage = kNormalUsage;
     if (!caps_.HasSize(request.width, request.height) || request.rateNumerator == 0 ||
         request.rateDenominator == 0 || !IsListed(caps_.profiles, request.profile) ||
         !IsListed(caps_.levels, request.level) || request.references > kMostReferences) {
@@ -123,10 +122,11 @@ bool Session::Validate() {
     if (!request.keepsLongTerm) request.longTermCount = 0;
     if (request.profile == kH264Baseline && request.field) return false;
     if (request.keepsLongTerm && (request.field || request.longTermCount == 0)) return false;
-    uint32_t leastReferences = 2;  // with temporal layers; for other streams, `ValidateFull` sets it
-    if (!(HasLayers() ? ValidateLayers() : ValidateFull(leastReferences)) || !CheckLevel(leastReferences)) {
-        return false;
-    }
+    // With temporal layers, a stream needs a reference for the lowest layer, and one for those above it. For
+    // other streams, `ValidateFull` sets the number.
+    uint32_t leastReferences = 2;
+    const bool isValid = HasLayers() ? ValidateLayers() : ValidateFull(leastReferences);
+    if (!isValid || !CheckLevel(leastReferences)) return false;
 
     const uint32_t rows = request.field ? request.height / 2 : request.height;
     const uint64_t macroblocks = DivideUp(request.width, 16) * DivideUp(rows, 16);
@@ -142,27 +142,28 @@ bool Session::Validate() {
                 .mode = Mode(),
                 .isWireless = request.isWireless,
                 .lowLatency = request.lowLatency,
-                .allowsB = codesB_,
+                .allowsB = allowsB_,
                 .keepsLongTerm = request.keepsLongTerm,
-                .wasSent = context_.wasSent,  // also if that was for the stream before
+                .wasSent = context_.wasSent,  // stays set when the session continues with another stream
                 .caps = &caps_};
     SetDefaults();
     return true;
 }
 
-/// Validates streams without temporal layers. They only have B pictures if the request has enough references
-/// for these. `leastReferences` returns how many references the stream needs.
+/// Validates streams without temporal layers. B pictures need one reference more than others, so the stream
+/// has none if the request has too few. `leastReferences` returns how many references the stream needs.
 bool Session::ValidateFull(uint32_t& leastReferences) {
     Request& request = request_;
     // The driver's flag against display encoding also forbids sessions on two engine instances.
     if (config_.instances < 2 || config_.blocksDisplays) request.singleInstance = true;
     request.isWireless = request.isWireless && caps_.hasDisplays;
     if (request.isWireless) request.singleInstance = true;
-    codesB_ = caps_.hasBFrames;
+    allowsB_ = caps_.hasBFrames;
     const uint32_t leastWithoutB = request.field ? 2 : 1;
-    leastReferences = leastWithoutB + codesB_;
+    leastReferences = leastWithoutB + allowsB_;
+    // With 0 references, `CheckLevel` chooses their number.
     if (request.references == 0 || request.references >= leastReferences) return true;
-    codesB_ = false;
+    allowsB_ = false;
     leastReferences = leastWithoutB;
     return request.references >= leastReferences;
 }
@@ -191,7 +192,7 @@ Status Session::StartEngine(const RingEngine::Session& session) {
     const uint64_t height = AlignUp(request_.height, request_.field ? 32 : 16);
     copies_.emplace(device_, CopyKindFor(width, height));
     protectedCopies_.emplace(device_, CopyKindFor(width, height, SurfaceRequest::kProtected));
-    // Buffers for quantisers: a header, and a byte for each macroblock.
+    // Buffers for quantisers: a header, and a byte for each macroblock, in rows of `kMapRow` bytes.
     constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;  // whether fewer rows would do isn't known
     const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
     AllocationPool::Kind maps =
@@ -206,15 +207,15 @@ Status Session::StartEngine(const RingEngine::Session& session) {
     return status;
 }
 
-/// Creates engine object and GOP manager, and starts the session at the engine.
+/// Creates engine object and GOP manager, and starts the session. `firstIdrId`: the first idr_pic_id.
 Status Session::Build(uint16_t firstIdrId) {
+    const auto& [mode, firstSwitch, secondSwitch, percentage] = request_.auxiliary;
     const Status status = StartEngine({.width = request_.width,
                                        .height = request_.height,
                                        .field = request_.field,
                                        .references = references_,
                                        .singleInstance = request_.singleInstance,
-                                       // With a mode and the first switch, the engine needs a black picture.
-                                       .keepsBlack = request_.auxiliary[0] != 0 && request_.auxiliary[1] != 0,
+                                       .keepsBlack = mode != 0 && firstSwitch != 0,
                                        .amounts = config_.full,
                                        .firstFrameId = nextFrameId_});
     if (status != Status::Ok) return status;
@@ -222,30 +223,22 @@ Status Session::Build(uint16_t firstIdrId) {
     return SendStart();
 }
 
-/// Creates the manager that decides about pictures' types and references: with temporal layers, another one.
+/// Creates the GOP manager for streams with or without temporal layers.
 std::unique_ptr<GopManagerBase> Session::MakeGopManager(uint16_t firstIdrId) {
-    const uint32_t pitch = engine_->References().pitch;
+    const GopManagerBase::Session session{
+        .width = request_.width,
+        .height = request_.height,
+        .pitch = engine_->References().pitch,
+        .field = request_.field,
+        .allowsB = allowsB_,
+        .references = references_,
+        .longTermCount = request_.longTermCount,
+        .mostQueued = engine_->MostTasks() - 1,  // the anchor after them needs a task, too
+        .layers = HasLayers() ? request_.layers->count : 1};
+    PictureSink& sink = *this;
     layeredGop_ = nullptr;
-    if (!HasLayers()) {
-        return std::make_unique<GopManager>(GopManager::Session{.width = request_.width,
-                                                                .height = request_.height,
-                                                                .pitch = pitch,
-                                                                .field = request_.field,
-                                                                .allowsB = codesB_,
-                                                                .references = references_,
-                                                                .longTermCount = request_.longTermCount,
-                                                                // One task is for the picture after them.
-                                                                .mostQueued = engine_->MostTasks() - 1},
-                                            firstIdrId, static_cast<PictureSink&>(*this));
-    }
-    auto layered = std::make_unique<LayeredGopManager>(
-        LayeredGopManager::Session{.width = request_.width,
-                                   .height = request_.height,
-                                   .pitch = pitch,
-                                   .layers = request_.layers->count,
-                                   .references = references_,
-                                   .longTermCount = request_.longTermCount},
-        firstIdrId, static_cast<PictureSink&>(*this));
+    if (!HasLayers()) return std::make_unique<GopManager>(session, firstIdrId, sink);
+    auto layered = std::make_unique<LayeredGopManager>(session, firstIdrId, sink);
     layeredGop_ = layered.get();
     context_.mostLayers = std::min(layered->GetMostLayers(), request_.layers->count);
     return layered;
@@ -278,8 +271,9 @@ Status Session::SendStart() {
     }
     task->blocks.Set(kSessionSlot, session);
     task->blocks.Set(kScratchSlot, layout.scratch);
-    if (request_.isWireless) {  // kind 4: the engine gets pictures, instead of capturing the display
-        task->blocks.Set(kStreamSlot, engine::StreamKind{.hasTables = 1, .kind = 4});
+    if (request_.isWireless) {
+        constexpr uint32_t kApplicationsPictures = 4;  // the engine doesn't capture the display itself
+        task->blocks.Set(kStreamSlot, engine::StreamKind{.hasTables = 1, .kind = kApplicationsPictures});
         task->blocks.Set(kMultiplexSlot, engine::Multiplex{.hasVideo = 1});
     }
     task->kind = TaskKind::Start;
@@ -301,8 +295,8 @@ void Session::SendEnd(bool waits) {
     }
 }
 
-/// Has the engine encode all pictures that the application has sent, and copies their outputs to `kept_`.
-/// After two seconds without any, the engine has hung: returns false. The rest is reported as lost.
+/// Has the engine encode all pictures that the application has sent, and copies their outputs to `kept_`, or
+/// keeps them as lost. Returns false if the engine has hung, that is if no picture was ready for two seconds.
 bool Session::KeepOutputs() try {
     if (!engine_) return true;
     constexpr platform::ms kLongestWait{2000};
@@ -310,27 +304,24 @@ bool Session::KeepOutputs() try {
     const auto hasMore = [&] {
         return gop_ && ((gop_->CanFlush() && gop_->QueuedPictureCount() != 0) || engine_->HasPictures());
     };
-    bool hasHung = false;
-    while (hasMore()) {
+    bool hasHung = false, hasFailed = false;
+    while (!hasHung && !hasFailed && hasMore()) {
         std::span<const Output> ready;
-        bool goesOn = true;
-        const auto isOver = [&] {
-            // As far as the engine has space.
-            if (gop_->CanFlush()) gop_->Flush(/*ends=*/false, /*endsToo=*/false);
+        const auto canContinue = [&] {
+            if (gop_->CanFlush()) gop_->Flush();  // until the engine has no more space
             size_t count = 0;
-            goesOn = QueryEngine(count, outputs, /*waits=*/false) == Status::Ok;
+            hasFailed = QueryEngine(count, outputs, /*waits=*/false) != Status::Ok;
             // A picture before which the engine has stopped will be listed again, so it isn't ready.
             const std::span<const Output> listed = std::span(outputs).first(count);
             const auto end = std::ranges::find(listed, uint32_t{Output::kNotExecuted}, &Output::status);
             ready = listed.first(static_cast<size_t>(end - listed.begin()));
-            return !goesOn || !ready.empty() || !hasMore();
+            return hasFailed || !ready.empty() || !hasMore();
         };
-        hasHung = !platform::WaitUntil(isOver, kLongestWait);
+        hasHung = !platform::WaitUntil(canContinue, kLongestWait);
         for (const Output& output : ready) kept_.Add(output);
-        goesOn = goesOn && (ready.empty() || engine_->Retire(ready.back().frameId) == Status::Ok);
-        if (hasHung || !goesOn) break;
+        if (!hasFailed && !ready.empty()) hasFailed = engine_->Retire(ready.back().frameId) != Status::Ok;
     }
-    // Report the rest as lost, also to an application that waits for notices.
+    // Keep the other pictures as lost ones, and call `onPicture_` for them: applications may wait for that.
     for (const uint32_t frameId : engine_->ListPictures()) kept_.Add({.frameId = frameId});
     for (const Waiting& picture : waiting_) kept_.Add({.frameId = picture.frameId});
     engine_->GiveUpWaiting(waiting_.size());
@@ -342,20 +333,21 @@ bool Session::KeepOutputs() try {
 
 /// Continues with another stream and initial parameters, in a new engine object. Old outputs stay in `kept_`.
 Status Session::ReInitialize(const Request& request) {
-    if (!Session(device_, request, {}).Validate()) return Status::Failed;  // the old stream continues
+    // Check the request with another object, as the old stream continues if it is invalid.
+    if (!Session(device_, request, {}).Validate()) return Status::Failed;
     const bool isAlive = KeepOutputs();
     if (engine_) engine_->FinishNotices();
     if (gop_) nextIdrId_ = gop_->NextIdrId();
-    SendEnd(isAlive);
+    SendEnd(/*waits=*/isAlive);
     if (engine_) nextFrameId_ = engine_->NextFrameId();
     gop_.reset();
     waiting_.clear();
     engine_.reset();
-    convertsRgb_ = takesYuv_ = false;
+    hasConvertedRgb_ = hasYuv_ = false;
     request_ = request;
     if (!Validate()) return Status::Failed;
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
-    // If the start fails, there must be no engine object that takes pictures.
+    // If the new stream can't be started, `Encode` must refuse pictures, which it does without these objects.
     Undo undo([this] {
         gop_.reset();
         engine_.reset();
@@ -404,18 +396,19 @@ bool Session::DefersLayers(const EncodeParams& params) const {
 Status Session::RecoverFromLoss() {
     CheckForLoss();
     if (!missesStart_) return Status::Ok;
-    // Find out which pictures are lost, as only the outputs of the others would be overwritten.
+    // Look for new reports: if a picture that was submitted after the last start is ready, the engine knows
+    // the session. Others may turn out to be lost, and needn't be kept from being overwritten.
     size_t count = 0;
-    if (const Status status = engine_->QueryOutputs(count, {}, false); status != Status::Ok) return status;
+    const Status query = engine_->QueryOutputs(count, /*outputs=*/{}, /*waits=*/false);
+    if (query != Status::Ok) return query;
     CheckForLoss();
-    // A picture that was submitted after the last start may be ready: then the engine knows the session.
     if (engine_->KnowsStream()) missesStart_ = false;
     if (!missesStart_) return Status::Ok;
     if (engine_->FreeTaskCount() == 0) {
-        engine_->StopPairing();
+        engine_->StopPairing();  // a picture may be waiting for a second one, which can't come now
         return Status::Busy;
     }
-    if (engine_->HasGoodPictures()) return Status::Ok;  // the next call tries again
+    if (engine_->HasGoodPictures()) return Status::Ok;  // the start waits, as it would overwrite them
     // The start resets all settings, also those that were sent since the loss.
     needsIdr_ = true;
     sent_.OnLoss();
@@ -425,7 +418,7 @@ Status Session::RecoverFromLoss() {
 /// Whether the engine has space for all queued pictures, and for another task.
 bool Session::HasRoom() {
     if (gop_->QueuedPictureCount() < engine_->FreeTaskCount()) return true;
-    engine_->StopPairing();
+    engine_->StopPairing();  // a picture may be waiting for a second one, which can't come now
     return false;
 }
 
@@ -438,64 +431,69 @@ Status Session::Postpone(EncodeParams params) {
     return Status::Ok;
 }
 
-/// Checks and merges the changed parameters, and sends them to the engine with all others that are due. The
-/// GOP manager gets its part once the engine has accepted them. `params_` is what the application has set,
-/// `sentParams_` what the engine has got, and `signaledParams_` what the last IDR picture's headers say.
-/// `sent_` remembers which groups of parameters are due.
+/// Checks and merges the changed parameters, and sends them to the engine with all others that are due.
+/// `params_` is what the application has set, `sentParams_` what the engine has got, and `signaledParams_`
+/// what the headers of the last IDR picture say. `sent_` remembers which groups of parameters are due.
 Status Session::SetParams(EncodeParams params) {
     if (!gop_) return Status::Failed;
     if (const Status status = RecoverFromLoss(); status != Status::Ok) return status;
     if (!HasRoom()) return Status::Busy;
     if (!params.Validate(context_)) return Status::Failed;
     const bool defersLayers = (params.changed | sent_.Due()) & kLayerGroup && DefersLayers(params);
-    const EncodeParams wanted = params;
+    const LayerParams wantedLayers = params.layers;
     EncodeParams merged = gop_->CanFlush() ? DueParams() : params_;  // else, due groups stay due
     if (defersLayers) {
         params.changed &= ~kLayerGroup;
         merged.changed &= ~kLayerGroup;
     }
     merged.Merge(params, context_);
-    // The syntax can't change between the fields of a frame, and queued pictures can't be encoded there.
-    const bool changesSyntax = SyntaxOf(merged) != SyntaxOf(sentParams_);
-    const bool mustKeepSyntax = changesSyntax && pictures_ != 0 && gop_->IsWithinFrame();
-    if (merged.changed != 0 && (mustKeepSyntax || !gop_->CanFlush())) return Postpone(merged);
     if (merged.changed != 0) {
-        // Queued pictures still get the old parameters.
-        if (!gop_->Flush(/*ends=*/false, /*endsToo=*/false)) return Status::Failed;
-        Task* const task = engine_->AcquireTask();
-        EncodeParams signaled = merged;
-        signaled.usability = SignaledUsability(merged.usability);
-        if ((merged.changed & kLayerGroup) == 0) signaled.layers = sentParams_.layers;  // still valid
-        if (!task || !signaled.Write(task->blocks, context_)) return Status::Failed;
-        task->kind = TaskKind::Settings;
-        task->frameId = engine_->NextFrameId();
-        if (const Status status = engine_->Commit(); status != Status::Ok) return status;
-        const uint32_t groups = merged.changed;
-        merged.changed = 0;
-        sent_.OnChange(groups);
-        context_.wasSent = true;
-        GopConfig config = merged.MakeGopConfig(context_);
-        config.hasNewHeaders = !signaled.HasSameHeaders(signaledParams_);
-        if (defersLayers) {
-            config.layers = layeredGop_->GetLayerCount();
-            config.wholeUnits = layeredGop_->CountsWholeUnits();
-        }
-        if (!gop_->Configure(config)) return Status::Failed;
-        params_ = merged;
-        sentParams_ = signaled;
-        sent_.OnSent(groups);
+        // The syntax can't change between the fields of a frame, and queued pictures can't be encoded there.
+        const bool changesSyntax = SyntaxOf(merged) != SyntaxOf(sentParams_);
+        const bool mustKeepSyntax = changesSyntax && pictures_ != 0 && gop_->IsWithinFrame();
+        if (mustKeepSyntax || !gop_->CanFlush()) return Postpone(merged);
+        const Status status = SendParams(merged, /*keepsLayers=*/defersLayers);
+        if (status != Status::Ok) return status;
     }
     if (defersLayers) {
-        params_.layers = wanted.layers;
+        params_.layers = wantedLayers;
         sent_.OnChange(kLayerGroup);
     }
     return Status::Ok;
 }
 
-/// The VUI for decoders, from the application's. If the library converts RGB, it says how, even if the
-/// application doesn't: most players would guess something else. YUV pictures are what the application says.
+/// Sends the changed groups of `params` to the engine. Once these are submitted, the GOP manager gets its
+/// settings. `keepsLayers`: it keeps its number of layers for now.
+Status Session::SendParams(EncodeParams params, bool keepsLayers) {
+    if (!gop_->Flush()) return Status::Failed;  // queued pictures still get the old parameters
+    Task* const task = engine_->AcquireTask();
+    EncodeParams signaled = params;
+    signaled.usability = SignaledUsability(params.usability);
+    if ((params.changed & kLayerGroup) == 0) signaled.layers = sentParams_.layers;  // still valid
+    if (!task || !signaled.Write(task->blocks, context_)) return Status::Failed;
+    task->kind = TaskKind::Settings;
+    task->frameId = engine_->NextFrameId();
+    if (const Status status = engine_->Commit(); status != Status::Ok) return status;
+    const uint32_t groups = std::exchange(params.changed, 0);
+    sent_.OnChange(groups);
+    context_.wasSent = true;
+    GopConfig config = params.MakeGopConfig(context_);
+    config.hasNewHeaders = !signaled.HasSameHeaders(signaledParams_);
+    if (keepsLayers) {
+        config.layers = layeredGop_->GetLayerCount();
+        config.wholeUnits = layeredGop_->CountsWholeUnits();
+    }
+    if (!gop_->Configure(config)) return Status::Failed;
+    params_ = params;
+    sentParams_ = signaled;
+    sent_.OnSent(groups);
+    return Status::Ok;
+}
+
+/// The VUI for decoders, from the application's. If the application doesn't say which colours its RGB
+/// pictures get, the library adds that, as most players would guess something else.
 engine::Usability Session::SignaledUsability(engine::Usability vui) const {
-    if (!convertsRgb_) return vui;
+    if (!hasConvertedRgb_) return vui;
     const bool hasSignal = vui.video_signal_type_present_flag != 0;
     const bool hasColors = hasSignal && vui.colour_description_present_flag != 0;
     if (!hasSignal) vui.video_full_range_flag = 0;
@@ -504,29 +502,29 @@ engine::Usability Session::SignaledUsability(engine::Usability vui) const {
     }
     vui.video_signal_type_present_flag = vui.colour_description_present_flag = 1;
     vui.matrix_coefficients = MatrixOfRgb(vui.matrix_coefficients, request_.width, request_.height);
-    if (takesYuv_) return vui;  // the application's chroma siting then holds for all
+    if (hasYuv_) return vui;  // RGB pictures then get the chroma siting of the application's YUV pictures
     if (vui.chroma_loc_info_present_flag == 0) vui.chroma_sample_loc_type_top_field = kChromaBetweenPixels;
     vui.chroma_loc_info_present_flag = 1;
     vui.chroma_sample_loc_type_bottom_field = vui.chroma_sample_loc_type_top_field;
     return vui;
 }
 
-/// How RGB is converted, so that pictures are as the VUI says from the next IDR picture on.
+/// How RGB pictures are converted from the next IDR picture on, so that they are as its VUI says.
 StreamColors Session::SignaledColors() const {
     const engine::Usability vui = SignaledUsability(params_.usability);
     const bool hasSignal = vui.video_signal_type_present_flag != 0;
     const bool hasMatrix = hasSignal && vui.colour_description_present_flag != 0;
     const uint32_t matrix = hasMatrix ? vui.matrix_coefficients : kUnspecifiedMatrix;
-    const bool hasPlace = vui.chroma_loc_info_present_flag != 0;
+    const bool hasSiting = vui.chroma_loc_info_present_flag != 0;
     return {.fromRgb = ConversionOfRgb(MatrixOfRgb(matrix, request_.width, request_.height),
                                        hasSignal && vui.video_full_range_flag != 0),
-            .siting = SitingOfChroma(hasPlace ? vui.chroma_sample_loc_type_top_field : kChromaOnTheLeft)};
+            .siting = SitingOfChroma(hasSiting ? vui.chroma_sample_loc_type_top_field : kChromaOnTheLeft)};
 }
 
 /// Updates the VUI if the picture is the first one in RGB or the first one in YUV.
 Status Session::SignalColorsOf(const VideoSurface& picture) {
     const bool isRgb = IsWindowRgb(picture.GetFormat());
-    bool& isKnown = isRgb ? convertsRgb_ : takesYuv_;
+    bool& isKnown = isRgb ? hasConvertedRgb_ : hasYuv_;
     if (isKnown || (isRgb && LeavesRgbToEngine()) || !gop_->CanFlush()) return Status::Ok;
     const engine::Usability before = SignaledUsability(params_.usability);
     isKnown = true;
@@ -535,12 +533,12 @@ Status Session::SignalColorsOf(const VideoSurface& picture) {
     EncodeParams params = params_;
     params.changed = kUsabilityGroup;
     const Status status = undo.Judge(SetParams(params));
-    // RGB can be converted to the old colours until an IDR picture comes. YUV needs one at once.
+    // Until an IDR picture comes, RGB can be converted as the old VUI says. YUV needs the new VUI at once.
     if (status == Status::Ok && !isRgb) gop_->RestartWithIdr();
     return status;
 }
 
-/// Whether the engine gets a copy of the surface. `mayKeepInput`: that won't change until it was encoded.
+/// Whether the engine gets a copy of the surface. `mayKeepInput`: as in `Picture`.
 bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
     if (gop_->GetBFrameCount() != 0) return true;  // B pictures wait until a later one was coded
     if (IsWindowRgb(surface.GetFormat()) && !LeavesRgbToEngine()) return true;
@@ -562,19 +560,20 @@ bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
 
 /// For wireless displays: makes references protected or unprotected, as the input or the engine needs.
 Status Session::PrepareReferences(const Picture& picture, PictureRequest& request) {
-    const bool isProtected = picture.input->IsProtected() || protectsPictures_;
+    const bool isProtected = picture.input->IsProtected() || needsProtection_;
     // Queued pictures refer to the old references, so they are encoded before these go.
     const bool changes = isProtected != engine_->HasProtectedReferences();
-    if (changes && gop_->CanFlush() && !gop_->Flush(/*ends=*/false, /*endsToo=*/false)) return Status::Failed;
+    if (changes && gop_->CanFlush() && !gop_->Flush()) return Status::Failed;
     bool isNew = false;
     if (const Status status = engine_->ProtectReferences(isProtected, isNew); status != Status::Ok)
         return status;
     needsIdr_ = needsIdr_ || isNew;
-    request.referenceUse = {config_.twoPipesDisabled, /*withoutOffloading=*/true, isProtected};
+    request.engineUse = {
+        .onePipe = config_.twoPipesDisabled, .withoutOffloading = true, .protectedReferences = isProtected};
     return Status::Ok;
 }
 
-/// Whether the session and its engine can encode a picture with these surfaces and wishes.
+/// Whether the session and its engine can encode the picture with these surfaces and options.
 bool Session::CanCode(const Picture& picture) const {
     if ((picture.view != PlaneRole::Frame) != request_.field) return false;
     if (picture.reconstructed && !TakesReconstructed(*picture.reconstructed, picture.view)) return false;
@@ -592,7 +591,7 @@ bool Session::CanCode(const Picture& picture) const {
 Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
     const InputPicture::Use use{.view = picture.view,
                                 .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
-                                .isProtected = protectsPictures_ && !HasLayers(),
+                                .isProtected = needsProtection_ && !HasLayers(),
                                 .colors = signaledColors_.value_or(SignaledColors())};
     Status status = waiting.input.Take(*source_, *picture.input, use);
     for (const Picture::Map& map : picture.maps) {
@@ -615,48 +614,49 @@ bool Session::NeedsHeaders() const {
                               (isInOrder && sentParams_.picture.bFrames != 0));
 }
 
+/// Sends the parameters that are due before `picture`, and the VUI if the colours of the picture change it.
+Status Session::SendParamsFor(const Picture& picture) {
+    // If decoders need new headers, the picture becomes an IDR picture and begins a pattern of layers, so a
+    // new number of layers can be sent now. The IDR picture must then come even if this picture is refused.
+    needsIdr_ = needsIdr_ || (layeredGop_ && (sent_.Due() & kLayerGroup) != 0 && NeedsHeaders());
+    if (picture.input) {
+        if (const Status status = SignalColorsOf(*picture.input); status != Status::Ok) return status;
+    }
+    return sent_.Due() != 0 && gop_->CanFlush() ? SetParams(DueParams()) : Status::Ok;
+}
+
 /// Passes a picture to the GOP manager, which calls `Submit` for it at once or later.
 Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
     if (const Status status = RecoverFromLoss(); status != Status::Ok) return status;
-
-    // A new number of layers needn't wait for the next pattern if the picture begins one, as IDR pictures do.
-    // The IDR picture must then come even if this picture is refused.
-    needsIdr_ = needsIdr_ || (layeredGop_ && (sent_.Due() & kLayerGroup) != 0 && NeedsHeaders());
-    // Send parameters that are due, and those that the picture's colours change.
-    const bool isRgb = picture.input && IsWindowRgb(picture.input->GetFormat());
-    if (picture.input) {
-        if (const Status status = SignalColorsOf(*picture.input); status != Status::Ok) return status;
-    }
-    if (sent_.Due() != 0 && gop_->CanFlush()) {
-        if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
-    }
+    if (const Status status = SendParamsFor(picture); status != Status::Ok) return status;
     if (!HasRoom()) return Status::Busy;
 
     // Refuse what the session can't encode. A picture without input only ends the stream.
-    if ((picture.reconstructed || picture.HasDirectSurfaces()) && config_.makesRecordings)
-        return Status::Failed;
+    const bool hasOtherSurfaces = picture.reconstructed || picture.HasDirectSurfaces();
+    if (hasOtherSurfaces && config_.makesRecordings) return Status::Failed;
     if (picture.HasDirectSurfaces() && HasLayers()) return Status::Failed;
     PictureRequest request = picture.request;
     if (!picture.input) {
         frameId = 0;
-        const bool endsStream = !HasLayers() && (request.ends || request.endsToo);
-        return endsStream && gop_->Flush(request.ends, request.endsToo) ? Status::Ok : Status::Failed;
+        const bool endsStream = !HasLayers() && (request.end.first || request.end.second);
+        return endsStream && gop_->Flush(request.end) ? Status::Ok : Status::Failed;
     }
     if (!CanCode(picture)) return Status::Failed;
     if (HasLayers()) request.refresh = request.direct = false;
 
     // Limit what the application may decide for the engine.
     const Config::Choices choices = HasLayers() ? config_.choicesWithLayers : Config::Choices::All();
-    auto& [withoutTwoPipes, withoutOffloading, isProtected] = request.referenceUse;
-    withoutTwoPipes = withoutTwoPipes || config_.twoPipesDisabled || !choices.twoPipes;
-    withoutOffloading = withoutOffloading || config_.offloadingDisabled || !choices.offloading;
+    EngineUse& use = request.engineUse;
+    use.onePipe = use.onePipe || config_.twoPipesDisabled || !choices.twoPipes;
+    use.withoutOffloading = use.withoutOffloading || config_.offloadingDisabled || !choices.offloading;
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
 
     if (needsIdr_ || NeedsHeaders()) request.ForceIdr();
     // New colours begin with an IDR picture; until then, RGB is converted to the old ones.
+    const bool isRgb = IsWindowRgb(picture.input->GetFormat());
     if (isRgb && SignaledColors() != signaledColors_) gop_->RestartWithIdr();
 
     // Take the surfaces, and have the manager decide about the picture.
@@ -666,7 +666,7 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (status != Status::Ok) return status;
     frameId = request.frameId = waiting.frameId;
     request.bottomField = picture.view == PlaneRole::BottomField;
-    request.isGivenBack = picture.reconstructed != nullptr;
+    request.wantsReconstructed = picture.reconstructed != nullptr;
 
     waiting_.push_back(std::move(waiting));
     if (gop_->AddPicture(request)) return Status::Ok;
@@ -683,13 +683,12 @@ engine::Picture Session::DescribePicture(const PictureRecord& record) const {
                             .structure = EngineStructureOf(record.field, request.bottomField),
                             .outputBytes = engine_->OutputPerTask(),
                             .option = request.option,
-                            .ends = request.ends,
-                            .endsToo = request.endsToo,
-                            .referenceUse = {request.referenceUse[0], request.referenceUse[1]},
+                            .ends = request.end.first,
+                            .endsToo = request.end.second,
+                            .referenceUse = {request.engineUse.onePipe, request.engineUse.withoutOffloading},
                             .type = EngineTypeOf(record.type),
                             .isIdr = record.type == PictureType::Idr,
                             .idrId = record.idrId,
-                            .marksBase = record.baseMark,
                             .isReference = record.isReference,
                             .layer = record.layer,
                             .list0 = record.list0,
@@ -698,19 +697,19 @@ engine::Picture Session::DescribePicture(const PictureRecord& record) const {
                             .keptLuma = record.lumaOffset,
                             .keptChroma = record.chromaOffset,
                             .colocated = record.colocatedOffset,
-                            .layerOffsets = record.layerOffsets,
+                            .layerOffsets = {kNone, kNone, kNone, kNone},  // for layers of quality
                             .number = pictures_,
                             .frameNumber = record.frameNumber,
                             .order = record.orderCount,
                             .remaining = record.remaining,
                             .isInWave = record.refreshRemaining > 0,
-                            .thirdReferenceUse = request.referenceUse[2]};
+                            .thirdReferenceUse = request.engineUse.protectedReferences};
     std::ranges::transform(record.references, picture.references.begin(),
                            [&](const DpbEntry& entry) { return DescribeReference(entry, record.field); });
     return picture;
 }
 
-/// Makes a task for the engine of a picture about which the GOP manager has decided.
+/// Submits a picture to the engine, as the GOP manager has decided to code it.
 bool Session::Submit(const PictureRecord& record) {
     const auto waiting = std::ranges::find(waiting_, record.request.frameId, &Waiting::frameId);
     Task* const task = engine_->AcquireTask();
@@ -727,9 +726,9 @@ bool Session::Submit(const PictureRecord& record) {
                          engine::Band{.first = record.refreshFirst, .count = record.refreshCount});
     }
     const auto& references = record.references;
-    const bool needsSecondP = references[2].type == PictureType::P;  // [2] is the reference from list 1
-    task->references = {references[0].frameId, references[1].frameId, references[2].frameId,
-                        needsSecondP ? references[2].frameId : 0};
+    const DpbEntry& fromList1 = references[PictureRecord::kFromList1];
+    task->references = {references[0].frameId, references[1].frameId, fromList1.frameId,
+                        fromList1.type == PictureType::P ? fromList1.frameId : 0};
     task->slots = {record.slot, record.referenceSlots[0], record.referenceSlots[1], record.referenceSlots[2]};
     VideoSurface* const reconstructed = waiting->reconstructed.Get();
     if (reconstructed && !DescribeReconstructed(record, *reconstructed, *task)) return false;
@@ -809,8 +808,9 @@ Status Session::QueryEngine(size_t& count, std::span<Output> outputs, bool waits
     if (status != Status::Ok || !outputs.data()) return status;
     const uint32_t knownIndices = (1u << request_.longTermCount) - 1;
     for (Output& output : outputs.first(count)) {
-        // After an output of the third class, the engine needs references in protected memory.
-        if (output.status >= Output::kFirstClass) protectsPictures_ = output.status == Output::kThirdClass;
+        // The engine sorts some outputs into three classes. After one of the third class, it needs references
+        // in protected memory, until one of the others comes.
+        if (output.status >= Output::kFirstClass) needsProtection_ = output.status == Output::kThirdClass;
         // Streams with layers have a further long-term reference, which the application doesn't know.
         if (output.longTermMask && (*output.longTermMask &= knownIndices) == 0) output.longTermMask.reset();
         if (output.longTermIndex >= request_.longTermCount) output.longTermIndex = 0;

@@ -17,8 +17,8 @@
 namespace mmd::first {
 
 /// A session that encodes the application's pictures as an H.264 stream. A picture goes from `Encode` to the
-/// GOP manager, which decides about its type and references. As the manager's `PictureSink`, the session then
-/// makes a task of it for the `RingEngine`, from which the application gets the outputs.
+/// GOP manager, which decides about its type and references. The manager passes it back to `Submit`, which
+/// makes a task of it for the `RingEngine`. From that, the application gets the outputs.
 ///
 /// The engine can lose tasks: Direct3D 9 hosts drop commands silently, and the GPU can be reset. The session
 /// then sends again what the engine lacks, and continues with an IDR picture.
@@ -26,7 +26,7 @@ class Session : public SessionBase, private PictureSink {
 public:
     /// A stream with temporal layers, of which players can drop the highest ones.
     struct Layers {
-        uint32_t mode = 0;                ///< must be 0: others are for layers of quality
+        uint32_t mode = 0;                ///< must be 0: others add layers of quality, which no engine has
         std::array<uint32_t, 2> words{};  ///< passed on to the engine; their meaning isn't known
         uint32_t count = 4;               ///< the most layers that the stream can have
     };
@@ -35,7 +35,7 @@ public:
         uint32_t width = 0, height = 0;
         uint32_t profile = 0, level = 0;                  ///< profile_idc and level_idc
         uint32_t rateNumerator = 0, rateDenominator = 0;  ///< frames, and the seconds that they take
-        uint32_t usage = 0;                               ///< 1 speed, 5 medium, 10 quality
+        uint32_t usage = 0;                               ///< see `kFastUsage`
         bool field = false;                               ///< each picture is a field
         bool lowLatency = false;
         uint32_t references = 0;     ///< reference frames; 0: as many as the stream needs
@@ -44,8 +44,8 @@ public:
         bool singleInstance = false;     ///< only one engine instance encodes
         bool isWireless = false;         ///< the stream is for a wireless display, with little delay
         std::optional<Layers> layers{};  ///< empty: there are none
-        /// For the engine: a mode, two switches and a percentage. Of these, it is only known that a mode with
-        /// the first switch needs a black picture in the reference buffer.
+        /// For the engine: a mode, two switches and a percentage. What they do isn't known, only that a mode
+        /// with the first switch needs a black picture in the reference buffer.
         std::array<uint8_t, 4> auxiliary{};
         uint32_t auxiliaryWord = 0;  ///< passed on to the engine; its meaning isn't known
     };
@@ -55,11 +55,11 @@ public:
         PlaneRole view = PlaneRole::Frame;  ///< the frame or the field of `input` that it is
         VideoSurface* input = nullptr;
         VideoSurface* reconstructed = nullptr;  ///< gets the picture as decoders see it; null if not wanted
-        bool mayKeepInput = false;  ///< the application doesn't change `input` until it was encoded
+        bool mayKeepInput = false;  ///< the application won't change `input` before it was encoded
         /// The two references of a picture that is coded on its own (`PictureRequest::direct`).
         std::array<VideoSurface*, 2> direct{};
         bool HasDirectSurfaces() const { return direct[0] || direct[1]; }
-        /// A byte for each macroblock. The bytes of several maps are combined.
+        /// Quantisers, as a byte for each macroblock. A picture can have several maps, which are combined.
         struct Map {
             uint32_t kind = 0;  ///< an `EncodeH264Map::Kind`: quantisers, or offsets to them
             std::span<const std::byte> values;
@@ -88,7 +88,6 @@ public:
 
 protected:
     uint32_t Demand() const;
-    Status Open(EngineKind engine) { return OpenStream(engine, Demand()); }
     Status StartEngine(const RingEngine::Session& session);
     void SendEnd(bool waits = true);
     bool KeepOutputs();
@@ -121,11 +120,13 @@ private:
     Status RecoverFromLoss();
     bool HasRoom();
     Status Postpone(EncodeParams params);
+    Status SendParams(EncodeParams params, bool keepsLayers);
+    Status SendParamsFor(const Picture& picture);
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;
     bool NeedsHeaders() const;
-    /// Whether the engine converts RGB itself, instead of the library: if settings want no copies, and the
-    /// application doesn't say which colours the stream has.
+    /// Whether the engine reads RGB surfaces and converts them itself, instead of the library. That is so if
+    /// settings want no copies, and the application doesn't say which colours the stream has.
     bool LeavesRgbToEngine() const {
         return !config_.copiesInput && params_.usability.video_signal_type_present_flag == 0;
     }
@@ -142,17 +143,19 @@ private:
     bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const;
 
     const std::function<void()> onPicture_;
-    uint32_t references_ = 0;        ///< reference frames
-    bool codesB_ = false;            ///< there can be B pictures
-    bool protectsPictures_ = false;  ///< the last output of a class asked for protected references
-    bool needsIdr_ = false;          ///< the next picture must be an IDR picture
-    bool convertsRgb_ = false, takesYuv_ = false;  ///< pictures came in converted RGB, and in YUV
-    EncodeParams sentParams_;                      ///< parameters that the engine has got
-    EncodeParams signaledParams_;                  ///< those in the last IDR picture's headers
-    std::optional<StreamColors> signaledColors_;   ///< conversion of RGB that these signal
-    bool missesStart_ = false;                     ///< the engine may not know the session
+    uint32_t references_ = 0;  ///< reference frames
+    bool allowsB_ = false;     ///< there can be B pictures
+    bool needsProtection_ =
+        false;               ///< the engine wants references in protected memory (`Output::kThirdClass`)
+    bool needsIdr_ = false;  ///< the next picture must be an IDR picture
+    bool hasConvertedRgb_ = false;  ///< there were RGB pictures, which the library has converted
+    bool hasYuv_ = false;           ///< there were YUV pictures
+    EncodeParams sentParams_;       ///< parameters that the engine has got
+    EncodeParams signaledParams_;   ///< parameters in the headers of the last IDR picture
+    std::optional<StreamColors> signaledColors_;  ///< conversion of RGB that these headers signal
+    bool missesStart_ = false;                    ///< the engine may not know the session
     std::vector<Waiting> waiting_;
-    KeptOutputs kept_;
+    KeptOutputs kept_;          ///< copied outputs of earlier engine objects
     uint32_t nextFrameId_ = 1;  ///< for the next engine object, so that numbers continue
     uint16_t nextIdrId_ = 0;    ///< idr_pic_id for the next engine object
     uint32_t pictures_ = 0;     ///< since the start, including those that wait for the engine

@@ -29,7 +29,7 @@ TEST(GopManager, EndsFieldStreamsWithBothFieldsOfTheLastFrameInOrder) {
         PictureRequest field;
         field.frameId = i;
         field.bottomField = i % 2 != 0;
-        field.ends = i == 5;
+        field.end.first = i == 5;
         ASSERT_TRUE(manager.AddPicture(field)) << i;
     }
     EXPECT_EQ(coded.frames, (std::vector<uint32_t>{0, 1, 4, 5, 2, 3}));
@@ -101,7 +101,7 @@ TEST(GopManager, KeepsReferencesThatARefusedPictureWouldForget) {
         masked.longTermMask = uint16_t{1};
         EXPECT_FALSE(manager.AddPicture(masked));
         for (int i = 0; i < 5; ++i) ASSERT_TRUE(manager.AddPicture({})) << i;
-        EXPECT_TRUE(manager.Flush(false, false));
+        EXPECT_TRUE(manager.Flush());
         EXPECT_EQ(coded.frames.size(), 7u);
     }
 }

@@ -184,15 +184,15 @@ ClientStatus H264Handler::ReadPicture(ClientRecord record, Session::Picture& pic
     request.insertsMoreHeaders =
         isSet(&EncodeH264Picture::insertsFurtherHeaders, 4, EncodeH264Picture::kHasFurtherHeaders);
     request.option = isSet(&EncodeH264Picture::option, 4, EncodeH264Picture::kHasOption);
-    request.ends = isSet(&EncodeH264Picture::ends, 4, EncodeH264Picture::kHasEnd);
-    request.endsToo = isSet(&EncodeH264Picture::endsToo, 4, EncodeH264Picture::kHasOtherEnd);
+    request.end.first = isSet(&EncodeH264Picture::ends, 4, EncodeH264Picture::kHasEnd);
+    request.end.second = isSet(&EncodeH264Picture::endsToo, 4, EncodeH264Picture::kHasOtherEnd);
     if (isSet(&EncodeH264Picture::limitsReferences, 5, EncodeH264Picture::kHasLongTerm)) {
         request.longTermMask = static_cast<uint16_t>(record.Get(&EncodeH264Picture::allowedLongTerm));
     }
     if (isSet(&EncodeH264Picture::isKept, 5, EncodeH264Picture::kHasLongTerm)) {
         request.longTermIndex = record.Get(&EncodeH264Picture::keptAs);
     }
-    request.referenceUse = {
+    request.engineUse = {
         isSet(&EncodeH264Picture::firstReferenceUse, 6, EncodeH264Picture::kHasReferenceUse),
         isSet(&EncodeH264Picture::secondReferenceUse, 6, EncodeH264Picture::kHasReferenceUse), false};
     picture.mayKeepInput = isSet(&EncodeH264Picture::mayKeepInput, 10, EncodeH264Picture::kHasInputUse);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <span>
 
+#include "services/bytes.h"
+
 namespace mmd::first {
 namespace {
 
@@ -15,68 +17,93 @@ bool AddMarking(PictureRecord& record, size_t& count, const Marking& marking) {
 
 }  // namespace
 
-/// Index in `PictureRecord::remaining`: I pictures, P, B, and P pictures that are part of an intra refresh.
-size_t RemainingIndexOf(PictureType type, bool refreshes) {
-    if (type == PictureType::Idr || type == PictureType::I) return 0;
-    if (type == PictureType::B) return 2;
-    return refreshes ? 3 : 1;
+TypeCountIndex CountIndexOf(PictureType type, bool isInRefresh) {
+    if (type == PictureType::Idr || type == PictureType::I) return kCountOfI;
+    if (type == PictureType::B) return kCountOfB;
+    return isInRefresh ? kCountOfRefresh : kCountOfP;
 }
 
-/// Scales counts of `played` pictures up to `coming` ones.
-void ExtendCounts(std::array<uint32_t, 4>& counts, uint32_t played, uint32_t coming) {
+void ExtendCounts(TypeCounts& counts, uint32_t played, uint32_t coming) {
     if (played == 0) return;
     for (uint32_t& count : counts) {
         count += static_cast<uint32_t>(uint64_t{count} * (coming - played) / played);
     }
 }
 
-GopManagerBase::GopManagerBase(const BufferLayout& layout, uint32_t longTermCount, uint32_t fieldFactor,
+/// The reference buffer has a slot for each reference, and one for the picture that is being coded.
+GopManagerBase::GopManagerBase(const Session& session, uint32_t longTermCount, uint32_t motionBytes,
                                uint16_t firstIdrId, PictureSink& sink)
-    : longTermCount_(longTermCount),
-      fieldFactor_(fieldFactor),
-      pictureCount_(std::min(layout.count, static_cast<uint32_t>(dpb_.entries.size()))),
+    : session_(session),
+      longTermCount_(longTermCount),
+      fieldFactor_(session.field ? 2 : 1),
+      slotCount_(
+          std::min((session.references + 1) * fieldFactor_, static_cast<uint32_t>(dpb_.entries.size()))),
       sink_(&sink) {
     dpb_.nextIdrId = firstIdrId;
-    for (size_t i = 0; i < dpb_.entries.size(); ++i) {
-        const uint64_t luma = layout.first + i * layout.pictureBytes;
-        dpb_.entries[i].lumaOffset = static_cast<uint32_t>(luma);
-        dpb_.entries[i].chromaOffset = static_cast<uint32_t>(luma + layout.chroma);
+    // A row of macroblocks takes 24 rows of bytes: 16 of luma, and 8 of chroma.
+    const uint64_t mbRows = DivideUp(session.height, 16 * fieldFactor_);
+    uint64_t luma = motionBytes;
+    for (DpbEntry& entry : dpb_.entries) {
+        entry.lumaOffset = static_cast<uint32_t>(luma);
+        entry.chromaOffset = static_cast<uint32_t>(luma + session.pitch * mbRows * 16);
+        luma += AlignUp(session.pitch * mbRows * 24, 256);
     }
 }
 
-/// Adds references, slot and markings to `record`, and passes it to the sink. A failure may change the DPB.
+/// Completes the record of a picture whose type and numbers are known, and passes it to the sink: chooses its
+/// references and its slot, and adds the markings that decoders need. A failure may change the DPB.
 bool GopManagerBase::Process(PictureRecord& record) {
     if (record.type == PictureType::Idr) {
         for (DpbEntry& entry : dpb_.entries) entry.inUse = false;
         dpb_.longTermUsed = 0;
     }
-
     References references;
     if (!SelectReferences(record, references)) return false;
-    const auto refer = [&](size_t index, uint32_t slot) {
+    AddReferences(record, references);
+    if (!TakeSlot(record)) return false;
+
+    // Release references here and in decoders.
+    size_t markings = 0;
+    if (references.released != kNone) dpb_.entries[references.released].inUse = false;
+    if (references.forgotten != kNone) {
+        const uint32_t distance = (record.frameNumber - references.forgotten) * fieldFactor_;
+        const Marking forget{
+            .operation = Marking::kForget, .pictureDifference = distance - 1, .longTermValue = kNone};
+        if (!AddMarking(record, markings, forget)) return false;
+    }
+    if (record.isReference && !MarkLongTerm(record, markings)) return false;
+    if (!sink_->Submit(record)) return false;
+    AfterPicture(record);
+    return true;
+}
+
+/// Copies the chosen references into `record`. For P pictures, decoders begin list 0 with the latest
+/// short-term reference, so `record` modifies the list if another reference was chosen.
+void GopManagerBase::AddReferences(PictureRecord& record, const References& references) const {
+    const auto add = [&](PictureRecord::ReferenceIndex index, uint32_t slot) {
         if (slot == kNone) return;
         record.references[index] = dpb_.entries[slot];
         record.referenceSlots[index] = slot;
     };
-    refer(0, references.list0);
-    refer(2, references.list1);  // the engine expects it there; [1] stays empty
-    // Modify list 0 if decoders wouldn't have the chosen reference at its start.
-    if (references.list0 != kNone) {
-        const DpbEntry& first = dpb_.entries[references.list0];
-        const uint32_t distance = (record.frameNumber - first.frameNumber) * fieldFactor_;
-        if (first.longTermIndex != kNone) {
-            record.list0[0] = {ListChange::kLongTerm, first.longTermIndex};
-        } else if (!references.isLatest) {
-            record.list0[0] = {ListChange::kShortTerm, distance - 1};
-        }
+    add(PictureRecord::kFromList0, references.list0);
+    add(PictureRecord::kFromList1, references.list1);
+    if (references.list0 == kNone) return;
+    const DpbEntry& first = dpb_.entries[references.list0];
+    const uint32_t distance = (record.frameNumber - first.frameNumber) * fieldFactor_;
+    if (first.longTermIndex != kNone) {
+        record.list0[0] = {ListChange::kLongTerm, first.longTermIndex};
+    } else if (!references.isLatest) {
+        record.list0[0] = {ListChange::kShortTerm, distance - 1};
     }
+}
 
-    // Take a free slot for the picture. It is only in use once the picture was coded.
-    const std::span dpb = std::span(dpb_.entries).first(pictureCount_);
-    const auto free = std::ranges::find(dpb, false, &DpbEntry::inUse);
-    if (free == dpb.end()) return false;
-    const auto slot = static_cast<uint32_t>(free - dpb.begin());
-    record.slot = slot;
+/// Puts the picture into a free slot of the reference buffer. The slot is only in use once the picture was
+/// coded (`AfterPicture`). False if none is free.
+bool GopManagerBase::TakeSlot(PictureRecord& record) {
+    const std::span slots = std::span(dpb_.entries).first(slotCount_);
+    const auto free = std::ranges::find(slots, false, &DpbEntry::inUse);
+    if (free == slots.end()) return false;
+    record.slot = static_cast<uint32_t>(free - slots.begin());
     record.lumaOffset = free->lumaOffset;
     record.chromaOffset = free->chromaOffset;
     free->longTermIndex = kNone;
@@ -85,27 +112,17 @@ bool GopManagerBase::Process(PictureRecord& record) {
     free->type = record.type;
     free->frameNumber = record.frameNumber;
     free->orderCount = record.orderCount;
-
-    // Release references here and in decoders.
-    size_t markings = 0;
-    if (references.released != kNone) dpb_.entries[references.released].inUse = false;
-    if (references.forgotten != kNone) {
-        const uint32_t distance = (record.frameNumber - references.forgotten) * fieldFactor_;
-        if (!AddMarking(record, markings, {Marking::kForget, distance - 1, kNone})) return false;
-    }
-    if (record.isReference && !MarkLongTerm(record, slot, markings)) return false;
-    if (!sink_->Submit(record)) return false;
-    AfterPicture(record);
     return true;
 }
 
-/// Applies the request's wishes for long-term references. False if a picture of `type` can't fulfil them.
+/// Applies the application's wishes for long-term references: which ones pictures may still refer to, and
+/// under which index the picture becomes one itself. False if a picture of `type` can't fulfil them.
 bool GopManagerBase::SetLongTermRequest(const PictureRequest& request, PictureType type) {
     if (request.longTermMask) {
-        // All short-term references are dropped, so there must be long-term ones.
+        // All short-term references are dropped, so the picture needs a long-term one.
         if (*request.longTermMask == 0 || longTermCount_ == 0) return false;
         dpb_.longTermAllowed = *request.longTermMask;
-        dpb_.longTermSet = true;
+        dpb_.needsLongTerm = true;
         for (DpbEntry& entry : dpb_.entries) entry.inUse = entry.inUse && entry.longTermIndex != kNone;
         DropShortTermReferences();
     }
@@ -126,22 +143,23 @@ uint32_t GopManagerBase::LongTermIndexOf(const PictureRecord& record) const {
     return index < longTermCount_ ? index : kNone;
 }
 
-/// Makes the picture in `slot` a long-term reference, if it is to be one, and adds the markings for decoders.
-/// `markings`: how many `record` has. False if there is no space for more.
-bool GopManagerBase::MarkLongTerm(PictureRecord& record, uint32_t slot, size_t& markings) {
+/// Makes the picture a long-term reference, if `LongTermIndexOf` has an index for it, and adds the markings
+/// for decoders. `markings`: how many `record` has. False if there is no space for more.
+bool GopManagerBase::MarkLongTerm(PictureRecord& record, size_t& markings) {
     const uint32_t index = LongTermIndexOf(record);
     dpb_.requestedLongTerm = kNone;
     if (index == kNone) return true;
-    // Index 0 is valid since the IDR picture has it. Higher ones must be made valid first.
-    if (index != 0 && record.type != PictureType::Idr &&
-        !AddMarking(record, markings, {Marking::kLimitLongTerm, kNone, longTermCount_})) {
+    // Decoders accept index 0 since the IDR picture has it. Higher ones must be made valid first.
+    const Marking allowAll{
+        .operation = Marking::kLimitLongTerm, .pictureDifference = kNone, .longTermValue = longTermCount_};
+    const Marking keep{.operation = Marking::kKeepThis, .pictureDifference = kNone, .longTermValue = index};
+    if (index != 0 && record.type != PictureType::Idr && !AddMarking(record, markings, allowAll))
         return false;
-    }
-    if (!AddMarking(record, markings, {Marking::kKeepThis, kNone, index})) return false;
+    if (!AddMarking(record, markings, keep)) return false;
     for (DpbEntry& entry : dpb_.entries) {
         if (entry.inUse && entry.longTermIndex == index) entry.inUse = false;
     }
-    dpb_.entries[slot].longTermIndex = index;
+    dpb_.entries[record.slot].longTermIndex = index;
     dpb_.longTermUsed |= static_cast<uint16_t>(1u << index);
     dpb_.longTermAllowed |= static_cast<uint16_t>(1u << index);
     return true;

@@ -15,13 +15,16 @@
 namespace mmd::first {
 namespace {
 
-/// A position in the pattern.
+constexpr bool kIsInRefresh = false;  // streams with temporal layers have no intra refresh
+
+/// How the picture at a position of the pattern is coded.
 struct PatternStep {
-    uint8_t layer, reference;  ///< layer of the picture, and the layer whose last picture it refers to
-    bool releases;             ///< no later picture refers to that reference
+    uint8_t layer;      ///< temporal layer of the picture
+    uint8_t reference;  ///< layer whose last picture it refers to
+    bool releases;      ///< no later picture refers to that reference
 };
 
-/// The patterns for one to four layers.
+/// The patterns for one to four layers, of 1, 2, 4 and 8 pictures.
 constexpr PatternStep kPatterns[LayeredGopManager::kMostLayers][8] = {
     {{0, 0, true}},
     {{0, 0, true}, {1, 0, false}},
@@ -36,7 +39,7 @@ constexpr PatternStep kPatterns[LayeredGopManager::kMostLayers][8] = {
      {3, 2, true}},
 };
 
-/// Advances `counter`, the units since the last start of a period. Returns whether a period starts now.
+/// Returns whether a period begins now, and advances `counter`, which says how much of the period has passed.
 bool Begins(uint32_t& counter, uint32_t period) {
     if (period == 0) return false;
     const bool begins = counter == 0;
@@ -53,13 +56,16 @@ public:
     }
 
     bool Submit(const PictureRecord& picture) override {
-        if (!IsFull(picture.layer)) ++counts[picture.layer][RemainingIndexOf(picture.type, false)];
+        if (!IsFull(picture.layer)) ++counts[picture.layer][CountIndexOf(picture.type, kIsInRefresh)];
         return true;
     }
-    bool IsFull(uint32_t layer) const { return counts[layer][0] + counts[layer][1] >= periods_[layer]; }
-    uint32_t PlayedOf(uint32_t layer) const { return periods_[layer]; }
+    bool IsFull(uint32_t layer) const {
+        return counts[layer][kCountOfI] + counts[layer][kCountOfP] >= periods_[layer];
+    }
+    /// Number of pictures that a full layer has.
+    uint32_t PeriodOf(uint32_t layer) const { return periods_[layer]; }
 
-    std::array<std::array<uint32_t, 4>, LayeredGopManager::kMostLayers> counts{};
+    std::array<TypeCounts, LayeredGopManager::kMostLayers> counts{};
 
 private:
     std::array<uint32_t, LayeredGopManager::kMostLayers> periods_{};
@@ -67,19 +73,12 @@ private:
 
 }  // namespace
 
-/// Slots begin at the buffer's start: without B pictures, there is no motion data before them.
-GopManagerBase::BufferLayout LayeredGopManager::LayoutOf(const Session& session) {
-    const uint64_t rows = AlignUp(session.height, 16);
-    return {.first = 0,
-            .pictureBytes = AlignUp(session.pitch * rows * 3 / 2, 256),
-            .chroma = session.pitch * rows,
-            .count = session.references + 1};
-}
-
+/// Has a long-term reference more than the application, for the lowest layer (`UsualLongTermIndex`). Without
+/// B pictures, the engine needs no motion data.
 LayeredGopManager::LayeredGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink)
-    : GopManagerBase(LayoutOf(session), session.longTermCount + 1, 1, firstIdrId, sink), session_(session) {}
+    : GopManagerBase(session, session.longTermCount + 1, /*motionBytes=*/0, firstIdrId, sink) {}
 
-/// Applies new settings. Running periods continue, as far as the new ones are long enough.
+/// Applies new settings. Periods that have begun continue, unless the new ones are already over.
 bool LayeredGopManager::Configure(const GopConfig& config) {
     if (config.layers == 0 || config.layers > session_.layers) return false;
     state_.hasNewHeaders = state_.pictures != 0 && config.hasNewHeaders;
@@ -91,12 +90,10 @@ bool LayeredGopManager::Configure(const GopConfig& config) {
     config_.idrPeriod = static_cast<uint32_t>(DivideUp(config.idrPeriod, unit));
     config_.iPeriod = static_cast<uint32_t>(DivideUp(config.iPeriod, unit));
     config_.headerPeriod = static_cast<uint32_t>(DivideUp(config.headerPeriod, PatternLength()));
-    const auto limit = [](uint32_t& counter, uint32_t period) {
-        counter = period != 0 ? counter % period : 0;
-    };
-    limit(state_.idrCounter, config_.idrPeriod);
-    limit(state_.iCounter, config_.iPeriod);
-    limit(state_.headerCounter, config_.headerPeriod);
+    const auto fit = [](uint32_t& counter, uint32_t period) { counter = period != 0 ? counter % period : 0; };
+    fit(state_.idrCounter, config_.idrPeriod);
+    fit(state_.iCounter, config_.iPeriod);
+    fit(state_.headerCounter, config_.headerPeriod);
     state_.position %= PatternLength();
     state_.unitPosition %= unit;
     // Rate control gets new settings now, so its counts restart here and not with the next pattern.
@@ -116,10 +113,10 @@ bool LayeredGopManager::AddPicture(const PictureRequest& request) {
 /// and sets in `request` which headers come with it. IDR pictures only come where a pattern begins.
 PictureType LayeredGopManager::ChooseType(PictureRequest& request) {
     PictureType type = PictureType::P;
-    if (request.forcesIdr)
-        state_.position = state_.unitPosition = 0;  // the pattern's rest would refer to lost pictures
+    // The pattern begins again with an IDR picture, as the rest of it might refer to lost pictures.
+    if (request.forcesIdr) state_.position = state_.unitPosition = 0;
     if (request.type == PictureType::Idr) {
-        state_.wantsIdr = true;  // where the next pattern begins
+        state_.wantsIdr = true;  // the IDR picture comes where the next pattern begins
     } else if (request.type != PictureType::Automatic) {
         type = request.type;
     }
@@ -136,7 +133,7 @@ PictureType LayeredGopManager::ChooseType(PictureRequest& request) {
         state_.wantsIdr = true;
     }
     if (state_.position != 0) return type;
-
+    // What follows is only for pictures with which a pattern begins.
     if (state_.restartsWithIdr) {
         state_.restartsWithIdr = false;
         state_.wantsIdr = true;
@@ -153,14 +150,16 @@ PictureType LayeredGopManager::ChooseType(PictureRequest& request) {
         state_.hasNewHeaders = false;
         state_.allowsFrameNumberGaps = config_.layers > 1;
     }
-    // The top layer has half of all pictures, so its period ends after twice as many.
+    // New counts are due when the counting period of the top layer ends. It counts only pictures of that
+    // layer, which are half of all pictures if there are several layers.
     const uint64_t period =
         uint64_t{config_.countingPeriods[config_.layers - 1]} * (config_.layers > 1 ? 2 : 1);
     if (period != 0 && state_.pictures % period == 0) state_.recounts = true;
     return type;
 }
 
-/// Codes a picture. `before`: the state before it, from which rate control's counts begin.
+/// Chooses type and layer of the picture, and codes it. `before`: the state before it, from which `LookAhead`
+/// counts pictures. If it fails, the caller restores that state.
 bool LayeredGopManager::Take(PictureRequest request, const Snapshot& before) {
     const PictureRequest given = request;
     if (request.type == PictureType::B) return false;
@@ -175,11 +174,11 @@ bool LayeredGopManager::Take(PictureRequest request, const Snapshot& before) {
     // Only the lowest layer can have long-term references: players that drop the others wouldn't get them.
     if (request.longTermIndex && (layer != 0 || *request.longTermIndex >= session_.longTermCount))
         return false;
-    // Pictures that others in the pattern refer to can't be disposable.
+    // A picture to which others in the pattern refer can't be disposable, and becomes a P picture.
     const PictureType type = chosen == PictureType::Disposable && isReference ? PictureType::P : chosen;
     if (!SetLongTermRequest(request, chosen)) return false;
-    // From three layers on, upper ones have references, too, which need a slot besides the long-term ones. If
-    // there is none, refuse the pattern's first picture, unless the application keeps it by an index.
+    // From three layers on, upper layers have references, too, which need a slot besides the long-term ones.
+    // Without such a slot, a pattern can only begin with a long-term reference of the application's.
     if (layer == 0 && !request.longTermIndex && config_.layers > 2 && FreeReferenceCount() == 0) return false;
     if (state_.recounts && !LookAhead(given, before)) return false;
 
@@ -193,7 +192,7 @@ bool LayeredGopManager::Take(PictureRequest request, const Snapshot& before) {
     if (type == PictureType::Idr) record.idrId = dpb_.nextIdrId++;
     if (!Process(record)) return false;
 
-    uint32_t& remaining = state_.remaining[layer][RemainingIndexOf(type, /*refreshes=*/false)];
+    uint32_t& remaining = state_.remaining[layer][CountIndexOf(type, kIsInRefresh)];
     if (remaining != 0) --remaining;
     ++state_.pictures;
     ++state_.orderCount;
@@ -202,8 +201,9 @@ bool LayeredGopManager::Take(PictureRequest request, const Snapshot& before) {
     return true;
 }
 
-/// References of the lowest layer are long-term ones, so that gaps in frame_num don't push them out of the
-/// DPB. The newest has the index after those of the application; the first ones fill unused indices.
+/// All references of the lowest layer are long-term ones, so that gaps in frame_num don't push them out of
+/// the DPB. They get the indices that the application hasn't used yet; once all are used, the newest
+/// reference always gets the one after the application's, `session_.longTermCount`.
 uint32_t LayeredGopManager::UsualLongTermIndex(const PictureRecord& record) const {
     return record.layer == 0 ? std::min(FirstUnusedLongTerm(), session_.longTermCount) : kNone;
 }
@@ -218,11 +218,9 @@ bool LayeredGopManager::SelectReferences(PictureRecord& record, References& refe
     if (record.type == PictureType::Idr || record.type == PictureType::I) return true;
     uint32_t slot = state_.slots[kPatterns[config_.layers - 1][state_.position].reference];
     if (slot != kNone && !dpb_.entries[slot].inUse) slot = kNone;
-    if (slot != kNone && dpb_.entries[slot].longTermIndex != kNone &&
-        !(dpb_.longTermAllowed >> dpb_.entries[slot].longTermIndex & 1)) {
-        slot = kNone;
-    }
-    // The pattern's reference may have been dropped because the application limited what may be referred to.
+    const uint32_t longTerm = slot != kNone ? dpb_.entries[slot].longTermIndex : kNone;
+    if (longTerm != kNone && !(dpb_.longTermAllowed >> longTerm & 1)) slot = kNone;
+    // The application may have forbidden the pattern's reference (`PictureRequest::longTermMask`).
     if (slot == kNone) slot = FindLongTerm(/*bottomField=*/false);
     if (slot == kNone) return false;
     references.list0 = slot;
@@ -234,7 +232,7 @@ bool LayeredGopManager::SelectReferences(PictureRecord& record, References& refe
 bool LayeredGopManager::IsNeeded(uint32_t frameNumber) const {
     const PatternStep& step = kPatterns[config_.layers - 1][state_.position];
     const uint32_t released = step.releases ? state_.slots[step.reference] : kNone;
-    for (uint32_t slot = 0; slot < pictureCount_; ++slot) {
+    for (uint32_t slot = 0; slot < slotCount_; ++slot) {
         const DpbEntry& entry = dpb_.entries[slot];
         if (entry.inUse && entry.longTermIndex == kNone && entry.frameNumber == frameNumber) {
             return slot != released;
@@ -249,20 +247,23 @@ uint32_t LayeredGopManager::ChooseForgotten(const PictureRecord& record) const {
     const std::span kept = std::span(state_.kept).first(state_.keptCount);
     const auto unneeded = std::ranges::find_if(kept, [&](uint32_t number) { return !IsNeeded(number); });
     if (unneeded == kept.end()) return kNone;
-    // Frame_num wraps after 16 references. Each must be dropped before that, and a picture can drop just one.
+    // frame_num wraps after 16 references. Each must be dropped before that, and a picture can drop just one.
     constexpr uint32_t kFrameNumbers = 16;
     if (record.frameNumber - *unneeded + state_.keptCount >= kFrameNumbers) return *unneeded;
+    // Nothing has to go if the picture replaces another long-term reference, or the DPB has space.
     const uint32_t index = LongTermIndexOf(record);
     const bool replaces = index != kNone && (dpb_.longTermUsed >> index & 1) != 0;
-    const auto longTerm = static_cast<uint32_t>(std::popcount(dpb_.longTermUsed));
-    if (replaces || state_.keptCount + longTerm < session_.references) return kNone;
-    // Decoders drop the oldest reference on their own, unless the picture has a marking.
-    return index == kNone && unneeded == kept.begin() ? kNone : *unneeded;
+    const auto longTermCount = static_cast<uint32_t>(std::popcount(dpb_.longTermUsed));
+    if (replaces || state_.keptCount + longTermCount < session_.references) return kNone;
+    // Decoders drop the oldest reference on their own if the picture has no marking. Long-term ones have one.
+    const bool decodersChooseIt = index == kNone && unneeded == kept.begin();
+    return decodersChooseIt ? kNone : *unneeded;
 }
 
-/// Updates `State::kept` like the DPB of decoders: drops what they drop for `record`, and adds the picture.
+/// Keeps `State::kept` like the DPB of decoders: removes the references that these drop for `record`, and
+/// adds the picture itself if it is a short-term one.
 void LayeredGopManager::FollowDecoder(const PictureRecord& record) {
-    const auto forget = [&](std::ptrdiff_t index) {
+    const auto remove = [&](std::ptrdiff_t index) {
         std::shift_left(state_.kept.begin() + index, state_.kept.end(), 1);
         --state_.keptCount;
     };
@@ -271,19 +272,19 @@ void LayeredGopManager::FollowDecoder(const PictureRecord& record) {
     // Without markings, decoders drop the oldest reference if the DPB is full.
     const bool hasMarkings = record.markings[0].operation != Marking::kEnd;
     if (!hasMarkings && state_.keptCount != 0 && state_.keptCount + longTerm >= session_.references)
-        forget(0);
+        remove(0);
     for (const Marking& marking : record.markings) {
         if (marking.operation != Marking::kForget) continue;
         const uint32_t number = record.frameNumber - marking.pictureDifference - 1;
         const auto place = std::ranges::find(state_.kept, number);
-        forget(place - state_.kept.begin());
+        remove(place - state_.kept.begin());
     }
     if (picture.longTermIndex != kNone) return;
-    if (state_.keptCount == state_.kept.size()) forget(0);
+    if (state_.keptCount == state_.kept.size()) remove(0);
     state_.kept[state_.keptCount++] = record.frameNumber;
 }
 
-/// Releases the reference if no later picture needs it, and keeps the picture as the last one of its layer.
+/// Releases the picture's reference if no later one needs it, and keeps the picture as the last of its layer.
 void LayeredGopManager::AfterPicture(const PictureRecord& record) {
     const PatternStep& step = kPatterns[config_.layers - 1][state_.position];
     uint32_t& reference = state_.slots[step.reference];
@@ -298,7 +299,7 @@ void LayeredGopManager::AfterPicture(const PictureRecord& record) {
         ++state_.frames;
         FollowDecoder(record);
     }
-    dpb_.longTermSet = false;
+    dpb_.needsLongTerm = false;
 }
 
 /// Forgets the last reference of each layer, if it isn't a long-term one.
@@ -308,8 +309,8 @@ void LayeredGopManager::DropShortTermReferences() {
     }
 }
 
-/// Counts the coming pictures by layer and type, for rate control: a copy of the manager plays them through,
-/// from `before` on with `first` as the next one.
+/// Counts the coming pictures by layer and type, for rate control. For that, a copy of the manager takes them
+/// one after the other without coding them, from the state `before` on, and with `first` as the next picture.
 bool LayeredGopManager::LookAhead(const PictureRequest& first, const Snapshot& before) {
     state_.recounts = false;
     if (!config_.counts) return true;
@@ -323,11 +324,11 @@ bool LayeredGopManager::LookAhead(const PictureRequest& first, const Snapshot& b
     for (uint32_t layer = 0; layer < config_.layers; ++layer) {
         while (!counter.IsFull(layer)) {
             if (!ahead.AddPicture(request)) return false;
-            request = {};
+            request = {};  // the application's wishes are only for `first`
             if (session_.longTermCount != 0 && ahead.state_.position == 0) request.longTermIndex = 0;
         }
         state_.remaining[layer] = counter.counts[layer];
-        ExtendCounts(state_.remaining[layer], counter.PlayedOf(layer), config_.countingPeriods[layer]);
+        ExtendCounts(state_.remaining[layer], counter.PeriodOf(layer), config_.countingPeriods[layer]);
     }
     return true;
 }

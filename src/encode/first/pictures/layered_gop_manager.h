@@ -11,26 +11,18 @@ namespace mmd::first {
 /// every second, fourth or eighth picture. Pictures are coded in the order in which they come; layer and
 /// reference of each follow from its position in a pattern of 1, 2, 4 or 8 pictures.
 ///
-/// Periods count in units, and changes wait for the next one. A unit is a pattern, or with
-/// `GopConfig::wholeUnits` as long as the pattern of all layers that the session can have.
+/// IDR and I periods, and changes of the number of layers, begin with a unit. That is a pattern, or with
+/// `GopConfig::wholeUnits` as many pictures as the longest pattern that the session can have.
 class LayeredGopManager final : public GopManagerBase {
 public:
     static constexpr uint32_t kMostLayers = 4;
-
-    struct Session {
-        uint32_t width = 0, height = 0;
-        uint32_t pitch = 0;          ///< of the reference buffer, in bytes
-        uint32_t layers = 1;         ///< the most that the stream can have
-        uint32_t references = 1;     ///< reference frames
-        uint32_t longTermCount = 0;  ///< 0: the application doesn't use long-term references
-    };
 
     LayeredGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink);
 
     bool Configure(const GopConfig& config) override;
     bool AddPicture(const PictureRequest& request) override;
     void RestartWithIdr() override { state_.restartsWithIdr = true; }
-    bool Flush(bool, bool) override { return true; }
+    bool Flush(EndFlags = {}) override { return true; }  ///< no picture is ever queued
 
     uint32_t GetLayerCount() const { return config_.layers; }
     bool CountsWholeUnits() const { return config_.wholeUnits; }
@@ -48,17 +40,16 @@ private:
         uint32_t frames = 0;                    ///< references since the last IDR picture: the next frame_num
         uint32_t position = 0;                  ///< of the next picture in the pattern
         uint32_t unitPosition = 0;              ///< of the next picture in the unit
-        uint32_t idrCounter = 0, iCounter = 0;  ///< in units
-        uint32_t headerCounter = 0;             ///< in patterns
+        uint32_t idrCounter = 0, iCounter = 0;  ///< units since the last such period has begun
+        uint32_t headerCounter = 0;             ///< patterns since the last header period has begun
         bool wantsIdr = false;                  ///< an IDR picture begins the next pattern
-        bool restartsWithIdr = false;           ///< it must, because decoders can't continue otherwise
-        bool hasNewHeaders = false;             ///< SPS or PPS have changed: they wait for an IDR picture
-        bool allowsFrameNumberGaps = false;     ///< the last SPS said that frames may be missing
-        bool recounts = true;                   ///< rate control needs new counts
-        std::array<uint32_t, kMostLayers> slots{kNone, kNone, kNone,
-                                                kNone};  ///< last reference of each layer
-        /// `PictureRecord::remaining` of each layer.
-        std::array<std::array<uint32_t, 4>, kMostLayers> remaining{};
+        bool restartsWithIdr = false;        ///< like `wantsIdr`, because decoders can't continue otherwise
+        bool hasNewHeaders = false;          ///< SPS or PPS have changed: they wait for an IDR picture
+        bool allowsFrameNumberGaps = false;  ///< the last SPS said that frames may be missing
+        bool recounts = true;                ///< rate control needs new counts
+        /// Slot of the last reference of each layer.
+        std::array<uint32_t, kMostLayers> slots{kNone, kNone, kNone, kNone};
+        std::array<TypeCounts, kMostLayers> remaining{};  ///< `PictureRecord::remaining` of each layer
         /// Frame numbers of the short-term references in the decoders' DPB, the oldest first.
         std::array<uint32_t, 16> kept{};
         uint32_t keptCount = 0;
@@ -68,7 +59,6 @@ private:
         State state;
     };
 
-    static BufferLayout LayoutOf(const Session& session);
     uint32_t PatternLength() const { return 1u << (config_.layers - 1); }
     uint32_t UnitLength() const { return config_.wholeUnits ? 1u << (session_.layers - 1) : PatternLength(); }
 
@@ -83,7 +73,6 @@ private:
     void DropShortTermReferences() override;
     bool LookAhead(const PictureRequest& first, const Snapshot& before);
 
-    const Session session_;
     GopConfig config_;
     State state_;
 };

@@ -17,32 +17,40 @@ inline constexpr uint32_t kNone = 0xFFFFFFFF;
 /// Automatic: the GOP manager chooses. Disposable: a P picture that no other picture refers to.
 enum class PictureType : uint32_t { Automatic = 0, Idr = 1, I = 2, P = 3, B = 4, Disposable = 5 };
 
+/// The application's two flags for the last picture of a stream. The engine gets both; how they differ there
+/// isn't known. With `first`, the picture never becomes a B picture, as these wait for a later picture.
+struct EndFlags {
+    bool first = false, second = false;
+};
+/// Restrictions for the engine while it codes a picture.
+struct EngineUse {
+    bool onePipe = false;              ///< only one of the engine's two pipes is used
+    bool withoutOffloading = false;    ///< no macroblocks are left to other hardware
+    bool protectedReferences = false;  ///< references are in protected memory
+};
+
 /// How an application wants a picture to be coded.
 struct PictureRequest {
     uint32_t frameId = 0;  ///< the number that the application gets for it
     PictureType type = PictureType::Automatic;
-    /// Decoders can't continue otherwise: it becomes an IDR picture, even in the middle of an intra refresh.
+    /// Decoders need an IDR picture to continue, so this one becomes it, even during an intra refresh.
     bool forcesIdr = false;
     bool bottomField = false;
     bool insertsHeaders = false;      ///< SPS and PPS come before the picture
     bool insertsMoreHeaders = false;  ///< so do headers that only the engine knows
     bool option = false;              ///< passed on to the engine; its meaning isn't known
-    // The stream ends with the picture. Applications have two flags for that, and the engine gets both. Only
-    // with the first one, the picture is never a B picture, which would wait for a later one.
-    bool ends = false, endsToo = false;
+    EndFlags end;                     ///< the stream ends with the picture
     /// A bit for each long-term reference that pictures may still refer to. All other references are dropped.
     std::optional<uint16_t> longTermMask;
     /// Index under which the picture becomes a long-term reference.
     std::optional<uint32_t> longTermIndex;
-    /// Three switches for the engine, by index. 0: it uses only one of its two pipes; 1: it leaves no
-    /// macroblocks to other hardware (offloading); 2: the references are in protected memory.
-    std::array<bool, 3> referenceUse{};
+    EngineUse engineUse;
     /// The picture is coded at once and on its own: it refers to surfaces that the application sends with it,
     /// and no other picture refers to it.
     bool direct = false;
     bool refresh = false;  ///< an intra refresh begins
     /// The application wants the reconstructed picture, which the engine doesn't make of disposable pictures.
-    bool isGivenBack = false;
+    bool wantsReconstructed = false;
 
     /// Makes it an IDR picture with all headers, whatever the application or the periods say.
     void ForceIdr() {
@@ -64,33 +72,36 @@ struct DpbEntry {
     uint32_t longTermIndex = kNone;  ///< `kNone`: a short-term reference
 };
 
+/// Numbers of pictures for rate control: I, P and B pictures, and P pictures of a periodic intra refresh.
+using TypeCounts = std::array<uint32_t, 4>;
+enum TypeCountIndex : uint32_t { kCountOfI = 0, kCountOfP = 1, kCountOfB = 2, kCountOfRefresh = 3 };
+
 /// A picture as a GOP manager has decided to code it.
 struct PictureRecord {
+    /// Indices of the reference from list 0 and of the one from list 1. The engine's third place stays empty.
+    enum ReferenceIndex : uint32_t { kFromList0 = 0, kFromList1 = 2 };
+
     PictureRequest request;
     bool field = false;  ///< the picture is a field
     PictureType type{};
-    uint16_t idrId = 0;     ///< idr_pic_id
-    bool baseMark = false;  ///< always false: for layers of quality, which no engine has
+    uint16_t idrId = 0;  ///< idr_pic_id
     bool isReference = false;
     uint32_t layer = 0;  ///< temporal layer; 0 is the lowest
     /// ref_pic_list_modification and memory_management_control_operations. Lists end with a `kEnd`.
     std::array<ListChange, 4> list0{}, list1{};
     std::array<Marking, 4> markings{};
-    /// What the picture refers to: [0] from list 0, [2] from list 1. [1] stays empty.
-    std::array<DpbEntry, 3> references{};
+    std::array<DpbEntry, 3> references{};  ///< what the picture refers to, by `ReferenceIndex`
     std::array<uint32_t, 3> referenceSlots{kNone, kNone, kNone};
-    /// Always `kNone`: like `baseMark`, only for layers of quality.
-    std::array<uint32_t, 4> layerOffsets{kNone, kNone, kNone, kNone};
     // Where the engine keeps the reconstructed picture and its motion data, in bytes of the reference buffer.
     uint32_t lumaOffset = 0, chromaOffset = 0;
     uint32_t colocatedOffset = 0;
     uint32_t slot = kNone;     ///< the slot with these offsets
     uint32_t frameNumber = 0;  ///< as in `DpbEntry`
     uint32_t orderCount = 0;
-    /// For rate control: I, P and B pictures, and P pictures of an intra refresh, that are left in the
-    /// present counting period (`GopConfig::countingPeriods`), with this one.
-    std::array<uint32_t, 4> remaining{};
-    uint32_t refreshRemaining = 0;  ///< pictures left of a periodic intra refresh; 0: there is none
+    /// Pictures left in the present counting period (`GopConfig::countingPeriods`), with this one.
+    TypeCounts remaining{};
+    /// Pictures left of a periodic intra refresh, whose columns the engine chooses itself; 0: there is none.
+    uint32_t refreshRemaining = 0;
     /// Columns of macroblocks that are intra coded for a refresh on request; none if the count is 0.
     uint32_t refreshFirst = 0, refreshCount = 0;
 };

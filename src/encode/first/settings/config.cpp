@@ -24,33 +24,33 @@ std::optional<EngineKind> IfReachable(GpuDevice& device, EngineKind engine) {
 Config::Config(GpuDevice& device) : caps(InfoOf(device)) {
     EngineReport report(device);
     report.Refresh();
-    instances = report.EngineValues()[1];
-    copiesInput = EngineReport::CopiesInput();
-    blocksDisplays = report.StateFlags()[0];
-    power.perEngine = report.StateFlags()[1];
+    instances = report.EngineValues()[EngineReport::kInstanceCount];
+    blocksDisplays = report.StateFlags()[EngineReport::kForbidsDisplays];
+    power.perEngine = report.StateFlags()[EngineReport::kHasClocksPerEngine];
 
     const AdapterInfo& info = InfoOf(device);
     wirelessEngine = IfReachable(device, EngineKind::DisplayEncode);
-    // Where the GPU has an engine of the old kind, the newer kind encodes displays instead; why isn't known.
-    const bool hasDisplayEngine = info.HasEngine(EngineKind::OldDisplayEncode);
-    displayEngine = hasDisplayEngine ? wirelessEngine : IfReachable(device, EngineKind::OldDisplayEncode);
+    // There are two kinds of engines for displays. If the GPU lists the old kind, the newer one encodes what
+    // a display shows, else the old one does; why isn't known.
+    const bool listsOldKind = info.HasEngine(EngineKind::OldDisplayEncode);
+    displayEngine = listsOldKind ? wirelessEngine : IfReachable(device, EngineKind::OldDisplayEncode);
     // For video calls: applications get notices, and may decide more about pictures with layers.
     const Settings& settings = SettingsOf(device);
     constexpr uint32_t kFirstYearWithVideoCalls = 2016;
     if (info.Hardware().platformYear >= kFirstYearWithVideoCalls) {
         notifiesApplications =
             settings.IsOn(Setting::QorBigSWSkypeOptimizationP2Enable) && info.Hardware().hasSyncObjects;
-        // An engine without two pipes ignores the first two choices, so these needn't be forbidden.
-        constexpr bool kIsHarmless = !EncoderCaps::kAbilities.twoPipes;
+        // Without the setting, applications may only choose what an engine without two pipes ignores.
+        constexpr bool kIsIgnored = !EncoderCaps::kAbilities.twoPipes;
         choicesWithLayers = settings.IsOn(Setting::QorBigSWSkypeOptimizationEnable)
                                 ? Choices::All()
-                                : Choices{.twoPipes = kIsHarmless, .offloading = kIsHarmless};
+                                : Choices{.twoPipes = kIsIgnored, .offloading = kIsIgnored};
     }
     ApplySettings(settings);
     ForbidAbilities(settings);
 }
 
-/// Applies settings that can take an ability away, but not add one that the engine lacks.
+/// Applies the settings that take abilities away. They can't add one that the engine lacks.
 void Config::ForbidAbilities(const Settings& settings) {
     const auto forbid = [&](Setting id, bool& isDisabled) {
         if (!isDisabled) OverrideBy(settings, id, isDisabled);
@@ -63,17 +63,17 @@ void Config::ForbidAbilities(const Settings& settings) {
 
 /// Applies the other settings. Those that the user hasn't set change nothing.
 void Config::ApplySettings(const Settings& settings) {
+    // In the order of `EncodeMode`.
     constexpr Setting kModes[] = {Setting::QorForceH264Full, Setting::QorForceH264SVC,
                                   Setting::QorForceH264Entropy, Setting::QorForceH264Display};
     for (uint32_t mode = 0; mode < EncoderCaps::kModes; ++mode) {
-        bool isOn = modes >> mode & 1;
+        bool isOn = HasMode(static_cast<EncodeMode>(mode));
         OverrideBy(settings, kModes[mode], isOn);
         modes = (modes & ~(1u << mode)) | uint32_t{isOn} << mode;
     }
-    // Without the user's choice, the value is -1, which is more than 2 here.
-    if (const uint32_t forced = settings.GetValue(Setting::QorForceNumInstances); forced <= 2) {
-        instances = forced;
-    }
+    // There are at most two instances. If the user hasn't chosen, the value is -1: the largest uint32_t.
+    const uint32_t forcedInstances = settings.GetValue(Setting::QorForceNumInstances);
+    if (forcedInstances <= 2) instances = forcedInstances;
     if (instances == 0) modes = 0;
 
     OverrideBy(settings, Setting::QorDisableTaskSubmission, submitsNothing);

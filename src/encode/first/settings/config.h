@@ -22,7 +22,7 @@ namespace mmd::first {
 /// complete once the device has been created.
 class Config : public ForAnyThread {
 public:
-    /// For tests: work that is dropped instead of sent to the engine.
+    /// For tests: work that is dropped instead of being sent to the engine.
     enum TossPoint : uint32_t {
         kTossStart = 0x1,
         kTossEnd = 0x2,
@@ -33,8 +33,8 @@ public:
     };
     /// Sizes of a session's output buffers.
     struct Amounts {
-        uint32_t outputs = 0;   ///< pictures that fit into each instance's output area
-        uint32_t feedback = 0;  ///< tasks for which there are reports, until their outputs are released
+        uint32_t outputs = 0;   ///< pictures that fit into the output area of each engine instance
+        uint32_t feedback = 0;  ///< tasks that can be pending or have unreleased outputs: each has a report
     };
     /// What applications may decide for each picture (`EncodeH264Picture`): true where they may.
     struct Choices {
@@ -42,22 +42,21 @@ public:
         bool offloading = false;  ///< whether other hardware takes over macroblocks
         bool keepsInput = false;  ///< whether the engine reads the application's surface instead of a copy
 
-        static constexpr Choices All() { return {true, true, true}; }
+        static constexpr Choices All() { return {.twoPipes = true, .offloading = true, .keepsInput = true}; }
     };
 
     explicit Config(GpuDevice& device);
 
-    /// For `engine::Session::tiling`: how the engine's reference buffer is tiled, from `referenceTiling`. 0
-    /// and 2 stand for a linear one; what the others mean is only known to the engine.
+    /// How the engine's reference buffer is tiled, for `engine::Session::tiling`: not at all if the setting
+    /// is 0 or 2. How the other tilings differ is only known to the engine.
     std::array<uint8_t, 2> ReferenceLayout() const {
         if (referenceTiling == 0 || referenceTiling == 2) return {};
         return {uint8_t{referenceTiling != 3}, 2};
     }
 
+    bool HasMode(EncodeMode mode) const { return modes >> static_cast<uint32_t>(mode) & 1; }
     /// Whether applications can encode what a display shows.
-    bool CodesDisplays() const {
-        return displayEngine && !blocksDisplays && modes >> static_cast<uint32_t>(EncodeMode::Display) & 1;
-    }
+    bool CodesDisplays() const { return displayEngine && !blocksDisplays && HasMode(EncodeMode::Display); }
 
     const EncoderCaps caps;
     /// Engines for streams to wireless displays, and for what a display shows. Empty if the host has none.
@@ -66,27 +65,27 @@ public:
     uint32_t modes = EncoderCaps::kAllModes;  ///< a bit for each `EncodeMode`
     /// A test setting: nothing reaches the engines, not even the opening of streams.
     bool submitsNothing = false;
-    Amounts full{3, 16};  ///< of all sessions that encode the application's pictures
-    Amounts display{3, 16};
-    /// 0 to 3, see `ReferenceLayout`.
-    uint32_t referenceTiling = EncoderCaps::kReferenceTiling;
+    Amounts full{.outputs = 3, .feedback = 16};     ///< of sessions that encode the application's pictures
+    Amounts display{.outputs = 3, .feedback = 16};  ///< of sessions that encode what a display shows
+    uint32_t referenceTiling = 1;                   ///< 0 to 3, see `ReferenceLayout`
     uint32_t extraFeedbackBytes = 0;  ///< bytes that the engine writes after each report, for tools
     bool playsRecordings = false;     ///< sessions submit recorded packets (`PlaybackSession`)
-    /// Tools record the packets. Pictures are refused if they need surfaces that recordings don't contain.
+    /// Tools record the packets. Pictures with further surfaces are refused, as these aren't recorded.
     bool makesRecordings = false;
     SharedWord tossPoints{};  ///< `TossPoint`s
     LoadPolicy power;
     bool enforcesHrd = false;     ///< streams of displays never overflow the players' buffer
     bool copiesInput = true;      ///< input is copied unless the engine can read the surface itself
     bool copiesAllInput = false;  ///< input is always copied
-    /// The kernel-mode driver doesn't allow display encoding, nor sessions on two instances.
+    /// The kernel-mode driver forbids display encoding. Sessions then also use only one engine instance.
     bool blocksDisplays = false;
+    // These begin with what the engine can do (`EncoderAbilities`); settings can only take abilities away.
     bool twoPipesDisabled = !EncoderCaps::kAbilities.twoPipes;
     bool offloadingDisabled = !EncoderCaps::kAbilities.offloading;
-    bool reservedCacheDisabled = !EncoderCaps::kAbilities.reservedCache;  ///< one for virtual memory
-    bool takesDirectPictures = EncoderCaps::kAbilities.directPictures;    ///< outside of the stream's order
-    bool hasDriverBuffer = EncoderCaps::kAbilities.driverBuffer;  ///< shared with the driver, for displays
-    /// For streams with temporal layers. In others, applications may decide everything.
+    bool reservedCacheDisabled = !EncoderCaps::kAbilities.reservedCache;
+    bool takesDirectPictures = EncoderCaps::kAbilities.directPictures;
+    bool hasDriverBuffer = EncoderCaps::kAbilities.driverBuffer;
+    /// What applications may decide in streams with temporal layers. In others, they may decide everything.
     Choices choicesWithLayers{};
     /// Applications can have a function called for each encoded picture.
     bool notifiesApplications = false;

@@ -14,10 +14,6 @@ namespace {
 using engine::PictureTiming, engine::Rates, engine::Usability;
 using Pictures = EncodeH264PictureSettings;
 
-/// The `ParamGroup` of a block of rate control. Each temporal layer has two blocks, of which only the first
-/// one is used: the second one is for a layer of quality, which no engine has.
-constexpr uint32_t RateGroupOf(uint32_t block) { return uint32_t{kRateGroup} << block; }
-
 }  // namespace
 
 /// Checks the changed groups, and corrects what can be corrected. False for what can't.
@@ -44,7 +40,8 @@ bool EncodeParams::Validate(const ParamContext& context) {
     return true;
 }
 
-/// Replaces values for some sizes and for wireless displays. Their meaning and the reason aren't known.
+/// Replaces values of the motion search: one for pictures with certain numbers of macroblocks, and one for
+/// wireless displays. What they mean isn't known.
 void EncodeParams::CorrectSearch(const ParamContext& context) {
     const uint64_t columns = DivideUp(context.width, 16);
     if (columns == 3 || columns == 6 || context.height / 16 == 4) search.words[5] = 1;
@@ -53,7 +50,7 @@ void EncodeParams::CorrectSearch(const ParamContext& context) {
 
 /// Whether the VUI has values that the standard allows. Some players show nothing otherwise.
 bool EncodeParams::IsUsabilityValid(const ParamContext& context) const {
-    constexpr uint32_t kLastAspect = 16, kOwnAspect = 255;  // 255: Extended_SAR
+    constexpr uint32_t kLastAspect = 16, kExtendedSar = 255;  // of aspect_ratio_idc
     struct Limit {
         uint32_t Usability::*value;
         uint32_t most;
@@ -68,7 +65,7 @@ bool EncodeParams::IsUsabilityValid(const ParamContext& context) const {
                                  {&Usability::max_bits_per_mb_denom, 16},
                                  {&Usability::log2_max_mv_length_horizontal, 16},
                                  {&Usability::log2_max_mv_length_vertical, 16}};
-    // Only with nal_hrd_parameters_present_flag.
+    // These only count with nal_hrd_parameters_present_flag.
     constexpr Limit kLimitsOfModel[] = {{&Usability::bit_rate_scale, 15},
                                         {&Usability::cpb_size_scale, 15},
                                         {&Usability::initial_cpb_removal_delay_length_minus1, 31},
@@ -84,13 +81,13 @@ bool EncodeParams::IsUsabilityValid(const ParamContext& context) const {
     }
     if (usability.timing_info_present_flag != 0 && usability.time_scale == 0) return false;
     const uint32_t aspect = usability.aspect_ratio_idc;
-    return usability.num_units_in_tick != 0 && (aspect <= kLastAspect || aspect == kOwnAspect) &&
+    return usability.num_units_in_tick != 0 && (aspect <= kLastAspect || aspect == kExtendedSar) &&
            std::ranges::all_of(kLimits, fits) &&
            (usability.nal_hrd_parameters_present_flag == 0 || std::ranges::all_of(kLimitsOfModel, fits));
 }
 
-/// Raises the DPB size and reordering that the VUI signals if the stream needs more: for all references, and
-/// for an anchor before the B pictures that are shown first. Returns whether it did.
+/// Raises the DPB size that the VUI signals if it is too small for all references, and the reordering if
+/// there are B pictures, as these come after a picture that is shown later. Returns whether it did.
 bool EncodeParams::CorrectRestriction(const ParamContext& context) {
     if (usability.bitstream_restriction_flag == 0) return false;
     uint32_t& reordered = usability.max_num_reorder_frames;
@@ -109,19 +106,19 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
         if (hasLayers) return false;
         picture.macroblocksPerSlice = context.macroblocks;
     }
-    if (!hasLayers && picture.bSwitch == 2) picture.bFrames = 0;
-    // B pictures can't be combined with intra refresh, long-term references, or output in coding order.
+    if (!hasLayers && picture.bSwitch == PictureParams::kForbidsB) picture.bFrames = 0;
     const bool refreshes = picture.refresh != Pictures::kNoRefresh;
-    const bool isInOrder = picture.orderCountType == 2;
-    // The last two of `constraintFlags` are reserved_zero_2bits. Why `word21` is limited isn't known.
-    return picture.bFrames <= (context.allowsB ? GopManager::kMaxQueue : 0) &&
-           !(picture.bFrames != 0 && (refreshes || context.keepsLongTerm || isInOrder)) &&
-           !(refreshes && (hasLayers || !CanRefresh(context))) &&
-           (picture.orderCountType == 0 || isInOrder) && picture.word21 <= 31 &&
-           picture.constraintFlags % 4 == 0 && LeavesVisiblePart(context);
+    const bool isInOrder = picture.orderCountType == 2;  // output order is coding order
+    const bool areBFramesValid =
+        picture.bFrames == 0 || (context.allowsB && picture.bFrames <= GopManager::kMaxQueue && !refreshes &&
+                                 !context.keepsLongTerm && !isInOrder);
+    const bool isRefreshValid = !refreshes || (!hasLayers && CanRefresh(context));
+    // The last two bits of `constraintFlags` are reserved_zero_2bits. Why `word21` is limited isn't known.
+    return areBFramesValid && isRefreshValid && (picture.orderCountType == 0 || isInOrder) &&
+           picture.word21 <= 31 && picture.constraintFlags % 4 == 0 && LeavesVisiblePart(context);
 }
 
-/// Whether the crop leaves any of the picture. It counts pairs of samples and pairs of the picture's lines.
+/// Whether the crop leaves any of the picture. Its unit is two samples or lines, an eighth of a macroblock.
 bool EncodeParams::LeavesVisiblePart(const ParamContext& context) const {
     const uint64_t columns = DivideUp(context.width, 16), rows = context.macroblocks / columns;
     const auto& [left, right, top, bottom] = picture.crop;
@@ -145,9 +142,9 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
     Rates& rate = rates[block];
     const bool isFull = context.mode == EncodeMode::Full, isDisplay = context.mode == EncodeMode::Display;
     if (!IsListed(context.caps->methods, rate.method)) return false;
-    rate.fullness = std::min(rate.fullness, 64u);
-    if (context.isWireless && rate.rateNumerator != 0) {
-        const double seconds = 5.0 * rate.rateDenominator / rate.rateNumerator;          // of five frames
+    rate.fullness = std::min(rate.fullness, 64u);         // in 64ths of the buffer
+    if (context.isWireless && rate.rateNumerator != 0) {  // the buffer holds five frames
+        const double seconds = 5.0 * rate.rateDenominator / rate.rateNumerator;
         rate.bufferBits = static_cast<uint32_t>(std::min(seconds * rate.bitrate, 4e9));  // fits into 32 bits
     }
     if (isFull) {
@@ -155,18 +152,21 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
         for (int32_t& offset : rate.qpOffsets) offset = std::clamp(offset, -kLimit, kLimit);
     }
     if (rate.method == Rates::kFixedQp) {
-        for (uint32_t& qp : std::span(rate.qps).first(isDisplay ? 2 : 3)) qp = std::min(qp, kHighestQp);
+        const size_t types = isDisplay ? 2 : 3;  // I, P and B pictures; displays have no B pictures
+        for (uint32_t& qp : std::span(rate.qps).first(types)) qp = std::min(qp, kHighestQp);
         return true;
     }
     CorrectRates(context, block);
-    // The stream has at least one frame a second, and the lowest of four layers every eighth of these.
-    const uint32_t slowest = context.mode == EncodeMode::Layers ? 8 : 1;
-    return rate.bitrate <= context.caps->highestBitrate &&
-           (rate.keepsBitsPerPicture != 1 || context.wasSent) && rate.rateDenominator != 0 &&
-           rate.rateDenominator <= uint64_t{slowest} * rate.rateNumerator;
+    // A stream has at least one frame a second. The lowest of four layers has only every eighth frame.
+    const uint64_t mostSeconds = context.mode == EncodeMode::Layers ? 8 : 1;  // from frame to frame
+    const bool isFrameRateValid =
+        rate.rateDenominator != 0 && rate.rateDenominator <= mostSeconds * rate.rateNumerator;
+    // Pictures can't keep their size before the engine has got one.
+    const bool isSizeKnown = rate.keepsBitsPerPicture != 1 || context.wasSent;
+    return rate.bitrate <= context.caps->highestBitrate && isFrameRateValid && isSizeKnown;
 }
 
-/// Corrects bit rates and period for the method, and replaces methods of older applications.
+/// Corrects bit rates and counting period for the method, and replaces the methods of older applications.
 void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
     Rates& rate = rates[block];
     const bool isFull = context.mode == EncodeMode::Full;
@@ -183,14 +183,14 @@ void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
             if (context.isWireless) rate.word16 = 20;  // as for displays; what it means isn't known
             break;
     }
-    // With this method, the engine needs a peak that is at least a tenth above the target.
+    // With this method, the engine needs a peak that is at least a tenth above the bit rate.
     if (isFull && rate.method == Rates::kOtherVariable &&
         uint64_t{rate.bitrate} * 11 > uint64_t{rate.peakBitrate} * 10) {
         rate.bitrate = static_cast<uint32_t>(uint64_t{rate.peakBitrate} * 10 / 11);
     }
     if (rate.period == 0 && context.mode != EncodeMode::Display) {
-        // With layers, 128 pictures of the lowest one, and the same time for the others.
-        rate.period = isFull ? 1024 : block < 2 ? 128 : 128u << (block / 2 - 1);
+        // With layers, the period is as long as 128 pictures of the lowest one. Each layer has two blocks.
+        rate.period = isFull ? 1024 : 128 * PicturesOfLayer(block / 2);
     }
 }
 
@@ -214,6 +214,7 @@ uint32_t EncodeParams::DeriveFromRate(const EncodeParams& before, const ParamCon
 /// Copies the groups that `given` marks as changed, and updates and marks others that depend on them.
 void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context) {
     const EncodeParams before = *this;
+    // Copies a group if `given` marks it as changed, and returns whether it does.
     const auto take = [&](uint32_t group, auto& own, const auto& other) {
         if (!(given.changed & group)) return false;
         own = other;
@@ -221,7 +222,7 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
         return true;
     };
     const bool isFull = context.mode == EncodeMode::Full;
-    // Rate control and buffering period messages follow the IDR period.
+    // With a new IDR period, rate control is sent again, and buffering period messages get that period.
     if (take(kPictureGroup, picture, given.picture) && picture.idrPeriod != before.picture.idrPeriod) {
         changed |= kRateGroup;
         if (isFull) {
@@ -259,32 +260,33 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
     if (CorrectRestriction(context)) changed |= kUsabilityGroup;
 }
 
-/// Adds the picture group to a task. False if the engine lacks the kind of intra refresh.
+/// Adds the picture group to a task. False if the engine doesn't have the chosen kind of intra refresh.
 bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const {
     if (picture.refresh == Pictures::kSecondRefresh && !EncoderCaps::kAbilities.secondRefresh) return false;
-    // The POC gets the most bits that are possible, as many pictures may be lost or wait for an anchor.
-    blocks.Set(kPictureGroupSlot, engine::PictureSettings{.word0 = picture.word0,
-                                                          .codesArithmetically = picture.codesArithmetically,
-                                                          .word2 = picture.word2,
-                                                          .refreshesOnce = picture.refreshesOnce,
-                                                          .word4 = picture.word4,
-                                                          .word5 = picture.word5,
-                                                          .crop = picture.crop,
-                                                          .macroblocksPerSlice = picture.macroblocksPerSlice,
-                                                          .refreshed = picture.refreshed,
-                                                          .refresh = picture.refresh,
-                                                          .word16 = picture.word16,
-                                                          .pic_order_cnt_type = picture.orderCountType,
-                                                          .log2_max_pic_order_cnt_lsb_minus4 = 12,
-                                                          .word21 = picture.word21,
-                                                          .word22 = picture.word22,
-                                                          .constraintFlags = picture.constraintFlags,
-                                                          .bFrames = picture.bFrames,
-                                                          .word30 = picture.word30,
-                                                          .reorders = picture.bFrames != 0 ? 2u : 1u,
-                                                          .references = context.references,
-                                                          .bSwitch = picture.bSwitch,
-                                                          .word32 = picture.word32});
+    // The POC gets 16 bits, the most that are possible, as many pictures may be lost or wait for an anchor.
+    blocks.Set(kPictureGroupSlot,
+               engine::PictureSettings{.word0 = picture.word0,
+                                       .codesArithmetically = picture.codesArithmetically,
+                                       .word2 = picture.word2,
+                                       .refreshesOnce = picture.refreshesOnce,
+                                       .word4 = picture.word4,
+                                       .word5 = picture.word5,
+                                       .crop = picture.crop,
+                                       .macroblocksPerSlice = picture.macroblocksPerSlice,
+                                       .refreshed = picture.refreshed,
+                                       .refresh = picture.refresh,
+                                       .word16 = picture.word16,
+                                       .pic_order_cnt_type = picture.orderCountType,
+                                       .log2_max_pic_order_cnt_lsb_minus4 = 12,
+                                       .word21 = picture.word21,
+                                       .word22 = picture.word22,
+                                       .constraintFlags = picture.constraintFlags,
+                                       .bFrames = picture.bFrames,
+                                       .word30 = picture.word30,
+                                       .reorders = picture.bFrames != 0 ? 2u : 1u,  // yes or no
+                                       .references = context.references,
+                                       .bSwitch = picture.bSwitch,
+                                       .word32 = picture.word32});
     if (context.mode == EncodeMode::Display) {
         blocks.Set(kDisplayGroupSlot,
                    engine::DisplaySettings{.idrPeriod = picture.idrPeriod, .word19 = picture.word19});
@@ -323,9 +325,10 @@ bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const 
     return true;
 }
 
-/// The part of the parameters that the GOP manager needs.
+/// Returns the settings of the GOP manager that follow from the parameters.
 GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
-    // Of `dropsBFrames` and `hasWholeUnits`, only the lowest byte counts.
+    // Of `dropsBFrames` and `hasWholeUnits`, only the lowest byte counts. Each layer has two blocks in
+    // `rates`, of which only the first is used.
     GopConfig config{.codesInOrder = picture.orderCountType == 2,
                      .bFrames = picture.bFrames,
                      .bReferences = (picture.dropsBFrames & 0xFF) == 0,
@@ -338,12 +341,12 @@ GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
                      .layers = layers.highestLayer + 1,
                      .wholeUnits = (layers.hasWholeUnits & 0xFF) != 0};
     if (picture.refresh != Pictures::kNoRefresh) {
-        // An intra refresh goes over the picture column by column, so each picture has whole columns.
+        // An intra refresh goes over the pictures column by column, so round `refreshed` up to whole columns.
         const uint64_t width = DivideUp(context.width, 16);
         const uint64_t columns = DivideUp(picture.refreshed, context.macroblocks / width);
-        config.refreshUnits = static_cast<uint32_t>(columns);
+        config.refreshColumns = static_cast<uint32_t>(columns);
         config.refreshPeriod = static_cast<uint32_t>(DivideUp(width, columns));
-        // A refresh begins with each period. Without any, one follows the other.
+        // A refresh begins with each IDR or I period. Without these, the next one begins when one has ended.
         const bool hasPeriods = config.idrPeriod != 0 || config.iPeriod != 0;
         if (!hasPeriods && config.refreshPeriod > 1) config.iPeriod = config.refreshPeriod;
     }

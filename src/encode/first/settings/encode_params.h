@@ -1,9 +1,7 @@
 #pragma once
 
 #include <array>
-#include <cstddef>
 #include <cstdint>
-#include <span>
 
 #include "encode/first/settings/encoder_caps.h"
 #include "encode/first/settings/task_blocks.h"
@@ -13,9 +11,11 @@ namespace mmd::first {
 
 struct GopConfig;
 
-/// How pictures are coded. The fields mean the same as in `EncodeH264PictureSettings`. Those with that
-/// record's numbers are passed on to the engine; their meaning isn't known.
+/// How pictures are coded. The fields mean the same as in the application's `EncodeH264PictureSettings`.
+/// Numbered ones (`word...`) are passed on to the engine; their meaning isn't known.
 struct PictureParams {
+    enum BSwitch : uint32_t { kAllowsB = 1, kForbidsB = 2 };
+
     uint32_t word0 = 0;
     uint32_t codesArithmetically = 0;  ///< entropy_coding_mode_flag
     uint32_t word2 = 0;
@@ -30,33 +30,31 @@ struct PictureParams {
     uint32_t refreshed = 0;  ///< macroblocks that each picture of an intra refresh refreshes
     uint32_t refresh = 0;    ///< `EncodeH264PictureSettings::Refresh`
     uint32_t word16 = 0;
-    std::array<uint32_t, 2> reserved72{};
     uint32_t word19 = 0;
     uint32_t orderCountType = 0;  ///< pic_order_cnt_type
     uint32_t word21 = 0;
     uint32_t word22 = 0;
     uint32_t constraintFlags = 0;  ///< constraint_set0_flag in bit 7, and so on
     uint32_t bFrames = 0;          ///< B pictures between two others
-    std::array<uint32_t, 4> reserved104{};
-    uint32_t dropsBFrames = 0;  ///< 1: no picture refers to a B picture
+    uint32_t dropsBFrames = 0;     ///< 1: no picture refers to a B picture
     uint32_t word30 = 0;
-    uint32_t bSwitch = 0;  ///< 2: no B pictures, whatever `bFrames` says; else 1
+    uint32_t bSwitch = 0;  ///< `kForbidsB`: no B pictures, whatever `bFrames` says
     uint32_t word32 = 0;
 };
 
-/// Temporal layers. Fields mean the same as in `EncodeH264LayerSettings`; words and bytes are passed on.
+/// Temporal layers, as in `EncodeH264LayerSettings`. Numbered fields are passed on to the engine.
 struct LayerParams {
     uint32_t highestQuality = 0;  ///< always 0: no engine has layers of quality
     uint32_t highestLayer = 0;
     std::array<uint32_t, 7> words2{};
     std::array<uint32_t, 4> bytes{};
-    uint32_t marksBase = 0;  ///< always 0, as it is for layers of quality
+    uint32_t marksBase = 0;  ///< always 0: only for layers of quality
     uint32_t word14 = 0;
     uint32_t hasWholeUnits = 0;  ///< `GopConfig::wholeUnits`
 };
 
 /// All parameters of a session, in groups that the engine gets one by one. It consists of 32-bit values only,
-/// as the tables of `ClientField`s copy them by offset.
+/// as client_params.cpp has tables of their offsets.
 struct ParamRecord {
     static constexpr uint32_t kRateBlocks = 8;
 
@@ -77,17 +75,12 @@ struct ParamRecord {
     uint32_t sound = 0;                  ///< format of a display's sound, see `EncodeDisplaySettings`
     uint32_t extra = 0;
 };
-static_assert(sizeof(ParamRecord) == 2140 && offsetof(ParamRecord, picture.orderCountType) == 84 &&
-              offsetof(ParamRecord, layers) == 136 && offsetof(ParamRecord, rates) == 200 &&
-              offsetof(ParamRecord, search) == 1032 && offsetof(ParamRecord, usability) == 1184 &&
-              offsetof(ParamRecord, bufferTiming) == 1720 && offsetof(ParamRecord, pictureTiming) == 1988 &&
-              offsetof(ParamRecord, regions) == 2052 && offsetof(ParamRecord, sound) == 2132);
 
 /// The groups of `ParamRecord`, in its order.
 enum ParamGroup : uint32_t {
     kPictureGroup = 0x1,
     kLayerGroup = 0x2,
-    kRateGroup = 0x4,  ///< the first of eight blocks; the others have the next bits
+    kRateGroup = 0x4,  ///< the first block of rate control; for the others, see `RateGroupOf`
     kAllRateGroups = 0x3FC,
     kSearchGroup = 0x400,
     kSecondSearchGroup = 0x800,
@@ -101,13 +94,15 @@ enum ParamGroup : uint32_t {
     kExtraGroup = 0x80000,
     kAllGroups = 0xFFFFF,
 };
+/// The group of a block of rate control: `rates[block]`.
+constexpr uint32_t RateGroupOf(uint32_t block) { return uint32_t{kRateGroup} << block; }
 
 /// Properties of the session on which its parameters depend.
 struct ParamContext {
     uint32_t width = 0, height = 0;
     uint32_t profile = 0, level = 0;
     uint32_t rateNumerator = 0, rateDenominator = 0;
-    uint32_t usage = 5;        ///< 1 speed, 5 medium, 10 quality
+    uint32_t usage = kNormalUsage;
     uint32_t macroblocks = 0;  ///< in a picture, that is a frame or a field
     uint32_t references = 1;   ///< reference frames
     EncodeMode mode{};
@@ -121,8 +116,8 @@ struct ParamContext {
     const ModeCaps* caps = nullptr;
 };
 
-/// A session's parameters. Applications read groups of them and send changed ones. This class checks these
-/// (`Validate`), takes them over with all that depends on them (`Merge`), and writes packets (`Write`).
+/// A session's parameters. Groups that an application has changed are checked (`Validate`), copied with
+/// updates of all that depends on them (`Merge`), and written into packets for the engine (`Write`).
 class EncodeParams : public ParamRecord {
 public:
     /// Sets the initial parameters of a session, with all groups as changed that it has.
@@ -134,8 +129,8 @@ public:
     bool LeavesVisiblePart(const ParamContext& context) const;
     bool HasSameHeaders(const EncodeParams& signaled) const;
 
-    /// Reads or writes a group in the application's record, for the interface version that it speaks: fields
-    /// that are newer aren't touched. `ReadClient` returns false for invalid values.
+    /// Reads or writes a group in the application's record. Fields that are newer than the application's
+    /// interface `version` aren't touched. `ReadClient` returns false for invalid values.
     bool ReadClient(uint32_t group, const ClientRecord& record, uint32_t version);
     void WriteClient(uint32_t group, const ClientRecord& record, uint32_t version,
                      uint32_t macroblocks) const;
@@ -143,6 +138,8 @@ public:
 private:
     static constexpr uint32_t kHighestQp = 51;
 
+    /// Relative frame rate of a temporal layer: each has as many pictures as all layers below it together.
+    static uint32_t PicturesOfLayer(uint32_t layer) { return layer == 0 ? 1 : 1u << (layer - 1); }
     void SetStreamDefaults(const ParamContext& context);
     void SetDisplayDefaults(const ParamContext& context);
     void SetRateDefaults(const ParamContext& context, uint32_t layer);

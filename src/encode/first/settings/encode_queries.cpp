@@ -13,56 +13,51 @@
 namespace mmd::first {
 namespace {
 
-constexpr uint32_t kMostReferences = 16;
-
 uint32_t MacroblocksOf(uint32_t width, uint32_t height) {
     return static_cast<uint32_t>(DivideUp(width, 16) * DivideUp(height, 16));
 }
 
-/// How much faster the engine is with several instances and pipes, for each usage: 1 is twice as fast.
+/// How much faster several instances, two pipes and offloading are, for each usage: 1 is twice as fast.
 struct Speedup {
     double fast = 0, normal = 0, best = 0;
 };
 
-/// The numbers hold for all GPUs; their origin isn't known. Combinations without one count as not faster.
+/// The numbers hold for all GPUs; their origin isn't known. Combinations without numbers count as not faster.
 Speedup SpeedupOf(const Config& config) {
-    const bool onePipe = config.twoPipesDisabled, keepsBlocks = config.offloadingDisabled;
-    if (config.instances == 1) {
-        if (!onePipe) return keepsBlocks ? Speedup{0.05, 0.2, 0.13} : Speedup{1.04, 0.75, 0.65};
-        return keepsBlocks ? Speedup{} : Speedup{.fast = 0.18};
-    }
-    if (config.instances != 2) return {};
-    if (!onePipe) return keepsBlocks ? Speedup{1.12, 1.1, 0.98} : Speedup{3.38, 2.18, 1.95};
-    return keepsBlocks ? Speedup{0.59, 0.54, 0.46} : Speedup{};
+    // Columns: with two pipes and offloading, without offloading, without two pipes, without both.
+    constexpr Speedup kOneInstance[] = {{1.04, 0.75, 0.65}, {0.05, 0.2, 0.13}, {.fast = 0.18}, {}};
+    constexpr Speedup kTwoInstances[] = {{3.38, 2.18, 1.95}, {1.12, 1.1, 0.98}, {}, {0.59, 0.54, 0.46}};
+    if (config.instances != 1 && config.instances != 2) return {};
+    const size_t column = (config.twoPipesDisabled ? 2 : 0) + (config.offloadingDisabled ? 1 : 0);
+    return config.instances == 1 ? kOneInstance[column] : kTwoInstances[column];
 }
 
-/// Macroblocks a second with all instances and pipes. `usageIndex`: index in `ModeCaps::throughputs`.
+/// Macroblocks a second with all instances and pipes, at the clock of `ModeCaps::throughputs`.
 uint32_t FasterThroughput(const ModeCaps& caps, EncodeMode mode, size_t usageIndex, const Speedup& speedup) {
+    constexpr size_t kFast = 0, kNormal = 1, kBest = 2;  // indices in `throughputs`
     uint32_t macroblocks = caps.throughputs[usageIndex].macroblocks;
     const auto apply = [&](double factor) { macroblocks += static_cast<uint32_t>(macroblocks * factor); };
-    // One usage gets the speedups of two: best quality, or the fastest one with layers. Why isn't known.
-    const size_t combined = mode == EncodeMode::Full ? 2 : 0;
-    if (usageIndex == 0 || usageIndex == combined) apply(speedup.fast);
-    if (usageIndex == 1) apply(speedup.normal);
-    if (usageIndex == 2 || usageIndex == combined) apply(speedup.best);
+    // Applications expect both the first and the last speedup for the best quality without layers, and for
+    // the fastest usage with layers. Why isn't known.
+    const bool hasBoth = usageIndex == (mode == EncodeMode::Full ? kBest : kFast);
+    if (usageIndex == kFast || hasBoth) apply(speedup.fast);
+    if (usageIndex == kNormal) apply(speedup.normal);
+    if (usageIndex == kBest || hasBoth) apply(speedup.best);
     return macroblocks;
 }
 
 /// The lowest level for frames of so many macroblocks, with `references` of them in the DPB.
 uint32_t LeastLevel(uint32_t macroblocks, uint32_t references) {
-    // The others have the same limits for size and DPB as the one before them.
-    constexpr std::array<uint32_t, 10> kChoices{10, 11, 12, 21, 22, 31, 32, 40, 42, 50};
-    for (const uint32_t level : kChoices) {
-        const LevelLimits limits = LimitsOfLevel(level);
+    for (const LevelLimits& limits : kLevelLimits) {
         if (macroblocks <= limits.frameMacroblocks && references <= limits.storedMacroblocks / macroblocks) {
-            return level;
+            return limits.level;
         }
     }
-    return 51;
+    return 51;  // no level suffices; this one has the highest limits
 }
 
-/// Finds out what an application's decisions leave of the other limits. Each `Find...` returns false if they
-/// can't be fulfilled, and builds on the results of those before it.
+/// Finds the limits of a stream about which an application has already decided some things. Each `Find...`
+/// adds limits to those found before, and returns false if the decisions can't be fulfilled.
 class LimitsFinder {
 public:
     LimitsFinder(const LimitsQuery& query, const ModeCaps& caps) : query_(query), caps_(caps) {}
@@ -84,7 +79,7 @@ private:
 
     const LimitsQuery& query_;
     const ModeCaps& caps_;
-    uint32_t frameMacroblocks_ = 0, storedMacroblocks_ = 0;
+    uint32_t frameMacroblocks_ = 0, storedMacroblocks_ = 0;  ///< of the highest level, as in `LevelLimits`
 };
 
 bool LimitsFinder::FindLevel() {
@@ -119,7 +114,7 @@ bool LimitsFinder::FindSize() {
         return MacroblocksOf(*query_.width, *query_.height) <= frameMacroblocks_;
     }
     // The level limits the area, so an open side is longest where the other one is shortest.
-    const uint32_t pixels = 256 * frameMacroblocks_;
+    const uint32_t pixels = 16 * 16 * frameMacroblocks_;
     const uint32_t width = limits.width.least, height = limits.height.least;
     if (!query_.width) limits.width.most = std::clamp(pixels / height, widths.least, widths.most);
     if (!query_.height) limits.height.most = std::clamp(pixels / width, heights.least, heights.most);
@@ -152,7 +147,7 @@ bool LimitsFinder::FindReferences() {
 }
 
 bool LimitsFinder::FindLongTermCount() {
-    // One reference at least is a short-term one. Streams with B pictures have no long-term references.
+    // At least one reference is a short-term one. Streams with B pictures have no long-term references.
     limits.longTermCount = {0, WantsB() ? 0 : limits.references.most - 1};
     if (!query_.longTermCount) return true;
     const uint32_t count = *query_.longTermCount;
@@ -175,12 +170,11 @@ bool LimitsFinder::FindLayers() {
     limits.layers = {1, 1};
     if (HasLayers()) {
         if (WantsB()) return false;
-        // Upper layers have references, too, except for the highest one.
-        uint32_t most = limits.references.most + 1;
-        if (const uint32_t count = query_.longTermCount.value_or(0); count != 0) {
-            most = limits.references.most == count ? 2 : 4;
-        }
-        limits.layers.most = std::min(caps_.highestLayer + 1, most);
+        // Each layer but the highest one needs a reference. Sessions with long-term references of the
+        // application's have no such limit: `LayeredGopManager` refuses pictures for which no slot is left.
+        const bool hasLongTerm = query_.longTermCount.value_or(0) != 0;
+        limits.layers.most = caps_.highestLayer + 1;
+        if (!hasLongTerm) limits.layers.most = std::min(limits.layers.most, limits.references.most + 1);
     }
     if (!query_.layers) return true;
     if (*query_.layers > limits.layers.most) return false;
@@ -192,7 +186,7 @@ bool LimitsFinder::FindLayers() {
 
 std::optional<ModeCaps> QueryModeCaps(GpuDevice& device, EncodeMode mode) {
     const auto& config = device.Get<Config>();
-    if (!(config.modes >> static_cast<uint32_t>(mode) & 1)) return {};
+    if (!config.HasMode(mode)) return {};
     ModeCaps caps = config.caps.Of(mode);
     caps.hasDisplays = caps.hasDisplays && config.wirelessEngine;
     return caps;
@@ -202,7 +196,7 @@ std::optional<ModeCaps> QueryModeCaps(GpuDevice& device, EncodeMode mode) {
 std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery& query) {
     if (query.mode != EncodeMode::Full && query.mode != EncodeMode::Layers) return {};
     const auto& config = device.Get<Config>();
-    uint32_t clock = 70'000;  // 700 MHz, in 10 kHz as all clocks
+    uint32_t clock = 70'000;  // 700 MHz, as all clocks in 10 kHz; only if the library doesn't request clocks
     if (config.power.isManaged) {
         const auto levels = LoadsOf(device).Levels(device);
         if (!levels) return {};
@@ -211,18 +205,16 @@ std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery
     const auto caps = QueryModeCaps(device, query.mode);
     if (!caps) return {};
 
-    // At clocks of up to 375 MHz, the answer is a fixed number of macroblocks.
-    struct Usage {
-        uint32_t usage, slowAnswer;
-    };
-    constexpr std::array<Usage, 3> kUsages{{{1, 124'200}, {5, 108'000}, {10, 48'000}}};
+    // Speed is proportional to the clock, but a fixed number at up to 375 MHz; why isn't known.
     constexpr uint32_t kSlowClock = 37'500;
-    const Usage* usage = std::ranges::find(kUsages, query.lowLatency ? 5 : query.usage, &Usage::usage);
-    if (usage == kUsages.end()) usage = kUsages.begin();
-    if (clock <= kSlowClock) return usage->slowAnswer;
-    const auto usageIndex = static_cast<size_t>(usage - kUsages.begin());
-    const double divisor = caps->throughputs[usageIndex].clock;
-    return static_cast<uint32_t>(clock / divisor *
+    constexpr std::array kUsages{kFastUsage, kNormalUsage, kBestUsage};  // as in `throughputs`
+    constexpr std::array kSlowAnswers{124'200u, 108'000u, 48'000u};
+    const auto* const usage = std::ranges::find(kUsages, query.lowLatency ? kNormalUsage : query.usage);
+    // Unknown usages count as the fastest one.
+    const auto usageIndex = usage != kUsages.end() ? static_cast<size_t>(usage - kUsages.begin()) : 0;
+    if (clock <= kSlowClock) return kSlowAnswers[usageIndex];
+    const double usualClock = caps->throughputs[usageIndex].clock;
+    return static_cast<uint32_t>(clock / usualClock *
                                  FasterThroughput(*caps, query.mode, usageIndex, SpeedupOf(config)));
 }
 

@@ -16,6 +16,11 @@ namespace mmd::first {
 /// only entropy coding (which applications can ask about, but not use), and what a display shows.
 enum class EncodeMode : uint32_t { Full = 0, Layers = 1, Entropy = 2, Display = 3 };
 
+/// What an application prefers (`EncodeH264Stream::usage`): speed, a compromise, or quality.
+inline constexpr uint32_t kFastUsage = 1, kNormalUsage = 5, kBestUsage = 10;
+
+inline constexpr uint32_t kMostReferences = 16;  ///< reference frames that H.264 allows
+
 /// Abilities that the interfaces provide for, but that no known GPU's first encode engine has.
 struct EncoderAbilities {
     bool twoPipes = false;        ///< the engine codes with two pipes
@@ -37,12 +42,12 @@ struct ModeCaps {
     uint32_t mostWidth = 0, leastWidth = 0;
     uint32_t mostHeight = 0, leastHeight = 0;
     uint32_t highestBitrate = 0;                     ///< bits per second
-    std::span<const uint32_t> structures{};          ///< 1 frames, 4 fields, as the engine numbers them
+    std::span<const uint32_t> structures{};          ///< 1: frames, 4: fields
     std::span<const uint32_t> profiles{}, levels{};  ///< profile_idc and level_idc
     std::span<const uint32_t> methods{};             ///< `engine::Rates::Method`s of rate control
     bool hasBFrames = false;
     uint32_t mostReferences = 0, leastReferences = 0;
-    std::array<Throughput, 3> throughputs{};  ///< fast, normal, best pictures
+    std::array<Throughput, 3> throughputs{};  ///< for the fast, the normal and the best usage
     bool hasDisplays = false;                 ///< streams for wireless displays
     uint32_t highestLayer = 0;                ///< highest temporal layer
     std::span<const uint32_t> streamKinds{};  ///< kinds of output for what a display shows
@@ -59,12 +64,12 @@ public:
 
     explicit EncoderCaps(const AdapterInfo& info);
 
-    /// `modes`: a bit for each `EncodeMode`. For callers who ask about the GPU without its settings.
+    /// Whether the GPU has one of the `modes`, a bit for each `EncodeMode`, whatever settings say.
     bool IsModeSupported(uint32_t modes) const { return (modes & kAllModes) != 0; }
     const ModeCaps& Of(EncodeMode mode) const { return modes_[static_cast<size_t>(mode)]; }
 
-    /// A picture's size in whole blocks of the engine. `field`: half of the height, as each picture is a
-    /// field. The number in a name is the alignment; the oldest engine always has 16.
+    /// Rounds a size up to whole blocks of the engine. `field`: pictures are fields, with half of the height.
+    /// The number in a name is the size of a block in pixels; blocks of the oldest engine always have 16.
     uint32_t AlignHeight16(uint32_t height, bool field) const;
     uint32_t AlignHeight2(uint32_t height, bool field) const;
     uint32_t AlignWidth8(uint32_t width) const;
@@ -75,10 +80,9 @@ public:
 
     static constexpr uint32_t kAllModes = 15;
     static constexpr EncoderAbilities kAbilities{};
-    static constexpr uint32_t kReferenceTiling = 1;
 
 private:
-    const bool isFirst_;  ///< GPU family 110, whose engine has neither fields nor B pictures
+    const bool isOldest_;  ///< the GPU's engine is the oldest one, without fields and B pictures
     std::array<ModeCaps, kModes> modes_{};
 };
 

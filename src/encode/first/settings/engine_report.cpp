@@ -13,19 +13,19 @@ namespace mmd::first {
 void EngineReport::Refresh() {
     const EngineInfo info = QueryEngineInfo();
     std::copy_n(info.values.begin(), engineValues_.size(), engineValues_.begin());
-    stateFlags_ = {info.flag};
+    stateFlags_ = {/*kForbidsDisplays=*/info.forbidsDisplays};
 }
 
 EngineReport::EngineInfo EngineReport::QueryEngineInfo() const {
-    // A host that has sent a table of clocks has sent these values with it.
+    // Hosts that send a table of clocks have sent the first two values with the adapter's properties.
     if (device_.UsesClockTable()) {
         const AdapterInfo& info = InfoOf(device_);
         return {.values = {info.Hardware().encodeEngineWord, info.Hardware().encodeEngines}};
     }
-    const auto answer =
-        Ask<EngineReportRecord>(device_, driver_escape::kEngineReport, EngineReportRecord{.sizeAgain = 64});
-    if (!answer) return {.values = {0, 1}};  // drivers that can't answer have one instance
-    return {.values = answer->values, .flag = (answer->flag & 1) != 0};
+    const EngineReportRecord question{.sizeAgain = EngineReportRecord{}.size};
+    const auto answer = Ask<EngineReportRecord>(device_, driver_escape::kEngineReport, question);
+    if (!answer) return {.values = {0, /*instances=*/1}};  // the driver doesn't know the question
+    return {.values = answer->values, .forbidsDisplays = (answer->flag & 1) != 0};
 }
 
 }  // namespace mmd::first

@@ -13,18 +13,18 @@ namespace mmd::first {
 /// may be encoded. The meaning of most values is only known to the driver; tools can read them.
 class EngineReport {
 public:
+    /// Indices in `EngineValues` and `StateFlags`. What the other entries mean isn't known.
+    enum Value : uint32_t { kInstanceCount = 1 };
+    enum Flag : uint32_t { kForbidsDisplays = 0, kHasClocksPerEngine = 1 };
+
     explicit EngineReport(GpuDevice& device) : device_(device) {}
 
-    /// Asks the driver again.
+    /// Asks the driver, and updates what the next two functions return.
     void Refresh();
-    /// [1] is the number of engine instances.
     const std::array<uint32_t, 5>& EngineValues() const { return engineValues_; }
-    /// Whether input is copied before it is encoded, unless settings say otherwise.
-    static constexpr bool CopiesInput() { return true; }
-    /// [0]: display encoding isn't allowed. [1]: clocks are requested for single engines.
     const std::array<bool, 3>& StateFlags() const { return stateFlags_; }
 
-    /// For tools: these are asked for at each call.
+    /// For tools: each call asks the driver for this value.
     uint32_t GetValue5() const { return QueryEngineInfo().values[5]; }
     uint32_t GetValue6() const { return QueryEngineInfo().values[6]; }
     uint32_t GetValue7() const { return QueryEngineInfo().values[7]; }
@@ -32,7 +32,7 @@ public:
 private:
     struct EngineInfo {
         std::array<uint32_t, 8> values{};
-        bool flag = false;
+        bool forbidsDisplays = false;
     };
     EngineInfo QueryEngineInfo() const;
 

@@ -13,17 +13,15 @@ namespace {
 
 using engine::Rates;
 
-constexpr uint32_t kUsualBitrate = 10'000'000, kSpeedUsage = 1, kNormalUsage = 5, kBestUsage = 10;
+constexpr uint32_t kUsualBitrate = 10'000'000;
 constexpr uint32_t kTicksPerSecond = 90'000;  // of the clock in SEI messages
+constexpr uint32_t kUnspecifiedFormat = 5;    // video_format of streams that don't say where they come from
 
 /// The size of the players' buffer (CPB), if the application doesn't set it.
 uint32_t UsualBufferBits(const ParamContext& context) {
-    if (context.usage == kSpeedUsage) return 5'000'000;
+    if (context.usage == kFastUsage) return 5'000'000;
     return context.usage == kNormalUsage ? 10'000'000 : LimitsOfLevel(context.level).bufferBits;
 }
-
-/// Relative frame rate of a temporal layer: each has as many pictures as all layers below it together.
-uint32_t PicturesOf(uint32_t layer) { return layer == 0 ? 1 : 1u << (layer - 1); }
 
 }  // namespace
 
@@ -37,12 +35,13 @@ void EncodeParams::SetDefaults(const ParamContext& context) {
     }
 }
 
-/// Without layers, rate control begins with a variable rate, with layers with fixed quantisers.
+/// Sets the initial rate control: with temporal layers fixed quantisers, else a variable bit rate.
 void EncodeParams::SetRateDefaults(const ParamContext& context, uint32_t layer) {
     const bool hasLayers = context.mode == EncodeMode::Layers;
-    const uint32_t scale = PicturesOf(layer);
+    const uint32_t scale = PicturesOfLayer(layer);
+    // Four layers have 1, 1, 2 and 4 of eight pictures, and the same share of the bit rate.
     const uint32_t bitrate = hasLayers ? kUsualBitrate / 8 * scale : kUsualBitrate;
-    const uint32_t block = 2 * layer;  // every second block is for a layer of quality
+    const uint32_t block = 2 * layer;  // the second block of each layer isn't used
     rates[block] = {.method = hasLayers ? Rates::kFixedQp : Rates::kVariable,
                     .bitrate = bitrate,
                     .peakBitrate = bitrate,
@@ -51,18 +50,19 @@ void EncodeParams::SetRateDefaults(const ParamContext& context, uint32_t layer) 
                     .qps = {22, 22, 22},
                     .bufferBits = UsualBufferBits(context),
                     .rateDenominator = context.rateDenominator,
-                    .fullness = 48,
+                    .fullness = 48,  // 64ths: three quarters
                     .highestQp = kHighestQp,
                     .qpOffsets = {4, 2}};
     ComputeTargets(block);
 }
 
-/// Gives a temporal layer its share of the stream's frame rate: the lowest one has every second, fourth or
-/// eighth picture. A rate that isn't the stream's or such a share is the application's, and stays.
+/// Gives a temporal layer its share of the stream's frame rate, which depends on the number of layers: the
+/// lowest one has every picture, or every second, fourth or eighth one. If the rate isn't such a share, the
+/// application has chosen it, and it stays. Returns whether the rate has changed.
 bool EncodeParams::SplitFrameRate(const ParamContext& context, uint32_t layer) {
     Rates& rate = rates[2 * layer];
     const uint32_t all = context.rateDenominator, own = all << layers.highestLayer;
-    const bool isUsual = rate.rateNumerator == context.rateNumerator * PicturesOf(layer) &&
+    const bool isUsual = rate.rateNumerator == context.rateNumerator * PicturesOfLayer(layer) &&
                          std::ranges::count(std::array{all, 2 * all, 4 * all, 8 * all}, rate.rateDenominator);
     if (!isUsual || rate.rateDenominator == own) return false;
     rate.rateDenominator = own;
@@ -74,15 +74,18 @@ bool EncodeParams::SplitFrameRate(const ParamContext& context, uint32_t layer) {
 void EncodeParams::SetSearchDefaults(const ParamContext& context) {
     const bool isBest = context.usage == kBestUsage, isNormal = context.usage == kNormalUsage;
     const uint32_t range = isBest ? 36 : 16;
-    const uint32_t secondRange = context.mode == EncodeMode::Full ? range : 0;
-    const uint32_t steps = context.mode == EncodeMode::Display ? 0 : 2;
-    search.words = {
-        1,     1,           1,           0,        isBest, steps,  range,
-        range, secondRange, secondRange, 0,        0,      isBest, isBest ? 0u : isNormal ? 120u : 126u,
-        0,     0,           isNormal,    isNormal, 4,      4};
+    std::array<uint32_t, 24>& words = search.words;
+    words[0] = words[1] = words[2] = 1;
+    words[4] = words[12] = isBest;
+    words[5] = context.mode == EncodeMode::Display ? 0 : 2;
+    words[6] = words[7] = range;
+    words[8] = words[9] = context.mode == EncodeMode::Full ? range : 0;
+    words[13] = isBest ? 0 : isNormal ? 120 : 126;
+    words[16] = words[17] = isNormal;
+    words[18] = words[19] = 4;
 }
 
-/// For streams that are made of the application's pictures.
+/// Sets the initial parameters of streams that are made of the application's pictures.
 void EncodeParams::SetStreamDefaults(const ParamContext& context) {
     picture.codesArithmetically = context.profile > kH264Baseline;
     picture.idrPeriod = 60;
@@ -90,21 +93,21 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
     // Constrained Baseline, which more decoders support than the whole profile.
     constexpr uint32_t kConstrained = 0x40;  // constraint_set1_flag
     picture.constraintFlags = context.profile == kH264Baseline ? kConstrained : 0;
-    picture.bSwitch = 1;  // `bFrames` counts; 2 would forbid B pictures
+    picture.bSwitch = PictureParams::kAllowsB;
 
     uint32_t groups = kAllGroups & ~(kLayerGroup | kSoundGroup | kAllRateGroups);
     const bool hasLayers = context.mode == EncodeMode::Layers;
     if (hasLayers) groups |= kLayerGroup;
     for (uint32_t layer = 0; layer < (hasLayers ? kRateBlocks / 2 : 1); ++layer) {
         SetRateDefaults(context, layer);
-        groups |= uint32_t{kRateGroup} << (2 * layer);
+        groups |= RateGroupOf(2 * layer);
     }
 
-    usability = {.video_format = 5,  // unspecified, as 2 for the next three
-                 .colour_primaries = 2,
-                 .transfer_characteristics = 2,
-                 .matrix_coefficients = 2,
-                 // For recordings, which have no other clock. The rate of all layers together isn't known.
+    usability = {.video_format = kUnspecifiedFormat,
+                 .colour_primaries = kUnspecifiedMatrix,
+                 .transfer_characteristics = kUnspecifiedMatrix,
+                 .matrix_coefficients = kUnspecifiedMatrix,
+                 // Recordings have no other clock. With layers, the rate of all together isn't known.
                  .timing_info_present_flag = !hasLayers,
                  .fixed_frame_rate_flag = 1,
                  .bit_rate_scale = 4,
@@ -128,20 +131,21 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
     pictureTiming.clock_timestamp_flag[0] = 1;
     pictureTiming.clocks[0] = engine::PictureTiming::kFullTimestamp;
     ComputeTimingFlags();
-    regions.countMinus1 = 1;
+    regions.countMinus1 = 1;  // two, which are off, and begin with the size of the picture
     regions.right = {context.width >> 4, context.width >> 4};
     regions.bottom = {context.height >> 4, context.height >> 4};
     CorrectSearch(context);
     changed = groups;
 }
 
-/// For streams of what a display shows.
+/// Sets the initial parameters of streams of what a display shows.
 void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
+    // Crop the lines that fill up macroblocks, at the bottom. The unit is two lines.
     picture.crop[3] = static_cast<uint32_t>(AlignUp(context.height, 16) - context.height) / 2;
     picture.macroblocksPerSlice = picture.refreshed = context.macroblocks;
-    picture.bSwitch = 1;  // as in `SetStreamDefaults`, though displays have no B pictures
+    picture.bSwitch = PictureParams::kAllowsB;  // as for other streams, though displays have no B pictures
 
-    SetRateDefaults(context, 0);
+    SetRateDefaults(context, /*layer=*/0);
     const double bufferSeconds = 5.0 * context.rateDenominator / context.rateNumerator;  // five frames
     rates[0].bufferBits = static_cast<uint32_t>(bufferSeconds * kUsualBitrate);
     rates[0].word16 = 20;  // what it means isn't known
@@ -154,7 +158,7 @@ void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
                  .aspect_ratio_idc = isUsualSize,
                  // The engine converts the display's RGB. Applications can't set what players are told of it.
                  .video_signal_type_present_flag = 1,
-                 .video_format = 5,
+                 .video_format = kUnspecifiedFormat,
                  .colour_description_present_flag = 1,
                  .colour_primaries = kUnspecifiedMatrix,
                  .transfer_characteristics = kUnspecifiedMatrix,
@@ -181,7 +185,7 @@ void EncodeParams::ComputeTargets(uint32_t block) {
 /// Signals frame rate, bit rate and buffer size of the first rate control block in the VUI.
 void EncodeParams::ComputeUsability() {
     const Rates& rate = rates[0];
-    // The lowest layer has a part of the stream's frame rate: one picture of 1, 2, 4 or 8.
+    // These are the rates of the lowest layer, which has one of 1, 2, 4 or 8 pictures of the stream.
     const uint32_t parts = 1u << layers.highestLayer;
     const bool isDivided = rate.rateDenominator % parts == 0;
     usability.num_units_in_tick = isDivided ? rate.rateDenominator / parts : rate.rateDenominator;

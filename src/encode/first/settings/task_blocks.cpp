@@ -11,8 +11,8 @@ struct BlockPlace {
     uint16_t offset = 0;
 };
 
-constexpr std::array<BlockPlace, 47> kBlockPlaces = [] {
-    std::array<BlockPlace, 47> places{};
+constexpr std::array<BlockPlace, kSlotCount> kBlockPlaces = [] {
+    std::array<BlockPlace, kSlotCount> places{};
     uint16_t offset = 0;
     for (uint8_t i = 0; i < kBlockPackets.size(); ++i) {
         places[kBlockPackets[i].slot] = {i, offset};

@@ -13,8 +13,8 @@
 
 namespace mmd::first {
 
-/// The parameters that a task can have, by number. Missing numbers stand for surfaces, which a `Task` has
-/// itself, and for parameters that no session sends. `kBlockPackets` says which records they are.
+/// The parameters that a task can have, by number. Missing numbers are those of surfaces, which are members
+/// of `Task`, and of parameters that no session sends. `kBlockPackets` has the packet of each.
 enum TaskSlot : uint8_t {
     kSessionSlot = 0,
     kShortSessionSlot = 1,  ///< instead of `kSessionSlot`; no session sends it
@@ -41,6 +41,7 @@ enum TaskSlot : uint8_t {
     kRefreshSlot = 44,  ///< columns of macroblocks that an intra refresh codes in the picture
     kSessionWordSlot = 45,  ///< comes with the session's start
     kExtraWordSlot = 46,    ///< comes with settings
+    kSlotCount = 47
 };
 
 namespace engine = programs::first_encoder;
@@ -52,7 +53,7 @@ struct BlockPacket {
     uint16_t bytes;
 };
 
-/// All parameters. Only the packets are known of those without a name, which no session sends.
+/// All parameters. No session sends those without a name: only type and size of their packets are known.
 inline constexpr std::array<BlockPacket, 35> kBlockPackets{{
     {kSessionSlot, engine::kSession, sizeof(engine::Session)},
     {kShortSessionSlot, engine::kShortSession, 12},
@@ -102,9 +103,9 @@ public:
         Set(slot, std::as_bytes(std::span(&data, 1)));
     }
     bool Has(uint8_t slot) const { return present_[slot]; }
-    /// Its bytes. They are only valid if `Has(slot)`.
+    /// The bytes of the parameter. They are only valid if `Has(slot)`.
     std::span<const std::byte> Get(uint8_t slot) const;
-    /// The parameter as the record that it is.
+    /// The parameter as a record of the engine's.
     template <typename T>
     T Get(uint8_t slot) const {
         return At<T>(Get(slot), 0);
@@ -113,7 +114,6 @@ public:
     static const BlockPacket& PacketOf(uint8_t slot);
 
 private:
-    static constexpr size_t kSlots = 47;
     /// Size of all parameters together.
     static constexpr size_t kBytes = [] {
         size_t bytes = 0;
@@ -121,7 +121,7 @@ private:
         return bytes;
     }();
 
-    std::bitset<kSlots> present_;
+    std::bitset<kSlotCount> present_;
     std::array<std::byte, kBytes> data_;
 };
 
