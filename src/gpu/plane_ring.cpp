@@ -84,7 +84,7 @@ Status PlaneRing::Create(const PlaneRequest& request) {
     const bool hasOtherMode = mode_ != PlaneMode::None && mode_ != request.mode;
     const PlaneMode lastMode = registers_.isEarly ? PlaneMode::NoSurfaces : PlaneMode::FieldPairs;
     if (hasOtherFormat || hasOtherMode || request.mode > lastMode) return Status::Failed;
-    // Such a desktop can't be compared with a colour key, but the video can be shown.
+    // This is only logged: such a desktop can't be compared with a colour key, but the video can be shown.
     if (!registers_.isEarly && (request.desktopBits < 8 || request.desktopBits > 32))
         TracePoint(TraceCategory::DisplayPlanes);
     tenBits_ = request.tenBits;
@@ -222,7 +222,7 @@ bool PlaneRing::IsFlipPending() const {
         if (mode_ == PlaneMode::Immediate) {
             const uint32_t busy = registers_.busy != 0 ? Read(registers_.busy + pipe) : 0;
             isPending = (Read(registers_.updateLock + pipe) | busy) & kBusy;
-        } else if (count_ > 1) {  // a single surface is never queued
+        } else if (count_ > 1) {  // a single surface never waits
             const uint32_t queued = Read(registers_.flipControl + 1 + pipe) & kCountMask;
             isPending = queued + 2 >= count_;
         }
