@@ -538,7 +538,7 @@ Status Session::SignalColorsOf(const VideoSurface& picture) {
     return status;
 }
 
-/// Whether the engine gets a copy of the surface. `mayKeepInput`: as in `Picture`.
+/// Whether the engine gets a copy of `surface`. `mayKeepInput`: that won't change before it was encoded.
 bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
     if (gop_->GetBFrameCount() != 0) return true;  // B pictures wait until a later one was coded
     if (IsWindowRgb(surface.GetFormat()) && !LeavesRgbToEngine()) return true;
@@ -697,7 +697,7 @@ engine::Picture Session::DescribePicture(const PictureRecord& record) const {
                             .keptLuma = record.lumaOffset,
                             .keptChroma = record.chromaOffset,
                             .colocated = record.colocatedOffset,
-                            .layerOffsets = {kNone, kNone, kNone, kNone},  // for layers of quality
+                            .layerOffsets = {kNone, kNone, kNone, kNone},  // no engine has layers of quality
                             .number = pictures_,
                             .frameNumber = record.frameNumber,
                             .order = record.orderCount,

@@ -143,11 +143,10 @@ private:
     bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const;
 
     const std::function<void()> onPicture_;
-    uint32_t references_ = 0;  ///< reference frames
-    bool allowsB_ = false;     ///< there can be B pictures
-    bool needsProtection_ =
-        false;               ///< the engine wants references in protected memory (`Output::kThirdClass`)
-    bool needsIdr_ = false;  ///< the next picture must be an IDR picture
+    uint32_t references_ = 0;       ///< reference frames
+    bool allowsB_ = false;          ///< there can be B pictures
+    bool needsProtection_ = false;  ///< the engine wants references in protected memory
+    bool needsIdr_ = false;         ///< the next picture must be an IDR picture
     bool hasConvertedRgb_ = false;  ///< there were RGB pictures, which the library has converted
     bool hasYuv_ = false;           ///< there were YUV pictures
     EncodeParams sentParams_;       ///< parameters that the engine has got

@@ -35,7 +35,7 @@ struct GopConfig {
 /// Coded pictures go to a `PictureSink`.
 class GopManagerBase {
 public:
-    static constexpr uint32_t kMaxQueue = 64;
+    static constexpr uint32_t kMaxQueue = 64;  ///< pictures that can wait for an anchor
 
     /// The session's stream.
     struct Session {

@@ -228,7 +228,8 @@ bool LayeredGopManager::SelectReferences(PictureRecord& record, References& refe
     return true;
 }
 
-/// Whether pictures after the present one refer to the short-term reference with that frame number.
+/// Whether pictures after the present one refer to the short-term reference with that frame number. That is
+/// so for all references in use, except for one that the present picture is the last to need.
 bool LayeredGopManager::IsNeeded(uint32_t frameNumber) const {
     const PatternStep& step = kPatterns[config_.layers - 1][state_.position];
     const uint32_t released = step.releases ? state_.slots[step.reference] : kNone;

@@ -37,7 +37,7 @@ struct PictureRequest {
     bool forcesIdr = false;
     bool bottomField = false;
     bool insertsHeaders = false;      ///< SPS and PPS come before the picture
-    bool insertsMoreHeaders = false;  ///< so do headers that only the engine knows
+    bool insertsMoreHeaders = false;  ///< further headers come, too; only the engine knows which
     bool option = false;              ///< passed on to the engine; its meaning isn't known
     EndFlags end;                     ///< the stream ends with the picture
     /// A bit for each long-term reference that pictures may still refer to. All other references are dropped.

@@ -34,7 +34,7 @@ bool EncodeParams::Validate(const ParamContext& context) {
     if (changed & kSearchGroup && !isDisplay) CorrectSearch(context);
     if (changed & kSecondSearchGroup && context.isWireless) secondSearch[12] = 0;  // why isn't known
     if (changed & kUsabilityGroup) {
-        if (!isDisplay) usability.cpb_cnt_minus1 = 0;
+        if (!isDisplay) usability.cpb_cnt_minus1 = 0;  // streams have one set of HRD parameters
         if (!IsUsabilityValid(context)) return false;
     }
     return true;

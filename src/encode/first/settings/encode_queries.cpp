@@ -37,8 +37,7 @@ uint32_t FasterThroughput(const ModeCaps& caps, EncodeMode mode, size_t usageInd
     constexpr size_t kFast = 0, kNormal = 1, kBest = 2;  // indices in `throughputs`
     uint32_t macroblocks = caps.throughputs[usageIndex].macroblocks;
     const auto apply = [&](double factor) { macroblocks += static_cast<uint32_t>(macroblocks * factor); };
-    // Applications expect both the first and the last speedup for the best quality without layers, and for
-    // the fastest usage with layers. Why isn't known.
+    // The best usage without layers and the fastest one with layers get both speedups; why isn't known.
     const bool hasBoth = usageIndex == (mode == EncodeMode::Full ? kBest : kFast);
     if (usageIndex == kFast || hasBoth) apply(speedup.fast);
     if (usageIndex == kNormal) apply(speedup.normal);
@@ -82,6 +81,7 @@ private:
     uint32_t frameMacroblocks_ = 0, storedMacroblocks_ = 0;  ///< of the highest level, as in `LevelLimits`
 };
 
+/// If the application hasn't chosen a level, the highest one of the engine sets the other limits.
 bool LimitsFinder::FindLevel() {
     limits.level = limits.highestLevel = query_.level.value_or(0);
     if (query_.level) {

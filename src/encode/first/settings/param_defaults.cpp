@@ -61,11 +61,12 @@ void EncodeParams::SetRateDefaults(const ParamContext& context, uint32_t layer) 
 /// application has chosen it, and it stays. Returns whether the rate has changed.
 bool EncodeParams::SplitFrameRate(const ParamContext& context, uint32_t layer) {
     Rates& rate = rates[2 * layer];
-    const uint32_t all = context.rateDenominator, own = all << layers.highestLayer;
-    const bool isUsual = rate.rateNumerator == context.rateNumerator * PicturesOfLayer(layer) &&
-                         std::ranges::count(std::array{all, 2 * all, 4 * all, 8 * all}, rate.rateDenominator);
-    if (!isUsual || rate.rateDenominator == own) return false;
-    rate.rateDenominator = own;
+    const uint32_t whole = context.rateDenominator, share = whole << layers.highestLayer;
+    const bool isUsual =
+        rate.rateNumerator == context.rateNumerator * PicturesOfLayer(layer) &&
+        std::ranges::count(std::array{whole, 2 * whole, 4 * whole, 8 * whole}, rate.rateDenominator);
+    if (!isUsual || rate.rateDenominator == share) return false;
+    rate.rateDenominator = share;
     ComputeTargets(2 * layer);
     return true;
 }
@@ -152,10 +153,10 @@ void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
     rates[0].keepsToBuffer = context.enforcesHrd;
     rates[0].qpOffsets = {};
 
-    const bool isUsualSize =
+    const bool hasSquarePixels =
         (context.width == 1280 && context.height == 720) || (context.width == 1920 && context.height == 1080);
     usability = {.aspect_ratio_info_present_flag = 1,
-                 .aspect_ratio_idc = isUsualSize,
+                 .aspect_ratio_idc = hasSquarePixels,  // 0: unspecified
                  // The engine converts the display's RGB. Applications can't set what players are told of it.
                  .video_signal_type_present_flag = 1,
                  .video_format = kUnspecifiedFormat,
