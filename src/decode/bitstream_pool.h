@@ -11,10 +11,11 @@
 
 namespace mmd {
 
-/// Bitstream buffers in four sizes. Most pictures are small, and needn't wait for the one largest buffer.
+/// Buffers for the bitstreams of pictures, in four sizes. Each picture gets a buffer of the smallest size
+/// that fits it, or of a larger one if the engine still reads all of that size.
 class BitstreamPool {
 public:
-    /// The sizes in bytes: `base` plus one, two and three times `step`, and `maximum`.
+    /// In bytes. The four sizes are `base + step`, `base + 2 * step`, `base + 3 * step` and `maximum`.
     struct Sizes {
         uint32_t maximum = 0;
         uint32_t base = 0;
@@ -23,15 +24,16 @@ public:
 
     explicit BitstreamPool(const DecodeEnvironment& environment) : environment_(environment) {}
 
-    /// Makes `count` distinct buffers, most of them small, or one of each size: see `DecodeBufferRing::Kind`.
+    /// Makes `count` buffers of `Kind::Distinct`, most of them small, or one `Kind::Renamed` of each size.
     Status Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap);
     void Release();
 
-    /// Opens a buffer for a new picture with `bytes`. May wait for the engine. Fails if `bytes` are too many.
+    /// Opens a buffer for a new picture of `bytes`. Waits if the engine uses all buffers that are large
+    /// enough. Fails if `bytes` is more than the largest size.
     Status Acquire(uint32_t bytes);
     /// If the present picture's buffer is smaller than `bytes`, copies its contents to a larger one.
     Status Reserve(uint32_t bytes);
-    /// Returns the ring whose present buffer is that of the present picture, or null before `Acquire`.
+    /// Returns the ring that the present picture's buffer belongs to, or null before `Acquire`.
     DecodeBufferRing* Current() const { return current_; }
 
 private:
@@ -40,7 +42,7 @@ private:
     Status Find(uint32_t bytes, DecodeBufferRing*& found);
 
     DecodeEnvironment environment_;
-    /// By size, smallest first. Some may be missing.
+    /// A ring of buffers for each size, smallest first. Sizes that got no buffers have no ring.
     std::array<std::optional<DecodeBufferRing>, kSizes> rings_;
     DecodeBufferRing* current_ = nullptr;  ///< see `Current`
 };

@@ -8,15 +8,16 @@
 
 namespace mmd {
 
-/// What the engine's memory for a stream depends on. If a picture changes it, the stream is reset: closed,
-/// and opened again with other memory. A codec only sets what its memory depends on.
+/// What decides how much memory the engine needs for a stream, and where. If a picture changes any of it, the
+/// engine's stream is closed, and opened again with other memory. Codecs set only what matters to theirs.
 struct StreamShape {
     uint32_t width = 0;
     uint32_t height = 0;
-    std::optional<uint32_t> references{};  ///< frames that are kept; nothing before the first picture
-    uint32_t log2CodingTree = 0;           ///< HEVC: the side of a coding tree block
+    std::optional<uint32_t> references{};  ///< most reference frames; nothing before the first picture
+    uint32_t log2CodingTree = 0;           ///< HEVC: log2 of the side of a coding tree block, in pixels
     bool isHighBitDepth = false;
-    bool hasProfile = false;  ///< H.264: the application names the profile; references then lie elsewhere
+    /// H.264: the application names the profile. References are in one buffer then, not in `InternalTargets`.
+    bool hasProfile = false;
 
     bool operator==(const StreamShape&) const = default;
 };
@@ -24,13 +25,13 @@ struct StreamShape {
 /// What a codec has read in the application's picture parameters, for the base classes of its decoder.
 struct CodedPicture {
     StreamShape stream;
-    uint32_t width = 0;  ///< of this picture; some codecs change it within a stream
+    uint32_t width = 0;  ///< of this picture, which may be smaller than those that the stream was opened for
     uint32_t height = 0;
-    uint32_t granularity = 0;   ///< from now on, widths of targets are rounded up to a multiple of it or more
-    bool engineOption = false;  ///< for the submitter; none has a use for it
+    uint32_t granularity = 0;   ///< least `DecoderBase::targetGranularity_` from this picture on; 0: any
+    bool engineOption = false;  ///< see `DecodeSubmission::engineOption`
     bool hasFields = false;     ///< a field, or a frame that may be interlaced
     PictureStatus status{};     ///< the report that the application can ask for
-    InternalTargets::Picture references{};  ///< for codecs that may use `InternalTargets`
+    InternalTargets::Picture references{};  ///< unused by codecs without `InternalTargets`
 };
 
 }  // namespace mmd

@@ -26,10 +26,11 @@ private:
     std::atomic<uint32_t> value_;
 };
 
-/// How a device's decoders and submitters work. Most of it are settings for tests and measurements.
+/// How a device's decoders and submitters work. Most of the values come from settings for tests and
+/// measurements, whose numbers the enumerations have.
 struct DecodeConfig {
-    /// Where a picture's bitstream, or its coefficients, are collected: in a ring of buffers with one size,
-    /// or in a pool of several sizes. `OtherRing` does the same as `Ring`.
+    /// Where a picture's bitstream, or its coefficients, are collected: in a `DecodeBufferRing`, or in a
+    /// `BitstreamPool`. The setting has two values for the ring, which do the same.
     enum class BufferType : uint32_t { Ring = 0, OtherRing = 1, Pool = 2 };
 
     /// Where the CPU-readable copies of decode targets lie.
@@ -39,23 +40,23 @@ struct DecodeConfig {
         Kept = 2,    ///< in a surface for each target, which is kept for its next pictures
     };
 
-    /// Steps that succeed without doing their work, for tests: first six functions of `DecodeSession`.
+    /// Steps of decoding that a setting can switch off, for tests: they then do nothing, and succeed.
     enum TossPoint : uint32_t {
-        kCreateSubmitter = 0x1,
-        kTeardown = 0x2,       ///< `Destroy`
-        kFinishPicture = 0x4,  ///< `EndFrame`
-        kExecute = 0x8,
-        kExtension = 0x10,  ///< `ReadStatus`
-        kQuerySurface = 0x20,
-        kSubmit = 0x40,         ///< messages are made, but no submitter gets them
-        kSendCommands = 0x200,  ///< commands are written, but the engine doesn't get them
-        kFeedback = 0x400,      ///< the engine's reports are dropped
+        kCreateSubmitter = 0x1,  ///< `DecodeSession::CreateSubmitter`
+        kTeardown = 0x2,         ///< `DecodeSession::Destroy`
+        kFinishPicture = 0x4,    ///< `DecodeSession::EndFrame`
+        kExecute = 0x8,          ///< `DecodeSession::Execute`
+        kExtension = 0x10,       ///< `DecodeSession::ReadStatus`
+        kQuerySurface = 0x20,    ///< `DecodeSession::QuerySurfaceBusy`
+        kSubmit = 0x40,          ///< messages are made, but no submitter gets them
+        kSendCommands = 0x200,   ///< commands are written, but the engine doesn't get them
+        kFeedback = 0x400,       ///< the engine's reports are dropped
     };
     bool Tosses(TossPoint point) const { return tossPoints & point; }
 
-    /// The statistics of a picture are a record in a file, which is begun when the picture is submitted and
-    /// completed when the engine reports on it. Without the second switch, only the pictures that are in the
-    /// queue when the stream ends get a record; without the first, none does.
+    /// Steps of `DecodeStatsWriter` that a setting can switch on: begin a picture's record when the picture
+    /// is submitted, and complete the record when the engine reports on it. With the first one only, the file
+    /// gets just the pictures that are being decoded when the stream ends; with the second one only, none.
     enum StatisticsSwitch : uint32_t { kBeginsRecords = 1, kCompletesRecords = 2 };
 
     /// Returns the configuration of a new device: `start`, with what the GPU and the settings change.
@@ -70,18 +71,20 @@ struct DecodeConfig {
     BufferType bitstreamBufferType = BufferType::Pool;
     BufferType idctBufferType = BufferType::Pool;  ///< no effect: `bitstreamBufferType` holds for IDCT, too
     bool useIntermediateBuffers = false;           ///< collect bitstreams in the CPU's memory first
-    bool copiesWords = false;                      ///< write aligned 32-bit words only to GPU memory
-    bool delayedCreate = false;                    ///< open the engine's stream with the first picture
+    bool copiesWords =
+        false;  ///< write to GPU memory in aligned 32-bit words: see `DecodeFeature::WordCopies`
+    bool delayedCreate = false;  ///< open the engine's stream with the first picture
     IntermediateMode intermediateMode = IntermediateMode::Kept;
     uint32_t intermediateSurfaces = 16;  ///< in the pool of `IntermediateMode::Shared`
     bool copiesAtOnce = true;  ///< copy targets for the CPU as they are submitted, not when they are locked
     SharedWord tossPoints{};   ///< a union of `TossPoint`
     uint32_t profiling = 0;    ///< a setting without effect
     uint32_t statistics = 0;   ///< a union of `StatisticsSwitch`
-    uint32_t performanceMode = 0;  ///< passed on to the engine with H.264 and HEVC
+    uint32_t performanceMode = 0;  ///< a number that H.264 and HEVC pass on to the engine
 };
 
-/// The heap for pictures: `heapType`, which the GPU prefers, or `Video` for protected ones up to family 143.
+/// Returns the heap for a surface with pictures. That is `heapType`, as the GPU's `DecodeHeaps` have it, but
+/// protected pictures are in `HeapType::Video` on GPUs up to family 143.
 HeapType PictureHeap(const AdapterInfo& info, HeapType heapType, bool isProtected);
 
 }  // namespace mmd

@@ -10,38 +10,41 @@
 
 namespace mmd {
 
-/// What a graphics pass after decoding does to bring the picture into the application's target.
+/// What the graphics engine does after decoding to bring the picture into the application's target.
 enum class OutputConversion : uint32_t {
     None = 0,
     ToYuy2 = 1,
     ToNv12 = 2,
-    CopyField = 3,  ///< copies a field of NV12, which the engine can't write into a tiled target
+    CopyField = 3,  ///< copies a field of NV12, which the decode engine can't write into a tiled target
 };
 
-/// The functions that run these passes. `lines` are those that the picture fills: all, or those of a field.
+/// The functions that draw for `OutputConversion`. `lines` says what the picture fills: a frame, or the lines
+/// of one field.
 struct OutputPasses {
     /// From NV12 or YUY2 to YUY2.
     Status (*pack)(VideoSurface& destination, VideoSurface& source, PlaneRole lines) = nullptr;
-    /// From YUY2 to the planes of NV12.
+    /// From YUY2 (`packed`) to the planes of NV12.
     Status (*unpack)(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole lines) = nullptr;
+    /// From plane to plane.
     Status (*copy)(HwSurface& destination, HwSurface& source) = nullptr;
 };
 
 extern const OutputPasses kOutputPasses;  ///< The real ones. Tests have others.
 
-/// Converts decoded pictures for targets that the engine can't write. That is so with Motion JPEG only: its
-/// engine writes YUY2 or NV12 as the image has it, and fields only into linear memory. The engine decodes
-/// such a picture into a surface from `TakeSurface`; `Convert` then draws it into the target.
+/// Converts decoded pictures for targets that the engine can't write. Only Motion JPEG needs that: its engine
+/// chooses YUY2 or NV12 by the image, whatever the target has, and writes fields only into linear memory. The
+/// engine decodes such a picture into a surface from `TakeSurface`; `Convert` then draws it into the target.
 class DecodeOutputConverter {
 public:
-    /// Conversions without a pass fail.
+    /// Conversions fail if their function in `passes` is null.
     explicit DecodeOutputConverter(const DecodeEnvironment& environment, const OutputPasses& passes = {})
         : environment_(environment), passes_(passes) {}
 
-    /// A surface of the target's size for the next picture, or null without memory. Both fields share one.
+    /// Returns a surface of the target's size that the engine can write the next picture into, or null if
+    /// there is no memory. Both fields of a frame get the same surface.
     VideoSurface* TakeSurface(const VideoSurface& target, SurfaceFormat format,
                               PlaneRole lines = PlaneRole::Frame);
-    /// Draws a picture into the target's `lines`.
+    /// Draws `picture` into the target's `lines`.
     Status Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture, VideoSurface& target);
     /// Releases all surfaces.
     void Release();
@@ -62,14 +65,14 @@ private:
     const DecodeEnvironment environment_;
     const OutputPasses passes_;
     Ring pictures_;  ///< the surfaces of `TakeSurface`
-    /// A field whose frame may still lack the other one, which then goes to the same surface.
+    /// The last picture, if it was a frame's first field: the second field gets the same surface.
     struct FirstField {
-        Ticket targetTicket = Ticket::None;  ///< identifies the application's target
+        Ticket targetTicket = Ticket::None;  ///< identifies the application's target; `None`: it was no field
         PlaneRole lines = PlaneRole::Frame;
         VideoSurface* surface = nullptr;
     };
-    FirstField firstField_;  ///< the last picture, if it was one
-    Ring copies_;            ///< for targets whose lines the passes can't write: see `Fill`
+    FirstField firstField_;
+    Ring copies_;  ///< linear copies of targets that graphics can't write: see `Fill`
 };
 
 }  // namespace mmd

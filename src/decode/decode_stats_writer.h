@@ -12,9 +12,10 @@
 
 namespace mmd {
 
-/// Writes a file with statistics of a stream: a record for each picture with its size and, from the engine's
-/// report, the time that decoding took. `Begin` starts a record when the picture is submitted, `Complete`
-/// adds the report. Complete records are written many at a time. Without a file nothing happens.
+/// Writes a file with statistics of a stream, in which each picture has a record with the size of its
+/// bitstream and, from the engine's report, the time that decoding took. `Begin` starts the record when the
+/// picture is submitted, and `Complete` adds the report. Complete records are collected, and written many at
+/// a time. If the file can't be made, all functions do nothing.
 class DecodeStatsWriter {
 public:
     struct Picture {
@@ -35,10 +36,10 @@ public:
     void Complete(Ticket target, std::span<const std::byte> feedback);
 
 private:
-    /// As tools expect it: the fields of `Picture`, then words of the engine's report.
+    /// The fields of `Picture`, then words of the engine's report. Tools expect this layout.
     using Record = std::array<uint32_t, 38>;
 
-    /// A record that isn't complete.
+    /// A record that still lacks the engine's report.
     struct Entry {
         Ticket target = Ticket::None;  ///< `None`: the entry is free
         Record record{};
@@ -50,8 +51,8 @@ private:
 
     std::optional<platform::File> file_;
     std::array<Entry, 64> entries_;
-    std::vector<Record> complete_;  ///< scrambled as in the file
-    uint32_t key_;                  ///< for the next word of the file
+    std::vector<Record> complete_;  ///< records for the file, already scrambled: see `Keep`
+    uint32_t key_;                  ///< scrambles the next word
 };
 
 }  // namespace mmd

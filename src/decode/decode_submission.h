@@ -8,7 +8,8 @@ namespace mmd {
 
 class VideoSurface;
 
-/// Indices of `DecodeSubmission::buffers`. The engine has other numbers (`programs::decode_buffers::Use`).
+/// What the buffers of a submission are for: indices of `DecodeSubmission::buffers`. The engine has numbers
+/// of its own for them (`programs::decode_buffers::Use`).
 enum class DecodeBuffer : uint8_t {
     Message = 0,
     Bitstream = 1,
@@ -31,21 +32,23 @@ enum class DecodeBuffer : uint8_t {
 };
 inline constexpr size_t kDecodeBufferCount = 17;
 
-/// A message and its buffers, from decoder to submitter. Owns none of them, and the submitter keeps none.
+/// What a decoder gives the submitter for the engine: a message, and the buffers that go with it. The
+/// submitter doesn't keep the pointers.
 struct DecodeSubmission {
     VideoSurface*& operator[](DecodeBuffer buffer) { return buffers[static_cast<size_t>(buffer)]; }
     VideoSurface* operator[](DecodeBuffer buffer) const { return buffers[static_cast<size_t>(buffer)]; }
 
     std::array<VideoSurface*, kDecodeBufferCount> buffers{};  ///< null: the message has no such buffer
-    /// Sizes of the bitstream buffer and of the codec's buffers, in bytes. Dumps have that much of them.
+    /// How many bytes of each buffer dumps contain: 0 except for the bitstream and the codec's buffers.
     std::array<uint32_t, kDecodeBufferCount> capacities{};
-    uint32_t bitstreamBytes = 0;   ///< for statistics: the engine reads the size in the message
-    uint32_t bitstreamOffset = 0;  ///< where the bitstream begins in its buffer
-    uint32_t externalOffset = 0;   ///< where the engine may use the external buffer
+    uint32_t bitstreamBytes = 0;   ///< for statistics only: the engine reads the size in the message
+    uint32_t bitstreamOffset = 0;  ///< where the bitstream begins in its buffer, in bytes
+    uint32_t externalOffset = 0;   ///< from where on the engine may use the external buffer, in bytes
     /// Surfaces of `InternalTargets`, if used: for the picture, then its references. Null ends the list.
     std::array<VideoSurface*, 17> internalTargets{};
-    bool engineOption = false;  ///< `CodedPicture::engineOption`, for which no submitter has a use
-    bool hasFields = false;     ///< a field, or a frame that may be interlaced: fields have their own chroma
+    /// An option that some applications send for the engine. The submitters have no command for it.
+    bool engineOption = false;
+    bool hasFields = false;  ///< the picture is a field, or a frame that may be interlaced
 };
 
 }  // namespace mmd

@@ -16,10 +16,10 @@
 namespace mmd {
 namespace {
 
-/// Whether the GPU has work that uses the buffer.
+/// Whether the GPU has work that uses the buffer. If so, the CPU can't lock it without waiting.
 bool IsInUse(VideoSurface& buffer) {
-    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    return SurfaceLock(buffer, kAsks).Result() != Status::Ok;
+    constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    return SurfaceLock(buffer, kTry).Result() != Status::Ok;
 }
 
 }  // namespace
@@ -42,7 +42,7 @@ Status EngineSubmitter::Init(uint32_t& streamHandle) {
     const bool isJpeg = engine_ == EngineKind::Jpeg || engine_ == EngineKind::NewJpeg;
     const auto writer = Writer();
     GpuJobContext& context = writer->Context();
-    // The JPEG engine's context is made anew for each stream, in case the engine hung.
+    // The JPEG engine gets a new context for each stream, in case the engine hung in the old one.
     const Status status = isJpeg ? context.Reopen(kRequest, stream_) : context.Open(kRequest, stream_);
     initialized_ = status == Status::Ok;
     if (initialized_) streamHandle = stream_.handle;
@@ -79,9 +79,8 @@ Status EngineSubmitter::SendRefusedWork() {
     return writer->HasRefusedWork() ? Status::Failed : Status::Ok;
 }
 
-/// Has the engine run the commands of the writer's present sequence, or drops them if they aren't complete.
 Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets,
-                               VideoSurface* own) {
+                               VideoSurface* fence) {
     hasRefusedWork_ = false;
     const auto writer = Writer();
     if (!isWritten || environment_.config.Tosses(DecodeConfig::kSendCommands)) {
@@ -89,42 +88,43 @@ Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurf
         return isWritten ? Status::Ok : Status::Failed;
     }
     writer->TagPass(tag);
-    return SendCommands(targets, own);
+    return SendCommands(targets, fence);
 }
 
-/// Has the host run the commands between other engines' work on the targets. Fails if lost or deferred.
-Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, VideoSurface* own) {
+/// Submits the writer's commands. Fails if the host loses them or refuses to run them. The setting
+/// `HWWim_Serialize` has the graphics engine and this one use the targets strictly in turn.
+Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, VideoSurface* fence) {
     const auto writer = Writer();
     GpuJobContext& graphics = environment_.device.MainWriter()->Context();
-    const bool waitsForGraphics = SettingsOf(environment_.device).IsOn(Setting::HWWim_Serialize);
+    const bool serializes = SettingsOf(environment_.device).IsOn(Setting::HWWim_Serialize);
     const SequenceWatch watch(writer->Kind());
     writer->EndCommands();
     const bool isCommitted = watch.Judge(Status::Ok) == Status::Ok;
-    if (waitsForGraphics)
+    if (serializes)
         for (VideoSurface* const target : targets) graphics.EndAccess(SyncSide::Graphics, *target);
     {
         const SurfaceAccess access(writer->Context(), SyncSide::VideoEngines, targets);
         writer->SubmitAndTime();
-        // Direct3D 9 hosts can silently defer a job; its buffer is unused then, and submitting again runs it.
+        // Direct3D 11 hosts report if they defer a job. Direct3D 9 hosts may do it silently. If the job's
+        // fence isn't busy, submit again: that runs a job which was deferred.
         const bool reportsDeferred = InfoOf(environment_.device).GetFrontEnd() == FrontEnd::Direct3d11;
-        if (isCommitted && !reportsDeferred && own && !IsInUse(*own)) writer->SubmitAndTime();
+        if (isCommitted && !reportsDeferred && fence && !IsInUse(*fence)) writer->SubmitAndTime();
     }
     hasRefusedWork_ = isCommitted && writer->HasRefusedWork();
-    if (waitsForGraphics)
+    if (serializes)
         for (VideoSurface* const target : targets) graphics.BeginAccess(SyncSide::Graphics, *target);
     return watch.Judge(Status::Ok);
 }
 
-/// Notes in a target that it has got a picture, and tells the host.
 void EngineSubmitter::MarkTarget(VideoSurface& target) const {
-    const std::span<std::byte> marks = PictureRecordOf(target);
-    marks[kBypassedByte] = std::byte{externalTarget_};
+    const std::span<std::byte> record = PictureRecordOf(target);  // of the picture, for video processors
+    record[kBypassedByte] = std::byte{externalTarget_};
     if (externalTarget_) {
-        marks[kDecodedByte] = std::byte{0};
+        record[kDecodedByte] = std::byte{0};
         target.SetNeedsCpuCopy(false);
         return;
     }
-    if (marksDecoded_) marks[kDecodedByte] = std::byte{1};
+    if (marksDecoded_) record[kDecodedByte] = std::byte{1};
     if (notifiesHost_) {
         target.SetNeedsCpuCopy(true);
         target.ReportToHost();

@@ -13,8 +13,8 @@ class HwSurface;
 class PacketWriter;
 class VideoSurface;
 
-/// The common base of the submitters for the video engine and for the JPEG engine. Opens the engine's stream,
-/// has the host run its commands in step with other engines, and marks targets.
+/// The common base of the submitters for the decode engine and for the JPEG engine. Opens the host's stream
+/// for the engine, submits jobs so that other engines don't use the targets meanwhile, and marks the targets.
 class EngineSubmitter : public Submitter {
 public:
     ~EngineSubmitter() override;
@@ -42,22 +42,24 @@ protected:
     static const HwSurface* EnginePlane(VideoSurface& surface);
     /// Whether the CPU has locked the target or its copy, so that the engine can't write it.
     static bool IsLockedByCpu(const VideoSurface* target);
-    /// Has the engine run the commands of the writer's present sequence, after other engines are done with
-    /// the targets. The caller has kept the writer locked since it began the sequence. Fails if the engine
-    /// doesn't get them, or if `isWritten` isn't set, as some didn't fit.
+    /// Submits the commands that the caller has written since `Writer()->BeginCommands`, as one job. The
+    /// engine runs it after other engines are done with `targets`. The caller must have kept the writer
+    /// locked since then. `isWritten` says whether all commands were written; if not, drops them, and fails.
+    /// Also fails if the host refuses the job.
     ///
-    /// `tag` is a `pass_tag`, for tools. `own`, a buffer that only this job uses, shows whether the job runs.
-    Status RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets, VideoSurface* own);
-    /// Marks a target that has got a picture, as the functions above say.
+    /// `tag` is a `pass_tag`, for tools. `fence` is a buffer that only this job uses, so that it is busy as
+    /// long as the job is pending; it may be null.
+    Status RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets, VideoSurface* fence);
+    /// Marks a target as `SetExternalTarget`, `SetMarkDecoded` and `SetHostNotify` say.
     void MarkTarget(VideoSurface& target) const;
 
     const DecodeEnvironment environment_;
 
 private:
-    Status SendCommands(std::span<VideoSurface* const> targets, VideoSurface* own);
+    Status SendCommands(std::span<VideoSurface* const> targets, VideoSurface* fence);
 
     const EngineKind engine_;
-    EngineStream stream_;  ///< of the host, for the engine
+    EngineStream stream_;  ///< the use of the engine's context that the host has opened
     bool initialized_ = false;
     bool hasRefusedWork_ = false;  ///< see `HasRefusedWork`
     bool externalTarget_ = false;

@@ -16,31 +16,32 @@ namespace mmd {
 
 class DecodeStatsWriter;
 
-/// The feedback buffer, in which the engine reports on a picture. The library writes its beginning, and what
-/// to report. Depending on the GPU, it is a block of 2 or 128 KiB, or a list of items as in decode messages.
+/// The layout of feedback buffers, in which the engine reports on a picture. The GPU decides whether such a
+/// buffer is a block of 2 KiB, one of 128 KiB, or a list of items like that of `DecodeMessage::Form::Items`.
+/// Before the engine gets a buffer, the library copies the template there, which says what to report.
 class FeedbackLayout {
 public:
     explicit FeedbackLayout(const DecodeCaps& caps);
 
-    /// Returns what the buffer contains when the engine gets it.
+    /// Returns what a buffer contains when the engine gets it.
     std::span<const std::byte> Template() const { return template_; }
-    /// Sets how much the engine's firmware should log, up to 4. Has no effect if the layout has no log.
+    /// Sets how much the engine's firmware should log: 0 to 4. Has no effect if the layout has no log.
     void SetLogLevel(uint32_t level);
-    /// Has the engine report times and counts of each picture. Lists of items always have them.
+    /// Has the engine report statistics (`DecodeStatsWriter`), too. Lists of items always have them.
     void RequestStatistics();
 
     /// Reads the report in a buffer that the engine has written.
     PictureReport Read(std::span<const std::byte> feedback) const;
 
 private:
-    std::vector<std::byte> template_;
-    // Offsets in the buffer.
+    std::vector<std::byte> template_;  ///< see `Template`
+    // Offsets in the buffer, in bytes.
     static constexpr size_t kReportInBlock = 4, kReportInItems = 12;
-    size_t report_ = kReportInBlock;  ///< of three words: feedback number, status, affected blocks
-    size_t logLevel_ = 0;             ///< 0: the layout doesn't have it
+    size_t report_ = kReportInBlock;  ///< of the words with the fields of `PictureReport`
+    size_t logLevel_ = 0;             ///< of the value that `SetLogLevel` sets; 0: the layout has no log
 };
 
-/// The pictures that the engine has yet to report on, oldest first, and a ring of their feedback buffers.
+/// The pictures that the engine hasn't reported on yet, oldest first, and a ring of their feedback buffers.
 class FeedbackQueue {
 public:
     struct Picture {
@@ -59,25 +60,25 @@ public:
     /// Whether a picture in the queue is decoded into this surface.
     bool HoldsTarget(Ticket target) const;
 
-    /// Removes the oldest picture, and returns it with the engine's report. While the engine still decodes
-    /// it, waits if `wait` is set, else returns `Busy`. A wait that times out fails; once the engine is known
-    /// to hang, the result is `Busy` at once. The picture stays unless the result is `Ok`.
+    /// Removes the oldest picture, and returns it with the engine's report. If the engine still decodes the
+    /// picture, waits if `wait` is set, else returns `Busy`. Fails if the wait times out. Later waits return
+    /// `Busy` at once, as long as the engine hangs. The picture stays in the queue unless the result is `Ok`.
     Status TakeOldest(bool wait, Picture& picture, PictureReport& report);
     /// Removes the oldest picture without its report.
     void DropOldest();
 
-    /// Locks a feedback buffer for the next picture, unless one is locked. The queue must not be full.
+    /// Locks a feedback buffer for the next picture, unless one is locked. Fails if the queue is full.
     Status Open();
-    /// Adds a picture to the queue, and unlocks its buffer for the engine. `logLevel` as in `FeedbackLayout`.
+    /// Adds a picture to the queue, and unlocks its buffer for the engine. See `FeedbackLayout::SetLogLevel`.
     Status Push(const Picture& picture, uint32_t logLevel = 0);
     /// Returns the buffer of the picture that was added last, or null if the queue is empty.
     VideoSurface* NewestBuffer() const;
 
     /// Passes all later reports on to `statistics`; null ends that.
     void SetStatistics(DecodeStatsWriter* statistics);
-    /// Passes the reports on the pictures in the queue on, and waits for the engine. The pictures stay.
+    /// Waits for the engine, and passes its reports on all pictures in the queue on. The pictures stay there.
     void FlushStatistics(DecodeStatsWriter& statistics);
-    /// Removes the picture that was added last: the engine didn't get it.
+    /// Removes the picture that was added last, if the engine didn't get it.
     void DropNewest();
 
 private:
@@ -86,7 +87,7 @@ private:
         Picture picture;
     };
 
-    /// Describes a feedback buffer.
+    /// Returns how to make a feedback buffer.
     DecodeBufferRequest Request() const {
         return {.bytes = static_cast<uint32_t>(layout_.Template().size()),
                 .heap = environment_.caps.Heaps().feedback,

@@ -9,7 +9,7 @@
 namespace mmd {
 
 /// A buffer in which the application gives the decoder a part of a picture, such as its parameters or its
-/// bitstream. The front end has locked the surface that holds it, and checked that the data lie within.
+/// bitstream. The caller has locked the surface that holds the data, and checked that they lie within it.
 struct HostBuffer {
     SurfaceFormat kind = SurfaceFormat::Invalid;  ///< what the data are: `PictureParamsData`, ...
     std::span<const std::byte> data;              ///< null if the application gave none

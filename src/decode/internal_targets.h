@@ -13,27 +13,29 @@
 
 namespace mmd {
 
-/// Surfaces for the engine's reference pictures on GPUs whose decode targets are separate textures
-/// (`DecodeFeature::ArrayOfTextures`). It writes each picture twice: into the application's target, and into
-/// one of these, where later pictures find it. Pictures are known by the application's index for the target.
+/// Surfaces for the engine's reference pictures, on GPUs whose decode targets are separate textures
+/// (`DecodeFeature::ArrayOfTextures`). The engine writes each picture twice: into the application's target,
+/// and into one of these surfaces, where later pictures read it. The application identifies a picture by the
+/// index of its target.
 class InternalTargets {
 public:
     static constexpr size_t kMostReferences = 16;
     static constexpr uint8_t kNoPicture = 0x7F;
 
-    /// A picture and what later ones may refer to. Only the low seven bits of indices count.
+    /// A picture to decode. Only the low seven bits of indices count.
     struct Picture {
         uint8_t index = kNoPicture;
         bool isHighBitDepth = false;
-        std::array<uint8_t, kMostReferences> references{};  ///< `kNoPicture` where there is none
+        /// Pictures that this one or later ones refer to; `kNoPicture` in free places.
+        std::array<uint8_t, kMostReferences> references{};
     };
 
-    /// The layout of the surfaces and their GPU addresses (low and high half), as the engine reads them.
+    /// What the engine reads about the surfaces: their common layout, and the halves of their GPU addresses.
     struct Record {
-        uint32_t zero = 0;
+        uint32_t reserved0 = 0;
         uint32_t lumaPitch = 0, lumaHeight = 0, lumaBytes = 0;
         uint32_t chromaPitch = 0, chromaHeight = 0, chromaBytes = 0;
-        uint32_t referenceCount = 0;  ///< that have an address
+        uint32_t referenceCount = 0;  ///< number of references that have an address below
         uint32_t currentLow = 0, currentHigh = 0;
         std::array<uint32_t, kMostReferences> referenceLow{}, referenceHigh{};
     };
@@ -41,7 +43,8 @@ public:
 
     explicit InternalTargets(const DecodeEnvironment& environment) : environment_(environment) {}
 
-    /// Finds the picture's surface, releases those it doesn't refer to. The size is aligned for the engine.
+    /// Finds a surface for `picture`, and releases those of pictures that it doesn't list as references.
+    /// `width` and `height` are aligned for the engine.
     Status Prepare(const Picture& picture, uint32_t width, uint32_t height, bool isProtected);
     /// Describes the surfaces of the picture that was prepared last.
     Record Describe() const;
@@ -52,6 +55,7 @@ public:
 private:
     /// Shared, since both fields of a frame have the same surface.
     using SharedSurface = std::shared_ptr<VideoSurface>;
+    /// A picture that the engine has written, or is about to write.
     struct Target {
         uint8_t index = kNoPicture;
         bool isReferenced = false;  ///< by the present picture
@@ -63,7 +67,8 @@ private:
     Status FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface);
 
     DecodeEnvironment environment_;
-    Picture picture_;  ///< the present one; width and protection are its own
+    // The present picture, as `Prepare` got it, and its surface.
+    Picture picture_;
     uint32_t width_ = 0;
     bool isProtected_ = false;
     Target current_;

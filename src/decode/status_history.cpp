@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-/// Writes the report into the entry's last four bytes: status, a reserved byte, and the count of bad blocks.
+/// All codecs' records end with a byte for the status, a reserved byte, and two for the number of bad blocks.
 void PictureStatus::Add(const PictureReport& report) {
     const auto blocks = static_cast<uint16_t>(report.affectedBlocks);
     std::byte* const end = entry.data() + bytes;

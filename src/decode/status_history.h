@@ -11,13 +11,13 @@ namespace mmd {
 
 /// What the engine reports about a decoded picture, as far as applications can ask for it.
 struct PictureReport {
-    uint32_t feedbackNumber = 0;  ///< by which the application has numbered the picture
+    uint32_t feedbackNumber = 0;  ///< the application's number for the picture
     uint32_t status = 0;          ///< 0: decoded without errors
-    uint32_t affectedBlocks = 0;  ///< that have errors
+    uint32_t affectedBlocks = 0;  ///< number of blocks with errors
 };
 
-/// The entry for a picture in the status reports that an application can ask for. Each codec has a record of
-/// its own for it, which it fills when the picture is submitted; `Add` completes it with the engine's report.
+/// A picture's entry in the status reports that an application can ask for: a record of the codec's, such as
+/// `HostH264Status`. The codec fills it when the picture is submitted, and `Add` completes it.
 struct PictureStatus {
     static constexpr size_t kMaxBytes = 45;
 
@@ -30,6 +30,7 @@ struct PictureStatus {
         return status;
     }
 
+    /// Writes the engine's report into the entry.
     void Add(const PictureReport& report);
     std::span<const std::byte> Entry() const { return std::span(entry).first(bytes); }
 
@@ -40,11 +41,11 @@ struct PictureStatus {
 
     uint32_t feedbackNumber = 0;
     uint32_t numberMask = UINT32_MAX;  ///< the bits of the number that `IsAbout` compares
-    uint8_t bytes = 0;                 ///< of `entry`; 0: applications can't ask, and nothing is compared
+    uint8_t bytes = 0;                 ///< size of the record in `entry`; 0: the codec has no status reports
     std::array<std::byte, kMaxBytes> entry{};
 };
 
-/// The entries of the last pictures that the application hasn't asked for yet. All have the same size.
+/// The status entries of the last pictures, until the application asks for them. All have the same size.
 class StatusHistory {
 public:
     void Push(const PictureStatus& status);
@@ -56,8 +57,8 @@ private:
     static constexpr size_t kEntries = 512;
 
     std::vector<std::byte> entries_;  ///< a ring; empty before the first one tells their size
-    size_t next_ = 0;                 ///< where the next entry goes
-    size_t count_ = 0;
+    size_t next_ = 0;                 ///< index of the next entry
+    size_t count_ = 0;                ///< entries that the application hasn't taken yet
 };
 
 }  // namespace mmd
