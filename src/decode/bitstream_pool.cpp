@@ -4,13 +4,15 @@ namespace mmd {
 
 Status BitstreamPool::Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap) {
     Release();
-    // Most pictures are small. So 28% and 4% of distinct buffers have the sizes in the middle, one has the
-    // largest, and the rest have the smallest. Sizes without buffers are left out.
-    const uint32_t large = count * 4 / 100, medium = count * 28 / 100;
-    const std::array<uint32_t, kSizes> counts{count - medium - large - 1, medium, large, 1};
+    // How many distinct buffers each size gets. Most pictures are small, so the smallest size gets the rest.
+    constexpr uint32_t kMediumPercent = 28, kLargePercent = 4, kLargestCount = 1;
+    const uint32_t medium = count * kMediumPercent / 100, large = count * kLargePercent / 100;
+    const std::array<uint32_t, kSizes> counts{count - medium - large - kLargestCount, medium, large,
+                                              kLargestCount};
     for (uint32_t i = 0; i < kSizes; ++i) {
         if (kind == DecodeBufferRing::Kind::Distinct && counts[i] == 0) continue;
-        const uint32_t bytes = i + 1 == kSizes ? sizes.maximum : sizes.base + (i + 1) * sizes.step;
+        const bool isLargest = i + 1 == kSizes;
+        const uint32_t bytes = isLargest ? sizes.maximum : sizes.base + (i + 1) * sizes.step;
         DecodeBufferRing& ring = rings_[i].emplace(environment_);
         const Status status = ring.Create(kind, counts[i], {.bytes = bytes, .heap = heap});
         if (status != Status::Ok) {

@@ -16,7 +16,8 @@ namespace {
 
 constexpr uint32_t kMiB = 0x100000;
 
-/// Copies data to memory that takes nothing but aligned 32-bit words, and single bytes around them.
+/// Copies data to memory that takes no writes wider than aligned 32-bit words: single bytes up to the first
+/// aligned address, then words, then the bytes that are left.
 void CopyWords(std::byte* destination, std::span<const std::byte> data) {
     constexpr size_t kWord = sizeof(uint32_t);
     const size_t untilAligned = -reinterpret_cast<uintptr_t>(destination) % kWord;
@@ -45,12 +46,12 @@ Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBu
     const uint32_t width = (root + kWidthStep) / kWidthStep * kWidthStep;
     const uint32_t height = request.bytes / width + (request.bytes % width != 0);
 
-    constexpr uint32_t kHostFlag = 0x400;  // only the host knows what it means
+    constexpr uint32_t kHostFlag = 0x400, kAlignment = 1;  // only the host knows what they do
     uint32_t flags = SurfaceRequest::kUseHeapType | kHostFlag | request.flags;
     if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags |= SurfaceRequest::kPhysicalAccess;
     return CreateSurface(
         environment.device, buffer, width, height, SurfaceFormat::X8,
-        {.heapType = request.heap, .flags = flags, .alignment = 1, .cpuUse = request.cpuUse});
+        {.heapType = request.heap, .flags = flags, .alignment = kAlignment, .cpuUse = request.cpuUse});
 }
 
 /// `kDoNotFlush`: pending graphics commands needn't be submitted first, as they don't use the buffer.
@@ -59,11 +60,12 @@ Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBuffer
     GpuHangWatch& hangWatch = environment.device.Get<GpuHangWatch>();
     const Status status =
         buffer->Lock(VideoSurface::kDoNotFlush | hangWatch.LockFlags(SyncSide::VideoEngines));
-    // The hanging engine may still use the buffer, which becomes the fence that shows when it works again.
-    OwnedSurface other;
-    if (status == Status::Failed && AllocateDecodeBuffer(environment, request, other) == Status::Ok) {
-        std::swap(buffer, other);
-        hangWatch.NoteHang(SyncSide::VideoEngines, std::move(other));
+    // `Failed`: most likely, the wait has timed out as the engine hangs. It may still use the buffer, so
+    // leave that to `hangWatch`: once the CPU can lock the buffer, the engine works again.
+    OwnedSurface replacement;
+    if (status == Status::Failed && AllocateDecodeBuffer(environment, request, replacement) == Status::Ok) {
+        OwnedSurface stuck = std::exchange(buffer, std::move(replacement));
+        hangWatch.NoteHang(SyncSide::VideoEngines, std::move(stuck));
     }
     return status;
 }
@@ -107,15 +109,15 @@ void DecodeBufferRing::Release() {
     open_ = false;
 }
 
-/// Locks the present buffer, unless it is open already. A renamed one gets other memory from the host
-/// (`kDiscard`), so only distinct ones may have to wait for the engine.
+/// Locks the present buffer, unless it is locked already. Only a distinct one may have to wait for the
+/// engine: for a renamed one, `kDiscard` has the host provide other memory.
 Status DecodeBufferRing::Lock() {
     if (open_) return Status::Ok;
     const Status status = kind_ == Kind::Renamed
                               ? Current()->Lock(VideoSurface::kDoNotFlush | VideoSurface::kDiscard)
                               : LockDecodeBuffer(environment_, request_, buffers_[current_]);
     open_ = status == Status::Ok;
-    capacity_ = GetBufferBytes(*Current());
+    capacity_ = GetBufferBytes(*Current());  // buffers that have grown are larger than others
     return status;
 }
 
@@ -136,23 +138,14 @@ Status DecodeBufferRing::Close() {
     return status;
 }
 
-Status DecodeBufferRing::Write(std::span<const std::byte> data) {
+/// Writes data to the present buffer, whose contents end after the data then.
+Status DecodeBufferRing::WriteAt(uint32_t offset, std::span<const std::byte> data) {
     if (!IsReady()) return Status::Failed;
     if (data.empty()) return Status::Ok;
-    const auto bytes = data.size();
-    if (const Status status = EnsureCapacity(bytes, /*keepContents=*/false); status != Status::Ok)
-        return status;
-    CopyToBuffer(environment_, Data(), data);
-    used_ = static_cast<uint32_t>(bytes);
-    return Status::Ok;
-}
-
-Status DecodeBufferRing::Append(std::span<const std::byte> data) {
-    if (!IsReady()) return Status::Failed;
-    if (data.empty()) return Status::Ok;
-    const uint64_t end = uint64_t{used_} + data.size();
-    if (const Status status = EnsureCapacity(end, /*keepContents=*/true); status != Status::Ok) return status;
-    CopyToBuffer(environment_, Data() + used_, data);
+    const uint64_t end = uint64_t{offset} + data.size();
+    const Status status = EnsureCapacity(end, /*keepContents=*/offset != 0);
+    if (status != Status::Ok) return status;
+    CopyToBuffer(environment_, Data() + offset, data);
     used_ = static_cast<uint32_t>(end);
     return Status::Ok;
 }
@@ -199,7 +192,7 @@ Status DecodeBufferRing::Grow(uint32_t bytes, bool keepContents) {
 
 Status DecodeBufferRing::IsNextFree(bool& isFree) {
     isFree = true;
-    if (kind_ == Kind::Renamed) return Status::Ok;  // the host provides other memory
+    if (kind_ == Kind::Renamed) return Status::Ok;  // the host provides other memory, so nothing has to wait
     const size_t next = (current_ + 1) % buffers_.size();
     if (next == current_ && open_) {  // the only buffer, which the CPU is writing
         isFree = false;

@@ -28,18 +28,17 @@ Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBuffer
                         OwnedSurface& buffer);
 /// Returns the size of a buffer's memory, which may be larger than was requested.
 uint32_t GetBufferBytes(VideoSurface& buffer);
-/// Copies data into a locked buffer. Some GPUs' memory takes nothing but aligned 32-bit words.
+/// Copies data into a locked buffer. Some GPUs' memory takes no writes wider than aligned 32-bit words.
 void CopyToBuffer(const DecodeEnvironment& environment, std::byte* destination,
                   std::span<const std::byte> data);
 
-/// GPU buffers of one size, one for each of the last pictures, so that the CPU can write the next picture's
-/// data while the engine still reads those of the last ones. Usually it is a single buffer, for which the
-/// host provides other memory each time it is locked. For each picture: `Open`, the writes, `Close`.
+/// GPU buffers of one size for the data of successive pictures. The CPU can write the next picture's data
+/// while the engine still reads those of earlier ones. Each picture takes `Open`, the writes, and `Close`.
 class DecodeBufferRing {
 public:
     enum class Kind : uint8_t {
-        Renamed,   ///< one buffer, locked with `VideoSurface::kDiscard`: the host provides memory
-        Distinct,  ///< several buffers, which are used in turn
+        Renamed,   ///< one buffer, for which the host provides other memory each time the CPU locks it
+        Distinct,  ///< several buffers, used in turn: locking waits until the engine has read the old data
     };
 
     explicit DecodeBufferRing(const DecodeEnvironment& environment) : environment_(environment) {}
@@ -52,12 +51,13 @@ public:
     void Release();
     bool IsReady() const { return !buffers_.empty(); }
 
-    /// Locks the next buffer as the present one, which may wait for the engine, or empties a still open one.
+    /// Locks the next buffer, which becomes the present one. If the present one is still open, empties it.
     Status Open();
-    // These write to the present buffer, and open it if needed. Without space they fail and change nothing.
+    // These write to the present buffer, and lock it if needed. If the data don't fit, they change nothing
+    // and fail, unless the ring is growable.
     /// Replaces the contents.
-    Status Write(std::span<const std::byte> data);
-    Status Append(std::span<const std::byte> data);
+    Status Write(std::span<const std::byte> data) { return WriteAt(0, data); }
+    Status Append(std::span<const std::byte> data) { return WriteAt(used_, data); }
     /// Appends zeros until the contents have `bytes`.
     Status PadTo(uint32_t bytes);
     /// Unlocks the present buffer, so that the engine can use it.
@@ -76,6 +76,7 @@ public:
 private:
     Status Lock();
     std::byte* Data() const;
+    Status WriteAt(uint32_t offset, std::span<const std::byte> data);
     Status EnsureCapacity(uint64_t bytes, bool keepContents);
     Status Grow(uint32_t bytes, bool keepContents);
 
@@ -83,7 +84,7 @@ private:
     DecodeBufferRequest request_;
     Kind kind_ = Kind::Renamed;
     bool growable_ = false;
-    bool open_ = false;                  ///< the present buffer is locked
+    bool open_ = false;                  ///< the CPU has locked the present buffer
     std::vector<OwnedSurface> buffers_;  ///< empty before `Create`
     size_t current_ = 0;                 ///< index of the present buffer
     uint32_t used_ = 0;                  ///< bytes written to it

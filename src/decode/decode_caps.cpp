@@ -2,6 +2,12 @@
 
 #include <algorithm>
 
+#include "mmd/av1_records.h"
+#include "mmd/h264_records.h"
+#include "mmd/hevc_records.h"
+#include "mmd/mpeg2_records.h"
+#include "mmd/mpeg4_records.h"
+#include "mmd/vp9_records.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -10,8 +16,9 @@ namespace {
 using enum CodecFlag;
 using enum SurfaceFormat;
 
+constexpr uint32_t kH264Codecs = CodecSet(H264, NewH264Engine, H264View, H264Stereo);
 /// Codecs whose pictures the engine can scale while it decodes them.
-constexpr uint32_t kScalableCodecs = CodecSet(H264, NewH264Engine, H264View, H264Stereo, Hevc, HevcMain10);
+constexpr uint32_t kScalableCodecs = kH264Codecs | CodecSet(Hevc, HevcMain10);
 
 bool IsAnyOf(CodecFlag codec, uint32_t codecs) { return CodecSet(codec) & codecs; }
 
@@ -22,7 +29,7 @@ constexpr uint64_t Numbers(std::initializer_list<uint32_t> numbers) {
     return bits;
 }
 
-/// The configurations of a codec, by their numbers in `kConfigs`.
+/// The configurations that applications can choose for a codec, by their numbers in `kConfigs`.
 struct CodecConfigs {
     CodecFlag codec;
     uint64_t all;
@@ -50,6 +57,7 @@ constexpr CodecConfigs kCodecConfigs[] = {
     {Av1, Numbers({58}), 58},
     {ShaderTestCommands, Numbers({57}), 0},
 };
+/// Those of VC-1 on GPUs with `DecodeFeature::ExtendedVc1`. The default stays the same.
 constexpr uint64_t kExtendedVc1Configs = Numbers({24});
 
 const CodecConfigs* FindConfigs(CodecFlag codec) {
@@ -57,70 +65,85 @@ const CodecConfigs* FindConfigs(CodecFlag codec) {
     return found != std::end(kCodecConfigs) ? &*found : nullptr;
 }
 
-/// Fields of `HostDecodeConfig` that differ between configurations. They say how to send pictures.
-struct ConfigRow {
-    uint32_t number;
-    uint32_t bitstreamRaw;  ///< 0: applications send macroblocks; else the form of slice control
-    uint32_t macroblockRasterOrder;
-    uint32_t residualsByAccelerator;
-    uint32_t inverseScanByHost;
-    uint32_t specificIdct;
-    uint16_t decoderSpecific;
-};
+// How applications send pictures: as a bitstream, or as macroblocks that they have parsed. Coefficients of
+// `kScannedMacroblocks` are still in the order in which the stream scans them.
+constexpr HostDecodeConfig kScannedMacroblocks{.macroblockRasterOrder = 1, .residualsByAccelerator = 1};
+constexpr HostDecodeConfig kMacroblocks{
+    .macroblockRasterOrder = 1, .residualsByAccelerator = 1, .inverseScanByHost = 1};
+constexpr HostDecodeConfig kBitstream{.bitstreamRaw = 1};
+constexpr HostDecodeConfig kVc1Bitstream{.bitstreamRaw = 1, .macroblockRasterOrder = 1};
+constexpr HostDecodeConfig kNeither{};
+constexpr HostDecodeConfig H264Bitstream(uint32_t bitstreamRaw, uint16_t views = 0) {
+    constexpr uint16_t kTargetsOfView = 8;  // an application should make so many for each view
+    return {.bitstreamRaw = bitstreamRaw,
+            .residualsByAccelerator = 1,
+            .inverseScanByHost = 1,
+            .specificIdct = 2,
+            .groupedCoefficients = views,
+            .minTargets = static_cast<uint16_t>(kTargetsOfView * views)};
+}
 
-/// By configuration, in the order of `ConfigRow`: its number first, the decoder-specific value last.
-constexpr ConfigRow kConfigs[] = {
-    {1, 0, 1, 1, 1, 0, 0},  {2, 0, 1, 1, 0, 0, 0},  {5, 2, 0, 1, 1, 2, 0},     {7, 2, 0, 1, 1, 2, 1},
-    {16, 2, 0, 1, 1, 2, 0}, {22, 1, 1, 0, 0, 0, 0}, {24, 1, 1, 0, 0, 0, 0x80}, {26, 1, 0, 0, 0, 0, 0},
-    {28, 1, 0, 0, 0, 0, 0}, {31, 0, 0, 0, 0, 0, 0}, {32, 1, 0, 0, 0, 0, 0},    {37, 1, 0, 0, 0, 0, 0},
-    {43, 0, 1, 1, 1, 0, 3}, {44, 0, 1, 1, 0, 0, 3}, {45, 1, 0, 0, 0, 0, 0},    {46, 0, 0, 0, 0, 0, 0},
-    {47, 4, 0, 1, 1, 2, 0}, {53, 1, 0, 0, 0, 0, 0}, {55, 1, 0, 0, 0, 0, 0},    {56, 1, 0, 0, 0, 0, 0},
-    {58, 1, 0, 0, 0, 0, 0},
+/// The configurations, each with the numbers by which applications know it. `decoderSpecific` replaces the
+/// value in `config`, and distinguishes configurations that are equal otherwise.
+struct NumberedConfig {
+    uint64_t numbers;
+    HostDecodeConfig config;
+    uint16_t decoderSpecific = 0;
 };
-
-constexpr uint32_t kViewCount = 2;  // of stereo streams
-constexpr uint64_t kConfigsWithViews = Numbers({16, 47});
+constexpr NumberedConfig kConfigs[] = {
+    {Numbers({1}), kMacroblocks},
+    {Numbers({2}), kScannedMacroblocks},
+    {Numbers({43}), kMacroblocks, 3},
+    {Numbers({44}), kScannedMacroblocks, 3},
+    {Numbers({5}), H264Bitstream(2)},
+    {Numbers({7}), H264Bitstream(2), 1},
+    {Numbers({16}), H264Bitstream(2, /*views=*/2)},
+    {Numbers({47}), H264Bitstream(4, /*views=*/2)},
+    {Numbers({22}), kVc1Bitstream},
+    {Numbers({24}), kVc1Bitstream, 0x80},
+    {Numbers({26, 28, 32, 37, 45, 53, 55, 56, 58}), kBitstream},
+    {Numbers({31, 46}), kNeither},
+};
 
 constexpr Guid kNoEncryption = "1b81bed0-a0c7-11d3-b984-00c04f2e73c5"_guid;
+
+/// The size of picture parameters of MPEG-2. Those of VC-1 and most others are as long.
+constexpr uint32_t kParameters = sizeof(HostMpeg2Parameters);
+
+/// Returns the buffers for applications that parse the bitstream themselves, and send macroblocks with their
+/// transform coefficients. None for pictures so large that the sizes don't fit into 32 bits.
+DecodeBufferRequirements ForMacroblocks(uint32_t width, uint32_t height, bool hasDeblocking) {
+    constexpr uint32_t kControlBytes = 32, kCoefficientBytes = 1536, kDeblockingBytes = 6;  // of a macroblock
+    // Some applications send one macroblock too many.
+    const uint64_t macroblocks = DivideUp(width, 16) * DivideUp(height, 16) + 1;
+    if (macroblocks > UINT32_MAX / kCoefficientBytes) return {};
+    const auto count = static_cast<uint32_t>(macroblocks);
+    DecodeBufferRequirements buffers{{PictureParamsData, kParameters},
+                                     {MacroBlockData, count * kControlBytes},
+                                     {ResidualDifferenceData, count * kCoefficientBytes}};
+    if (hasDeblocking) buffers.Add({DeblockingData, count * kDeblockingBytes});
+    return buffers;
+}
+
+/// Returns the bytes of slice control if each row of macroblocks in a picture of `rows` lines is a slice.
+template <typename Slice>
+constexpr uint32_t SliceRows(uint32_t rows) {
+    return static_cast<uint32_t>(sizeof(Slice) * DivideUp(rows, 16));
+}
 
 }  // namespace
 
 bool DecodeCaps::IsSizeSupported(uint32_t width, uint32_t height, CodecFlag codec) const {
     if (!traits_.limitsSizes) return true;
-    PictureLimit limit;
-    bool hasMacroblockLimit = false;
-    switch (codec) {
-        case H264:
-        case NewH264Engine:
-        case H264View:
-        case H264Stereo:
-            limit = traits_.h264Limit;
-            hasMacroblockLimit = true;
-            break;
-        case MotionJpeg:
-        case PipeJpeg:
-            limit = traits_.jpegLimit;
-            break;
-        case Hevc:
-        case HevcMain10:
-            limit = traits_.hevcLimit;
-            break;
-        case Vp9:
-        case Vp9Profile2:
-            limit = traits_.vp9Limit;
-            break;
-        case Av1:
-            limit = traits_.av1Limit;
-            break;
-        case Mpeg2Idct:
-        case Vc1Idct:
-            limit = kIdctLimit;
-            break;
-        default:
-            break;
-    }
+    PictureLimit limit;  // the default is for codecs that aren't listed here
+    if (IsAnyOf(codec, kH264Codecs)) limit = traits_.h264Limit;
+    if (IsAnyOf(codec, CodecSet(MotionJpeg, PipeJpeg))) limit = traits_.jpegLimit;
+    if (IsAnyOf(codec, CodecSet(Hevc, HevcMain10))) limit = traits_.hevcLimit;
+    if (IsAnyOf(codec, CodecSet(Vp9, Vp9Profile2))) limit = traits_.vp9Limit;
+    if (codec == Av1) limit = traits_.av1Limit;
+    if (IsAnyOf(codec, CodecSet(Mpeg2Idct, Vc1Idct))) limit = kIdctLimit;
     if (width > limit.width || height > limit.height) return false;
-    return !hasMacroblockLimit || (width / 16) * (height / 16) <= traits_.h264Macroblocks;
+    return !IsAnyOf(codec, kH264Codecs) || (width / 16) * (height / 16) <= traits_.h264Macroblocks;
 }
 
 std::span<const SurfaceFormat> DecodeCaps::GetOutputFormats(CodecFlag codec) const {
@@ -137,105 +160,72 @@ bool DecodeCaps::IsTargetFormat(CodecFlag codec, SurfaceFormat format) const {
 
 DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint32_t width,
                                                            uint32_t height) const {
-    // Parameters and matrices have the size of the codec's records, such as `HostH264Parameters`. A slice has
-    // 10 bytes of slice control (`HostShortSlice`) or 22 (`HostSlice`).
-    constexpr uint32_t kParameters = 44;
-    constexpr uint32_t kMpegMatrices = 516;
-    constexpr uint32_t kHevcBitstream = 7'077'888;
-    constexpr uint32_t kRows = 1920;  // of the largest picture
-    // Slice control for a slice in each row of macroblocks.
-    const auto slices = [](uint32_t bytesEach, uint32_t rows) { return bytesEach * DivideUp(rows, 16); };
-
-    DecodeBufferRequirements buffers;
-    const auto addH264 = [&] {
-        buffers.Add(PictureParamsData, 1040);
-        buffers.Add(InverseQuantizationData, 224);
-        buffers.Add(SliceControlData, slices(10, traits_.h264Rows));
-        buffers.Add(BitStreamData, traits_.h264BitstreamSize);
-    };
-    const auto addMacroblocks = [&](bool hasDeblocking) {
-        // The bytes for each macroblock are those of `IdctDecoder`, which takes one macroblock too many, too.
-        constexpr uint64_t kCoefficientBytes = 1536;
-        const uint64_t macroblocks = DivideUp(width, 16) * DivideUp(height, 16) + 1;
-        if (macroblocks > UINT32_MAX / kCoefficientBytes) {
-            buffers = {};
-            return;
-        }
-        const auto count = static_cast<uint32_t>(macroblocks);
-        buffers.Add(MacroBlockData, count * 32);
-        buffers.Add(ResidualDifferenceData, count * kCoefficientBytes);
-        if (hasDeblocking) buffers.Add(DeblockingData, count * 6);
-    };
-
+    constexpr uint32_t kHevcBitstream = 7'077'888, kMpeg2SliceControl = 16'384;
+    constexpr uint32_t kRows = 1920;  // lines of the largest picture
+    constexpr uint32_t kMostAv1Tiles = 256;
+    constexpr uint32_t kViewBytes = 140;  // of an `H264ViewRecord`
+    // Stereo streams have their views instead of the last field of H.264's parameters.
+    constexpr uint32_t kStereoParameters =
+        offsetof(HostH264Parameters, sliceGroupMap) + sizeof(HostH264Views);
+    const DecodeBufferRequirement bitstream{BitStreamData, traits_.bitstreamSize};
     switch (codec) {
         case Mpeg2Idct:
         case Private6:
         case Vc1Idct:
-            buffers.Add(PictureParamsData, kParameters);
-            addMacroblocks(codec == Vc1Idct);
-            break;
+            return ForMacroblocks(width, height, /*hasDeblocking=*/codec == Vc1Idct);
         case Mpeg2:
-            buffers.Add(PictureParamsData, kParameters);
-            buffers.Add(InverseQuantizationData, kMpegMatrices);
-            buffers.Add(SliceControlData, 16'384);
-            buffers.Add(BitStreamData, traits_.bitstreamSize);
-            break;
+            return {{PictureParamsData, kParameters},
+                    {InverseQuantizationData, sizeof(HostMpegMatrices)},
+                    {SliceControlData, kMpeg2SliceControl},
+                    bitstream};
         case H264:
-            addH264();
-            break;
-        case H264View:
-            addH264();
-            buffers.Add(MacroBlockData, kViewCount * 132 - 124);  // an `H264ViewRecord`
-            break;
+        case H264View: {
+            DecodeBufferRequirements buffers{{PictureParamsData, sizeof(HostH264Parameters)},
+                                             {InverseQuantizationData, sizeof(HostH264Matrices)},
+                                             {SliceControlData, SliceRows<HostShortSlice>(traits_.h264Rows)},
+                                             {BitStreamData, traits_.h264BitstreamSize}};
+            // For lack of a kind of its own, the record of the views is sent as macroblock data.
+            if (codec == H264View) buffers.Add({MacroBlockData, kViewBytes});
+            return buffers;
+        }
         case H264Stereo:
-            buffers.Add(PictureParamsData, 2411);
-            buffers.Add(InverseQuantizationData, 224);
-            buffers.Add(SliceControlData, slices(10, kRows));
-            buffers.Add(BitStreamData, traits_.bitstreamSize);
-            break;
+            return {{PictureParamsData, kStereoParameters},
+                    {InverseQuantizationData, sizeof(HostH264Matrices)},
+                    {SliceControlData, SliceRows<HostShortSlice>(kRows)},
+                    bitstream};
         case Vc1:
-            buffers.Add(PictureParamsData, kParameters);
-            buffers.Add(SliceControlData, slices(22, kRows));
-            buffers.Add(BitStreamData, traits_.bitstreamSize);
-            break;
+            return {
+                {PictureParamsData, kParameters}, {SliceControlData, SliceRows<HostSlice>(kRows)}, bitstream};
         case Mpeg4:
-            buffers.Add(PictureParamsData, 62);
-            buffers.Add(InverseQuantizationData, kMpegMatrices);
-            buffers.Add(SliceControlData, slices(10, kRows));
-            buffers.Add(BitStreamData, traits_.bitstreamSize);
-            break;
+            return {{PictureParamsData, sizeof(HostMpeg4Parameters)},
+                    {InverseQuantizationData, sizeof(HostMpegMatrices)},
+                    {SliceControlData, SliceRows<HostShortSlice>(kRows)},
+                    bitstream};
         case Mpeg4Vendor:
         case MotionJpeg:
-            buffers.Add(PictureParamsData, kParameters);
-            buffers.Add(BitStreamData, traits_.bitstreamSize);
-            break;
+            return {{PictureParamsData, kParameters}, bitstream};
         case EncoderCommands:
         case Private14:
         case ComputeCommands:
-            buffers.Add(PictureParamsData, kParameters);
-            break;
+            return {{PictureParamsData, kParameters}};
         case Hevc:
         case HevcMain10:
-            buffers.Add(PictureParamsData, 232);
-            buffers.Add(InverseQuantizationData, 1000);
-            buffers.Add(SliceControlData, 10);
-            buffers.Add(BitStreamData, kHevcBitstream);
-            break;
+            return {{PictureParamsData, sizeof(HostHevcParameters)},
+                    {InverseQuantizationData, sizeof(HostHevcMatrices)},
+                    {SliceControlData, sizeof(HostShortSlice)},
+                    {BitStreamData, kHevcBitstream}};
         case Vp9:
         case Vp9Profile2:
-            buffers.Add(PictureParamsData, 208);
-            buffers.Add(BitStreamData, traits_.bitstreamSize);
-            buffers.Add(SliceControlData, 10);
-            break;
+            return {{PictureParamsData, sizeof(HostVp9Parameters)},
+                    bitstream,
+                    {SliceControlData, sizeof(HostShortSlice)}};
         case Av1:
-            buffers.Add(PictureParamsData, 912);
-            buffers.Add(BitStreamData, traits_.bitstreamSize);
-            buffers.Add(SliceControlData, 4096);
-            break;
+            return {{PictureParamsData, sizeof(HostAv1Parameters)},
+                    bitstream,
+                    {SliceControlData, kMostAv1Tiles * sizeof(HostAv1Tile)}};
         default:
-            break;
+            return {};
     }
-    return buffers;
 }
 
 uint64_t DecodeCaps::GetSupportedConfigs(CodecFlag codec) const {
@@ -250,26 +240,23 @@ uint32_t DecodeCaps::GetDefaultConfig(CodecFlag codec) {
 }
 
 std::optional<HostDecodeConfig> DecodeCaps::GetDecodeConfig(uint32_t number) {
-    const auto row = std::ranges::find(kConfigs, number, &ConfigRow::number);
-    if (row == std::end(kConfigs)) return {};
-    HostDecodeConfig config{.bitstreamRaw = row->bitstreamRaw,
-                            .macroblockRasterOrder = row->macroblockRasterOrder,
-                            .residualsByAccelerator = row->residualsByAccelerator,
-                            .inverseScanByHost = row->inverseScanByHost,
-                            .specificIdct = row->specificIdct,
-                            .decoderSpecific = row->decoderSpecific};
-    config.encryption.fill(kNoEncryption);
-    if (kConfigsWithViews >> number & 1) {
-        config.groupedCoefficients = kViewCount;
-        config.minTargets = 8 * kViewCount;  // eight for each view
+    constexpr uint32_t kNumbers = 64;
+    for (const NumberedConfig& row : kConfigs) {
+        if (number >= kNumbers || (row.numbers >> number & 1) == 0) continue;
+        HostDecodeConfig config = row.config;
+        config.decoderSpecific = row.decoderSpecific;
+        config.encryption.fill(kNoEncryption);
+        return config;
     }
-    return config;
+    return {};
 }
 
 std::array<uint32_t, 3> DecodeCaps::GetDecoderCapsRecord(CodecFlag codec) const {
     constexpr uint32_t kCodecs = CodecSet(H264, NewH264Engine, Hevc, HevcMain10, Vp9, Vp9Profile2, Av1);
     if (!traits_.tellsDecoderCaps || !IsAnyOf(codec, kCodecs)) return {};
-    return {1, 64, 32};  // an ability, and two numbers whose meaning isn't known
+    constexpr uint32_t kAbilities =
+        0x1;  // a bit for each; what this one and the two numbers mean isn't known
+    return {kAbilities, 64, 32};
 }
 
 bool DecodeCaps::SupportsOutputScaling(CodecFlag codec) const {
@@ -297,12 +284,11 @@ bool DecodeCaps::IsOutputDescriptionSupported(CodecFlag codec, const PictureDesc
 PictureDescription DecodeCaps::RecommendOutputDescription(CodecFlag codec,
                                                           const PictureDescription& decoded) const {
     if (traits_.scaling != OutputScaling::Half) return Downsample(codec, decoded);
-    // GPUs that only scale 2:1 should do so with 4K, and convert ten-bit pictures.
+    // On GPUs that only scale 2:1, halve 4K pictures, and convert ten-bit ones.
     PictureDescription output = decoded;
-    if (decoded.width >= 3840 && decoded.height >= 2160) {
-        const PictureDescription half{decoded.width / 2, decoded.height / 2, decoded.format};
-        if (IsScaleRatioSupported(codec, decoded, half)) output = half;
-    }
+    const bool is4K = decoded.width >= 3840 && decoded.height >= 2160;
+    const PictureDescription half{decoded.width / 2, decoded.height / 2, decoded.format};
+    if (is4K && IsScaleRatioSupported(codec, decoded, half)) output = half;
     if (IsFormatConversionSupported(codec, decoded.format, NV12)) output.format = NV12;
     return output;
 }
@@ -315,6 +301,7 @@ bool DecodeCaps::GetDownsamplingRealTimeHint(CodecFlag codec) const {
 PictureDescription DecodeCaps::Downsample(CodecFlag codec, const PictureDescription& decoded) const {
     const double ratio = traits_.downsamplingRatio;
     if (!(ratio > 1)) return decoded;
+    // 4:2:0 pictures have even sides: an odd result is rounded up.
     const auto scale = [ratio](uint32_t length) { return (static_cast<uint32_t>(length / ratio) + 1) & ~1u; };
     const PictureDescription smaller{scale(decoded.width), scale(decoded.height), decoded.format};
     return IsScaleRatioSupported(codec, decoded, smaller) ? smaller : decoded;
@@ -337,7 +324,8 @@ bool DecodeCaps::IsScaleRatioSupported(CodecFlag codec, const PictureDescription
 bool DecodeCaps::IsFormatConversionSupported(CodecFlag codec, SurfaceFormat decoded,
                                              SurfaceFormat requested) const {
     if (!SupportsFormatConversion(codec)) return false;
-    return codec == Av1 || (decoded == P010 && requested == NV12);  // AV1 streams may have either depth
+    // Any formats go with AV1, whose main profile has both bit depths.
+    return codec == Av1 || (decoded == P010 && requested == NV12);
 }
 
 }  // namespace mmd

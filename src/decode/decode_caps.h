@@ -19,28 +19,28 @@ namespace mmd {
 class AdapterInfo;
 class Settings;
 
-/// What distinguishes GPUs in how their decode engines have to be driven. Marks are values that an engine
-/// expects in its messages; what it does with them isn't known.
+/// How GPUs differ in what the library has to do for their decode engines. Three features end in "Mark": the
+/// engine expects a fixed value in its messages, and what it does with that isn't known.
 enum class DecodeFeature : uint8_t {
     SkipsDriverQuery,        ///< don't ask the kernel-mode driver whether it allows decoding
-    StreamMark,              ///< the mark in the message's stream record is in another word
+    StreamMark,              ///< the mark of `DecodeMessage::Record::Stream` is 0x01000000 in its 15th word
     RefusesEmptyBitstream,   ///< pictures without a bitstream fail
     AuxiliaryOutput,         ///< applications can have CPU-readable copies of decoded pictures
-    ExtendedVc1,             ///< VC-1 has another configuration
-    HevcMark,                ///< a bit of the HEVC record
+    ExtendedVc1,             ///< applications get configuration 24 for VC-1, not 22
+    HevcMark,                ///< the mark is a bit of the HEVC record
     LargeFeedback,           ///< the engine reports in a block of 128 KiB
     FilteredCopy,            ///< CPU-readable copies can be downscaled with a filter
     JpegEngine,              ///< the JPEG engine decodes Motion JPEG
     EndsJobs,                ///< jobs end with a command that says so
-    ShortTargetDescription,  ///< messages leave out a value about tiled targets
+    ShortTargetDescription,  ///< messages leave out one value about tiled targets: see decode_target.h
     PhysicalAccess,          ///< buffers need `SurfaceRequest::kPhysicalAccess`
-    SizesTo256,              ///< sizes of the engine's memory are multiples of 256
-    WordCopies,              ///< the CPU may write aligned 32-bit words only to GPU memory
-    ItemFeedback,            ///< the engine reports in a list of items
+    SizesTo256,              ///< sizes of the engine's memory are multiples of 256 bytes
+    WordCopies,              ///< the CPU's writes to GPU memory may not be wider than aligned 32-bit words
+    ItemFeedback,            ///< the engine reports in a list of items: see `FeedbackLayout`
     ItemMessage,             ///< messages are lists of items: `DecodeMessage::Form::Items`
     Vp9References,           ///< messages describe the layout of VP9's references
     ArrayOfTextures,         ///< decode targets are separate textures: the decoder needs `InternalTargets`
-    EngineMark,              ///< `DecodeMessage::Field::EngineMark`
+    EngineMark,              ///< the mark is `DecodeMessage::Field::EngineMark`
     ScalerTable,             ///< the engine scales with coefficients from the library
     AuxBuffer,               ///< the engine needs a buffer for its own use
     SeparateWorkBuffer,      ///< H.264: the engine's work memory isn't part of that for references
@@ -49,7 +49,7 @@ enum class DecodeFeature : uint8_t {
     SecondEngine,            ///< the newer engine decodes
     ShortPrefix,             ///< jobs begin with a shorter packet
     ThirdHeap,               ///< Direct3D 11 hosts have a third heap for the library's surfaces
-    FourthHeap,              ///< they have a fourth one, too
+    FourthHeap,              ///< Direct3D 11 hosts have a fourth heap for them
     BufferTable,             ///< the engine gets the addresses of its buffers in a table
     kCount,
 };
@@ -68,18 +68,15 @@ public:
     constexpr void Set(DecodeFeature feature, bool on) {
         bits_ = on ? bits_ | Bit(feature) : bits_ & ~Bit(feature);
     }
-    constexpr DecodeFeatures With(const DecodeFeatures& others) const {
-        DecodeFeatures both = *this;
-        both.bits_ |= others.bits_;
-        return both;
-    }
-    constexpr DecodeFeatures Without(const DecodeFeatures& others) const {
-        DecodeFeatures rest = *this;
-        rest.bits_ &= ~others.bits_;
-        return rest;
-    }
+    constexpr DecodeFeatures With(DecodeFeatures others) const { return FromBits(bits_ | others.bits_); }
+    constexpr DecodeFeatures Without(DecodeFeatures others) const { return FromBits(bits_ & ~others.bits_); }
 
 private:
+    static constexpr DecodeFeatures FromBits(uint64_t bits) {
+        DecodeFeatures features;
+        features.bits_ = bits;
+        return features;
+    }
     static constexpr uint64_t Bit(DecodeFeature feature) {
         return uint64_t{1} << static_cast<uint8_t>(feature);
     }
@@ -88,7 +85,7 @@ private:
 };
 static_assert(static_cast<uint8_t>(DecodeFeature::kCount) <= 64);
 
-/// The heaps for the buffers of decoders.
+/// The heaps for the buffers of decoders. Unless said otherwise, the names are those of `DecodeBuffer`.
 struct DecodeHeaps {
     HeapType bitstream = HeapType::Visible;
     HeapType references = HeapType::Visible;
@@ -96,7 +93,7 @@ struct DecodeHeaps {
     HeapType feedback = HeapType::Visible;
     HeapType target = HeapType::Visible;
     HeapType aux = HeapType::GpuOnly;
-    HeapType codecBuffer = HeapType::Visible;  ///< the engine's work memory
+    HeapType codecBuffer = HeapType::Visible;  ///< for `DecodeBuffer::Work`
 };
 
 /// The size of the largest picture that a codec takes.
@@ -107,11 +104,11 @@ struct PictureLimit {
 /// The limit of MPEG-2 and VC-1 if the application parses the bitstream itself.
 inline constexpr PictureLimit kIdctLimit{1920, 1152};
 
-/// A way to tile decode targets: the GPU's formats for both planes, and the engine's number for it.
+/// A way to tile decode targets.
 struct TargetTiling {
-    HwFormat luma = HwFormat::None;
+    HwFormat luma = HwFormat::None;  ///< the GPU's format for the plane
     HwFormat chroma = HwFormat::None;
-    uint32_t mode = 0;
+    uint32_t mode = 0;  ///< the engine's number for this tiling
 };
 /// Tiles that only the decode engine knows.
 inline constexpr TargetTiling kEngineTiling{HwFormat::TiledLuma, HwFormat::TiledChroma, 3};
@@ -121,18 +118,22 @@ inline constexpr TargetTiling kSharedTiling{HwFormat::R8, HwFormat::R8G8, 2};
 /// How the engine can downscale pictures while it decodes them: not at all, 2:1, or up to 12:1.
 enum class OutputScaling : uint8_t { None, Half, AnyRatio };
 
-/// A buffer in which applications send a codec's data.
+/// A buffer that the host makes, and in which applications send a part of each picture.
 struct DecodeBufferRequirement {
-    static constexpr uint32_t kAlignment = 2048;
+    static constexpr uint32_t kAlignment = 2048;  ///< the host makes buffers of whole units of so many bytes
 
     SurfaceFormat kind = SurfaceFormat::Invalid;  ///< what the data are: `PictureParamsData`, ...
     uint32_t size = 0;                            ///< in bytes
     constexpr uint32_t Units() const { return size / kAlignment + (size % kAlignment != 0); }
 };
 
+/// The buffers that a codec needs, one of each kind.
 class DecodeBufferRequirements {
 public:
-    void Add(SurfaceFormat kind, uint32_t size) { all_[count_++] = {kind, size}; }
+    DecodeBufferRequirements(std::initializer_list<DecodeBufferRequirement> all = {}) {
+        for (const DecodeBufferRequirement& buffer : all) Add(buffer);
+    }
+    void Add(const DecodeBufferRequirement& buffer) { all_[count_++] = buffer; }
     std::span<const DecodeBufferRequirement> All() const { return std::span(all_).first(count_); }
 
 private:
@@ -140,9 +141,19 @@ private:
     size_t count_ = 0;
 };
 
-/// What an adapter decodes, and how it is driven. Any thread may ask. Only the firmware's log level changes.
+/// What an adapter decodes, and how its engine is driven. Only the firmware's log level changes after the
+/// construction, so any thread may ask.
 class DecodeCaps {
 public:
+    /// When decoders assume H.264 of level 5.1, which needs more memory for references than 4.1.
+    enum Level51Mode : uint32_t {
+        kNoLevel51 = 0,       ///< never: level 4.1 is the highest
+        kNamedLevel51 = 1,    ///< if the application names the level
+        kAssumedLevel51 = 2,  ///< also for large pictures whose level the application doesn't name
+    };
+    /// Layouts that NV12 targets can be made to have.
+    enum TargetLayout : uint32_t { kLinearTarget = 0, kTiledTarget = 1, kStackedTarget = 2 };
+
     /// The values behind the functions below, which explain those without a comment.
     struct Traits {
         DecodeFeatures features{};
@@ -158,26 +169,25 @@ public:
         bool limitsSizes = true;            ///< false: a setting allows pictures of any size
         bool limitsMpeg2ToSd = false;
         bool isBoundByMemory = true;  ///< adapters with little memory don't decode H.264 of level 5.1
-        uint32_t h264Level51Mode = 2;
+        uint32_t h264Level51Mode = kAssumedLevel51;
         uint32_t bitstreamSize = 1'843'200;
         uint32_t h264BitstreamSize = 1'843'200;
-        /// Rows of the largest H.264 picture. It may have a slice for each row of macroblocks.
-        uint32_t h264Rows = 1920;
+        uint32_t h264Rows = 1920;  ///< lines of the largest H.264 picture, for the size of slice control
 
         OutputScaling scaling = OutputScaling::None;
         // Sets of codecs.
         uint32_t yuy2Codecs = 0;        ///< that can decode to YUY2 besides NV12
         uint32_t p010Codecs = 0;        ///< that can decode to P010 besides NV12
         uint32_t convertingCodecs = 0;  ///< whose ten-bit pictures the engine can convert to NV12
-        double downsamplingRatio = 0;   ///< by which a setting wants pictures to be downscaled; up to 1: not
+        double downsamplingRatio = 0;   ///< by which a setting has pictures downscaled; none if it is up to 1
         bool tellsDecoderCaps = false;  ///< see `GetDecoderCapsRecord`
 
         TargetTiling tiling = kEngineTiling;
         std::optional<uint32_t> tilingOverride{};
         uint32_t tenBitTargetGranularity = 0;
 
-        uint32_t feedbackItems = 0;     ///< of `ItemFeedback`: a bit for the type of each
-        uint32_t commandAlignment = 0;  ///< dwords that jobs are padded to a multiple of; 0: they aren't
+        uint32_t feedbackItems = 0;     ///< with `ItemFeedback`: a bit for the type of each item in reports
+        uint32_t commandAlignment = 0;  ///< jobs are padded to a multiple of so many dwords; 0: they aren't
         uint32_t startupSyncFrames = 0;
         uint32_t delayedSubmissions = 0;
         uint32_t firmwareLogMode = 0;
@@ -200,7 +210,7 @@ public:
     bool GetForceMpeg2SdOnly() const { return traits_.limitsMpeg2ToSd; }
     /// The size of the buffer for a picture's bitstream, in bytes. H.264 and HEVC have others.
     uint32_t GetBitstreamSize() const { return traits_.bitstreamSize; }
-    /// 0: H.264 up to level 4.1. 1: 5.1 if the application names it. 2: 5.1, assumed for large pictures.
+    /// Returns a `Level51Mode`.
     uint32_t GetH264Level51Mode() const { return traits_.h264Level51Mode; }
     /// The formats that decode targets can have, the preferred one first.
     std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;
@@ -217,12 +227,14 @@ public:
     static uint32_t GetDefaultConfig(CodecFlag codec);
     /// Returns a configuration by its number, as applications see it.
     static std::optional<HostDecodeConfig> GetDecodeConfig(uint32_t number);
-    /// For Direct3D 11 applications: bits of abilities, and two unknown numbers. All 0 without a record.
+    /// For Direct3D 11 applications: bits for abilities, and two numbers whose meaning isn't known. All are 0
+    /// on GPUs without `Traits::tellsDecoderCaps`, and for some codecs.
     std::array<uint32_t, 3> GetDecoderCapsRecord(CodecFlag codec) const;
 
     // Scaling and converting pictures while they are decoded.
     bool SupportsOutputScaling(CodecFlag codec) const;
     bool SupportsFormatConversion(CodecFlag codec) const;
+    /// Whether the engine can scale the codec's pictures, and output them in this format.
     bool IsOutputFormatSupported(CodecFlag codec, SurfaceFormat format) const;
     bool IsOutputDescriptionSupported(CodecFlag codec, const PictureDescription& decoded,
                                       const PictureDescription& requested) const;
@@ -240,7 +252,7 @@ public:
     uint32_t GetTileMode() const { return traits_.tiling.mode; }
     HwFormat GetLumaTileFormat() const { return traits_.tiling.luma; }
     HwFormat GetChromaTileFormat() const { return traits_.tiling.chroma; }
-    /// The layout that NV12 targets should get, if any: 0 linear, 1 tiled, 2 stacked.
+    /// The `TargetLayout` that NV12 targets should get, if any.
     std::optional<uint32_t> GetTilingOverride() const { return traits_.tilingOverride; }
 
     // Submitting jobs, and the engine's reports.

@@ -9,16 +9,18 @@
 namespace mmd {
 namespace {
 
-/// Replaces `choice` if a setting has one of its three values. Others are ignored.
+/// Sets `choice`, an enumeration of three values from 0 to 2, to that of a setting. Ignores other values.
 template <typename Choice>
 void TakeChoice(const Settings& settings, Setting id, Choice& choice) {
+    constexpr uint32_t kLastChoice = 2;
     const uint32_t setting = settings.GetValue(id);
-    if (setting <= 2) choice = Choice{setting};
+    if (setting <= kLastChoice) choice = Choice{setting};
 }
 
-/// The setting for statistics only counts with these bits, so that nobody switches them on by chance.
+/// The setting for statistics is ignored unless it has all of these bits, so that it isn't set by chance.
 constexpr uint32_t kStatisticsPattern = 0x5A3C9600;
-constexpr uint32_t kInvertedSwitch = 2;  // `kCompletesRecords` is on unless the setting has its bit
+/// The setting has this switch inverted: it is on if its bit is clear.
+constexpr uint32_t kInvertedSwitch = DecodeConfig::kCompletesRecords;
 
 }  // namespace
 
@@ -36,7 +38,8 @@ DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps
 
 void DecodeConfig::LoadSettings(const Settings& settings) {
     OverrideBy(settings, Setting::HWWim_NumInputBuffers, numInputBuffers);
-    bool hasThread = false;  // makes decoders in the background; their streams open later, too
+    // Decoders that a thread of their own makes open their streams later, too.
+    bool hasThread = false;
     OverrideBy(settings, Setting::EnableDx9MTDecoder, hasThread);
     delayedCreate |= hasThread;
     OverrideBy(settings, Setting::HWWim_DisableRenaming, disableRenaming);
@@ -50,7 +53,6 @@ void DecodeConfig::LoadSettings(const Settings& settings) {
     OverrideBy(settings, Setting::HWWim_TossPoints, tossPoints);
     OverrideBy(settings, Setting::HWWim_Profiling, profiling);
     const auto switches = OverrideOf(settings, Setting::GetVS);
-    // The setting is a fixed pattern with the switches in its lowest bits.
     if (switches && (*switches & kStatisticsPattern) == kStatisticsPattern) {
         statistics = (*switches & ~kStatisticsPattern) ^ kInvertedSwitch;
     }

@@ -21,15 +21,17 @@
 namespace mmd {
 namespace {
 
-/// Indices of the debug levels of decoding. Each is a byte, whose bits switch on one kind of dump each.
-enum DumpSwitches : size_t { kHostBuffers, kEngineBuffers, kPictures, kFeedback, kCreate, kDestroy };
-enum PictureSwitches : uint8_t { kDecodedPicture = 0x01, kReferencePicture = 0x02 };
+/// Groups of dumps: indices of the debug levels of decoding. Each level is a byte with a bit for each dump.
+enum DumpGroup : size_t { kHostBuffers, kEngineBuffers, kPictures, kFeedback, kCreate, kDestroy };
+/// The bit in groups with a single dump, and that of messages in `kEngineBuffers`.
+constexpr uint8_t kFirstDump = 0x01;
+enum PictureDump : uint8_t { kDecodedPicture = 0x01, kReferencePicture = 0x02 };
 
-constexpr uint32_t kMessageBytes = 3556;  // a message that is one block; longer lists of items are cut
+constexpr uint32_t kMessageBytes = 3556;  // all of a message that is one block; longer ones are cut
 
 struct HostBufferDump {
     SurfaceFormat kind;
-    uint8_t level;  ///< the switch in `kHostBuffers`
+    uint8_t bit;  ///< in the level `kHostBuffers`
     const char* ending;
 };
 constexpr HostBufferDump kHostBufferDumps[] = {
@@ -41,7 +43,7 @@ constexpr HostBufferDump kHostBufferDumps[] = {
 
 struct EngineBufferDump {
     DecodeBuffer buffer;
-    uint8_t level;  ///< the switch in `kEngineBuffers`
+    uint8_t bit;  ///< in the level `kEngineBuffers`
     const char* name;
 };
 constexpr EngineBufferDump kEngineBufferDumps[] = {
@@ -73,13 +75,14 @@ void WriteBuffer(VideoSurface& buffer, uint32_t offset, uint32_t bytes, const st
     if (!rest.empty()) file->Write(rest.first(std::min<size_t>(bytes, rest.size())));
 }
 
-/// Whether the CPU can read a surface, and finds its picture row by row. P010 is taken to be tiled.
+/// Whether the CPU can access a surface, and finds the picture's rows one after the other.
 bool IsReadable(const VideoSurface& surface) {
     const SurfaceFormat format = surface.GetFormat();
-    const bool isLinear = format == SurfaceFormat::NV12 || !IsNv12Layout(format);
+    const bool isTiledOrStacked = IsNv12Layout(format) && format != SurfaceFormat::NV12;
+    const bool mayBeTiled = format == SurfaceFormat::P010;  // the format doesn't say it
     // `HeapType::Video` may be memory that the CPU can't access.
     const bool isVisible = surface.IsLockable() && surface.GetHeapType() != HeapType::Video;
-    return isLinear && format != SurfaceFormat::P010 && isVisible;
+    return !isTiledOrStacked && !mayBeTiled && isVisible;
 }
 
 /// Has the GPU copy a picture to a surface that the CPU can read. Returns null if that fails.
@@ -98,9 +101,9 @@ OwnedSurface MakeReadableCopy(VideoSurface& surface) {
     return copy;
 }
 
-/// Writes a surface if the switch `level` is on. `surface` may be null.
-void DumpPicture(VideoSurface* surface, PictureSwitches level, uint32_t picture) {
-    if (!surface || !IsWimLogLevelEnabled(kPictures, level)) return;
+/// Writes a surface, which may be null, if `dump` is switched on.
+void DumpPicture(VideoSurface* surface, PictureDump dump, uint32_t picture) {
+    if (!surface || !IsWimLogLevelEnabled(kPictures, dump)) return;
     OwnedSurface copy;
     if (!IsReadable(*surface)) {
         copy = MakeReadableCopy(*surface);
@@ -118,7 +121,8 @@ void DecodeDumper::DumpHostBuffers(std::span<const HostBuffer> buffers, uint32_t
     for (const HostBuffer& buffer : buffers) {
         const auto dump = std::ranges::find(kHostBufferDumps, buffer.kind, &HostBufferDump::kind);
         if (!buffer.data.data() || dump == std::end(kHostBufferDumps)) continue;
-        if (!IsWimLogLevelEnabled(kHostBuffers, dump->level)) continue;
+        if (!IsWimLogLevelEnabled(kHostBuffers, dump->bit)) continue;
+        // Applications send the views of an H.264 stream as macroblock data, for lack of a kind of their own.
         const bool describesViews =
             dump->kind == SurfaceFormat::MacroBlockData && codec_ == CodecFlag::H264View;
         const std::string path = DumpPath("streamname.%u.%s", picture, describesViews ? "mvc" : dump->ending);
@@ -128,36 +132,31 @@ void DecodeDumper::DumpHostBuffers(std::span<const HostBuffer> buffers, uint32_t
 
 void DecodeDumper::DumpSubmission(const DecodeSubmission& submission, uint32_t picture) const {
     VideoSurface* const message = submission[DecodeBuffer::Message];
-    if (message && IsWimLogLevelEnabled(kEngineBuffers, 0x01)) {
+    if (message && IsWimLogLevelEnabled(kEngineBuffers, kFirstDump)) {
         WriteBuffer(*message, 0, kMessageBytes, DumpPath("HWWim_MessageBuffer.%u.bin", picture));
     }
-    for (const auto& [role, level, name] : kEngineBufferDumps) {
+    for (const auto& [role, bit, name] : kEngineBufferDumps) {
         VideoSurface* const buffer = submission[role];
-        if (!buffer || !IsWimLogLevelEnabled(kEngineBuffers, level)) continue;
+        if (!buffer || !IsWimLogLevelEnabled(kEngineBuffers, bit)) continue;
         const uint32_t offset = role == DecodeBuffer::Bitstream ? submission.bitstreamOffset : 0;
         WriteBuffer(*buffer, offset, submission.capacities[static_cast<size_t>(role)],
                     DumpPath("HWWim_%s.%u.bin", name, picture));
     }
 }
 
-void DecodeDumper::DumpCreateMessage(VideoSurface* message, uint32_t streamHandle) const {
-    if (!IsWimLogLevelEnabled(kCreate, 0x01) || !message) return;
-    WriteBuffer(*message, 0, kMessageBytes, DumpPath("HWWim_CreateMessage0x%x.bin", streamHandle));
-}
-
-void DecodeDumper::DumpDestroyMessage(VideoSurface* message, uint32_t streamHandle) const {
-    if (!IsWimLogLevelEnabled(kDestroy, 0x01) || !message) return;
-    WriteBuffer(*message, 0, kMessageBytes, DumpPath("HWWim_DestroyMessage0x%x.bin", streamHandle));
+void DecodeDumper::DumpStreamMessage(VideoSurface* message, uint32_t streamHandle, bool opens) const {
+    if (!IsWimLogLevelEnabled(opens ? kCreate : kDestroy, kFirstDump) || !message) return;
+    WriteBuffer(*message, 0, kMessageBytes,
+                DumpPath("HWWim_%sMessage0x%x.bin", opens ? "Create" : "Destroy", streamHandle));
 }
 
 void DecodeDumper::DumpFeedbackLog(VideoSurface* feedback, uint32_t picture) const {
-    if (!IsWimLogLevelEnabled(kFeedback, 0x01) || !feedback) return;
-    constexpr uint32_t kLogStart = 180;  // its offset in the feedback buffer
-    // From each level to the next, the firmware's log gets longer by so many bytes.
-    constexpr uint32_t kPartBytes[] = {28, 48, 320, 112};
-    const size_t parts = std::min<size_t>(environment_.caps.GetFirmwareLogMode(), std::size(kPartBytes));
+    if (!IsWimLogLevelEnabled(kFeedback, kFirstDump) || !feedback) return;
+    constexpr uint32_t kLogStart = 180;  // the log's offset in the feedback buffer, in bytes
+    constexpr uint32_t kBytesOfLevel[] = {28, 48, 320, 112};  // what each log level adds to the log
+    const size_t levels = std::min<size_t>(environment_.caps.GetFirmwareLogMode(), std::size(kBytesOfLevel));
     uint32_t bytes = 0;
-    for (size_t i = 0; i < parts; ++i) bytes += kPartBytes[i];
+    for (size_t i = 0; i < levels; ++i) bytes += kBytesOfLevel[i];
     WriteBuffer(*feedback, kLogStart, bytes, DumpPath("streamname.%u.fb", picture), platform::Mode::Append);
 }
 

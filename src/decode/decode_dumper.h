@@ -12,9 +12,9 @@ namespace mmd {
 
 class VideoSurface;
 
-/// Writes the engine's input and output to files in the log folder, for debugging, each kind with a switch in
-/// the debug levels of decoding (`IsWimLogLevelEnabled`). Files that can't be written are left out. Names
-/// have the session's picture number, `picture`: streams with the same number overwrite each other's files.
+/// Writes the engine's input and output to files in the log folder, for debugging. Each kind of file has a
+/// switch in the debug levels of decoding (`IsWimLogLevelEnabled`). Files that can't be written are left out.
+/// `picture`, a session's number of a picture, is in the files' names: sessions overwrite each other's files.
 class DecodeDumper {
 public:
     explicit DecodeDumper(const DecodeEnvironment& environment) : environment_(environment) {}
@@ -25,8 +25,8 @@ public:
     void DumpHostBuffers(std::span<const HostBuffer> buffers, uint32_t picture) const;
     /// Writes a message and its buffers.
     void DumpSubmission(const DecodeSubmission& submission, uint32_t picture) const;
-    void DumpCreateMessage(VideoSurface* message, uint32_t streamHandle) const;
-    void DumpDestroyMessage(VideoSurface* message, uint32_t streamHandle) const;
+    /// Writes the message that opens a stream or, unless `opens` is set, the one that closes it.
+    void DumpStreamMessage(VideoSurface* message, uint32_t streamHandle, bool opens) const;
     // These wait for the engine.
     /// Appends what the engine's firmware has logged.
     void DumpFeedbackLog(VideoSurface* feedback, uint32_t picture) const;

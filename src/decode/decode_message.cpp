@@ -3,16 +3,20 @@
 #include <algorithm>
 #include <cstring>
 
+#include "services/bytes.h"
+
 namespace mmd {
 namespace {
 
-// A message of items has a header, a directory (type, offset, size and 0 of each item), a gap, and the items.
-constexpr uint32_t kBlockBytes = 3556;
-constexpr uint32_t kMotionJpegBytes = 164;
-constexpr uint32_t kItemHeaderBytes = 24;
-constexpr uint32_t kItemEntryBytes = 16;
-constexpr uint32_t kItemGap = 16;
-constexpr uint32_t kItemMessageMark = 40;  // what such a message begins with; a block begins with its size
+// A block begins with its size, its `MessageType` and the stream's handle.
+constexpr uint32_t kBlockBytes = 3556, kMotionJpegBytes = 164;
+constexpr size_t kHandleInBlock = 8;
+// A message of items begins with a header: the mark, the message's size, the number of items, `MessageType`,
+// the stream's handle, and the feedback number. A directory follows, with an entry for each item (its type,
+// its offset, its size, and 0), then a gap, then the items. All sizes and offsets are in bytes.
+constexpr uint32_t kItemMessageMark = 40;
+constexpr uint32_t kItemHeaderBytes = 24, kItemEntryBytes = 16, kItemGap = 16;
+constexpr size_t kHandleInItemHeader = 16;
 
 enum MessageType : uint32_t { kCreateMessage = 0, kDecodeMessage = 1, kDestroyMessage = 2 };
 
@@ -24,10 +28,11 @@ constexpr auto kHeader = DecodeMessage::Record::None, kPicture = DecodeMessage::
 struct FieldPlace {
     uint32_t block;
     DecodeMessage::Record item;      ///< `kHeader`: the header of a message of items
-    uint32_t offset;                 ///< in this item
-    uint32_t motionJpeg = kNowhere;  ///< in the short block, if it differs from `block`
+    uint32_t offset;                 ///< in this item, or in the header
+    uint32_t motionJpeg = kNowhere;  ///< in the short block, if `block` isn't the offset there, too
 };
 
+/// By `Field`, as the comments say.
 constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
     {12, kHeader, 20},            // FeedbackNumber
     {16, kPicture, 0},            // Codec
@@ -68,46 +73,36 @@ constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
     {3296, kHeader, kNowhere},    // ExplicitProfile
 }};
 
-/// Where a record lies in a message, in bytes.
+/// Where a record lies in a message, and the space for it there, in bytes.
 struct RecordPlace {
-    uint32_t itemBytes = 0;           ///< the size of an item with the record
-    uint32_t blockOffset = kNowhere;  ///< in a message that is one block; `kNowhere`: only items have it
-    uint32_t blockBytes = 0;          ///< the size there
+    DecodeMessage::Record record;
+    uint32_t itemBytes;               ///< size of the record's item
+    uint32_t blockOffset = kNowhere;  ///< in a message that is one block; `kNowhere`: that has no such record
+    uint32_t blockBytes = 0;          ///< space for the record in a block
 };
 
-constexpr RecordPlace PlaceOf(DecodeMessage::Record record) {
-    constexpr uint32_t kCodecArea = 224;  // the offset of the codec's own record in a block
-    using enum DecodeMessage::Record;
-    switch (record) {
-        case None:
-            return {};
-        case Picture:
-            return {188};
-        case Stream:
-            return {68, 160, 64};
-        case H264:
-            return {1124, kCodecArea, 1124};
-        case Vc1:
-            return {36, kCodecArea, 36};
-        case Mpeg2:
-            return {160, kCodecArea, 160};
-        case Mpeg4:
-            return {216, kCodecArea, 216};
-        case Hevc:
-            return {276, kCodecArea, 276};
-        case Vp9:
-            return {116, kCodecArea, 116};
-        case Output:
-        case References:
-            return {168};
-        case Av1:
-            return {3576};
-        case ReferenceLayout:
-            return {116};
-    }
-    return {};
+constexpr uint32_t kCodecArea = 224;  // the offset of the codec's own record in a block
+constexpr RecordPlace kPlaces[] = {
+    {DecodeMessage::Record::None, 0},
+    {DecodeMessage::Record::Picture, 188},
+    {DecodeMessage::Record::Stream, 68, 160, 64},  // blocks have no space for the record's last word
+    {DecodeMessage::Record::H264, 1124, kCodecArea, 1124},
+    {DecodeMessage::Record::Vc1, 36, kCodecArea, 36},
+    {DecodeMessage::Record::Mpeg2, 160, kCodecArea, 160},
+    {DecodeMessage::Record::Mpeg4, 216, kCodecArea, 216},
+    {DecodeMessage::Record::Hevc, 276, kCodecArea, 276},
+    {DecodeMessage::Record::Vp9, 116, kCodecArea, 116},
+    {DecodeMessage::Record::Output, 168},
+    {DecodeMessage::Record::References, 168},
+    {DecodeMessage::Record::Av1, 3576},
+    {DecodeMessage::Record::ReferenceLayout, 116},
+};
+
+const RecordPlace& PlaceOf(DecodeMessage::Record record) {
+    return *std::ranges::find(kPlaces, record, &RecordPlace::record);
 }
 
+/// Returns the engine's number for the type of a record's item.
 constexpr uint32_t ItemTypeOf(DecodeMessage::Record record) {
     const bool isLayout = record == DecodeMessage::Record::ReferenceLayout;
     return static_cast<uint32_t>(isLayout ? DecodeMessage::Record::References : record);
@@ -120,7 +115,7 @@ void Write(std::span<std::byte> buffer, std::initializer_list<uint32_t> words) {
 
 }  // namespace
 
-/// Makes the message for pictures, with everything but the values of fields and records.
+/// Makes the message for pictures. The values of its fields and records are still 0.
 DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list<Record> records)
     : layout_(form == Form::Block                ? Layout::Block
               : codec == EngineCodec::MotionJpeg ? Layout::MotionJpeg
@@ -154,18 +149,17 @@ DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list
 
 void DecodeMessage::SetStreamHandle(uint32_t handle) {
     streamHandle_ = handle;
-    // After the size and the type or, in a message of items, after the first four words.
-    WriteWord(layout_ == Layout::Items ? 16 : 8, handle);
+    Put(bytes_, layout_ == Layout::Items ? kHandleInItemHeader : kHandleInBlock, handle);
 }
 
 void DecodeMessage::Set(Field field, std::span<const uint32_t> values) {
     size_t offset = OffsetOf(field);
     if (offset == kNowhere) return;
-    // The short block has this field at its end once more.
-    constexpr size_t kEnd = kMotionJpegBytes - sizeof(uint32_t);
-    if (layout_ == Layout::MotionJpeg && field == Field::TileInfo) WriteWord(kEnd, values[0]);
+    // The short block has `TileInfo` twice: its last word repeats it. Why isn't known.
+    constexpr size_t kLastWord = kMotionJpegBytes - sizeof(uint32_t);
+    if (layout_ == Layout::MotionJpeg && field == Field::TileInfo) Put(bytes_, kLastWord, values[0]);
     for (const uint32_t value : values) {
-        WriteWord(offset, value);
+        Put(bytes_, offset, value);
         offset += sizeof value;
     }
 }
@@ -173,21 +167,21 @@ void DecodeMessage::Set(Field field, std::span<const uint32_t> values) {
 void DecodeMessage::SetBits(Field field, uint32_t bits, bool on) {
     const uint32_t offset = OffsetOf(field);
     if (offset == kNowhere) return;
-    const uint32_t others = ReadWord(offset) & ~bits;
-    WriteWord(offset, on ? others | bits : others);
+    const uint32_t others = At<uint32_t>(bytes_, offset) & ~bits;
+    Put(bytes_, offset, on ? others | bits : others);
 }
 
 void DecodeMessage::Place(Record record, std::span<const std::byte> bytes) {
-    const RecordPlace place = PlaceOf(record);
-    uint32_t offset = kNowhere, room = 0;
+    const RecordPlace& place = PlaceOf(record);
+    uint32_t offset = kNowhere, space = 0;
     if (layout_ == Layout::Block) {
         offset = place.blockOffset;
-        room = place.blockBytes;
+        space = place.blockBytes;
     } else if (Has(record)) {
         offset = itemOffsets_[static_cast<size_t>(record)];
-        room = place.itemBytes;
+        space = place.itemBytes;
     }
-    if (offset != kNowhere) std::memcpy(&bytes_[offset], bytes.data(), std::min<size_t>(bytes.size(), room));
+    if (offset != kNowhere) std::memcpy(&bytes_[offset], bytes.data(), std::min<size_t>(bytes.size(), space));
 }
 
 bool DecodeMessage::Has(Record record) const {
@@ -199,16 +193,17 @@ void DecodeMessage::WriteCreate(std::span<std::byte> buffer, const Opening& open
     const auto codec = static_cast<uint32_t>(opening.codec);
     std::ranges::fill(buffer, std::byte{});
     if (layout_ == Layout::Block) {
-        Write(buffer, {kBlockBytes, kCreateMessage, streamHandle_, 0, codec, 0, 0, opening.width,
-                       opening.height, 0, opening.referenceBytes});
+        constexpr uint32_t kUnused = 0;
+        Write(buffer, {kBlockBytes, kCreateMessage, streamHandle_, kUnused, codec, kUnused, kUnused,
+                       opening.width, opening.height, kUnused, opening.referenceBytes});
         return;
     }
-    // One item. In the header, the engine expects the size of the pictures' messages.
-    constexpr uint32_t kCreateItem = 1, kItemAt = kItemHeaderBytes + kItemEntryBytes + kItemGap,
-                       kItemBytes = 16;
-    Write(buffer, {kItemMessageMark, itemBytes_, 1, kCreateMessage, streamHandle_, 0, kCreateItem, kItemAt,
-                   kItemBytes});
-    Write(buffer.subspan(kItemAt), {codec, opening.option, opening.width, opening.height});
+    // The message has one item. In the header, the engine expects the size of a picture's message.
+    constexpr uint32_t kItemCount = 1, kItemType = 1, kItemBytes = 16;
+    constexpr uint32_t kItemOffset = kItemHeaderBytes + kItemEntryBytes + kItemGap;
+    Write(buffer, {kItemMessageMark, itemBytes_, kItemCount, kCreateMessage, streamHandle_});
+    Write(buffer.subspan(kItemHeaderBytes), {kItemType, kItemOffset, kItemBytes});
+    Write(buffer.subspan(kItemOffset), {codec, opening.option, opening.width, opening.height});
 }
 
 void DecodeMessage::WriteDestroy(std::span<std::byte> buffer) const {
@@ -216,11 +211,12 @@ void DecodeMessage::WriteDestroy(std::span<std::byte> buffer) const {
     if (layout_ == Layout::Block) {
         Write(buffer, {kBlockBytes, kDestroyMessage, streamHandle_});
     } else {
-        Write(buffer, {kItemMessageMark, itemBytes_, 1, kDestroyMessage, streamHandle_});
+        constexpr uint32_t kItemCount = 1;  // an empty item
+        Write(buffer, {kItemMessageMark, itemBytes_, kItemCount, kDestroyMessage, streamHandle_});
     }
 }
 
-/// Returns the offset of a field in the message, or `kNowhere` if the layout doesn't have it.
+/// Returns the offset of a field in a picture's message, or `kNowhere` if the layout doesn't have it.
 uint32_t DecodeMessage::OffsetOf(Field field) const {
     const FieldPlace& place = kFields[static_cast<size_t>(field)];
     switch (layout_) {
@@ -235,16 +231,6 @@ uint32_t DecodeMessage::OffsetOf(Field field) const {
             return Has(place.item) ? itemOffsets_[static_cast<size_t>(place.item)] + place.offset : kNowhere;
     }
     return kNowhere;
-}
-
-void DecodeMessage::WriteWord(size_t offset, uint32_t value) {
-    std::memcpy(&bytes_[offset], &value, sizeof value);
-}
-
-uint32_t DecodeMessage::ReadWord(size_t offset) const {
-    uint32_t value = 0;
-    std::memcpy(&value, &bytes_[offset], sizeof value);
-    return value;
 }
 
 }  // namespace mmd

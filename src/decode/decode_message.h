@@ -24,15 +24,21 @@ enum class EngineCodec : uint32_t {
     Av1 = 19,
 };
 
-/// Messages for the engine: one opens a stream, one is for each picture, one closes it. They have two forms:
+/// The messages for a stream that the engine reads: one opens the stream, one is for each picture, one closes
+/// the stream. The object keeps the message for pictures, and writes the other two on request.
 ///
-/// - a block of fixed size, where each field has its offset,
-/// - a list of items, each with a type and a record. Only Motion JPEG then has a short block, too.
+/// A picture's message consists of fields (32-bit values) and records (structures, one of them the codec's).
+/// The GPU decides where these lie:
 ///
-/// Callers set fields and records, whatever the form. What the form has no place for is ignored.
+/// - `Form::Block`: in a block of fixed size, where each has its offset,
+/// - `Form::Items`: in a list of items, one for each record. `Record::Picture` has most of the fields. Only
+///   pictures of Motion JPEG then have a block, too, which is shorter.
+///
+/// Callers set the same fields and records for both forms. Those that a form doesn't have are ignored.
 class DecodeMessage {
 public:
-    /// Records of a picture's message: engine item types, but `ReferenceLayout` has that of `References`.
+    /// Records of a picture's message, by the engine's types of items. `ReferenceLayout` isn't such a type:
+    /// its item has that of `References`.
     enum class Record : uint8_t {
         None = 0,     ///< an empty item
         Picture = 2,  ///< fields that all codecs have
@@ -49,15 +55,15 @@ public:
         ReferenceLayout = 18,  ///< how references lie in one piece of memory
     };
 
-    /// Fields of 32 bits. Some stand for several in a row.
+    /// Fields of 32 bits. Some are the first of several in a row.
     enum class Field : uint8_t {
-        FeedbackNumber,  ///< by which the application has numbered the picture
+        FeedbackNumber,  ///< the application's number for the picture
         Codec,           ///< `EngineCodec`
         PictureFlags,    ///< `kInternalTargets`, `kExternalBuffer`
         Width,
         Height,
-        // Sizes of the buffers that belong to the message.
-        BitstreamBytes,  ///< or those of the coefficients, if the application parses the bitstream itself
+        // Bytes of the buffers that the engine gets with the message.
+        BitstreamBytes,  ///< of the coefficients, if the application parses the bitstream itself
         ReferenceBytes,
         TargetBytes,
         WorkBytes,
@@ -86,18 +92,18 @@ public:
         ChromaOffset,
         BottomChromaOffset,
 
-        // The same if the engine scales into the target. The first one stands for ten fields: both pitches,
-        // tile mode, both marks, the four offsets in the order above, and the tiling of luma.
+        // The same for a target that the engine scales into. `ScaledTarget` is the first of ten fields: both
+        // pitches, `TileMode`, both marks, the four offsets in the order above, and `LumaTiling`.
         ScaledTarget,
         ScaledTileInfo,
         ScaledChromaTiling,
 
-        // How the engine scales (`VldDecoderBase::WriteScalerFields`).
-        ScalerOn,       ///< two fields: 1 if it does
+        // How the engine scales: see `VldDecoderBase::WriteScalerFields`.
+        ScalerOn,       ///< two fields, both 1 if the engine scales
         ScalerPhases,   ///< 17 fields
         ScalerRows,     ///< of macroblocks
         ScalerRatios,   ///< four fields, two for each direction
-        OutputOptions,  ///< a byte each: the codec's `Output` record, if the engine scales
+        OutputOptions,  ///< HEVC: `HevcPictureRecord::output` if the engine scales, else 0
 
         ExplicitProfile,  ///< 1 if the application chooses the profile (H.264, VC-1)
     };
@@ -118,7 +124,7 @@ public:
         uint32_t referenceBytes = 0;  ///< of the memory for reference pictures; only in `Form::Block`
     };
 
-    /// `records` are those of the codec's pictures, in the order of their items.
+    /// `records` are those of the codec's pictures, in the order in which `Form::Items` lists them.
     DecodeMessage(Form form, EngineCodec codec, std::initializer_list<Record> records);
 
     /// The number by which the engine knows the stream. All of its messages have it.
@@ -126,7 +132,7 @@ public:
     uint32_t StreamHandle() const { return streamHandle_; }
 
     void Set(Field field, uint32_t value) { Set(field, {&value, 1}); }
-    /// Sets this field and those after it.
+    /// Sets this field and those that follow it in the message.
     void Set(Field field, std::span<const uint32_t> values);
     void Set(Field field, std::initializer_list<uint32_t> values) {
         Set(field, std::span(values.begin(), values.size()));
@@ -150,16 +156,15 @@ public:
     void WriteDestroy(std::span<std::byte> buffer) const;
 
 private:
-    enum class Layout : uint8_t { Block, Items, MotionJpeg };  ///< `MotionJpeg`: the short block
-    static constexpr uint32_t kNowhere = UINT32_MAX;           ///< the offset of what the layout doesn't have
+    /// Where fields lie in a picture's message. `MotionJpeg` is the short block of `Form::Items`.
+    enum class Layout : uint8_t { Block, Items, MotionJpeg };
+    static constexpr uint32_t kNowhere = UINT32_MAX;  ///< offset of a field that the layout doesn't have
 
     uint32_t OffsetOf(Field field) const;
-    void WriteWord(size_t offset, uint32_t value);
-    uint32_t ReadWord(size_t offset) const;
 
     const Layout layout_;
     uint32_t streamHandle_ = 0;
-    uint32_t itemBytes_ = 0;  ///< of a picture's message with `Form::Items`; 0 with `Form::Block`
+    uint32_t itemBytes_ = 0;  ///< size of a message with all items of a picture; 0 with `Form::Block`
     std::array<uint32_t, 19> itemOffsets_{};  ///< by record; 0: the message has no such item
     std::vector<std::byte> bytes_;            ///< see `Bytes`
 };

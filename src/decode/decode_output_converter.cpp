@@ -14,20 +14,21 @@
 namespace mmd {
 namespace {
 
-/// Returns a plane with these lines of a surface, or null if its layout has none.
+/// Returns luma (`index` 0) or chroma (1) of a frame or field, or null if the surface has no such plane.
 HwSurface* PlaneOf(VideoSurface& surface, PlaneRole lines, size_t index) {
     const SurfaceView* const view = surface.GetPlane(lines);
     return view ? view->GetPlaneResource(index) : nullptr;
 }
 
 Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole lines) {
-    const SurfaceRect all = WholeRect(destination);  // of the source, too, though that may be cropped now
+    // The source is as large. Its own `WholeRect` may be smaller, as the session crops it to the image.
+    const SurfaceRect all = WholeRect(destination);
     return lines == PlaneRole::Frame
                ? BlitSurface(destination, source, all, all)
                : destination.Device().Get<PackedFields>()->Pack(destination, source, lines);
 }
 
-/// The planes have only these `lines`. The pass has to know which, as each field has its own chroma siting.
+/// All planes have just these `lines`. Say which, as each field has a chroma siting of its own.
 Status Unpack(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole lines) {
     using enum FrameLines;
     const SurfaceRect all = WholeRect(luma);
@@ -41,7 +42,8 @@ Status Copy(HwSurface& destination, HwSurface& source) {
     return ScalePlane(destination, source, WholeRect(destination), WholeRect(source));
 }
 
-/// Whether passes can write these lines: not `NV12Tiled`, nor one of two interleaved fields in tiled memory.
+/// Whether graphics can write a target's frame, or one of its fields. Only the decode engine knows the tiles
+/// of `NV12Tiled`. In other tiles, graphics can't write every second row, which a field needs.
 bool IsWritable(VideoSurface& target, PlaneRole lines) {
     const HwSurface* const plane = PlaneOf(target, lines, 0);
     if (!plane || target.GetFormat() == SurfaceFormat::NV12Tiled) return false;
@@ -52,17 +54,18 @@ bool IsWritable(VideoSurface& target, PlaneRole lines) {
 
 const OutputPasses kOutputPasses{.pack = Pack, .unpack = Unpack, .copy = Copy};
 
-/// The ring's next surface, made anew for another size or protection. `flags`: more `SurfaceRequest::Flags`.
+/// Returns the ring's next surface, or null if there is no memory. Makes it anew if its size, protection or
+/// format doesn't suit the target. `flags` are further `SurfaceRequest::Flags`.
 VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target, SurfaceFormat format,
                                           uint32_t flags) {
-    constexpr uint32_t kLinear = 1;  // the layout that `kSwizzle` asks for
+    constexpr uint32_t kLinear = 1;  // with `kSwizzle`: the layout for surfaces that aren't tiled
     OwnedSurface& surface = ring.surfaces[ring.next];
-    if (surface && (surface->GetWidth() != target.GetWidth() || surface->GetHeight() != target.GetHeight() ||
-                    surface->IsProtected() != target.IsProtected() ||
-                    IsNv12Layout(surface->GetFormat()) != IsNv12Layout(format))) {
+    const bool fits = surface && surface->GetWidth() == target.GetWidth() &&
+                      surface->GetHeight() == target.GetHeight() &&
+                      surface->IsProtected() == target.IsProtected() &&
+                      IsNv12Layout(surface->GetFormat()) == IsNv12Layout(format);
+    if (!fits) {
         surface.reset();
-    }
-    if (!surface) {
         const bool isProtected = target.IsProtected();
         if (isProtected) flags |= SurfaceRequest::kProtected;
         CreateSurface(environment_.device, surface, target.GetWidth(), target.GetHeight(), format,
@@ -79,8 +82,9 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
 VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, SurfaceFormat format,
                                                  PlaneRole lines) {
     const bool isField = lines != PlaneRole::Frame;
-    if (isField && firstField_.targetTicket == target.GetTicket() && firstField_.lines != lines)
-        return firstField_.surface;
+    const bool isSecondField =
+        isField && firstField_.targetTicket == target.GetTicket() && firstField_.lines != lines;
+    if (isSecondField) return firstField_.surface;
     uint32_t flags = 0;
     if (environment_.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
     VideoSurface* const surface = Take(pictures_, target, format, flags);
@@ -91,7 +95,7 @@ VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, Sur
 
 Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture,
                                       VideoSurface& target) {
-    const SequenceWatch watch;  // notices commands that don't get to the GPU
+    const SequenceWatch watch;  // notices if commands for the passes don't get to the GPU
     Status status = Status::Failed;
     switch (conversion) {
         case OutputConversion::None:
@@ -100,10 +104,11 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
             if (passes_.pack) status = passes_.pack(target, picture, lines);
             break;
         case OutputConversion::ToNv12:
-            status = Fill(target, lines, [&](VideoSurface& rows) { return Unpack(rows, picture, lines); });
+            status =
+                Fill(target, lines, [&](VideoSurface& output) { return Unpack(output, picture, lines); });
             break;
         case OutputConversion::CopyField:
-            status = Fill(target, lines, [&](VideoSurface& rows) { return Copy(rows, picture, lines); });
+            status = Fill(target, lines, [&](VideoSurface& output) { return Copy(output, picture, lines); });
             break;
     }
     // Submit the commands even after a failure: they may reference surfaces that are released next.
@@ -113,7 +118,7 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
         TracePoint(TraceCategory::Decoding);
         return status;
     }
-    // What the submitter has told the host about `picture` holds for the target, too.
+    // If the submitter has told the host that `picture` has new contents, tell the same about the target.
     if (picture.NeedsCpuCopy()) {
         target.ReportToHost();
         target.SetNeedsCpuCopy(true);
@@ -121,19 +126,20 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
     return Status::Ok;
 }
 
-/// Has `write` write an NV12 target's lines, by a linear copy of the whole if passes can't write these.
+/// Calls `write` with an NV12 target to write its `lines`. If graphics can't write these, calls it with a
+/// linear surface instead, and copies that to the target.
 template <typename Write>
 Status DecodeOutputConverter::Fill(VideoSurface& target, PlaneRole lines, Write write) {
     if (IsWritable(target, lines)) return write(target);
     VideoSurface* const copy = Take(copies_, target, SurfaceFormat::NV12, 0);
     if (!copy) return Status::Failed;
-    // With a single field, the copy needs the other one from the target.
+    // If the picture is one field, the linear surface first gets the other one from the target.
     Status status = lines == PlaneRole::Frame ? Status::Ok : Copy(*copy, target, PlaneRole::Frame);
     if (status == Status::Ok) status = write(*copy);
     return status == Status::Ok ? Copy(target, *copy, PlaneRole::Frame) : status;
 }
 
-/// Converts lines of a YUY2 picture to NV12.
+/// Converts a frame or a field from YUY2 to NV12.
 Status DecodeOutputConverter::Unpack(VideoSurface& destination, VideoSurface& picture,
                                      PlaneRole lines) const {
     HwSurface* const luma = PlaneOf(destination, lines, 0);
@@ -143,12 +149,12 @@ Status DecodeOutputConverter::Unpack(VideoSurface& destination, VideoSurface& pi
                                                       : Status::Failed;
 }
 
-/// Copies lines between two layouts of NV12.
+/// Copies a frame or a field between surfaces that may have different layouts of NV12.
 Status DecodeOutputConverter::Copy(VideoSurface& destination, VideoSurface& source, PlaneRole lines) const {
     const auto isStacked = [](const VideoSurface& surface) {
         return surface.GetFormat() == SurfaceFormat::NV12Stacked;
     };
-    // Stacked surfaces have no planes for whole frames.
+    // Stacked surfaces have planes for fields only, so copy both fields of a frame.
     if (lines == PlaneRole::Frame && (isStacked(destination) || isStacked(source))) {
         const Status status = Copy(destination, source, PlaneRole::TopField);
         return status == Status::Ok ? Copy(destination, source, PlaneRole::BottomField) : status;

@@ -23,13 +23,14 @@
 namespace mmd {
 namespace {
 
-/// Marks a target's record, if any, as decoded; clears what video processors noted about the last picture.
+/// Notes in the target's record of its picture, if there is one, that the picture was decoded. Clears what
+/// video processors have noted there about the last picture.
 void MarkDecoded(VideoSurface& target) {
-    constexpr size_t kFlags = 2;  // bytes of the decoder; the others belong to video processors
-    const std::span<std::byte> marks = target.Blobs().Blob(kPictureBlob);
-    if (marks.empty()) return;
-    marks[kDecodedByte] = std::byte{1};
-    std::ranges::fill(marks.subspan(kFlags), std::byte{0});
+    constexpr size_t kProcessorBytes = kBypassedByte + 1;  // where the data of video processors begin
+    const std::span<std::byte> record = target.Blobs().Blob(kPictureBlob);
+    if (record.empty()) return;
+    record[kDecodedByte] = std::byte{1};
+    std::ranges::fill(record.subspan(kProcessorBytes), std::byte{0});
 }
 
 }  // namespace
@@ -42,7 +43,7 @@ DecodeSession::DecodeSession(const DecodeEnvironment& environment, FindDecoder f
       outputConverter_(environment, kOutputPasses) {}
 
 DecodeSession::~DecodeSession() {
-    if (submitter_ || decoder_) TracePoint(TraceCategory::Decoding);  // `Destroy` wasn't called
+    if (submitter_ || decoder_) TracePoint(TraceCategory::Decoding);  // log that `Destroy` wasn't called
 }
 
 bool DecodeSession::UsesJpegEngine() const {
@@ -70,7 +71,7 @@ Status DecodeSession::CreateSubmitter(const DecodeStreamInfo& info) {
     return status;
 }
 
-/// Makes the decoder, opens the engine's stream and announces it to the quality manager.
+/// Registers the stream with the quality manager, too, which requests clocks for it.
 Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedStart) {
     const DecoderCreator create = findDecoder_(info.codec);
     if (!create || decoder_) return Status::Failed;
@@ -81,7 +82,7 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     if (status == Status::Ok) {
         decoder_->SetOutputSurface(outputSurface_.Get());
         if (streamHandle_ != 0) decoder_->SetStreamHandle(streamHandle_);
-        if (!delayedStart && !environment_.config.delayedCreate) status = SendCreateMessage();
+        if (!delayedStart && !environment_.config.delayedCreate) status = OpenStream();
     }
     if (status == Status::Ok) StartStatistics();
     if (status == Status::Ok) {
@@ -93,16 +94,16 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
         if (status != Status::Ok) quality.UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
     initialized_ = status == Status::Ok;
-    // With `delayedStart` this may be a thread of the decoder's own. Only the host's thread may close the
-    // stream, as its other decoders may be using the engine.
+    // With `delayedStart`, the caller may be a thread that only makes this decoder. Just the host's thread
+    // may close the stream, as it may be using the engine for other decoders.
     if (!initialized_ && !delayedStart) Destroy();
     return status;
 }
 
-/// Opens the file with statistics, if a setting asks for it.
+/// Opens the file with the stream's statistics, if a setting asks for it.
 void DecodeSession::StartStatistics() {
-    constexpr uint32_t kBoth = DecodeConfig::kBeginsRecords | DecodeConfig::kCompletesRecords;
-    if ((environment_.config.statistics & kBoth) == 0) return;
+    constexpr uint32_t kAnySwitch = DecodeConfig::kBeginsRecords | DecodeConfig::kCompletesRecords;
+    if ((environment_.config.statistics & kAnySwitch) == 0) return;
     statistics_ = std::make_unique<DecodeStatsWriter>(decoder_->StreamHandle());
     if (environment_.config.statistics & DecodeConfig::kCompletesRecords) {
         decoder_->SetStatistics(statistics_.get());
@@ -121,8 +122,8 @@ void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
     FinishStatistics();
     GpuDevice& device = environment_.device;
-    // Why hosts that fence encoders' jobs get no message that closes the stream isn't known.
-    if (!InfoOf(device).Hardware().followsEncoders) SendDestroyMessage();
+    // Hosts that fence the jobs of encoders get no message that closes the stream. Why isn't known.
+    if (!InfoOf(device).Hardware().followsEncoders) CloseStream();
     if (initialized_) {
         QualityOf(device).UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
@@ -132,7 +133,7 @@ void DecodeSession::Destroy() {
     submitter_.reset();
     outputConverter_.Release();
     streamHandle_ = 0;
-    initialized_ = createSent_ = resetPending_ = false;
+    initialized_ = isStreamOpen_ = resetPending_ = false;
     renderTarget_ = outputSurface_ = {};
     framesBegun_ = 0;
     pictureBegun_ = pictureHasBuffers_ = false;
@@ -143,37 +144,20 @@ bool DecodeSession::Submits() const {
     return submitter_ && !environment_.config.Tosses(DecodeConfig::kSubmit);
 }
 
-/// Opens the engine's stream, unless it is open.
-Status DecodeSession::SendCreateMessage() {
-    if (createSent_) return Status::Ok;
-    DecodeSubmission submission;
-    Status status = SendRefusedWork();
-    if (status == Status::Ok) status = decoder_->BuildCreateMessage(submission);
+/// Opens or closes the engine's stream, and waits for the engine. Does nothing if that was done already.
+Status DecodeSession::SendStreamMessage(bool opens) {
+    if (isStreamOpen_ == opens) return Status::Ok;
+    // These messages share a buffer. If the host has deferred the last one, have the host run that first.
+    Status status = Submits() ? submitter_->SendRefusedWork() : Status::Ok;
     if (status != Status::Ok) return status;
-    dumper_.DumpCreateMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle());
-    return SubmitStreamMessage(submission, /*creates=*/true);
-}
-
-/// Closes the engine's stream, if it is open.
-Status DecodeSession::SendDestroyMessage() {
-    if (!createSent_) return Status::Ok;
     DecodeSubmission submission;
-    Status status = SendRefusedWork();
-    if (status == Status::Ok) status = decoder_->BuildDestroyMessage(submission);
+    status = opens ? decoder_->BuildCreateMessage(submission) : decoder_->BuildDestroyMessage(submission);
     if (status != Status::Ok) return status;
-    dumper_.DumpDestroyMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle());
-    return SubmitStreamMessage(submission, /*creates=*/false);
-}
-
-/// Has the host run deferred messages, as the next one to open or close the stream overwrites their buffer.
-Status DecodeSession::SendRefusedWork() { return Submits() ? submitter_->SendRefusedWork() : Status::Ok; }
-
-/// Submits a message that opens the stream, or closes it if `creates` isn't set, and waits for the engine.
-Status DecodeSession::SubmitStreamMessage(const DecodeSubmission& submission, bool creates) {
+    dumper_.DumpStreamMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle(), opens);
     if (!Submits()) return Status::Ok;
-    const Status status = submitter_->Submit(submission, /*isPicture=*/false);
+    status = submitter_->Submit(submission, /*isPicture=*/false);
     // A message that the host has deferred counts as sent: the engine still gets it.
-    if (status == Status::Ok || submitter_->HasRefusedWork()) createSent_ = creates;
+    if (status == Status::Ok || submitter_->HasRefusedWork()) isStreamOpen_ = opens;
     if (status == Status::Ok) decoder_->AwaitStreamMessage();
     return status;
 }
@@ -201,9 +185,9 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
         return Status::Ok;
     }
     if (!initialized_) return Status::Failed;
-    // Open the stream if that was delayed. One that is being reset is opened in `FinishPicture`.
+    // Open the stream, unless it is open. After a reset that failed, `FinishPicture` opens it.
     if (!resetPending_) {
-        if (const Status status = SendCreateMessage(); status != Status::Ok) return status;
+        if (const Status status = OpenStream(); status != Status::Ok) return status;
     }
     if (!pictureBegun_) {
         if (const Status status = decoder_->BeginPicture(); status != Status::Ok) return status;
@@ -226,7 +210,7 @@ Status DecodeSession::ChooseOutput() {
         SetOutput(target);
         return Status::Ok;
     }
-    if (NeedsOutputConversion()) return Status::Ok;  // the picture has another surface already
+    if (NeedsOutputConversion()) return Status::Ok;  // an earlier call has chosen another surface
     VideoSurface* const surface =
         outputConverter_.TakeSurface(*target, decoder_->GetOutputFormat(), decoder_->GetOutputLines());
     if (!surface) return Status::Failed;
@@ -251,22 +235,24 @@ Status DecodeSession::EndFrame() {
     if (lastResult_ == Status::Ok) {
         lastResult_ = SubmitPicture();
     } else if (lastResult_ == DecoderBase::kPictureIncomplete) {
-        dumper_.DumpDecodedPicture(outputSurface_.Get(), pictureNumber_);  // as it was before
+        dumper_.DumpDecodedPicture(outputSurface_.Get(), pictureNumber_);  // the surface's old picture
     }
     return lastResult_;
 }
 
-/// Resets the engine's stream if the picture needs that, then has the decoder complete its message.
+/// Resets the engine's stream if the picture needs that, then has the decoder complete the picture's message.
 Status DecodeSession::FinishPicture() {
-    const Settings& settings = SettingsOf(environment_.device);
     VideoSurface* const output = outputSurface_.Get();
     VideoSurface* const target = renderTarget_.Get();
     if (!output || !target) return Status::Failed;
-    // The application may have changed the target since `ChooseOutput`. Fail if the engine can't write that.
+    // The application may have set another target since `ChooseOutput`. Fail if `output` doesn't suit that.
     if (!decoder_->Writes(output->GetFormat())) return Status::Failed;
     if (NeedsOutputConversion() != decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
-    const bool mayReset = !settings.IsOn(Setting::HWWim_DisableMemSizeChange);
-    const bool resets = resetPending_ || decoder_->NeedsOtherMemory() || (mayReset && decoder_->NeedsReset());
+    // A setting can forbid resets. But it can't after a reset that failed, as the stream is still closed
+    // then, nor if protected pictures begin or end, as the engine's memory has to be protected like them.
+    const bool mayReset = !SettingsOf(environment_.device).IsOn(Setting::HWWim_DisableMemSizeChange);
+    const bool mustReset = resetPending_ || decoder_->NeedsOtherMemory();
+    const bool resets = mustReset || (mayReset && decoder_->NeedsReset());
     // A picture that doesn't fit into its target fails in `EndPicture`, so it isn't worth a reset.
     if (resets && decoder_->FitsInto(*output)) {
         if (const Status status = ResetStream(); status != Status::Ok) return status;
@@ -275,16 +261,17 @@ Status DecodeSession::FinishPicture() {
     return decoder_->EndPicture(*output);
 }
 
-/// Reopens the engine's stream with memory for present pictures. After a failure, the next picture retries.
+/// Closes the engine's stream, and opens it again with memory that suits the present picture. If that fails,
+/// the next picture tries again.
 Status DecodeSession::ResetStream() {
     const uint32_t width = decoder_->GetWidth(), height = decoder_->GetHeight();
-    if (const Status status = SendDestroyMessage(); status != Status::Ok) return status;
+    if (const Status status = CloseStream(); status != Status::Ok) return status;
     resetPending_ = true;
     Status status = submitter_ ? submitter_->ResizeIntermediateSurfaces(width, height) : Status::Ok;
     if (status == Status::Ok) status = decoder_->Reconfigure();
     if (status != Status::Ok) return status;
     resetPending_ = false;
-    status = SendCreateMessage();
+    status = OpenStream();
     GpuDevice& device = environment_.device;
     const Status resized =
         QualityOf(device).ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
@@ -301,7 +288,8 @@ Status DecodeSession::SubmitPicture() {
             submission.externalOffset = external.offset;
         }
         dumper_.DumpSubmission(submission, pictureNumber_);
-        renderTarget_->ApplyUnderlayState(false);  // whether an underlay may show it
+        // Tell the kernel-mode driver whether a display underlay may show the target, if that has changed.
+        renderTarget_->ApplyUnderlayState(/*force=*/false);
         if (Submits()) status = submitter_->Submit(submission, /*isPicture=*/true);
         frameRate_.CountFrame();
     }
@@ -327,12 +315,11 @@ void DecodeSession::CompleteFrame() {
     ++pictureNumber_;
 }
 
-/// Draws the picture into the target, if the engine had to write another surface.
 Status DecodeSession::ConvertOutput() {
     VideoSurface* const picture = outputSurface_.Get();
     VideoSurface* const target = renderTarget_.Get();
     if (!picture || !target || picture == target) return Status::Failed;
-    // The surface is cropped to the picture for the conversion only.
+    // Crop the surface to the picture, and restore its size after the conversion.
     const uint32_t width = picture->GetWidth(), height = picture->GetHeight();
     decoder_->FitOutput(*picture);
     const Status status = outputConverter_.Convert(decoder_->GetOutputConversionMode(),
@@ -362,13 +349,14 @@ Status DecodeSession::SetVideoDescription(const PictureDescription& description)
         return Status::Failed;
     }
     const bool isScaled = description.width != created.width || description.height != created.height;
-    if (isScaled) {
+    if (!isScaled) {
+        decoder_->SetScaledOutput(0, 0);  // switches scaling off
+    } else {
         decoder_->SetScaledOutput(description.width, description.height);
+        // Some engines need filters from the library for this size.
         if (environment_.caps.Has(DecodeFeature::ScalerTable)) {
             decoder_->SetScaledOutputSize(description.width, description.height);
         }
-    } else {
-        decoder_->SetScaledOutput(0, 0);
     }
     GpuDevice& device = environment_.device;
     const Status noted =

@@ -26,8 +26,9 @@ class VideoSurface;
 struct PictureDescription;
 
 /// Decodes one stream with the GPU's engine. Owns the codec's decoder, which turns the application's buffers
-/// into messages, and the submitter, which sends these. Opens, closes and resets the engine's stream, and
-/// converts pictures that the engine can't write into their targets. One thread at a time uses it.
+/// into messages, and the submitter, which submits these to the engine. Opens, closes and resets the engine's
+/// stream, and converts pictures that the engine can't write into their targets. Only one thread at a time
+/// may call it.
 class DecodeSession {
 public:
     using FindDecoder = DecoderCreator (*)(CodecFlag codec);
@@ -39,14 +40,16 @@ public:
     DecodeSession& operator=(const DecodeSession&) = delete;
     ~DecodeSession();
 
-    /// Makes the submitter. The first step; `CreateDecoder` is the second.
+    /// Makes the submitter. Call it first, then `CreateDecoder`.
     Status CreateSubmitter(const DecodeStreamInfo& info);
-    /// Makes the decoder and opens the engine's stream, or has the first picture open it if `delayedStart` or
-    /// a setting wants that. A failure releases everything; with `delayedStart`, the caller calls `Destroy`.
+    /// Makes the decoder, and opens the engine's stream. With `delayedStart`, or if a setting wants that, the
+    /// first picture opens the stream. A failure releases everything, but with `delayedStart` the caller has
+    /// to call `Destroy`.
     Status CreateDecoder(const DecodeStreamInfo& info, bool delayedStart = false);
-    /// Closes the stream and releases everything, so that both can be made again. The destructor doesn't.
+    /// Closes the stream, and releases decoder and submitter, so that new ones can be made. Must be called
+    /// before the destructor.
     void Destroy();
-    /// Whether there is a decoder. Without one, the functions below fail.
+    /// Whether `CreateDecoder` has succeeded. If not, the functions below fail.
     bool IsInitialized() const { return initialized_; }
     /// The engine that decodes the stream.
     EngineKind GetEngine() const;
@@ -55,21 +58,22 @@ public:
 
     /// Sets the application's surface for the picture; null removes it.
     void SetRenderTarget(VideoSurface* surface);
-    /// Begins a picture. If the last one hasn't ended, its buffers are forgotten.
+    /// Begins a picture. If the last one hasn't ended, the buffers sent for it are dropped.
     void BeginFrame();
     /// Whether a picture has begun and not yet ended.
     bool HasFrame() const { return framesBegun_ != 0; }
     /// Takes some or all buffers of the picture.
     Status Execute(std::span<const HostBuffer> buffers);
-    /// Submits the picture. Succeeds, too, if there were no buffers, and so nothing to submit.
+    /// Submits the picture. If it got no buffers, does nothing, and succeeds.
     Status EndFrame();
-    /// Counts the picture, and dumps it if a setting wants that.
+    /// Counts the picture (`GetPictureNumber`), and dumps it if a setting wants that.
     void CompleteFrame();
     /// How the last picture ended: `Ok` if it was submitted, `kNothingSubmitted`, or an error.
     Status GetLastResult() const { return lastResult_; }
     static constexpr Status kNothingSubmitted{2};
-    /// Whether the engine writes another surface than the target: then call `ConvertOutput` after submission.
+    /// Whether the engine writes another surface than the target. If so, `ConvertOutput` follows `EndFrame`.
     bool NeedsOutputConversion() const { return outputSurface_ != renderTarget_; }
+    /// Draws the picture from that surface into the target.
     Status ConvertOutput();
 
     uint32_t GetPictureNumber() const { return pictureNumber_; }
@@ -82,18 +86,19 @@ public:
 
     /// Fills `out` with the status of the last pictures, in the codec's records (`HostH264Status`, ...).
     Status ReadStatus(std::span<std::byte> out);
-    /// Sets `reusable` if `surface` can be decoded into. With null: if the decoder takes another picture.
+    /// See `DecoderBase::QuerySurfaceBusy`.
     Status QuerySurfaceBusy(const VideoSurface* surface, bool& reusable);
 
-    /// Has the engine scale or convert later pictures to this description. The stream's own one ends that.
+    /// Has the engine scale or convert later pictures to this size and format. Those that the stream was
+    /// created with end that.
     Status SetVideoDescription(const PictureDescription& description);
     /// The number of buffers that an application can set for the engine. Only the first one is ever used.
     static constexpr size_t kExternalBuffers = 4;
-    /// Lets the engine use `buffer` from `offset` on, which must lie in the buffer, with each later picture.
+    /// Gives the engine `buffer` with each later picture. The engine uses it from `offset` on, in bytes.
     Status SetExternalBuffer(size_t index, uint64_t offset, VideoSurface* buffer);
     void ClearExternalBuffers() { externalBuffers_ = {}; }
 
-    // For the submitter: requests for CPU copies, and whether to mark targets as decoded and tell the host.
+    // These pass their arguments on to the submitter: see `Submitter`.
     Status ConfigureIntermediateSurfaces(const Submitter::IntermediateRequest& request, uint32_t& pitch);
     void ReleaseIntermediateSurfaces();
     Status SetMarkDecoded(bool mark);
@@ -108,10 +113,9 @@ private:
     bool UsesJpegEngine() const;
     void StartStatistics();
     void FinishStatistics();
-    Status SendCreateMessage();
-    Status SendDestroyMessage();
-    Status SendRefusedWork();
-    Status SubmitStreamMessage(const DecodeSubmission& submission, bool creates);
+    Status OpenStream() { return SendStreamMessage(/*opens=*/true); }
+    Status CloseStream() { return SendStreamMessage(/*opens=*/false); }
+    Status SendStreamMessage(bool opens);
     bool Submits() const;
 
     void SetOutput(VideoSurface* surface);
@@ -129,19 +133,19 @@ private:
     std::unique_ptr<DecoderBase> decoder_;
     std::unique_ptr<DecodeStatsWriter> statistics_;  ///< null unless a setting asks for it
     DecodeDumper dumper_;
-    uint32_t streamHandle_ = 0;  ///< by which the host knows the stream; 0: the decoder's handle is used
+    uint32_t streamHandle_ = 0;  ///< the host's number for the stream; 0: the decoder has chosen one
     bool initialized_ = false;
-    bool createSent_ = false;    ///< the engine's stream is open
+    bool isStreamOpen_ = false;  ///< the engine has got the message that opens the stream
     bool resetPending_ = false;  ///< the stream was closed for a reset, but couldn't be opened again yet
 
     // The host may destroy these surfaces at any time; the references are null then.
     Ref<VideoSurface> renderTarget_;   ///< see `SetRenderTarget`
     Ref<VideoSurface> outputSurface_;  ///< see `GetOutputSurface`
     DecodeOutputConverter outputConverter_;
-    uint32_t framesBegun_ = 0;        ///< and not yet ended
+    uint32_t framesBegun_ = 0;        ///< calls of `BeginFrame` that `EndFrame` hasn't matched yet
     bool pictureBegun_ = false;       ///< `DecoderBase::BeginPicture` has succeeded for the present picture
     bool pictureHasBuffers_ = false;  ///< so there is something to submit
-    uint32_t pictureNumber_ = 0;      ///< of pictures that were completed
+    uint32_t pictureNumber_ = 0;      ///< calls of `CompleteFrame` so far
     Status lastResult_ = kNothingSubmitted;
     std::array<ExternalBuffer, kExternalBuffers> externalBuffers_;
 };

@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t kRecordsOfAWrite = 21'600;  // six minutes of 60 pictures a second
 
-/// The words of all records are scrambled by a key, which grows by `kKeyStep` from word to word.
+/// Tools expect each word of the records to be combined (XOR) with a key, which grows by `kKeyStep` per word.
 constexpr uint32_t kFirstKey = 0x9E3779B9, kKeyStep = 0x7F4A7C15;
 
 /// Returns the word at an offset, or 0 past the end.
@@ -23,25 +23,27 @@ uint32_t ReadStatsWord(std::span<const std::byte> bytes, uint64_t offset) {
     return word;
 }
 
-/// Returns a report, which is a list of items, from the last item of a type on; nothing without one.
-std::span<const std::byte> FindFeedbackItem(std::span<const std::byte> block, uint32_t type) {
-    // Offsets of the number of items, and of the directory with the type and the offset of each.
+/// Finds the last item of a type in a report that is a list of items. Returns the report from that item on,
+/// or nothing if there is none.
+std::span<const std::byte> FindFeedbackItem(std::span<const std::byte> report, uint32_t type) {
+    // In bytes: where the report has the number of items, and where the directory begins. Each item has an
+    // entry there, which begins with its type and its offset in the report.
     constexpr size_t kCount = 8, kDirectory = 28, kEntryBytes = 16;
     std::span<const std::byte> item;
-    const auto count = static_cast<int32_t>(ReadStatsWord(block, kCount));
+    const auto count = static_cast<int32_t>(ReadStatsWord(report, kCount));
     for (int32_t i = 0; i < count; ++i) {
         const size_t entry = kDirectory + kEntryBytes * static_cast<size_t>(i);
-        if (entry >= block.size()) break;
-        const uint32_t offset = ReadStatsWord(block, entry + 4);
-        if (ReadStatsWord(block, entry) == type && offset < block.size()) item = block.subspan(offset);
+        if (entry >= report.size()) break;
+        const uint32_t offset = ReadStatsWord(report, entry + sizeof(uint32_t));
+        if (ReadStatsWord(report, entry) == type && offset < report.size()) item = report.subspan(offset);
     }
     return item;
 }
 
-/// Words of the engine's report that a record has, too.
+/// Successive words that are copied from the engine's report to a record.
 struct CommonWords {
-    size_t index;   ///< of the first one in the record
-    size_t offset;  ///< its offset in the report, or in an item of that, in bytes
+    size_t index;   ///< of the first word in the record
+    size_t offset;  ///< of the first word in the report, or in an item of the report, in bytes
     size_t count;
 };
 
@@ -52,24 +54,30 @@ void CopyWords(std::span<const std::byte> report, std::span<const CommonWords> p
     }
 }
 
-/// Copies the engine's report into a record. Word 3 is the picture's feedback number, word 4 the time that
-/// decoding took, and word 5 that time with the engine's overhead; tools know the others.
+/// Copies the engine's report, which is a block or a list of items, into a record. Tools know what the words
+/// of the record are.
 void TakeFeedback(std::span<const std::byte> feedback, std::span<uint32_t> record) {
-    // Index in the record, offset in the report and count, if the report is a block ...
-    constexpr CommonWords kInBlock[] = {{3, 4, 1}, {4, 20, 20}, {26, 100, 10}};
-    // ... or a list of items: from its header, and from two of the items.
-    constexpr CommonWords kFeedbackNumber[] = {{3, 12, 1}}, kInHeader[] = {{35, 24, 1}};
-    constexpr CommonWords kInTimes[] = {{4, 4, 20}, {26, 84, 9}}, kInExtra[] = {{36, 4, 2}};
-    constexpr uint32_t kItemsMark = 44;  // what a list of items begins with
+    // Words 3 to 5: the picture's feedback number, the time for decoding, and that time with the overhead.
+    constexpr size_t kNumber = 3, kTimes = 4, kMore = 26, kLast = 35, kExtra = 36;
+    constexpr CommonWords kInBlock[] = {{.index = kNumber, .offset = 4, .count = 1},
+                                        {.index = kTimes, .offset = 20, .count = 20},
+                                        {.index = kMore, .offset = 100, .count = 10}};
+    // A list of items has some words in its header, and others in two of the items.
+    constexpr CommonWords kNumberInHeader[] = {{.index = kNumber, .offset = 12, .count = 1}};
+    constexpr CommonWords kLastInHeader[] = {{.index = kLast, .offset = 24, .count = 1}};
+    constexpr CommonWords kInTimesItem[] = {{.index = kTimes, .offset = 4, .count = 20},
+                                            {.index = kMore, .offset = 84, .count = 9}};
+    constexpr CommonWords kInExtraItem[] = {{.index = kExtra, .offset = 4, .count = 2}};
+    constexpr uint32_t kItemsMark = 44;  // the first word of a list of items
     if (ReadStatsWord(feedback, 0) != kItemsMark) return CopyWords(feedback, kInBlock, record);
 
-    CopyWords(feedback, kFeedbackNumber, record);
+    CopyWords(feedback, kNumberInHeader, record);
     const std::span<const std::byte> times = FindFeedbackItem(feedback, kFeedbackTimes);
     if (times.empty()) return;
-    CopyWords(times, kInTimes, record);
-    CopyWords(feedback, kInHeader, record);
+    CopyWords(times, kInTimesItem, record);
+    CopyWords(feedback, kLastInHeader, record);
     const std::span<const std::byte> extra = FindFeedbackItem(feedback, kFeedbackExtra);
-    if (!extra.empty()) CopyWords(extra, kInExtra, record);
+    if (!extra.empty()) CopyWords(extra, kInExtraItem, record);
 }
 
 }  // namespace
@@ -79,25 +87,26 @@ DecodeStatsWriter::DecodeStatsWriter(uint32_t streamHandle) : key_(kFirstKey) {
     std::array<char, 32> name;
     std::snprintf(name.data(), name.size(), "/WimStats.%08X.bin", streamHandle);
     file_ = platform::File::Open(GetLogFolder() + name.data(), platform::Mode::Create);
-    // A mark, and two numbers that tools expect. What these mean isn't known.
+    // Tools expect "STAT", two numbers whose meaning isn't known, and zeros.
     constexpr std::array<uint32_t, 8> kHeader{'S' | 'T' << 8 | 'A' << 16 | 'T' << 24, 8, 0x3FFFFFFF};
     if (file_) file_->Write(std::as_bytes(std::span(kHeader)));
 }
 
+/// Returns the target's first entry, or null. If the target got several pictures, that is for the oldest one.
 DecodeStatsWriter::Entry* DecodeStatsWriter::Find(Ticket target) {
     const auto entry = std::ranges::find(entries_, target, &Entry::target);
     return entry == entries_.end() ? nullptr : &*entry;
 }
 
-/// Uses the first free entry after the oldest one for the same target, so that `Find` gets that one first.
+/// Uses a free entry after that of the target's oldest picture, so that `Find` still returns the oldest.
 void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     if (!file_) return;
     if (target == Ticket::None) return TracePoint(TraceCategory::Decoding);
-    const Entry* const earliest = Find(target);
-    const auto behind = entries_.begin() + (earliest ? earliest - entries_.data() : 0) + 1;
-    const auto free = std::ranges::find(behind, entries_.end(), Ticket::None, &Entry::target);
+    const Entry* const oldest = Find(target);
+    const auto after = entries_.begin() + (oldest ? oldest - entries_.data() : 0) + 1;
+    const auto free = std::ranges::find(after, entries_.end(), Ticket::None, &Entry::target);
     if (free == entries_.end()) {
-        // The table is full: overwrite the first entry. Why it gets no values of the picture isn't known.
+        // No entry is free: overwrite the first one. Why it gets no values of the picture isn't known.
         entries_[0] = {target, {}};
     } else {
         *free = {target, {picture.number, picture.bitstreamBytes, picture.streamHandle}};
@@ -114,7 +123,7 @@ void DecodeStatsWriter::Complete(Ticket target, std::span<const std::byte> feedb
     entry->target = Ticket::None;
 }
 
-/// Scrambles a complete record and keeps it for the file.
+/// Scrambles a complete record, and keeps it until enough are there for a write.
 void DecodeStatsWriter::Keep(Record record) {
     for (uint32_t& word : record) {
         word ^= key_;

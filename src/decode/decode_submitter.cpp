@@ -62,41 +62,29 @@ EngineKind EngineOf(const DecodeEnvironment& environment) {
     return environment.caps.Has(DecodeFeature::SecondEngine) ? EngineKind::NewDecode : EngineKind::Decode;
 }
 
-constexpr uint32_t kJobPacket = 16;  // bytes of the packet that a job begins with on newer GPUs
-/// Writes this packet: its size, its type, the kind of the job, and the bytes of a job with a buffer table.
-void BeginJob(PacketWriter& writer, uint32_t tableBytes = 0) {
+constexpr uint32_t kJobPacketBytes = 16;
+/// Writes the packet that jobs of newer GPUs begin with. `jobBytes` is the size of all packets of a job with
+/// a buffer table, and 0 for other jobs.
+void WriteJobPacket(PacketWriter& writer, uint32_t jobBytes) {
     namespace submission = programs::submission;
-    writer.WriteDwords({kJobPacket, submission::kPacket, submission::kDecode, tableBytes});
+    writer.WriteDwords({kJobPacketBytes, submission::kPacket, submission::kDecode, jobBytes});
 }
-
-/// The surfaces that a submission writes its picture to; none for messages that open or close a stream.
-class Targets {
-public:
-    explicit Targets(const DecodeSubmission& submission) {
-        for (VideoSurface* target :
-             {submission[DecodeBuffer::Target], submission[DecodeBuffer::ScaledTarget]}) {
-            if (target) targets_[count_++] = target;
-        }
-    }
-    std::span<VideoSurface* const> All() const { return std::span(targets_).first(count_); }
-
-private:
-    std::array<VideoSurface*, 2> targets_{};
-    size_t count_ = 0;
-};
 
 }  // namespace
 
 DecodeSubmitter::DecodeSubmitter(const DecodeEnvironment& environment)
     : EngineSubmitter(environment, EngineOf(environment)), copies_(environment, EngineOf(environment)) {}
 
-/// Has the engine execute a message, and copies the picture for the CPU if the application wants that.
+/// Has the engine execute a message. Copies the picture for the CPU, if the application has requested that.
 Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPicture) {
     if (!IsInitialized()) return Status::Failed;
-    const Targets targets(submission);
-    if (std::ranges::any_of(targets.All(), IsLockedByCpu)) return Status::Failed;
+    // The surfaces that the engine writes the picture to; none with messages that open or close a stream.
+    std::array<VideoSurface*, 2> surfaces{submission[DecodeBuffer::Target],
+                                          submission[DecodeBuffer::ScaledTarget]};
+    const std::span targets(surfaces.begin(), std::ranges::remove(surfaces, nullptr).begin());
+    if (std::ranges::any_of(targets, IsLockedByCpu)) return Status::Failed;
     // The CPU-readable copies of these targets are out of date now.
-    for (VideoSurface* target : targets.All()) {
+    for (VideoSurface* const target : targets) {
         if (!copies_.IsActive()) {
             target->SetCpuPicture(nullptr);
         } else if (const Status status = copies_.Renew(*target, submission.hasFields); status != Status::Ok) {
@@ -104,14 +92,14 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
         }
     }
 
-    // A buffer that no other job uses.
-    VideoSurface* const own = submission[isPicture ? DecodeBuffer::Feedback : DecodeBuffer::Message];
+    // No other job uses this buffer, so it is busy as long as this one runs.
+    VideoSurface* const fence = submission[isPicture ? DecodeBuffer::Feedback : DecodeBuffer::Message];
     {
-        const auto writer = Writer();
-        const Status status = RunJob(WriteJob(submission, isPicture), pass_tag::kDecode, targets.All(), own);
+        const auto writer = Writer();  // locked until the job is submitted
+        const Status status = RunJob(WriteJob(submission, isPicture), pass_tag::kDecode, targets, fence);
         if (status != Status::Ok) return status;
     }
-    for (VideoSurface* target : targets.All()) {
+    for (VideoSurface* const target : targets) {
         // Ignore failures: the CPU's lock retries. An error would make the application resend the picture.
         if (copies_.IsActive() && environment_.config.copiesAtOnce) copies_.Copy(*target);
         MarkTarget(*target);
@@ -119,23 +107,26 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
     return Status::Ok;
 }
 
-/// Writes the engine's commands without submitting them. False if a buffer has no memory, or space runs out.
+/// Writes the engine's commands for a message, without submitting them. Returns false if a buffer has no
+/// memory, or if the commands don't fit into the command buffer.
 bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPicture) const {
     constexpr uint32_t kBudget = 256;  // dwords; enough for a submission with every buffer
     const DecodeCaps& caps = environment_.caps;
-    const bool hasPrefix = InfoOf(environment_.device).Hardware().hasSharedCores;
     const auto writer = Writer();
-    writer->BeginCommands(kBudget, true);
+    writer->BeginCommands(kBudget, /*wantPreamble=*/true);
     if (!writer->EnsureRoom(kBudget)) return false;
 
-    // Newest GPUs: all buffers in a table, which also starts the engine.
-    if (hasPrefix && caps.Has(DecodeFeature::BufferTable)) {
+    // Engines that both decode and encode expect a packet at the job's beginning.
+    const bool hasJobPacket = InfoOf(environment_.device).Hardware().hasSharedCores;
+    if (hasJobPacket && caps.Has(DecodeFeature::BufferTable)) {
         writer->WriteFenceMarker(StreamHandle());
-        return WriteBufferTable(submission);
+        return WriteBufferTable(submission);  // which also starts the engine
     }
-    // Others: a command for each buffer. The longer packet that some jobs begin with has no known meaning.
-    if (hasPrefix && caps.Has(DecodeFeature::ShortPrefix)) BeginJob(*writer);
-    if (hasPrefix && !caps.Has(DecodeFeature::ShortPrefix)) writer->WriteDwords({24, 1, 0, 0, 0, 2, 0, 2});
+    if (hasJobPacket && caps.Has(DecodeFeature::ShortPrefix)) {
+        WriteJobPacket(*writer, /*jobBytes=*/0);
+    } else if (hasJobPacket) {
+        writer->WriteDwords({24, 1, 0, 0, 0, 2, 0, 2});  // only the engine knows what these words mean
+    }
     writer->WriteFenceMarker(StreamHandle());
     if (!WriteBufferCommands(submission)) return false;
     if (isPicture) writer->WriteEngineControl();
@@ -144,10 +135,10 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
     return true;
 }
 
-/// Writes a command for each buffer with its address and its use. Returns false if one has no memory.
+/// Writes a command for each buffer, with its address and its use. Returns false if a buffer has no memory.
 bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) const {
     for (const auto& [role, use] : kBufferRoles) {
-        // Hosts get the references before the bitstream. Whether that matters to them isn't known.
+        // Reference the internal targets before the bitstream. Whether hosts need that order isn't known.
         if (role == DecodeBuffer::Bitstream) ReferenceInternalTargets(submission);
         VideoSurface* const buffer = submission[role];
         if (!buffer) continue;
@@ -159,16 +150,17 @@ bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) co
     return true;
 }
 
-/// Writes a packet with the addresses of all buffers. Returns false if one has no memory.
+/// Writes a packet with the addresses of all buffers. Returns false if a buffer has no memory.
 bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const {
-    // The packet: its bytes, type, a bit for each present buffer, two words for each possible address.
-    constexpr uint32_t kTablePlaces = std::size(engine::kTable),
-                       kTablePacket = 4 * (2 + 1 + 2 * kTablePlaces);
-    std::array<uint32_t, 2 + 1 + 2 * kTablePlaces> packet{kTablePacket, 1};
-    constexpr uint32_t kPresent = 2, kFirstPlace = 3;
+    // The packet's words: its size in bytes, its type, a set of bits for the buffers that the job has, and
+    // two words for the address of each buffer that `engine::kTable` lists.
+    constexpr uint32_t kBufferBits = 2, kFirstAddress = 3;  // indices of these words
+    constexpr uint32_t kWords = kFirstAddress + 2 * std::size(engine::kTable);
+    constexpr uint32_t kBytes = kWords * sizeof(uint32_t), kType = 1;
+    std::array<uint32_t, kWords> packet{kBytes, kType};
 
     const auto writer = Writer();
-    BeginJob(*writer, kJobPacket + kTablePacket);
+    WriteJobPacket(*writer, /*jobBytes=*/kJobPacketBytes + kBytes);
     ReferenceInternalTargets(submission);
     for (const auto& [role, use] : kBufferRoles) {
         VideoSurface* const buffer = submission[role];
@@ -178,8 +170,8 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
         if (!plane) return false;
         const uint64_t address = plane->GetGpuAddress() + OffsetOf(submission, role);
         const auto index = static_cast<uint32_t>(place - engine::kTable);
-        const uint32_t high = kFirstPlace + 2 * index, low = high + 1;
-        packet[kPresent] |= place->bit;
+        const uint32_t high = kFirstAddress + 2 * index, low = high + 1;
+        packet[kBufferBits] |= place->bit;
         packet[high] = static_cast<uint32_t>(address >> 32);
         packet[low] = static_cast<uint32_t>(address);
         writer->WriteRelocation({.allocation = plane->allocation,
@@ -190,7 +182,8 @@ bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const
                                  .highKind = field::kEngine.high,
                                  .highDword = high});
     }
-    writer->WriteDwords(packet);  // whose dwords `lowDword` and `highDword` have counted
+    // `lowDword` and `highDword` count from the next dword that is written, so the packet has to follow now.
+    writer->WriteDwords(packet);
     return true;
 }
 
@@ -204,16 +197,17 @@ void DecodeSubmitter::ReferenceInternalTargets(const DecodeSubmission& submissio
     }
 }
 
-/// Pads the commands to a multiple of dwords, with commands of two dwords that do nothing.
+/// Fills up the job to the multiple of dwords that the GPU expects, with commands that do nothing.
 void DecodeSubmitter::PadCommands() const {
+    constexpr size_t kClearDwords = 2;  // written by `WriteEngineClear`
     const size_t step = environment_.caps.GetCommandAlignment();
     if (step == 0) return;
     const size_t excess = Writer()->Context().Written() % step;
-    const size_t missing = excess == 0 ? 0 : step - excess;
-    for (size_t i = 0; i < missing / 2; ++i) Writer()->WriteEngineClear();
+    const size_t padding = excess == 0 ? 0 : step - excess;
+    for (size_t i = 0; i < padding / kClearDwords; ++i) Writer()->WriteEngineClear();
 }
 
-/// External targets get no copies, so this ends them.
+/// Stops making CPU-readable copies once targets are external.
 Status DecodeSubmitter::SetExternalTarget(bool external) {
     const Status status = EngineSubmitter::SetExternalTarget(external);
     if (status == Status::Ok && external && copies_.IsActive()) {

@@ -13,14 +13,17 @@ using Field = DecodeMessage::Field;
 
 const Settings& SettingsOf(const DecodeEnvironment& environment) { return SettingsOf(environment.device); }
 
-/// Gives an NV12 target the layout of a setting, if its memory fits any layout and the CPU isn't using it.
+/// Gives an NV12 target the layout that a setting chooses, if there is one. The target keeps its layout if
+/// its memory doesn't fit others, or if the CPU has locked it.
 void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& target, bool isScaled) {
+    // By `DecodeCaps::TargetLayout`.
     constexpr SurfaceFormat kLayouts[] = {SurfaceFormat::NV12, SurfaceFormat::NV12Tiled,
                                           SurfaceFormat::NV12Stacked};
-    const uint32_t layouts = isScaled ? 2 : 3;  // the engine can't scale into stacked targets
+    // The engine can't scale into stacked targets.
+    const uint32_t lastChoice = isScaled ? DecodeCaps::kTiledTarget : DecodeCaps::kStackedTarget;
     const uint32_t choice = SettingsOf(environment).GetValue(Setting::HWWim_OverrideTiling);
     const SurfaceFormat before = target.GetFormat();
-    if (choice >= layouts || !IsNv12Layout(before) || before == kLayouts[choice]) return;
+    if (choice > lastChoice || !IsNv12Layout(before) || before == kLayouts[choice]) return;
     if (!target.AllowsOwnLayout() || target.IsLocked()) return;
 
     const auto layOut = [&](SurfaceFormat format) {
@@ -32,7 +35,8 @@ void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& tar
     if (layOut(kLayouts[choice]) != Status::Ok) layOut(before);
 }
 
-/// How a target's planes lie in memory, in the engine's terms. Stacked: the top field, then the bottom field.
+/// How a target's planes lie in memory, in the engine's terms. A stacked target (`NV12Stacked`) has the top
+/// field first, then the bottom field.
 struct TargetDescription {
     // In elements of the plane, or in dwords for the engine's own tiling.
     uint32_t lumaPitch = 0;
@@ -44,18 +48,21 @@ struct TargetDescription {
     // The sizes of tiles, packed by `PackTiling`; 0 for linear targets.
     uint32_t lumaTiling = 0;
     uint32_t chromaTiling = 0;
-    // In bytes, from the beginning of the surface. Those of the bottom field only if the target is stacked.
+    // In bytes, from the beginning of the surface. Only stacked targets have those of the bottom field.
     uint32_t lumaOffset = 0;
     uint32_t bottomLumaOffset = 0;
     uint32_t chromaOffset = 0;
     uint32_t bottomChromaOffset = 0;
 };
 
-/// Packs the sizes of a plane's tiles as the engine's registers have them.
+/// Puts the codes for the shape of a plane's tiles in the order that the engine expects.
 uint32_t PackTiling(const HwSurface& plane) {
     const uint32_t word = plane.layoutWordA;
     const auto bits = [word](uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); };
-    return bits(3, 9) | bits(0, 3) << 9 | bits(20, 5) << 12 | bits(12, 4) << 17 | bits(25, 3) << 20;
+    const uint32_t bankCount = bits(0, 3), bankShape = bits(3, 9), splitSize = bits(12, 4);
+    const uint32_t pipes = bits(20, 5), tileType = bits(25, 3);
+    // `splitSize` has four bits, so its last one and the first one of `tileType` share a place.
+    return bankShape | bankCount << 9 | pipes << 12 | splitSize << 17 | tileType << 20;
 }
 
 /// Describes a target. If it has no memory yet, all but `stackedMark` is 0.
@@ -69,7 +76,7 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     TargetDescription description{.stackedMark = isStacked};
     if (!luma) return description;
 
-    // NV12 in tiles has a format of its own, but hosts may tile other surfaces, too.
+    // Hosts may tile surfaces of other formats, too.
     bool hasTiles = isTiled || isStacked;
     if (caps.Has(DecodeFeature::SwizzleModes)) {
         description.tileInfo = luma->GetHostSwizzleMode();
@@ -80,6 +87,8 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     }
     if (hasTiles) description.tileMode = caps.GetTileMode();
 
+    // Pitches in the engine's own tiling are in dwords. A setting can choose a mode that is neither of the
+    // two: pitches then are in dwords for stacked targets, but not for tiled ones. Why isn't known.
     const bool countsDwords = (isTiled && description.tileMode == kEngineTiling.mode) ||
                               (isStacked && description.tileMode != kSharedTiling.mode);
     const auto pitchOf = [&](const HwSurface& plane) {
@@ -95,13 +104,14 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
         description.chromaTiling = PackTiling(*chroma);
     }
     if (isStacked) {
-        const SurfaceView& other = *target.GetPlane(PlaneRole::BottomField);
-        description.bottomLumaOffset = static_cast<uint32_t>(other.GetPlaneResource(0)->offset);
-        description.bottomChromaOffset = static_cast<uint32_t>(other.GetPlaneResource(1)->offset);
+        const SurfaceView& bottom = *target.GetPlane(PlaneRole::BottomField);
+        description.bottomLumaOffset = static_cast<uint32_t>(bottom.GetPlaneResource(0)->offset);
+        description.bottomChromaOffset = static_cast<uint32_t>(bottom.GetPlaneResource(1)->offset);
     }
     return description;
 }
 
+/// Replaces the pitch of luma by that of a setting, if there is one.
 void ApplyPitchOverride(const DecodeEnvironment& environment, TargetDescription& description) {
     const uint32_t pitch = SettingsOf(environment).GetValue(Setting::WimTilePitch);
     if (pitch != 0) description.lumaPitch = pitch;
@@ -111,12 +121,12 @@ void ApplyPitchOverride(const DecodeEnvironment& environment, TargetDescription&
 
 void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& target, bool isShort,
                             DecodeMessage& message) {
-    ApplyTilingOverride(environment, target, false);
+    ApplyTilingOverride(environment, target, /*isScaled=*/false);
     TargetDescription description = Describe(environment, target);
     if (target.GetFormat() == SurfaceFormat::NV12Tiled) {
-        // Short descriptions leave out one value. Which one depends on the tiling.
-        if (isShort && description.tileMode == kEngineTiling.mode) description.chromaPitch = 0;
-        if (isShort && description.tileMode != kEngineTiling.mode) description.tileInfo = 0;
+        const bool isEngineTiling = description.tileMode == kEngineTiling.mode;
+        if (isShort && isEngineTiling) description.chromaPitch = 0;
+        if (isShort && !isEngineTiling) description.tileInfo = 0;
         ApplyPitchOverride(environment, description);
     }
     message.Set(Field::LumaPitch, description.lumaPitch);
@@ -135,11 +145,11 @@ void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& 
 
 Status WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoSurface& target,
                                     DecodeMessage& message) {
-    ApplyTilingOverride(environment, target, true);
+    ApplyTilingOverride(environment, target, /*isScaled=*/true);
     if (target.GetFormat() == SurfaceFormat::NV12Stacked) return Status::Failed;
     TargetDescription description = Describe(environment, target);
     if (target.GetFormat() == SurfaceFormat::NV12Tiled) {
-        // While it scales, the engine expects no pitches for its own tiling.
+        // When the engine scales into its own tiling, it expects no pitches.
         if (description.tileMode == kEngineTiling.mode) description.lumaPitch = description.chromaPitch = 0;
         ApplyPitchOverride(environment, description);
     }

@@ -18,7 +18,7 @@ using Traits = DecodeCaps::Traits;
 using enum CodecFlag;
 using enum DecodeFeature;
 
-// Sets of features, by the first GPU family that has them.
+// Sets of features: those of all GPUs, and those of a family (`kOf110`).
 constexpr DecodeFeatures kOfAll{SkipsDriverQuery, StreamMark,   RefusesEmptyBitstream, AuxiliaryOutput,
                                 ExtendedVc1,      FilteredCopy, PhysicalAccess};
 constexpr DecodeFeatures kOf110 = kOfAll.With({EndsJobs});
@@ -35,7 +35,7 @@ constexpr uint32_t kFirstCodecs = CodecSet(Mpeg2Idct, H264, Vc1, Mpeg2, Mpeg4Ven
                                            EncoderCommands, H264Stereo, Mpeg4, Private14, ComputeCommands);
 constexpr uint32_t kNewerCodecs = kFirstCodecs | CodecSet(NewH264Engine, MotionJpeg, Hevc);
 
-/// Uses a heap for everything but `aux`.
+/// Returns heaps with `heap` for everything but `aux`.
 constexpr DecodeHeaps AllIn(HeapType heap) {
     return {.bitstream = heap,
             .references = heap,
@@ -59,16 +59,16 @@ constexpr DecodeHeaps kHeaps142{.bitstream = HeapType::Staging,
                                 .target = HeapType::GpuOnly,
                                 .codecBuffer = HeapType::Dynamic};
 
-/// Returns `traits`, those of an older GPU, with a change.
+/// Describes a GPU by what differs from an older one: `change` is applied to the older GPU's traits.
 template <typename Change>
-constexpr Traits Newer(Traits traits, Change change) {
-    change(traits);
-    return traits;
+constexpr Traits Newer(Traits older, Change change) {
+    change(older);
+    return older;
 }
 
-constexpr uint32_t kLargeBitstream = 7'077'888;
+constexpr uint32_t kLargeBitstream = 7'077'888;  // bytes of a picture
 
-// By `GpuVariant`: family, and a letter for a range of revisions.
+// The traits of each GPU. Names are those of `GpuVariant`: the family, and a letter for a range of revisions.
 
 constexpr Traits k110a{.features = kOf110, .codecs = kFirstCodecs | CodecSet(Private8)};
 
@@ -177,55 +177,24 @@ constexpr Traits k143c = Newer(k146, [](Traits& t) {
     t.codecs &= ~CodecSet(Av1);
 });
 
-constexpr const Traits& TraitsOf(GpuVariant variant) {
-    switch (variant) {
-        using enum GpuVariant;
-        case Gpu110a:
-            return k110a;
-        case Gpu110b:
-        case Gpu110c:
-            return k110b;
-        case Gpu120a:
-        case Gpu120b:
-            return k120;
-        case Gpu125a:
-        case Gpu125b:
-            return k125;
-        case Gpu130a:
-            return k130a;
-        case Gpu130b:
-            return k130b;
-        case Gpu130c:
-            return k130c;
-        case Gpu135a:
-            return k135a;
-        case Gpu135b:
-            return k135b;
-        case Gpu135c:
-            return k135c;
-        case Gpu141a:
-        case Gpu141b:
-            return k141;
-        case Gpu142a:
-            return k142a;
-        case Gpu142b:
-            return k142b;
-        case Gpu143a:
-            return k143a;
-        case Gpu143b:
-            return k143b;
-        case Gpu143c:
-            return k143c;
-        case Gpu146:
-            return k146;
-    }
-    return k110a;
+using enum GpuVariant;
+
+constexpr std::pair<GpuVariant, const Traits*> kTraits[] = {
+    {Gpu110a, &k110a}, {Gpu110b, &k110b}, {Gpu110c, &k110b}, {Gpu120a, &k120},  {Gpu120b, &k120},
+    {Gpu125a, &k125},  {Gpu125b, &k125},  {Gpu130a, &k130a}, {Gpu130b, &k130b}, {Gpu130c, &k130c},
+    {Gpu135a, &k135a}, {Gpu135b, &k135b}, {Gpu135c, &k135c}, {Gpu141a, &k141},  {Gpu141b, &k141},
+    {Gpu142a, &k142a}, {Gpu142b, &k142b}, {Gpu143a, &k143a}, {Gpu143b, &k143b}, {Gpu143c, &k143c},
+    {Gpu146, &k146}};
+static_assert(std::size(kTraits) == static_cast<size_t>(Gpu146) + 1, "each variant has an entry");
+
+const Traits& TraitsOf(GpuVariant variant) {
+    return *std::ranges::find(kTraits, variant, &std::pair<GpuVariant, const Traits*>::first)->second;
 }
 
-/// Changes what depends on the adapter, not only on its GPU: mostly the heaps, as its memory may be unusual.
+/// Changes what the host's record of the adapter says about decoding, beyond what the GPU decides. That is
+/// mostly which heaps to use.
 void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
     switch (variant) {
-        using enum GpuVariant;
         case Gpu130c:
         case Gpu141a:
         case Gpu141b:
@@ -243,11 +212,10 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
         default:
             break;
     }
-    // Messages move to visible memory, unless the host wants them in the usual heap or forbids escapes.
-    if (traits.heaps.message == HeapType::Dynamic && !info.Hardware().forbidsEscapes &&
-        !info.Hardware().keepsMessages) {
-        traits.heaps.message = HeapType::Visible;
-    }
+    // Move messages from `Dynamic` to `Visible`, unless the host wants them to stay, or forbids requests to
+    // the kernel-mode driver. Why these matter here isn't known.
+    const bool maySwitch = !info.Hardware().keepsMessages && !info.Hardware().forbidsEscapes;
+    if (maySwitch && traits.heaps.message == HeapType::Dynamic) traits.heaps.message = HeapType::Visible;
 }
 
 /// Settings that remove a codec if they are 0.
@@ -267,7 +235,7 @@ constexpr std::pair<Setting, CodecFlag> kCodecSettings[] = {
     {Setting::VForceZup, ComputeCommands},
 };
 
-/// Removes codecs and features, or adds some, as the settings want it.
+/// Applies the settings that remove codecs, or switch features on or off.
 void ApplyCodecSettings(Traits& traits, const Settings& settings) {
     for (const auto& [setting, codec] : kCodecSettings) {
         if (!settings.IsOn(setting)) traits.codecs &= ~CodecSet(codec);
@@ -283,7 +251,7 @@ void ApplyCodecSettings(Traits& traits, const Settings& settings) {
     traits.limitsSizes = OverrideOf(settings, Setting::VForceDisableVideoSizeCheck).value_or(0) == 0;
 }
 
-/// Changes what depends on the size of the video memory, and the heaps that settings choose.
+/// Sets what depends on the size of the video memory, in bytes, and the heaps that settings choose.
 void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) {
     constexpr uint64_t kPlenty = 192 << 20;
     const std::optional<uint64_t> testSize = OverrideOf(settings, Setting::VTestAperture);
@@ -291,10 +259,11 @@ void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) 
     if (const auto on = OverrideOf(settings, Setting::VForceMemConserve)) traits.conservesMemory = *on;
 
     constexpr uint64_t kEnoughForLevel51 = 256 << 20;
-    const uint32_t level51 = OverrideOf(settings, Setting::HWWim_H264Level51Support).value_or(2);
+    constexpr uint32_t kLastMode = DecodeCaps::kAssumedLevel51;
+    const uint32_t mode = OverrideOf(settings, Setting::HWWim_H264Level51Support).value_or(kLastMode);
     if (OverrideOf(settings, Setting::WimBoundByFrameBufferSize).value_or(0)) traits.isBoundByMemory = true;
     const bool hasTooLittle = traits.isBoundByMemory && memorySize < kEnoughForLevel51;
-    traits.h264Level51Mode = level51 <= 2 && !hasTooLittle ? level51 : 0;
+    traits.h264Level51Mode = mode <= kLastMode && !hasTooLittle ? mode : uint32_t{DecodeCaps::kNoLevel51};
 
     const std::pair<Setting, HeapType&> heaps[] = {
         {Setting::HWWim_BitstreamMemoryRegion, traits.heaps.bitstream},
@@ -306,7 +275,8 @@ void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) 
     }
 }
 
-/// Changes the tiling of decode targets as the settings want it, as a whole or in parts.
+/// Applies the settings for the tiling of decode targets: one chooses a `TargetTiling` by its format of luma,
+/// the others replace single values.
 void ApplyTilingSettings(Traits& traits, const Settings& settings) {
     const uint32_t format = settings.GetValue(Setting::WimTileFormat);
     if (HwFormat{format} == kSharedTiling.luma) traits.tiling = kSharedTiling;
@@ -328,8 +298,8 @@ double ToNumber(std::string_view text) {
     return number;
 }
 
-/// Some GPUs have a decoder or a JPEG decoder in each display pipe, and a host may have disabled it. Without
-/// any decoder, only values of `CodecFlag` are left for which nothing has to be decoded.
+/// Applies what the host says about each display pipe: whether the pipe lacks a decoder, or a JPEG decoder.
+/// If all pipes lack a decoder, only values of `CodecFlag` are left for which nothing has to be decoded.
 void ApplyPipes(Traits& traits, const AdapterInfo& info) {
     bool hasDecoder = false;
     bool hasJpegDecoder = false;
@@ -349,15 +319,15 @@ DecodeCaps::Traits DecodeCaps::ReadTraits(GpuVariant variant, const Settings& se
     ApplyAdapter(traits, variant, info);
     ApplyCodecSettings(traits, settings);
     ApplyMemory(traits, settings, info.Hardware().memorySize);
-    // Family 135: Direct3D 9 hosts leave the targets' layout to the library (tiled); Direct3D 11 hosts don't.
-    const bool dependsOnHost = info.GetFamilyId() == 135, isDx11 = info.GetFrontEnd() == FrontEnd::Direct3d11;
-    if (dependsOnHost && isDx11)
-        traits.tiling = {kEngineTiling.luma, kEngineTiling.chroma, kSharedTiling.mode};
-    // These families have only one tiling.
+    // On family 135, Direct3D 11 hosts lay out decode targets. Direct3D 9 hosts leave that to the library,
+    // which tiles the targets unless a setting chooses another layout.
+    const bool isFamily135 = info.GetFamilyId() == 135, isDx11 = info.GetFrontEnd() == FrontEnd::Direct3d11;
+    if (isFamily135 && isDx11) traits.tiling = {kEngineTiling.luma, kEngineTiling.chroma, kSharedTiling.mode};
+    // Families 110 and 125 have only one tiling.
     const bool hasFixedTiling = info.GetFamilyId() == 110 || info.GetFamilyId() == 125;
     if (!hasFixedTiling) ApplyTilingSettings(traits, settings);
     traits.tilingOverride = OverrideOf(settings, Setting::HWWim_OverrideTiling);
-    if (!traits.tilingOverride && dependsOnHost && !isDx11) traits.tilingOverride = 1;
+    if (!traits.tilingOverride && isFamily135 && !isDx11) traits.tilingOverride = DecodeCaps::kTiledTarget;
     if (const auto ratio = settings.GetText(TextSetting::WimDownsamplingRatio)) {
         traits.downsamplingRatio = ToNumber(*ratio);
     }

@@ -38,11 +38,11 @@ Status DecoderBase::Init() {
     return status;
 }
 
-/// Makes the message and the buffers that all codecs need, then those of the codec.
+/// Makes the message and the buffers that all codecs need, then the codec's own buffers.
 Status DecoderBase::AllocateBuffers() {
     const DecodeCaps& caps = environment_.caps;
     const DecodeConfig& config = environment_.config;
-    constexpr uint32_t kShortestQueue = 3;  // whatever a setting says
+    constexpr uint32_t kShortestQueue = 3;  // even if a setting wants less
     queueLength_ = std::max(config.numInputBuffers, kShortestQueue);
     picture_ = {.stream = {.width = GetWidth(), .height = GetHeight()}};
     if (targetGranularity_ == 0) targetGranularity_ = caps.GetTargetGranularity();
@@ -93,12 +93,13 @@ DecodeBufferRequest DecoderBase::StreamMessageRequest() const {
         .bytes = message_->BufferBytes(), .heap = environment_.caps.Heaps().message, .cpuUse = CpuUse::Reads};
 }
 
-/// Has `write` write a message that opens or closes the stream, and fills `submission` with it.
-template <typename Write>
-Status DecoderBase::FillStreamMessage(DecodeSubmission& submission, Write write) {
+/// Makes the message that opens the stream or, unless `opens` is set, the one that closes it.
+Status DecoderBase::BuildStreamMessage(DecodeSubmission& submission, bool opens) {
+    if (opens) hasReports_ = false;
     if (!initialized_) return Status::Failed;
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    // If the engine still has to read the last one, it hangs (see `AwaitStreamMessage`): take another buffer.
+    // The session waits for each such message (`AwaitStreamMessage`). If the engine still uses the buffer, it
+    // hangs: make another buffer.
     if (SurfaceLock(*streamMessage_, kTry).Result() != Status::Ok) {
         OwnedSurface next;
         const Status status = AllocateDecodeBuffer(environment_, StreamMessageRequest(), next);
@@ -107,23 +108,17 @@ Status DecoderBase::FillStreamMessage(DecodeSubmission& submission, Write write)
     }
     SurfaceLock lock(*streamMessage_, VideoSurface::kDoNotFlush);
     if (lock.Result() != Status::Ok) return lock.Result();
-    write(lock.Bytes().first(message_->BufferBytes()));
+    const std::span<std::byte> buffer = lock.Bytes().first(message_->BufferBytes());
+    if (opens) {
+        message_->WriteCreate(buffer, DescribeStream());
+    } else {
+        message_->WriteDestroy(buffer);
+    }
     if (const Status status = lock.Unlock(); status != Status::Ok) return status;
     submission = {};
     submission[DecodeBuffer::Message] = streamMessage_.get();
     submission[DecodeBuffer::Aux] = auxBuffer_.get();
     return Status::Ok;
-}
-
-Status DecoderBase::BuildCreateMessage(DecodeSubmission& submission) {
-    hasReports_ = false;
-    return FillStreamMessage(
-        submission, [this](std::span<std::byte> buffer) { message_->WriteCreate(buffer, DescribeStream()); });
-}
-
-Status DecoderBase::BuildDestroyMessage(DecodeSubmission& submission) {
-    return FillStreamMessage(submission,
-                             [this](std::span<std::byte> buffer) { message_->WriteDestroy(buffer); });
 }
 
 void DecoderBase::AwaitStreamMessage() {
@@ -139,7 +134,8 @@ void DecoderBase::TakePicture(const CodedPicture& picture) {
 bool DecoderBase::WritesProtected() const { return outputSurface_ && outputSurface_->IsProtected(); }
 
 void DecoderBase::ConfirmStream() {
-    resetRequested_ = NeedsReset();  // a reset that is due stays so, though the shapes are equal now
+    // Keep a reset that is due: `NeedsReset` compares the picture with `confirmed_`, and these will be equal.
+    resetRequested_ = NeedsReset();
     confirmed_ = {Stream(), targetGranularity_};
 }
 
@@ -153,7 +149,7 @@ Status DecoderBase::CollectFeedback() {
         FeedbackQueue::Picture picture;
         PictureReport report;
         if (feedback_.TakeOldest(/*wait=*/false, picture, report) != Status::Ok) break;
-        // The picture has left the queue, even if its report is wrong: else the stream would never go on.
+        // The picture has left the queue even if its report is wrong, or the stream could never continue.
         if (const Status status = KeepReport(picture, report); status != Status::Ok) return status;
     }
     return Status::Ok;
@@ -162,9 +158,11 @@ Status DecoderBase::CollectFeedback() {
 /// Adds the engine's report to the status history. If it isn't about this picture, counts an error instead.
 Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report) {
     PictureStatus& status = picture.status;
-    // 0: the engine hasn't written the report. After two in a row, it seems not to know the stream.
+    // If the number is 0, the engine hasn't written the report. That may happen once; after another wrong
+    // report, take it that the engine doesn't know the stream.
     hasReports_ = report.feedbackNumber != 0 || (hasReports_ && errorCount_ == 0);
-    if (status.bytes != 0) {
+    const bool hasStatus = status.bytes != 0;
+    if (hasStatus) {
         if (!status.IsAbout(report)) return RecordError();
         status.Add(report);
         history_.Push(status);
@@ -173,8 +171,9 @@ Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureRep
     return Status::Ok;
 }
 
-/// Counts a wrong report, and fails from the fourth in a row on. Requests a reset if the codec wants that, or
-/// if the engine seems not to know the stream: the host may have dropped its first message or reset the GPU.
+/// Counts a wrong report. Fails after more than `kMostErrors` in a row. Requests a reset if the codec wants
+/// that, or if the engine seems not to know the stream, as the host may have dropped the message that opens
+/// the stream, or reset the GPU.
 Status DecoderBase::RecordError() {
     constexpr uint32_t kMostErrors = 3;
     if (resetsAfterErrors_ || !hasReports_) resetRequested_ = true;
@@ -183,14 +182,13 @@ Status DecoderBase::RecordError() {
     return Status::Ok;
 }
 
-/// Opens the buffers for the next picture's message and report.
 Status DecoderBase::OpenPictureBuffers() {
-    // Undo the changes of a picture that hasn't ended.
+    // Undo what a picture has changed that didn't end.
     picture_.stream = confirmed_.stream;
     targetGranularity_ = confirmed_.granularity;
     if (const Status status = CollectFeedback(); status != Status::Ok) return status;
     if (feedback_.IsFull()) {
-        // The next picture needs the buffer of the oldest one, so wait for the report on that.
+        // The next picture needs the buffer of the oldest one, so wait until the engine has reported there.
         FeedbackQueue::Picture picture;
         PictureReport report;
         Status status = feedback_.TakeOldest(/*wait=*/true, picture, report);
@@ -198,8 +196,8 @@ Status DecoderBase::OpenPictureBuffers() {
         if (status == Status::Ok) {
             status = KeepReport(picture, report);
             if (status != Status::Ok) return status;
-        } else {  // the wait has failed: do without the report
-            feedback_.DropOldest();
+        } else {
+            feedback_.DropOldest();  // the wait timed out: do without the report
         }
     }
     if (const Status status = messageRing_.Open(); status != Status::Ok) return status;

@@ -21,8 +21,9 @@ namespace mmd {
 
 /// Makes the messages that tell the decode engine what to do with a stream, from the buffers that an
 /// application sends, and keeps what the engine reports. There is a derived class for each codec.
-/// `DecodeSession` owns a decoder, and sends its messages. It calls, from one thread at a time and for each
-/// picture, `BeginPicture`, `ExecuteBuffers` once or more, `EndPicture` and `BuildDecodeMessage`.
+///
+/// `DecodeSession` owns a decoder, and submits its messages. For each picture, it calls `BeginPicture`,
+/// `ExecuteBuffers` once or more, `EndPicture` and `BuildDecodeMessage`. Only one thread at a time may call.
 class DecoderBase {
 public:
     DecoderBase(const DecodeEnvironment& environment, uint32_t width, uint32_t height);
@@ -30,7 +31,7 @@ public:
     DecoderBase& operator=(const DecoderBase&) = delete;
     virtual ~DecoderBase() = default;
 
-    /// Makes all buffers, or none if it fails.
+    /// Makes all buffers. If that fails, releases those that it has made.
     Status Init();
     void ReleaseBuffers();
     bool IsInitialized() const { return initialized_; }
@@ -43,40 +44,41 @@ public:
     void SetStreamHandle(uint32_t handle) { message_->SetStreamHandle(handle); }
     uint32_t StreamHandle() const { return message_->StreamHandle(); }
     // Fill `submission` with the message that opens the engine's stream, or closes it.
-    Status BuildCreateMessage(DecodeSubmission& submission);
-    Status BuildDestroyMessage(DecodeSubmission& submission);
-    /// Waits until the engine has executed such a message, unless it hangs.
+    Status BuildCreateMessage(DecodeSubmission& submission) { return BuildStreamMessage(submission, true); }
+    Status BuildDestroyMessage(DecodeSubmission& submission) { return BuildStreamMessage(submission, false); }
+    /// Waits until the engine has executed such a message. Gives up if the engine hangs.
     void AwaitStreamMessage();
 
-    /// Whether the stream has to be reset before the picture ends: closed, and opened after `Reconfigure`.
+    /// Whether the stream has to be reset before `EndPicture`: closed, and opened again after `Reconfigure`.
     bool NeedsReset() const {
         return resetRequested_ || picture_.stream != confirmed_.stream || NeedsOtherMemory();
     }
-    /// Whether to reset even against settings: protected pictures must not lie in unprotected memory.
+    /// Whether a reset is necessary even if settings forbid resets: the engine's memory for references has to
+    /// be protected if the target is, and only then.
     bool NeedsOtherMemory() const { return WritesProtected() != isProtected_; }
     /// Whether the engine can write pictures in this format.
     virtual bool Writes(SurfaceFormat format) const { return IsTwoPlane420(format); }
-    /// Whether the picture fits into the memory of its target. If not, it fails without a reset.
+    /// Whether the picture fits into the memory of its target. If not, `EndPicture` fails.
     virtual bool FitsInto(const VideoSurface& output) const = 0;
-    /// Makes the engine's memory fit the stream as it is now. After a failure some of it is missing, so this
-    /// must succeed before a message is built or a picture ends.
+    /// Makes memory for the engine that suits the stream as the present picture has it. If that fails, call
+    /// it again before any other message is made, as some of the memory is missing.
     virtual Status Reconfigure() = 0;
 
     /// Opens the buffers for a new picture.
     virtual Status BeginPicture() = 0;
-    /// Takes the buffers that the application sends for it.
+    /// Takes buffers that the application sends for the picture.
     virtual Status ExecuteBuffers(std::span<const HostBuffer> buffers) = 0;
     /// Writes the picture's message. Returns `kPictureIncomplete` if the application has sent too little.
     virtual Status EndPicture(VideoSurface& output) = 0;
-    /// Fills `submission` with that message, and with all buffers that belong to it.
+    /// Fills `submission` with the picture's message, and with all buffers that go with it.
     virtual Status BuildDecodeMessage(DecodeSubmission& submission) = 0;
-    /// Forgets the picture that ended last, since the engine didn't get it and won't report on it.
+    /// Stops waiting for the engine's report on the picture that ended last, as the engine didn't get it.
     void WithdrawPicture() { feedback_.DropNewest(); }
     static constexpr Status kPictureIncomplete{3};
 
     /// Passes all later reports of the engine on to `statistics`; null ends that.
     void SetStatistics(DecodeStatsWriter* statistics) { feedback_.SetStatistics(statistics); }
-    /// Passes on the reports on pictures that are still being decoded, and waits for them.
+    /// Waits for the reports on pictures that are still being decoded, and passes them on to `statistics`.
     void FlushStatistics(DecodeStatsWriter& statistics) { feedback_.FlushStatistics(statistics); }
 
     /// Takes the reports on all pictures that the engine has decoded so far. Never waits.
@@ -91,11 +93,11 @@ public:
     void SetOutputSurface(VideoSurface* surface) { outputSurface_ = surface; }
     /// Has the engine scale pictures to this size, rounded down to even numbers; 0 x 0 ends that.
     void SetScaledOutput(uint32_t width, uint32_t height);
-    /// Prepares filters for scaling to this size. Returns `NotSupported` if the engine has its own.
+    /// Prepares filters for scaling to this size. Returns `NotSupported` if the engine has its own filters.
     virtual Status SetScaledOutputSize(uint32_t /*width*/, uint32_t /*height*/) {
         return Status::NotSupported;
     }
-    /// Whether the picture's submission will have an external buffer: the message says so.
+    /// Says whether the picture's submission will have a `DecodeBuffer::External`, as the message tells that.
     void SetExternalBufferAttached(bool attached) { externalBufferAttached_ = attached; }
 
     /// Whether pictures for `renderTarget` must be decoded into another surface first, and then converted.
@@ -103,29 +105,30 @@ public:
     OutputConversion GetOutputConversionMode() const { return outputConversionMode_; }
     /// The format that the engine writes.
     virtual SurfaceFormat GetOutputFormat() const;
-    /// The lines that the picture fills: those of the frame, or of one field.
+    /// Whether the picture fills the lines of a frame, or those of one field.
     virtual PlaneRole GetOutputLines() const { return PlaneRole::Frame; }
-    /// Crops the other surface to the picture, so that the conversion filters in no unwritten samples.
+    /// Crops `surface`, from which a picture is converted, to what the engine has written there. The filters
+    /// of the conversion would read beyond that otherwise.
     virtual void FitOutput(VideoSurface& /*surface*/) const {}
 
 protected:
-    // What a codec provides.
+    // These are for codecs to implement.
 
     /// Makes the message with the records that the codec's pictures need. The first step of `Init`.
     virtual std::unique_ptr<DecodeMessage> CreateMessage() const = 0;
     /// Returns the contents of the message that opens the engine's stream.
     virtual DecodeMessage::Opening DescribeStream() const = 0;
-    /// The last step of `Init`.
+    /// Makes the codec's own buffers. The last step of `Init`.
     virtual Status AllocateCodecBuffers() = 0;
     /// The first step of `ReleaseBuffers`, also after `AllocateCodecBuffers` has failed.
     virtual void ReleaseCodecBuffers() = 0;
-    /// Whether the engine has to convert ten-bit samples to eight bits, as the target has no more.
-    bool NarrowsSamples() const { return GetOutputFormat() != SurfaceFormat::P010; }
     /// Writes into the message where the planes of the target lie.
     virtual void WriteTargetDescription(VideoSurface& target);
 
-    // What codecs use.
+    // These are for codecs to use.
 
+    /// Whether the engine has to convert ten-bit samples to eight bits, as the target has no more.
+    bool NarrowsSamples() const { return GetOutputFormat() != SurfaceFormat::P010; }
     /// Makes `picture`, which the codec has read in the application's parameters, the present one.
     void TakePicture(const CodedPicture& picture);
     const CodedPicture& Picture() const { return picture_; }
@@ -137,19 +140,21 @@ protected:
                                                std::initializer_list<DecodeMessage::Record> records) const {
         return std::make_unique<DecodeMessage>(MessageForm(), codec, records);
     }
-    /// The kind of all rings of buffers. A setting may want distinct ones.
+    /// The kind for all of the decoder's rings of buffers. A setting chooses it.
     DecodeBufferRing::Kind RingKind() const;
-    /// Whether the target is protected. The engine's memory for references must be, too, then.
+    /// Whether the target is protected.
     bool WritesProtected() const;
-    /// Notes that the engine's stream is as the present picture has it. Call it when a picture has ended; the
-    /// changes of one that fails are undone when the next one begins.
+    /// Keeps the `StreamShape` of the present picture for later ones. Call it when the picture has ended:
+    /// what a picture that fails has changed is undone when the next one begins.
     void ConfirmStream();
-    /// Collects reports, opens the next picture's buffers. Waits while `queueLength_` pictures are decoded.
+    /// Opens the buffers for the next picture's message and report. Waits if `queueLength_` pictures are
+    /// still being decoded.
     Status OpenPictureBuffers();
 
     const DecodeEnvironment environment_;
     uint32_t queueLength_ = 0;  ///< the most pictures that are decoded at a time
-    /// Widths of targets are rounded up to a multiple of this. A codec may need a larger one than the GPU.
+    /// The engine expects widths of targets to be rounded up to a multiple of this. Some codecs need a larger
+    /// one than the GPU's (`DecodeCaps::GetTargetGranularity`).
     uint32_t targetGranularity_ = 0;
     // A codec's constructor may change these.
     bool reportsStatus_ = true;            ///< the application can ask for the status of pictures
@@ -168,7 +173,7 @@ protected:
     std::unique_ptr<DecodeMessage> message_;
     DecodeBufferRing messageRing_;  ///< buffers with the messages of pictures
     FeedbackQueue feedback_;
-    /// Targets have memory for widths and heights that are rounded up to a multiple of it.
+    /// Targets have memory for sizes that are rounded up to a multiple of this, in both directions.
     static constexpr uint32_t kTargetStep = 32;
     static constexpr uint32_t kAuxBytes = 131072;
     OwnedSurface auxBuffer_;       ///< for the engine's own use; null on GPUs that don't need it
@@ -182,16 +187,15 @@ private:
 
     Status AllocateBuffers();
     DecodeBufferRequest StreamMessageRequest() const;
-    template <typename Write>
-    Status FillStreamMessage(DecodeSubmission& submission, Write write);
+    Status BuildStreamMessage(DecodeSubmission& submission, bool opens);
     Status KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report);
     Status RecordError();
 
     bool initialized_ = false;
-    CodedPicture picture_;        ///< the latest; before the first one only the stream's size is set
-    ConfirmedStream confirmed_;   ///< as of the last picture that ended
-    uint32_t errorCount_ = 0;     ///< reports in a row that were wrong
-    bool hasReports_ = false;     ///< the engine reports on the stream: else it may not know it
+    CodedPicture picture_;       ///< the latest; before the first one only the stream's size is set
+    ConfirmedStream confirmed_;  ///< as of the last picture that ended
+    uint32_t errorCount_ = 0;    ///< reports in a row that were wrong
+    bool hasReports_ = false;  ///< the engine has reported on this stream; if not, it may not know the stream
     OwnedSurface streamMessage_;  ///< for the messages that open and close the stream
     StatusHistory history_;
 };

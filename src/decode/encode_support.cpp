@@ -1,5 +1,6 @@
 #include "decode/encode_support.h"
 
+#include "capability/model/decode_classes.h"
 #include "capability/quality_manager.h"
 #include "decode/decode_caps.h"
 #include "decode/intermediate_targets.h"
@@ -11,18 +12,23 @@ namespace {
 using enum EncodeSupport;
 using enum VqFeature;
 
-// The capability engine describes what can be decoded by a bit for each class of streams. These are the
-// classes of H.264, VC-1 and MPEG-2, in standard and in high definition.
-constexpr uint32_t kSdProgressive = 0x7, kSdInterlaced = 0x38;
-constexpr uint32_t kHdProgressive = 0x1C0, kHdInterlaced = 0xE00;
+/// Returns the classes of H.264, VC-1 and MPEG-2 streams together. `kind` is an index of `OfCodec`.
+constexpr uint32_t ClassesOf(size_t kind) {
+    return decode_class::kH264[kind] | decode_class::kVc1[kind] | decode_class::kMpeg2[kind];
+}
+// Of standard and of high definition.
+constexpr uint32_t kSdInterlaced = ClassesOf(0), kSdProgressive = ClassesOf(1);
+constexpr uint32_t kHdInterlaced = ClassesOf(2), kHdProgressive = ClassesOf(3);
 
 constexpr EncodeSupport YesIf(bool isSupported) { return isSupported ? Yes : No; }
 
 }  // namespace
 
+/// The capability engine knows which features the GPU supports, and a provider outside the library may change
+/// its answers. GPUs that can't compose frames of several layers (`MCOM`) don't help programs that transcode.
 void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& answer) {
-    // A bit for each mode of composing frames, and for each class of a first and a second stream.
-    uint32_t composes = 0, first = 0, second = 0;
+    uint32_t composes = 0;           // 1: the GPU can compose frames
+    uint32_t first = 0, second = 0;  // the classes that a first stream can have, and a second one besides it
     manager.WithEngine([&](const CapabilityEngine& engine) {
         const FeatureModes &modes = engine.GetSupportedModes(), &composing = engine.GetPcomSupportedModes();
         composes = modes[MCOM];
@@ -30,11 +36,11 @@ void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& ans
         second = modes[Decode2ndStream] | composing[Decode2ndStream];
     });
     answer.status = NotAvailable;
-    if ((manager.AskProvider(ProviderIdOf(MCOM), composes, true) & 1) == 0) return;
+    if ((manager.AskProvider(ProviderIdOf(MCOM), composes, /*mayRun=*/true) & 1) == 0) return;
 
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
-    first = manager.AskProvider(decodeId, first, true);
-    second = manager.AskProvider(decodeId, second, true);
+    first = manager.AskProvider(decodeId, first, /*mayRun=*/true);
+    second = manager.AskProvider(decodeId, second, /*mayRun=*/true);
     // Answer "yes" only if streams of all three codecs can be decoded.
     const auto has = [](uint32_t classes, uint32_t all) { return (classes & all) == all; };
     const bool progressive = has(first, kHdProgressive), interlaced = has(first, kHdInterlaced);

@@ -15,7 +15,7 @@ struct FeedbackItem {
     uint32_t type;
     uint32_t bytes;
 };
-/// In the order that the engine expects. The library doesn't read those without a named type.
+/// In the order that the engine expects. The library reads only items whose type has a name.
 constexpr FeedbackItem kItems[] = {{kFeedbackTimes, 140},
                                    {kFeedbackExtra, 12},
                                    {2, 8800},
@@ -26,12 +26,13 @@ constexpr FeedbackItem kItems[] = {{kFeedbackTimes, 140},
                                    {kFeedbackLog, 512},
                                    {8, 1072}};
 
-constexpr uint32_t kLargeBytes = 131072;
-constexpr uint32_t kSmallBytes = 2048;
-constexpr size_t kSmallLogLevel = 184;  // its offset in the small block
-/// A list of items begins with a header and a directory with an entry for each; the items follow after a gap.
+// Blocks begin with their size. Only the small one has the log level, at this offset in bytes.
+constexpr uint32_t kLargeBytes = 131072, kSmallBytes = 2048;
+constexpr size_t kSmallLogLevel = 184;
+// A list of items begins with a header and a directory, which has an entry for each item. A gap follows, then
+// the items. These are the sizes in bytes.
 constexpr uint32_t kFeedbackHeader = 28, kFeedbackEntry = 16, kFeedbackGap = 16;
-constexpr uint32_t kFeedbackMark = 44;  // the header's first word, by which lists are told from blocks
+constexpr uint32_t kFeedbackMark = 44;  // the header's first word, which distinguishes lists from blocks
 
 void Put(std::vector<std::byte>& bytes, size_t offset, std::initializer_list<uint32_t> words) {
     std::memcpy(&bytes[offset], words.begin(), words.size() * sizeof(uint32_t));
@@ -39,7 +40,7 @@ void Put(std::vector<std::byte>& bytes, size_t offset, std::initializer_list<uin
 
 }  // namespace
 
-/// Makes the template of the feedback buffer in the GPU's layout.
+/// Makes the template of feedback buffers: a block that begins with its size, or a list of empty items.
 FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
     if (caps.Has(DecodeFeature::LargeFeedback)) {
         template_.resize(kLargeBytes);
@@ -54,33 +55,29 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
     }
 
     report_ = kReportInItems;
-    uint32_t count = 0, bytes = 0;
-    for (const FeedbackItem& item : kItems) {
-        if (!caps.HasFeedbackItem(item.type)) continue;
-        ++count;
-        bytes += item.bytes;
-    }
-    uint32_t offset = kFeedbackHeader + kFeedbackEntry * count + kFeedbackGap;
-    template_.resize(offset + bytes);
-    Put(template_, 0, {kFeedbackMark, offset + bytes, count});
+    const auto isReported = [&](const FeedbackItem& item) { return caps.HasFeedbackItem(item.type); };
+    const auto count = static_cast<uint32_t>(std::ranges::count_if(kItems, isReported));
+    template_.resize(kFeedbackHeader + kFeedbackEntry * count + kFeedbackGap);
     size_t entry = kFeedbackHeader;
     for (const FeedbackItem& item : kItems) {
-        if (!caps.HasFeedbackItem(item.type)) continue;
+        if (!isReported(item)) continue;
+        const auto offset = static_cast<uint32_t>(template_.size());
+        template_.resize(offset + item.bytes);
         Put(template_, entry, {item.type, offset, item.bytes, 0});
         if (item.type == kFeedbackLog) logLevel_ = offset;
         entry += kFeedbackEntry;
-        offset += item.bytes;
     }
+    Put(template_, 0, {kFeedbackMark, static_cast<uint32_t>(template_.size()), count});
 }
 
 void FeedbackLayout::SetLogLevel(uint32_t level) {
-    constexpr uint32_t kMost = 4;
-    if (logLevel_ != 0) Put(template_, logLevel_, {std::min(level, kMost)});
+    constexpr uint32_t kHighestLevel = 4;
+    if (logLevel_ != 0) Put(template_, logLevel_, {std::min(level, kHighestLevel)});
 }
 
 void FeedbackLayout::RequestStatistics() {
-    constexpr size_t kSwitch = 16;  // its offset in both blocks
-    if (report_ == kReportInBlock) Put(template_, kSwitch, {1});
+    constexpr size_t kStatisticsSwitch = 16;  // offset in blocks of either size, in bytes
+    if (report_ == kReportInBlock) Put(template_, kStatisticsSwitch, {1});
 }
 
 PictureReport FeedbackLayout::Read(std::span<const std::byte> feedback) const {
@@ -120,7 +117,7 @@ bool FeedbackQueue::HoldsTarget(Ticket target) const {
 Status FeedbackQueue::TakeOldest(bool wait, Picture& picture, PictureReport& report) {
     if (IsEmpty()) return Status::Failed;
     OwnedSurface& buffer = slots_[first_].buffer;
-    // Wait in a way that copes with a hanging engine; the lock after it then succeeds at once.
+    // `LockDecodeBuffer` notices if the engine hangs. After it has waited, the second lock succeeds at once.
     if (wait) {
         const Status status = LockDecodeBuffer(environment_, Request(), buffer);
         if (status != Status::Ok) return status;

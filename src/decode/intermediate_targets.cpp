@@ -41,14 +41,16 @@ Status CreateCopySurface(GpuDevice& device, OwnedSurface& surface,
     return status;
 }
 
-/// In bytes.
-uint32_t PitchOf(const VideoSurface& surface) { return surface.MainPlane()->GetPitchInFormat(HwFormat::R8); }
+uint32_t PitchInBytes(const VideoSurface& surface) {
+    return surface.MainPlane()->GetPitchInFormat(HwFormat::R8);
+}
 
 SurfaceRect RectOf(uint32_t width, uint32_t height) {
     return {.right = static_cast<float>(width), .bottom = static_cast<float>(height)};
 }
 
-/// Returns the height without the rows that only fill up the last macroblocks, for two usual heights.
+/// Returns how many rows of a target the viewer should see. Targets for 1080 and 360 rows are filled up to
+/// whole macroblocks of 16 rows. Other heights are taken to be the picture's own.
 uint32_t VisibleRows(uint32_t height) {
     if (height == 1088) return 1080;
     return height == 368 ? 360 : height;
@@ -56,13 +58,14 @@ uint32_t VisibleRows(uint32_t height) {
 
 }  // namespace
 
-/// The surfaces for copies that all targets share, with `IntermediateMode::Shared`.
+/// The surfaces for copies that all targets share, with `IntermediateMode::Shared`. There may be fewer
+/// surfaces than copies: then a new copy takes the slot of an older one.
 struct IntermediateTargets::Pool {
     explicit Pool(const DecodeEnvironment& like) : environment(like) {}
 
     struct Slot {
-        OwnedSurface surface;      ///< null if the last owner has taken it along
-        Picture* owner = nullptr;  ///< whose copy it holds; null: it is free
+        OwnedSurface surface;      ///< null if the last owner kept it: see `Picture::GiveUpSlot`
+        Picture* owner = nullptr;  ///< the target's picture whose copy is here; null: the slot is free
     };
 
     Slot* Find(size_t index) { return index < slots.size() ? &slots[index] : nullptr; }
@@ -79,13 +82,13 @@ struct IntermediateTargets::Pool {
         }
         return slots.empty() ? Status::OutOfMemory : Status::Ok;
     }
-    /// Makes the surface of a slot.
+    /// Makes the surface for a slot.
     Status Equip(Slot& slot) const {
         uint32_t flags = 0;
         if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
         return CreateCopySurface(environment.device, slot.surface, request, flags);
     }
-    /// Chooses the slot for the next picture: a free one or, if there is none, each in turn.
+    /// Chooses the slot for the next picture: a free one or, if all have owners, each in turn.
     void Advance() {
         const auto free = std::ranges::find(slots, nullptr, &Slot::owner);
         next = static_cast<size_t>(free - slots.begin());
@@ -95,12 +98,12 @@ struct IntermediateTargets::Pool {
     const DecodeEnvironment environment;
     Request request;
     std::vector<Slot> slots;
-    size_t next = 0;        ///< the slot for the next picture
-    size_t roundRobin = 0;  ///< the slot that is next if none is free
+    size_t next = 0;        ///< index of the slot for the next picture
+    size_t roundRobin = 0;  ///< index of the slot that is taken away next if none is free
 };
 
-/// Keeps a pool locked, as an application may read pictures on one thread while another one decodes. The lock
-/// is the device's graphics lock, which is recursive: functions that need it may call each other.
+/// Keeps a pool locked, as an application may read pictures on one thread while another one decodes. Locks
+/// the device's graphics mutex, which is recursive: functions that need it may call each other.
 class IntermediateTargets::PoolLock {
 public:
     /// Locks nothing if `pool` is null.
@@ -113,8 +116,10 @@ private:
     std::unique_lock<platform::Mutex> lock_;
 };
 
-/// The CPU-readable copy of one target's picture. The target owns it, and may live longer than the pool. It
-/// is in a slot of the pool, in a surface of its own, or in ordinary memory if another picture took its slot.
+/// The CPU-readable copy of one target's picture. The target owns it, and may live longer than the pool. With
+/// `IntermediateMode::Shared`, the copy is in a slot of the pool. If another picture takes that slot, the
+/// copy goes to ordinary memory (`savedCopy_`) or, if the CPU has locked it, keeps the slot's surface
+/// (`ownSurface_`). In other modes, or if the pool's surfaces don't fit, the copy has a surface of its own.
 class IntermediateTargets::Picture final : public CpuPicture {
 public:
     Picture(VideoSurface& target, const Tools& tools) : target_(target), tools_(tools) {}
@@ -124,7 +129,8 @@ public:
     void Renew(const Request& request, const std::shared_ptr<Pool>& pool, bool hasFields);
     /// Has the GPU copy the target's picture, after the engine has written it.
     Status Copy();
-    /// Frees the slot: saves the copy to ordinary memory or, if the CPU locked it, takes the surface along.
+    /// Frees the slot for another picture. Saves the copy to ordinary memory or, if the CPU has locked the
+    /// slot's surface, keeps that surface.
     Status GiveUpSlot(Pool::Slot& slot);
 
     /// Gives the CPU the copy, and makes it first if necessary.
@@ -147,15 +153,15 @@ private:
     VideoSurface& target_;
     const Tools tools_;
     Request request_;
-    bool hasFields_ = false;              ///< as in `DecodeSubmission`
+    bool hasFields_ = false;              ///< see `DecodeSubmission::hasFields`
     std::atomic<bool> isCopied_ = false;  ///< there is a copy of the present picture
     bool isLocked_ = false;
 
-    OwnedSurface ownSurface_;           ///< the copy's own surface; null if it is elsewhere
+    OwnedSurface ownSurface_;           ///< null if the copy is elsewhere
     std::weak_ptr<Pool> pool_;          ///< empty if the pool is gone, or wasn't used
-    size_t slot_ = 0;                   ///< index of its slot in the pool
-    std::vector<std::byte> savedCopy_;  ///< the copy, if it had to leave its slot; else empty
-    uint32_t savedPitch_ = 0;
+    size_t slot_ = 0;                   ///< index of the copy's slot in the pool
+    std::vector<std::byte> savedCopy_;  ///< empty if the copy is elsewhere
+    uint32_t savedPitch_ = 0;           ///< of `savedCopy_`, in bytes
 };
 
 /// Returns the surface with the copy, or null if there is none.
@@ -174,13 +180,15 @@ void IntermediateTargets::Picture::Renew(const Request& request, const std::shar
     pool_ = pool;
     if (!pool) return;
     slot_ = pool->next;
-    // Have the engine wait until earlier copies in this slot are done, or it would get ahead of them.
+    // Have the engine wait until graphics has made earlier copies in this slot, so that it doesn't decode
+    // further pictures much faster than these are copied.
     VideoSurface* const surface = pool->slots[slot_].surface.get();
-    if (surface && tools_.WaitsForCopies())
+    const Settings& settings = SettingsOf(tools_.environment.device);
+    if (surface && !settings.IsOn(Setting::ADT_DisableBackPressureSync))
         tools_.EngineWriter()->Context().BeginAccess(SyncSide::VideoEngines, *surface);
 }
 
-/// Forgets the copy, and frees its slot.
+/// Drops the copy, and frees its slot.
 void IntermediateTargets::Picture::Drop() {
     const PoolLock lock(pool_.lock());
     isCopied_ = false;
@@ -199,7 +207,7 @@ Status IntermediateTargets::Picture::Copy() {
     const std::shared_ptr<Pool> pool = pool_.lock();
     Pool::Slot* const slot = FindSlot(pool);
     if (!slot) return Status::Failed;
-    // After the stream has changed its size, the pool's surfaces don't fit the older targets.
+    // After the stream has changed its size, the pool's surfaces don't fit older targets.
     const bool hasOtherSize = request_.HasTargetSize() && (pool->request.width != target_.GetWidth() ||
                                                            pool->request.height != target_.GetHeight());
     if (hasOtherSize) return CopyToOwnSurface();
@@ -213,7 +221,7 @@ Status IntermediateTargets::Picture::Copy() {
     return Status::Ok;
 }
 
-/// Copies the picture to a surface that only this target uses, and makes that first if necessary.
+/// Copies the picture to a surface that only this target uses. Makes that surface first if necessary.
 Status IntermediateTargets::Picture::CopyToOwnSurface() {
     Request request = request_;
     if (request.HasTargetSize()) {
@@ -233,29 +241,27 @@ Status IntermediateTargets::Picture::CopyToOwnSurface() {
 
 /// Draws the target's picture into `surface`, converted and scaled as the application has requested.
 Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
-    // How to scale. Copies of another height don't get the rows that only fill up macroblocks.
-    const bool isFixed = !request_.HasTargetSize(), isFiltered = request_.IsFiltered();
+    // The size of what is copied. If the height is scaled, leave out rows that viewers shouldn't see.
+    const bool isHeightScaled = !request_.HasTargetSize() && surface.GetHeight() != target_.GetHeight();
     const uint32_t width = target_.GetWidth();
-    const bool isCut = isFixed && surface.GetHeight() != target_.GetHeight();
-    const uint32_t height = isCut ? VisibleRows(target_.GetHeight()) : target_.GetHeight();
+    const uint32_t height = isHeightScaled ? VisibleRows(target_.GetHeight()) : target_.GetHeight();
+    const bool isShrunk = width > surface.GetWidth() || height > surface.GetHeight();
+    const bool canFilter = !isShrunk || tools_.environment.caps.Has(DecodeFeature::FilteredCopy);
     BlitOptions options;
-    if (width > surface.GetWidth() || height > surface.GetHeight()) {
-        options.isSmooth = options.shrinksByPhases =
-            isFiltered && tools_.environment.caps.Has(DecodeFeature::FilteredCopy);
-    } else {
-        options.isSmooth = isFiltered;
-    }
+    options.isSmooth = request_.IsFiltered() && canFilter;
+    options.shrinksByPhases = options.isSmooth && isShrunk;
 
-    // Graphics commands copy the picture; the engine leaves the surface to them.
+    // Graphics writes the copy. End the decode engine's access first, so that graphics waits for that engine.
     const auto graphics = tools_.environment.device.MainWriter();
     const SequenceWatch watch;
     tools_.EngineWriter()->Context().EndAccess(SyncSide::VideoEngines, surface);
     graphics->SubmitAndTime();
-    // Fields have their own chroma. Unless the picture is scaled, convert each on its own.
-    const bool packsFields = hasFields_ && surface.GetFormat() == SurfaceFormat::YUY2 &&
-                             target_.GetPlane(PlaneRole::TopField) && width == surface.GetWidth() &&
-                             height == surface.GetHeight();
-    // Assume left chroma siting, as in most videos and YUY2, whatever the player set: this saves resampling.
+    // The fields of an interlaced picture have chroma of their own, so convert each field separately. That
+    // isn't possible if the picture is scaled.
+    const bool isScaled = width != surface.GetWidth() || height != surface.GetHeight();
+    const bool packsFields = hasFields_ && !isScaled && surface.GetFormat() == SurfaceFormat::YUY2 &&
+                             target_.GetPlane(PlaneRole::TopField);
+    // Ignore the chroma siting that the player has set, and assume that of YUY2: this saves resampling.
     const ChromaSiting siting = target_.GetChromaSiting();
     for (VideoSurface* const picture : {&target_, &surface}) picture->SetChromaSiting(ChromaSiting::Left);
     const Status status =
@@ -267,8 +273,7 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
 }
 
 Status IntermediateTargets::Picture::GiveUpSlot(Pool::Slot& slot) {
-    // The owner goes first, so that the slot is free even if saving fails.
-    slot.owner = nullptr;
+    slot.owner = nullptr;  // first, so that the slot is free even if saving the copy fails
     if (slot.surface->IsLocked()) {
         ownSurface_ = std::move(slot.surface);
         return Status::Ok;
@@ -278,7 +283,7 @@ Status IntermediateTargets::Picture::GiveUpSlot(Pool::Slot& slot) {
     if (lock.Result() != Status::Ok) return lock.Result();
     const std::span<const std::byte> bytes = lock.Bytes();
     savedCopy_.assign(bytes.begin(), bytes.end());
-    savedPitch_ = PitchOf(*slot.surface);
+    savedPitch_ = PitchInBytes(*slot.surface);
     isCopied_ = true;
     return Status::Ok;
 }
@@ -288,24 +293,25 @@ Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint
     if (!isCopied_) WaitUntilIdle(target_);  // the engine may still write the picture
     constexpr platform::ms kLongestWait{2000};
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    // Copies the picture if needed, and tries to lock the copy, with `how` too. False while the GPU copies.
+    // Makes the copy if necessary, and locks it, with `moreFlags`, too. Sets `status`, and returns whether
+    // that is final: false if the GPU is still making the copy.
     Status status = Status::Busy;
-    const auto tryLock = [&](uint32_t how) {
+    const auto tryLock = [&](uint32_t moreFlags) {
         const PoolLock lock(pool_.lock());
         status = isCopied_ ? Status::Ok : Copy();
-        if (status == Status::Ok) status = LockCopied(flags | how, data, pitch);
+        if (status == Status::Ok) status = LockCopied(flags | moreFlags, data, pitch);
         isLocked_ = status == Status::Ok;
         return status != Status::Busy;
     };
     if (tryLock(VideoSurface::kDoNotWait) || (flags & VideoSurface::kDoNotWait) != 0) return status;
     if (target_.Device().Get<GpuHangWatch>().IsHung(SyncSide::Graphics)) return status;
-    // Wait for the GPU without the device's lock, so that other threads go on meanwhile. If the host has lost
-    // the copy, it stays busy for such tries; only a lock that waits returns an error.
+    // Wait for the GPU by trying again and again. `PoolLock` is free between the tries, so other threads can
+    // continue. If the host has lost the copy, tries return `Busy`, and only a lock that waits fails.
     if (!platform::WaitUntil([&] { return tryLock(kTry); }, kLongestWait)) tryLock(0);
     return status;
 }
 
-/// Locks the copy where it is now, in memory or in a surface.
+/// Locks the copy where it is now: in ordinary memory, or in a surface.
 Status IntermediateTargets::Picture::LockCopied(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (!savedCopy_.empty()) {
         data = savedCopy_.data();
@@ -314,12 +320,12 @@ Status IntermediateTargets::Picture::LockCopied(uint32_t flags, std::byte*& data
     }
     VideoSurface* const surface = Surface();
     if (!surface) return Status::Failed;
-    // Ignore what the application will do with its target: the copy must keep its contents.
+    // Leave out what the flags say about the application's use of the target: `kDiscard` would lose the copy.
     constexpr uint32_t kUses = VideoSurface::kDiscard | VideoSurface::kReadOnly | VideoSurface::kWriteOnly;
     const Status status = target_.Device().Get<GpuHangWatch>().LockUnlessHung(*surface, flags & ~kUses);
     if (status != Status::Ok) return status;
     data = surface->MainPlane()->cpuAddress;
-    pitch = PitchOf(*surface);
+    pitch = PitchInBytes(*surface);
     return Status::Ok;
 }
 
@@ -346,22 +352,21 @@ bool IntermediateTargets::IsShared() const {
 
 Status IntermediateTargets::Configure(const Request& request, uint32_t& pitch) {
     Release();
-    const bool isFixed = !request.HasTargetSize();
-    if (isFixed && (request.width == 0 || request.height == 0)) return Status::Failed;
-    if (isFixed && std::max(request.width, request.height) > SurfaceLayoutPolicy::kLargestSide) {
-        return Status::Failed;
-    }
+    const bool hasOwnSize = !request.HasTargetSize();
+    const bool isValidSize = request.width != 0 && request.height != 0 &&
+                             std::max(request.width, request.height) <= SurfaceLayoutPolicy::kLargestSide;
+    if (hasOwnSize && !isValidSize) return Status::Failed;
     if (!CanWrite(tools_.environment.device, request.format)) return Status::Failed;
     request_ = request;
-    if (isFixed && IsShared()) {
+    if (hasOwnSize && IsShared()) {
         if (const Status status = CreatePool(); status != Status::Ok) return status;
-        pitch = PitchOf(*pool_->slots[0].surface);
-    } else if (isFixed) {
-        // There are no copies yet: make one to find out what pitch they will have.
+        pitch = PitchInBytes(*pool_->slots[0].surface);
+    } else if (hasOwnSize) {
+        // There are no copies yet: make a surface like theirs to find out its pitch.
         OwnedSurface example;
-        const Status status = CreateCopySurface(tools_.environment.device, example, request, 0);
+        const Status status = CreateCopySurface(tools_.environment.device, example, request, /*flags=*/0);
         if (status != Status::Ok) return status;
-        pitch = PitchOf(*example);
+        pitch = PitchInBytes(*example);
     }
     isActive_ = true;
     return Status::Ok;
@@ -374,7 +379,7 @@ Status IntermediateTargets::CreatePool() {
     return status;
 }
 
-/// Replaces the pool after the stream has changed its size; pictures keep their copies.
+/// Replaces the pool's surfaces by some of the new size. Pictures keep their copies, but not in the pool.
 Status IntermediateTargets::Resize(uint32_t width, uint32_t height) {
     if (!isActive_ || !request_.HasTargetSize() || !pool_) return Status::Ok;
     const PoolLock lock(pool_);
@@ -395,7 +400,7 @@ void IntermediateTargets::Release() {
     ReleasePool();
 }
 
-/// Releases the pool, except for surfaces that the CPU has locked: these go to their pictures.
+/// Releases the pool, but leaves surfaces that the CPU has locked to their pictures.
 void IntermediateTargets::ReleasePool() {
     if (!pool_) return;
     const PoolLock lock(pool_);
@@ -406,7 +411,7 @@ void IntermediateTargets::ReleasePool() {
 }
 
 Status IntermediateTargets::Renew(VideoSurface& target, bool hasFields) {
-    // Without a requested size, the pool is made for the first target.
+    // If copies have the size of their targets, the pool is made for the first target.
     if (IsShared() && !pool_) {
         request_.width = target.GetWidth();
         request_.height = target.GetHeight();
@@ -431,11 +436,6 @@ Status IntermediateTargets::Copy(VideoSurface& target) {
 
 platform::Locked<PacketWriter> IntermediateTargets::Tools::EngineWriter() const {
     return environment.device.GetEngineWriter(engine);
-}
-
-/// Whether the engine waits for earlier copies before it writes the next picture. A setting can forbid that.
-bool IntermediateTargets::Tools::WaitsForCopies() const {
-    return !SettingsOf(environment.device).IsOn(Setting::ADT_DisableBackPressureSync);
 }
 
 }  // namespace mmd

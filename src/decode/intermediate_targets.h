@@ -12,10 +12,11 @@ namespace mmd {
 class PacketWriter;
 class VideoSurface;
 
-/// CPU-readable copies of decode targets, for applications that read pictures themselves: the CPU reads GPU
-/// memory slowly, and wants another format or size. Locking a target gives the copy (`CpuPicture`), which a
-/// graphics pass makes after the picture's submission or at the lock; unlocking drops it. By
-/// `DecodeConfig::IntermediateMode`, copies lie in a pool that all targets share, or in a surface for each.
+/// Makes CPU-readable copies of decode targets, for applications that read pictures themselves: the CPU reads
+/// GPU memory slowly, and applications may want another format or size. When an application locks a target,
+/// it gets the copy (`CpuPicture`); when it unlocks the target, the copy is dropped. The graphics engine
+/// makes the copy when the picture has been submitted, or else at the lock. `DecodeConfig::IntermediateMode`
+/// says where copies lie: in a pool of surfaces that all targets share, or in a surface for each target.
 class IntermediateTargets {
 public:
     using Request = Submitter::IntermediateRequest;
@@ -27,27 +28,30 @@ public:
     /// Whether copies can have this format. Newer GPUs have no program that writes YV12.
     static bool CanWrite(GpuDevice& device, SurfaceFormat format);
 
-    /// Starts making copies like `request`. If that gives their size, sets `pitch` to theirs, in bytes.
+    /// Starts making copies like `request`. Sets `pitch` to that of the copies, in bytes, if their size is
+    /// known now: they don't have that of their targets.
     Status Configure(const Request& request, uint32_t& pitch);
-    /// Prepares for targets of another size. Does nothing if `request` gives the size of copies.
+    /// Prepares for targets of another size. Does nothing if copies don't have the size of their targets.
     Status Resize(uint32_t width, uint32_t height);
+    /// Ends the copies, and releases the pool.
     void Release();
-    /// Makes no copies of later pictures.
+    /// Makes no copies of later pictures, but keeps those that exist.
     void Stop() { isActive_ = false; }
     bool IsActive() const { return isActive_; }
 
-    /// Drops the copy of a target's last picture, before the engine writes the next one.
+    /// Drops the copy of a target's last picture. Call it before the engine writes the next one, which may be
+    /// a field, or interlaced, if `hasFields` is set.
     Status Renew(VideoSurface& target, bool hasFields);
-    /// Copies a picture once it has been submitted. Without this call, the application's lock does it.
+    /// Copies a picture that has been submitted. Without this call, the application's lock does it.
     Status Copy(VideoSurface& target);
 
 private:
+    /// What both this class and the copies of single targets use.
     struct Tools {
         DecodeEnvironment environment;
         EngineKind engine;
 
         platform::Locked<PacketWriter> EngineWriter() const;
-        bool WaitsForCopies() const;
     };
     struct Pool;
     class PoolLock;
@@ -60,7 +64,7 @@ private:
     const Tools tools_;
     Request request_;
     bool isActive_ = false;
-    /// Only with `IntermediateMode::Shared`. Targets, which may live longer, have weak pointers to it.
+    /// Null without `IntermediateMode::Shared`. Targets, which may live longer, have weak pointers to it.
     std::shared_ptr<Pool> pool_;
 };
 

@@ -10,7 +10,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint8_t kIndexBits = 0x7F;  // the others of a picture's byte are a flag of the application's
+constexpr uint8_t kIndexBits = 0x7F;  // a picture's byte has one more bit, a flag that doesn't matter here
 
 const HwSurface& PlaneOf(VideoSurface& surface, size_t plane) {
     return *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(plane);
@@ -30,37 +30,38 @@ Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t
     picture_ = picture;
     isProtected_ = isProtected;
     width_ = width;
-    // The last picture may become a reference, unless it was the second field of one that is there already.
+    // The last picture may be a reference. Add it, unless it was a second field: its frame is in the list.
     if (current_.surface && !FindReference(current_.index)) {
         references_.insert(references_.begin(), std::move(current_));
     }
     current_ = {};
     current_.index = picture_.index & kIndexBits;
-    // The engine packs ten-bit samples into half as much memory again, so the surface gets wider rows.
+    // Surfaces have elements of one byte, but the engine stores ten-bit samples in 1.5 bytes each.
     const uint32_t rowBytes = picture_.isHighBitDepth ? width * 3 / 2 : width;
     for (Target& target : references_) {
         const bool isListed = std::ranges::any_of(
             picture_.references, [&](uint8_t index) { return (index & kIndexBits) == target.index; });
-        // The message has one size for all surfaces, so those of another size can't be used.
+        // The engine's record has one size for all surfaces, so those of another size can't be used.
         target.isReferenced = isListed && CanHold(target, rowBytes, height);
     }
 
     constexpr uint64_t kSizeStep = 256;
-    const uint64_t bytes = AlignUp(uint64_t{rowBytes} * height * 3 / 2, kSizeStep);
+    const uint64_t lumaBytes = uint64_t{rowBytes} * height;
+    const uint64_t bytes = AlignUp(lumaBytes * 3 / 2, kSizeStep);  // chroma takes half as much as luma
     const Status status = FindSurface(rowBytes, height, bytes, current_.surface);
     if (status != Status::Ok) return status;
     std::erase_if(references_, [](const Target& target) { return !target.isReferenced; });
     return Status::Ok;
 }
 
-/// Whether a target's surface has exactly this size, and is protected if the present picture is.
+/// Whether a target's surface has exactly this size, and the protection of the present picture.
 bool InternalTargets::CanHold(const Target& target, uint32_t width, uint32_t height) const {
     return target.surface && target.surface->GetWidth() == width && target.surface->GetHeight() == height &&
            target.surface->IsProtected() == isProtected_;
 }
 
-/// Finds a surface for the present picture: that of the same frame's first field, one that no picture refers
-/// to any more, or a new one. The host gets `bytes` with the request, and knows what `alignment` means.
+/// Finds a surface for the present picture. That is the surface of the frame's first field, if the picture is
+/// the second one, or else one whose picture isn't a reference any more, or else a new one of `bytes`.
 Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface) {
     const auto fits = [&](const Target& target) { return CanHold(target, width, height); };
     const auto sameFrame = std::ranges::find_if(references_, [&](const Target& target) {
@@ -77,7 +78,8 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
         return Status::Ok;
     }
 
-    constexpr uint32_t kHostFlag = 0x400;  // only the host knows what it means
+    // Only the host knows what the flag and the alignment do, and why it needs `bytes` (`extra`), too.
+    constexpr uint32_t kHostFlag = 0x400, kAlignment = 4;
     OwnedSurface created;
     const Status status =
         CreateSurface(environment_.device, created, width, height, SurfaceFormat::NV12,
@@ -85,7 +87,7 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
                                                environment_.caps.Heaps().references, isProtected_),
                        .flags = SurfaceRequest::kUseHeapType | kHostFlag |
                                 (isProtected_ ? uint32_t{SurfaceRequest::kProtected} : 0),
-                       .alignment = 4,
+                       .alignment = kAlignment,
                        .extra = static_cast<uint32_t>(bytes)});
     if (status == Status::Ok) surface = std::move(created);
     return status;
@@ -103,7 +105,7 @@ InternalTargets::Record InternalTargets::Describe() const {
     record.chromaHeight = chroma.height;
     record.chromaBytes = chroma.GetSizeBytes();
     if (picture_.isHighBitDepth) {
-        // The surface has wider rows than the picture; the engine wants the pitches in samples.
+        // The engine expects pitches in samples, each of which takes 1.5 bytes of the surface's rows.
         record.lumaPitch = width_;
         record.lumaBytes = luma.height * (width_ * 3 / 2);
         record.chromaPitch = width_ / 2;
@@ -112,7 +114,7 @@ InternalTargets::Record InternalTargets::Describe() const {
     record.currentLow = LowWord(luma.GetGpuAddress());
     record.currentHigh = HighWord(luma.GetGpuAddress());
 
-    // In place of a reference that is missing, name one that exists: the engine may read it anyway.
+    // The engine may read references that are missing, too, so give them the address of one that exists.
     const Target* substitute = nullptr;
     for (const uint8_t index : picture_.references) {
         if (!substitute) substitute = FindReference(index & kIndexBits);

@@ -9,19 +9,21 @@ namespace mmd {
 
 struct DecodeSubmission;
 
-/// Submits a decoder's messages to the engine that decodes the stream. One thread at a time uses it.
+/// Submits a decoder's messages to the engine that decodes the stream. Only one thread at a time may call it.
 class Submitter {
 public:
     /// What CPU-readable copies of decoded pictures should be like.
     struct IntermediateRequest {
+        /// How copies get their size, by the application's numbers. Any other number is as `kScaled`.
+        enum ScalingMode : uint32_t { kTargetSize = 0, kScaled = 1, kScaledWithFilter = 2 };
+
         SurfaceFormat format = SurfaceFormat::NV12;
-        /// 0: as large as their targets. 1: scaled to `width` x `height`. 2: the same with a filter.
-        uint32_t scalingMode = 0;
-        uint32_t width = 0;
+        uint32_t scalingMode = kTargetSize;
+        uint32_t width = 0;  ///< of the copies, unless they are as large as their targets
         uint32_t height = 0;
 
-        bool HasTargetSize() const { return scalingMode == 0; }
-        bool IsFiltered() const { return scalingMode == 2; }
+        bool HasTargetSize() const { return scalingMode == kTargetSize; }
+        bool IsFiltered() const { return scalingMode == kScaledWithFilter; }
     };
 
     Submitter() = default;
@@ -29,16 +31,17 @@ public:
     Submitter& operator=(const Submitter&) = delete;
     virtual ~Submitter() = default;
 
-    /// Opens a stream of the host's for the engine. If that has a number, sets `streamHandle` to it.
+    /// Has the host open a stream for the engine. Sets `streamHandle` to the host's number for it, if any.
     virtual Status Init(uint32_t& streamHandle) = 0;
     /// Closes the stream. Must be called before the destructor.
     virtual void Release() = 0;
 
     /// Submits a message. `isPicture` is false for those that open or close a stream.
     virtual Status Submit(const DecodeSubmission& submission, bool isPicture) = 0;
-    /// Whether the last submission failed because the host has deferred it. It runs later.
+    /// Whether the last `Submit` failed because the host refused to run the job now. The job isn't lost: it
+    /// runs with a later submission.
     virtual bool HasRefusedWork() const = 0;
-    /// Has the host run deferred submissions. Fails if it still refuses.
+    /// Has the host run the jobs that it has refused so far. Fails if it still refuses.
     virtual Status SendRefusedWork() = 0;
 
     // CPU-readable copies of decoded pictures, as in `IntermediateTargets`.
@@ -46,11 +49,12 @@ public:
     virtual Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) = 0;
     virtual void ReleaseIntermediateSurfaces() = 0;
 
-    /// `external`: targets belong to another component. They get no copies, and no feature changes them.
+    /// `external`: the targets belong to another component. They get no CPU-readable copies, and video
+    /// processors leave their pictures as they are.
     virtual Status SetExternalTarget(bool external) = 0;
-    /// Says whether to mark submitted targets as decoded, which video processors heed.
+    /// Says whether `Submit` marks targets as decoded. Video processors treat decoded pictures differently.
     virtual void SetMarkDecoded(bool mark) = 0;
-    /// Says whether to tell the host that submitted targets have new contents.
+    /// Says whether `Submit` tells the host that targets have new contents.
     virtual void SetHostNotify(bool notify) = 0;
 };
 
