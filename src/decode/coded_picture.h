@@ -25,7 +25,7 @@ struct StreamShape {
 /// What a codec has read in the application's picture parameters, for the base classes of its decoder.
 struct CodedPicture {
     StreamShape stream;
-    uint32_t width = 0;  ///< of this picture, which may be smaller than those that the stream was opened for
+    uint32_t width = 0;  ///< of this picture, which may differ from the size of the stream
     uint32_t height = 0;
     uint32_t granularity = 0;   ///< least `DecoderBase::targetGranularity_` from this picture on; 0: any
     bool engineOption = false;  ///< see `DecodeSubmission::engineOption`

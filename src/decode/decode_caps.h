@@ -85,7 +85,7 @@ private:
 };
 static_assert(static_cast<uint8_t>(DecodeFeature::kCount) <= 64);
 
-/// The heaps for the buffers of decoders. Unless said otherwise, the names are those of `DecodeBuffer`.
+/// The heaps for the buffers that decoders make. `DecodeBuffer` says what these are for.
 struct DecodeHeaps {
     HeapType bitstream = HeapType::Visible;
     HeapType references = HeapType::Visible;
@@ -145,11 +145,11 @@ private:
 /// construction, so any thread may ask.
 class DecodeCaps {
 public:
-    /// When decoders assume H.264 of level 5.1, which needs more memory for references than 4.1.
-    enum Level51Mode : uint32_t {
-        kNoLevel51 = 0,       ///< never: level 4.1 is the highest
-        kNamedLevel51 = 1,    ///< if the application names the level
-        kAssumedLevel51 = 2,  ///< also for large pictures whose level the application doesn't name
+    /// When decoders take H.264 pictures to have a level above 4.1, which needs more memory for references.
+    enum Level51 : uint32_t {
+        Never = 0,
+        IfNamed = 1,           ///< if the application names such a level
+        ForLargePictures = 2,  ///< also if it names none, for pictures that are too large for level 3.0
     };
     /// Layouts that NV12 targets can be made to have.
     enum TargetLayout : uint32_t { kLinearTarget = 0, kTiledTarget = 1, kStackedTarget = 2 };
@@ -169,7 +169,7 @@ public:
         bool limitsSizes = true;            ///< false: a setting allows pictures of any size
         bool limitsMpeg2ToSd = false;
         bool isBoundByMemory = true;  ///< adapters with little memory don't decode H.264 of level 5.1
-        uint32_t h264Level51Mode = kAssumedLevel51;
+        uint32_t h264Level51Mode = Level51::ForLargePictures;
         uint32_t bitstreamSize = 1'843'200;
         uint32_t h264BitstreamSize = 1'843'200;
         uint32_t h264Rows = 1920;  ///< lines of the largest H.264 picture, for the size of slice control
@@ -210,7 +210,7 @@ public:
     bool GetForceMpeg2SdOnly() const { return traits_.limitsMpeg2ToSd; }
     /// The size of the buffer for a picture's bitstream, in bytes. H.264 and HEVC have others.
     uint32_t GetBitstreamSize() const { return traits_.bitstreamSize; }
-    /// Returns a `Level51Mode`.
+    /// Returns a `Level51`.
     uint32_t GetH264Level51Mode() const { return traits_.h264Level51Mode; }
     /// The formats that decode targets can have, the preferred one first.
     std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;
@@ -227,8 +227,8 @@ public:
     static uint32_t GetDefaultConfig(CodecFlag codec);
     /// Returns a configuration by its number, as applications see it.
     static std::optional<HostDecodeConfig> GetDecodeConfig(uint32_t number);
-    /// For Direct3D 11 applications: bits for abilities, and two numbers whose meaning isn't known. All are 0
-    /// on GPUs without `Traits::tellsDecoderCaps`, and for some codecs.
+    /// For Direct3D 11 applications: bits for abilities, and two numbers whose meaning isn't known. 0 for
+    /// none.
     std::array<uint32_t, 3> GetDecoderCapsRecord(CodecFlag codec) const;
 
     // Scaling and converting pictures while they are decoded.

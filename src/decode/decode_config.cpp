@@ -24,10 +24,6 @@ constexpr uint32_t kInvertedSwitch = DecodeConfig::kCompletesRecords;
 
 }  // namespace
 
-DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info) {
-    return Load(settings, caps, info, {});
-}
-
 DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info,
                                 DecodeConfig config) {
     // Why only hosts with sync objects need these copies isn't known.

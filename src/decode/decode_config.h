@@ -62,7 +62,6 @@ struct DecodeConfig {
     /// Returns the configuration of a new device: `start`, with what the GPU and the settings change.
     static DecodeConfig Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info,
                              DecodeConfig start);
-    static DecodeConfig Load(const Settings& settings, const DecodeCaps& caps, const AdapterInfo& info);
     /// Changes the values that the settings set.
     void LoadSettings(const Settings& settings);
 

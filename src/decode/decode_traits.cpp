@@ -66,12 +66,11 @@ constexpr Traits Newer(Traits older, Change change) {
     return older;
 }
 
-constexpr uint32_t kLargeBitstream = 7'077'888;  // bytes of a picture
+constexpr uint32_t kLargeBitstream = 7'077'888;  // bytes of the buffer for a picture's bitstream
 
 // The traits of each GPU. Names are those of `GpuVariant`: the family, and a letter for a range of revisions.
 
 constexpr Traits k110a{.features = kOf110, .codecs = kFirstCodecs | CodecSet(Private8)};
-
 constexpr Traits k110b{.features = kOf110, .codecs = kFirstCodecs | CodecSet(Private8, Vc1Idct)};
 
 constexpr Traits k125 = Newer(k110b, [](Traits& t) {
@@ -259,11 +258,11 @@ void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) 
     if (const auto on = OverrideOf(settings, Setting::VForceMemConserve)) traits.conservesMemory = *on;
 
     constexpr uint64_t kEnoughForLevel51 = 256 << 20;
-    constexpr uint32_t kLastMode = DecodeCaps::kAssumedLevel51;
+    constexpr uint32_t kLastMode = DecodeCaps::Level51::ForLargePictures;
     const uint32_t mode = OverrideOf(settings, Setting::HWWim_H264Level51Support).value_or(kLastMode);
     if (OverrideOf(settings, Setting::WimBoundByFrameBufferSize).value_or(0)) traits.isBoundByMemory = true;
     const bool hasTooLittle = traits.isBoundByMemory && memorySize < kEnoughForLevel51;
-    traits.h264Level51Mode = mode <= kLastMode && !hasTooLittle ? mode : uint32_t{DecodeCaps::kNoLevel51};
+    traits.h264Level51Mode = mode <= kLastMode && !hasTooLittle ? mode : uint32_t{DecodeCaps::Level51::Never};
 
     const std::pair<Setting, HeapType&> heaps[] = {
         {Setting::HWWim_BitstreamMemoryRegion, traits.heaps.bitstream},

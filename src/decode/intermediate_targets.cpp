@@ -379,12 +379,11 @@ Status IntermediateTargets::CreatePool() {
     return status;
 }
 
-/// Replaces the pool's surfaces by some of the new size. Pictures keep their copies, but not in the pool.
 Status IntermediateTargets::Resize(uint32_t width, uint32_t height) {
     if (!isActive_ || !request_.HasTargetSize() || !pool_) return Status::Ok;
     const PoolLock lock(pool_);
     Status status = Status::Ok;
-    for (Pool::Slot& slot : pool_->slots) {
+    for (Pool::Slot& slot : pool_->slots) {  // pictures keep their copies, but not in the pool
         if (slot.owner && status == Status::Ok) status = slot.owner->GiveUpSlot(slot);
     }
     request_.width = width;

@@ -41,7 +41,7 @@ GpuDevice::GpuDevice(AdapterCore& adapter, HostHandle hostDevice, HostModules mo
       serialNumber_(ProcessState::Get()->nextDeviceSerial++),
       modules_(std::move(modules)),
       decodeConfig_(std::make_unique<DecodeConfig>(
-          DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info()))),
+          DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info(), {}))),
       perfMonitor_(std::make_unique<PerfMonitor>(*this)),
       events_{platform::ManualResetEvent(true), platform::ManualResetEvent(true),
               platform::ManualResetEvent(true), platform::ManualResetEvent(true)} {  // set: no work runs

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "decode/codecs/decoder_factory.h"
-#include "decode/decode_caps.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/settings.h"

@@ -2,6 +2,7 @@
 
 #include "decode/codecs/h264_records.h"
 #include "decode/codecs/vld_decoder_base.h"
+#include "decode/decode_caps.h"
 
 namespace mmd {
 
@@ -31,12 +32,7 @@ private:
                             std::span<const std::byte> sliceControl) override;
     Status FinalizeMessage() override;
 
-    /// When the engine is told that a picture has a level above 4.1 (`DecodeCaps::GetH264Level51Mode`).
-    enum class Level51 : uint32_t {
-        Never = 0,
-        IfNamed = 1,           ///< if the application names such a level
-        ForLargePictures = 2,  ///< also if it names none, for pictures that are too large for level 3.0
-    };
+    using Level51 = DecodeCaps::Level51;
 
     bool IsNewEngine() const { return codec_ == EngineCodec::NewH264; }
     uint32_t ViewCount() const { return views_ == Views::None ? 1 : 2; }
