@@ -28,7 +28,7 @@ constexpr auto kHeader = DecodeMessage::Record::None, kPicture = DecodeMessage::
 struct FieldPlace {
     uint32_t block;
     DecodeMessage::Record item;      ///< `kHeader`: the header of a message of items
-    uint32_t offset;                 ///< in this item, or in the header
+    uint32_t offset;                 ///< in this item; `kNowhere`: only blocks have the field
     uint32_t motionJpeg = kNowhere;  ///< in the short block, if `block` isn't the offset there, too
 };
 
