@@ -20,7 +20,7 @@ bool PropertyHandler::Execute(ClientRecord command, std::span<VideoSurface* cons
     return isKnown;
 }
 
-/// Executes a known command. First come those without a session, then the others.
+/// Executes a known command. The first ones don't need a session, the others find theirs by its handle.
 ClientStatus PropertyHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     const PropertyCommand number = commands_[command.Get(&EncodeCommand::number) - 1];
     switch (number) {
@@ -62,13 +62,14 @@ ClientStatus PropertyHandler::Run(ClientRecord command, std::span<VideoSurface* 
     }
 }
 
-/// Creates a session and returns its handle. `hasNotice`: the request has a callback for encoded pictures.
+/// Creates a session and writes its handle to the application's address. `hasNotice`: the record is a
+/// `PropertyNoticedRequest`, with a callback for encoded pictures, not a `PropertySessionRequest`.
 ClientStatus PropertyHandler::CreateClient(ClientRecord command, bool hasNotice) {
     const ClientRecord handle = hasNotice ? command.Follow(&PropertyNoticedRequest::session)
                                           : command.Follow(&PropertySessionRequest::session);
     if (!handle) return ClientStatus::InvalidArgument;
-    handle.Put(0, uint64_t{0});  // none, if this fails
-    // Both kinds of request begin with the same fields.
+    handle.Put(0, uint64_t{0});  // stays if this fails: there is no session
+    // Both records have these two fields at the same offsets.
     const uint32_t version = command.Get(&PropertySessionRequest::version);
     Request request{.minor = static_cast<uint16_t>(version),
                     .major = static_cast<uint16_t>(version >> 16),
@@ -86,7 +87,7 @@ ClientStatus PropertyHandler::CreateClient(ClientRecord command, bool hasNotice)
     return ClientStatus::Ok;
 }
 
-/// Starts, holds or stops the session. Held means that it accepts no pictures, but keeps the engine.
+/// Starts, pauses or stops the session. A paused one (`kHeld`) accepts no pictures, but keeps the engine.
 ClientStatus PropertyHandler::SetState(Client& client, uint32_t state) {
     if (state == client.state) return ClientStatus::Ok;
     PropertySession& session = client.Session();
@@ -111,7 +112,7 @@ ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& clie
     const ClientRecord first = command.Follow(&PropertyRead::value);
     if (!first) return ClientStatus::InvalidArgument;
     if (number == PropertyCommand::HasProperty) {
-        first.Put(0, uint32_t{id < propertyCount_ && properties.Has(id)});
+        first.Put(0, uint32_t{id < propertyCount_ && properties.Has(id)});  // 1 or 0
         return ClientStatus::Ok;
     }
     if (id >= propertyCount_) return ClientStatus::InvalidArgument;
@@ -127,10 +128,10 @@ ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& clie
     const ClientRecord second = command.Follow(&PropertyLimits::second);
     if (!second) return ClientStatus::InvalidArgument;
     if (IsOutput(id)) return ClientStatus::NotAllowed;
-    const bool fixed = command.Get(&PropertyLimits::isAlone) == 1;
+    const bool ignoresOthers = command.Get(&PropertyLimits::isAlone) == 1;
     if (number == PropertyCommand::GetRange) {
         PropertyValue minimum, maximum;
-        const ClientStatus status = properties.GetRange(id, fixed, minimum, maximum);
+        const ClientStatus status = properties.GetRange(id, ignoresOthers, minimum, maximum);
         if (status != ClientStatus::Ok) return status;
         first.Put(0, TellsMinimumFirst() ? minimum : maximum);
         second.Put(0, TellsMinimumFirst() ? maximum : minimum);
@@ -140,7 +141,8 @@ ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& clie
     std::array<PropertyValue, 16> choices;
     const auto space = std::min<uint32_t>(first.Get(0), choices.size());
     uint32_t count = 0;
-    const ClientStatus status = properties.GetChoices(id, fixed, count, std::span(choices).first(space));
+    const ClientStatus status =
+        properties.GetChoices(id, ignoresOthers, count, std::span(choices).first(space));
     if (status != ClientStatus::Ok) return status;
     count = std::min(count, space);
     for (uint32_t i = 0; i < count; ++i) second.Put(i * sizeof(PropertyValue), choices[i]);
@@ -148,7 +150,7 @@ ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& clie
     return status;
 }
 
-/// Sets a property. A surface comes with the command, not in the value.
+/// Sets a property. If it is for a surface, that comes with the command (`surfaces`), not in the value.
 ClientStatus PropertyHandler::SetProperty(Client& client, uint32_t id, ClientRecord command,
                                           std::span<VideoSurface* const> surfaces) {
     if (id >= propertyCount_) return ClientStatus::InvalidArgument;

@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-/// The commands of interfaces whose sessions have properties. Each interface numbers them differently.
+/// The commands of interfaces whose sessions have properties. Each interface has numbers of its own for them.
 enum class PropertyCommand : uint8_t {
     GetVersion,
     Create,
@@ -24,8 +24,8 @@ enum class PropertyCommand : uint8_t {
     GetChoices,
     HasProperty,
     Destroy,
-    Unsupported,  ///< has a number, but always fails
-    // Those that only some interfaces have.
+    Unsupported,  ///< a number whose command always fails
+    // Derived classes execute the following ones, which only some interfaces have.
     SetPreset,
     WriteVideoSet,
     WriteSequenceSet,
@@ -46,7 +46,7 @@ public:
     bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) final;
 
 protected:
-    /// A session with what the interface keeps for it. Its address is the application's handle.
+    /// A session, and what its handler keeps for it. The address of this object is the application's handle.
     struct Client {
         virtual ~Client() = default;
         virtual PropertySession& Session() = 0;
@@ -58,12 +58,13 @@ protected:
     };
     /// What an application asks for when it creates a session.
     struct Request {
-        uint16_t minor = 0, major = 0;      ///< version of the interface
-        int32_t instance = 0;               ///< of the engine
+        uint16_t minor = 0, major = 0;      ///< version of the interface that the application expects
+        int32_t instance = 0;               ///< which engine: `PropertySessionRequest::instance`
         std::function<void()> onPicture{};  ///< called whenever a picture is encoded; may be empty
     };
 
-    /// `commands`: by their numbers, from 1 on. Properties from `propertyCount` on are refused.
+    /// `commands`: those with the numbers 1, 2 and so on. Property numbers from `propertyCount` on are
+    /// refused.
     PropertyHandler(std::span<const PropertyCommand> commands, uint32_t version, uint64_t propertyCount)
         : commands_(commands), version_(version), propertyCount_(propertyCount) {}
 
@@ -80,8 +81,10 @@ protected:
     virtual std::optional<ClientStatus> GetOutput(Client&, uint32_t /*id*/, PropertyValue&) const {
         return {};
     }
+    /// Whether a property belongs to an output, so that it can't be set.
     virtual bool IsOutput(uint32_t /*id*/) const { return false; }
-    /// Whether `GetRange` returns the minimum first, and not the maximum.
+    /// Whether `GetRange` writes the minimum to the application's first address. Most interfaces have the
+    /// maximum there.
     virtual bool TellsMinimumFirst() const { return false; }
 
 private:
@@ -93,7 +96,7 @@ private:
     ClientStatus SetProperty(Client& client, uint32_t id, ClientRecord command,
                              std::span<VideoSurface* const> surfaces);
 
-    const std::span<const PropertyCommand> commands_;  ///< from number 1 on
+    const std::span<const PropertyCommand> commands_;
     const uint32_t version_;
     const uint64_t propertyCount_;
     std::vector<std::unique_ptr<Client>> clients_;

@@ -15,8 +15,9 @@ namespace mmd {
 
 namespace packet = programs::newer_encoders;
 
-/// An engine's report about a piece of coded data. Most engines report fewer words; the rest is 0.
+/// An engine's report about a piece of coded data: 32-bit values, followed by 0 where reports are shorter.
 struct FeedbackRecord {
+    /// As many as the longest report has: that of an encode engine, with its two sections of statistics.
     std::array<uint32_t, 106> words{};
 
     /// The report as the structure that this engine writes.
@@ -33,11 +34,11 @@ struct FeedbackRecord {
 class EncodeRings {
 public:
     struct Sizes {
-        uint32_t pictureBytes = 0;  ///< the most that a coded picture takes
-        uint32_t pictures = 0;      ///< that fit into the ring of coded data
-        uint32_t records = 0;       ///< reports in their ring
-        uint32_t recordBytes = 0;   ///< of a report
-        uint32_t recordsPerPicture = 1;
+        uint32_t pictureBytes = 0;       ///< the most that a coded picture takes
+        uint32_t pictures = 0;           ///< how many such pictures the ring of coded data holds
+        uint32_t records = 0;            ///< how many reports the other ring holds
+        uint32_t recordBytes = 0;        ///< size of a report
+        uint32_t recordsPerPicture = 1;  ///< most reports about a picture, one for each piece of its data
     };
 
     EncodeRings() = default;
@@ -64,13 +65,12 @@ public:
 
 private:
     std::atomic_ref<uint32_t> Index(uint32_t packet::ReportIndices::*index) const;
-    /// Reads a field of the report at an index of the ring, which the engine may be about to overwrite.
-    uint32_t Load(uint32_t place, uint32_t packet::ReportedPiece::*part) const;
+    uint32_t Load(uint32_t index, uint32_t packet::ReportedPiece::*field) const;
 
     Sizes sizes_;
     OwnedSurface feedback_, output_;
-    std::byte* reports_ = nullptr;  ///< CPU addresses of both rings
-    std::byte* pictures_ = nullptr;
+    std::byte* reports_ = nullptr;            ///< CPU address of the memory with the ring of reports
+    std::byte* pictures_ = nullptr;           ///< CPU address of the ring of coded data
     std::atomic<uint32_t> lastReported_ = 0;  ///< the last task whose reports were all taken
 };
 

@@ -9,7 +9,8 @@
 
 namespace mmd {
 
-/// Appends a packet of that size, and returns its payload, which is all 0. Empty if the task gets too long.
+/// Appends a packet of `bytes`, header included. Returns its payload, which is all 0, or an empty one if the
+/// task gets too long.
 std::span<uint32_t> PacketBuilder::Append(uint32_t type, size_t bytes) {
     const size_t count = DivideUp(bytes, sizeof(uint32_t));
     if (used_ + count > words_.size()) {
@@ -24,7 +25,8 @@ std::span<uint32_t> PacketBuilder::Append(uint32_t type, size_t bytes) {
     return packet.subspan(kHeaderWords);
 }
 
-/// Appends the engine's form of a packet, with as many of the words as it has.
+/// Appends a packet with the engine's type and size for it. If that is too short for `words`, the last ones
+/// are left out, as the engine doesn't know them. Appends nothing if the engine has no such packet.
 std::span<uint32_t> PacketBuilder::WriteWords(Packet packet, std::span<const uint32_t> words) {
     const auto [type, bytes] = dialect_.FormOf(packet);
     if (bytes == 0) return {};
@@ -33,7 +35,8 @@ std::span<uint32_t> PacketBuilder::WriteWords(Packet packet, std::span<const uin
     return payload;
 }
 
-/// Has the submitter write the address of `plane` into the payload, from `word` on, if the packet has it.
+/// Has the submitter write the address of `plane` into the payload, from `word` on. Does nothing without a
+/// plane, or if the engine's packet ends before that.
 void PacketBuilder::PutAddress(Packet packet, std::span<const uint32_t> payload, size_t word,
                                const HwSurface* plane) {
     constexpr size_t kAddressWords = 2;
@@ -44,14 +47,14 @@ void PacketBuilder::PutAddress(Packet packet, std::span<const uint32_t> payload,
     addresses_[addressCount_++] = {.plane = plane, .dword = begin + static_cast<uint32_t>(word)};
 }
 
-/// Overwrites a packet's contents with 0.
+/// Overwrites the payload of a packet with 0, so that the engine doesn't use the surface that it was for.
 void PacketBuilder::DisablePacket(Packet packet) {
     const uint32_t type = dialect_.FormOf(packet).type;
     for (size_t at = 0; at < used_; at += words_[at] / sizeof(uint32_t)) {
         const std::span whole = std::span(words_).subspan(at, words_[at] / sizeof(uint32_t));
         if (whole[1] == type) std::ranges::fill(whole.subspan(kHeaderWords), 0);
     }
-    // Forget the packet's addresses, too.
+    // Drop the packet's addresses as well, or the submitter would still write them.
     size_t kept = 0;
     for (size_t i = 0; i < addressCount_; ++i) {
         if (users_[i] == packet) continue;
@@ -61,14 +64,15 @@ void PacketBuilder::DisablePacket(Packet packet) {
     addressCount_ = kept;
 }
 
-/// Writes the packets that each task begins with: `Submission` for some engines, `Session` and `Task`.
+/// Writes the packets that each task begins with: `Submission` for engines that have it, `Session` and
+/// `Task`.
 void PacketBuilder::Begin(const TaskBegin& begin) {
     status_ = Status::Ok;
     used_ = addressCount_ = 0;
     isSubmission_ = begin.isSubmission && dialect_.FormOf(Packet::Submission).bytes != 0;
     if (isSubmission_) Write(Packet::Submission, packet::Submission{});
     if (dialect_.IsDecodeEngine()) {
-        // Only the decode engine's own interface, number 106, has a stream id.
+        // Only through interface 106 does the decode engine get a stream id.
         const bool isInterface106 = dialect_.Engine() == PacketEngine::Interface106;
         const packet::DecodeSession session{.stream = isInterface106 ? begin.streamId : 0,
                                             .version = dialect_.Version()};
@@ -107,7 +111,8 @@ void PacketBuilder::WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> 
         packed[i / 4] |= std::to_integer<uint32_t>(bytes[i]) << (24 - i % 4 * 8);
 }
 
-/// Appends the packet with the template of the slice headers, whose steps have a code for each engine.
+/// Appends the packet with the template of the slice headers. Refuses the task if the engine lacks a step of
+/// it.
 void PacketBuilder::WriteSliceHeader(const SliceTemplate& header) {
     packet::SliceHeader record{.words = header.words};
     for (size_t i = 0; i < header.steps.size() && header.steps[i].what != SliceStep::End; ++i) {
@@ -137,7 +142,7 @@ void PacketBuilder::ListAllocations(std::vector<MemoryUse>& read, std::vector<Me
                 written.push_back(whole);
                 break;
             case Packet::AnalysisOutput: {
-                // Its first address is the output's, the others are a picture's.
+                // The packet's first address is that of the results, the others belong to a picture.
                 const bool isOutput = i == 0 || users_[i - 1] != Packet::AnalysisOutput;
                 (isOutput ? written : read).push_back(whole);
                 break;

@@ -28,22 +28,25 @@ public:
     struct TaskBegin {
         const HwSurface* sessionBuffer = nullptr;
         uint32_t streamId = 0;
-        uint32_t task = 0;
-        uint32_t records = 0;      ///< how many reports the engine writes about the task
-        bool isSubmission = true;  ///< some engines want the total length in front, except for analysis
+        uint32_t task = 0;     ///< number of the task
+        uint32_t records = 0;  ///< how many reports the engine writes about it
+        /// Whether to begin with the packet `Submission`, which tells some engines the total length. Analysis
+        /// doesn't have it.
+        bool isSubmission = true;
     };
     /// Begins the packets of a new task; drops those of the last one.
     void Begin(const TaskBegin& begin);
     /// Writes the lengths that are known now. Returns the first failure since `Begin`.
     Status Finish();
 
-    /// An address in the record of a packet: that of the start of `plane`, or 0 if that is null.
+    /// A field of a packet's record that gets the GPU address of `plane`, or 0 if that is null.
     template <class Record>
     struct Place {
         packet::Address Record::*field;
         const HwSurface* plane;
     };
-    /// Appends a packet: only what the engine's version has of `record`, nothing if it has no such packet.
+    /// Appends a packet with `record`: only the fields that the engine's form of the packet has, and nothing
+    /// if the engine has no such packet. `places`: which fields get addresses.
     template <class Record>
     void Write(Packet packet, const Record& record,
                std::initializer_list<Place<std::type_identity_t<Record>>> places = {}) {
@@ -53,13 +56,14 @@ public:
     }
     void Write(Packet packet) { WriteWords(packet, {}); }
 
-    /// Clears the contents of a written packet for an optional surface that no longer exists.
+    /// Clears a packet that was written for an optional surface, as the application has destroyed that.
     void DisablePacket(Packet packet);
     /// Writes a NAL unit that the engine puts in front of the picture.
     void WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> bytes);
     void WriteSliceHeader(const SliceTemplate& header);
 
-    /// Notes that the engine can't do what the task asks for.
+    /// Has `Finish` fail with `status`, unless something has failed before. By default, the engine can't do
+    /// what the task asks for.
     void Refuse(Status status = Status::NotSupported) {
         if (status_ == Status::Ok) status_ = status;
     }
@@ -72,8 +76,8 @@ public:
 
         bool operator==(const MemoryUse&) const = default;
     };
-    /// Lists the memory of others than the engine that the packets so far let it read and write. For hosts
-    /// that need such lists; those of today look at the addresses in the submission.
+    /// Lists the memory that the engine will read and write for these packets, without what only the engine
+    /// itself uses. For hosts that need such lists; those of today look at the addresses in the submission.
     void ListAllocations(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const;
 
     std::span<uint32_t> Words() { return std::span(words_).first(used_); }
@@ -82,6 +86,7 @@ public:
 private:
     static constexpr size_t kHeaderWords = 2;  // of each packet: size in bytes, and type
 
+    /// The position of an address in its record, in 32-bit words.
     template <class Record>
     static size_t WordOf(packet::Address Record::*field) {
         static constexpr Record kAny{};
@@ -90,14 +95,13 @@ private:
     }
     std::span<uint32_t> WriteWords(Packet packet, std::span<const uint32_t> words);
     void PutAddress(Packet packet, std::span<const uint32_t> payload, size_t word, const HwSurface* plane);
-    /// Appends a packet and returns its payload, which is all 0. Empty if the task gets too long.
     std::span<uint32_t> Append(uint32_t type, size_t bytes);
 
     const PacketDialect& dialect_;
     Status status_ = Status::Ok;
-    size_t used_ = 0;  ///< words of `words_`
-    size_t task_ = 0;  ///< word where the `Task` packet begins, which gets the length of the rest
-    bool isSubmission_ = false;
+    size_t used_ = 0;  ///< how many of `words_` have been written
+    size_t task_ = 0;  ///< index in `words_` of the packet `Task`, into which `Finish` writes a length
+    bool isSubmission_ = false;  ///< the packets begin with `Submission`, which also gets a length
     size_t addressCount_ = 0;
     std::array<uint32_t, EncodeSubmitter::kMostDwords> words_;
     std::array<PacketAddress, EncodeSubmitter::kMostAddresses> addresses_;

@@ -48,21 +48,21 @@ enum class Packet : uint8_t {
     FeedbackRing,
     FeedbackSections,
     AnalysisOutput,
-    SessionWord,
+    SessionWord,  ///< a setting that only the engine knows
     // Commands.
     StartSession,
     EndSession,
     Encode,
-    FirstPreset,
-    SecondPreset,
-    ThirdPreset,
-    Defaults,
-    Run,
+    FirstPreset,   ///< encode for good quality
+    SecondPreset,  ///< a compromise
+    ThirdPreset,   ///< encode fast
+    Defaults,      ///< analyse with the engine's own tuning
+    Run,           ///< analyse a picture
     // Further settings, and surfaces of the application.
     EncodeMode,
-    WrittenPicture,
+    WrittenPicture,  ///< surface for the reconstructed picture
     WrittenBuffer,
-    PictureFlag,
+    PictureFlag,  ///< a setting that only the engine knows
     ReadPicture,
     // Of H.264.
     H264SliceControl,
@@ -104,15 +104,14 @@ public:
 
     PacketEngine Engine() const { return engine_; }
     Form FormOf(Packet packet) const;
-    /// The engine's codes for a unit and for a step of slice headers. Empty if it doesn't have it.
+    /// The engine's code for a NAL unit or a step of slice headers. Empty if the engine doesn't know that.
     std::optional<uint32_t> CodeOf(HeaderUnit unit) const;
     std::optional<uint32_t> CodeOf(SliceStep step) const;
 
     /// Whether a decode engine encodes, through either interface.
     bool IsDecodeEngine() const { return engine_ >= PacketEngine::Decode; }
-    /// The version of its packets that the engine expects in the first one.
     uint32_t Version() const;
-    /// Bytes of an engine's report, and of the two sections with statistics that it can append.
+    /// Size of an engine's report without the sections that `FeedbackSections` describes.
     uint32_t FeedbackBytes() const {
         return IsDecodeEngine() ? sizeof(packet::DecodeReport) : sizeof(packet::Report);
     }

@@ -4,6 +4,7 @@
 
 namespace mmd {
 
+/// The properties of an `AnalysisSession`.
 struct AnalysisProperty : EncodeAnalysisProperty {
     static const SessionProperties::Description kDescription;
 };

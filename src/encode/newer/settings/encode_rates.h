@@ -8,21 +8,21 @@
 
 namespace mmd {
 
-/// Numbers of the properties that control the bit rate; they differ between the interfaces. Those from
-/// `numerator` on are per temporal layer. Only engines know `percentage`, `sessionQp`, options and flags.
+/// Numbers of the properties that control the bit rate; they differ between the interfaces.
 struct RateProperties {
     uint8_t layers;  ///< how many temporal layers the stream has
     uint8_t method, bufferLevel;
-    uint8_t adaptiveQp, percentage, sessionQp;
-    std::optional<uint8_t> preEncode, adaptiveStrength, pictureFlag;
+    uint8_t adaptiveQp, percentage, sessionQp;  ///< only engines know what the last two do
+    std::optional<uint8_t> preEncode, adaptiveStrength, pictureFlag;  ///< empty for interface 106
 
+    // Each temporal layer has its own values of the following properties. First frame rate and bit rates.
     uint8_t numerator, denominator, target, peak, bufferSize;
     struct Qp {
         uint8_t value, minimum, maximum;
     };
     Qp intra, predicted;
     uint8_t maxPictureSize;
-    uint8_t option, flagA, flagB;
+    uint8_t option, flagA, flagB;  ///< only engines know what these do
 
     /// From `P`, the list of an interface's property numbers.
     template <class P>
@@ -67,17 +67,18 @@ public:
     struct FrameRate {
         uint32_t pictures = 0, seconds = 1;
     };
-    // The stream's frame rate and highest bit rate: the layers' maximum, as each includes those below it.
+    // The frame rate and the highest bit rate of the whole stream.
     FrameRate HighestFrameRate() const;
     uint32_t HighestBitrate() const;
 
-    /// Writes the settings that have changed (in the first task all), and the range of the QP for a picture
-    /// of `layer`. `isIntra`: it is an intra picture, which has a range of its own.
+    /// Writes the settings that the engine lacks, as they have changed or weren't sent yet, and the range of
+    /// the QP for a picture of `layer`. `isIntra`: it is an intra picture, which has a range of its own.
     void Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const;
 
 private:
     uint32_t Layers() const { return session_.Value(properties_.layers); }
-    /// Whether to count a layer's value: layer 0 has one always, the others if the application has set it.
+    /// Whether a layer's value counts: that of layer 0 always does, others only if the application has set
+    /// them.
     bool IsChosen(uint8_t property, uint32_t layer) const {
         return layer == 0 || session_.IsChosen(property, layer);
     }

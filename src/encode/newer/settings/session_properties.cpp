@@ -5,7 +5,7 @@
 namespace mmd {
 namespace {
 
-/// The number in a value's lower half, signed if the property is.
+/// The number that a property of that type holds, which only takes the lower half of the 64-bit value.
 int64_t AsNumber(PropertyType type, uint64_t value) {
     if (type == PropertyType::Signed) return static_cast<int32_t>(value);
     return static_cast<uint32_t>(value);
@@ -47,13 +47,14 @@ void SessionProperties::Fix(uint8_t id, int64_t value) {
     SetInitial(id, value);
 }
 
-/// The layer whose values the application reads and sets. `layerSelect` itself is always in layer 0.
+/// The temporal layer whose value the application reads or sets. The property by which it chooses the layer
+/// has a value in layer 0 only.
 uint32_t SessionProperties::SelectedLayer(uint32_t id) const {
     if (!description_.layerSelect || id == *description_.layerSelect) return 0;
     return Value(*description_.layerSelect);
 }
 
-/// The property with that number; null if there is none, or none for that layer.
+/// The property with that number. Null if there is none, or if it has no value for that layer.
 const SessionProperties::Entry* SessionProperties::Find(uint32_t id, uint32_t layer) const {
     if (id >= indices_.size() || indices_[id] == 0) return nullptr;
     const Entry& entry = entries_[indices_[id] - 1u];
@@ -65,26 +66,27 @@ const PropertyRule* SessionProperties::RuleOf(uint32_t id) const {
     return rule == description_.rules.end() ? nullptr : &*rule;
 }
 
-/// Gets a property's bounds: its own if `fixed`, else as the others narrow them. False if no value is left.
-bool SessionProperties::BoundsOf(const Property& property, bool fixed, int64_t& minimum,
+/// Gets the bounds of a property that has a range, which other properties may narrow. False if no value is
+/// left.
+bool SessionProperties::BoundsOf(const Property& property, bool ignoresOthers, int64_t& minimum,
                                  int64_t& maximum) const {
     minimum = property.minimum;
     maximum = property.maximum;
-    const PropertyRule* const rule = fixed ? nullptr : RuleOf(property.id);
+    const PropertyRule* const rule = ignoresOthers ? nullptr : RuleOf(property.id);
     return !rule || rule->bounds(*this, minimum, maximum);
 }
 
-/// Whether the property can have the value: by its own limits and, unless `fixed`, by the other properties.
-bool SessionProperties::Fits(const Property& property, uint64_t value, bool fixed) const {
+/// Whether the property can have the value.
+bool SessionProperties::Fits(const Property& property, uint64_t value, bool ignoresOthers) const {
     if (property.type == PropertyType::Handle) return true;
     const int64_t number = AsNumber(property.type, value);
     if (property.choiceCount == 0) {
         int64_t minimum = 0, maximum = 0;
-        return BoundsOf(property, fixed, minimum, maximum) && number >= minimum && number <= maximum;
+        return BoundsOf(property, ignoresOthers, minimum, maximum) && number >= minimum && number <= maximum;
     }
     const std::span choices = std::span(property.choices).first(property.choiceCount);
     if (std::ranges::find(choices, number) == choices.end()) return false;
-    const PropertyRule* const rule = fixed ? nullptr : RuleOf(property.id);
+    const PropertyRule* const rule = ignoresOthers ? nullptr : RuleOf(property.id);
     return !rule || rule->allows(*this, static_cast<uint32_t>(number));
 }
 
@@ -116,37 +118,37 @@ ClientStatus SessionProperties::Set(uint32_t id, const PropertyValue& value) {
         slot.isChosen = true;
         return ClientStatus::Ok;
     }
-    // Check the value alone first. Then set it and check all rules, as it may also forbid what others hold.
-    if (!Fits(property, number, /*fixed=*/true)) return ClientStatus::InvalidArgument;
+    // Check the property's own limits first. Then set it and check all rules, as the new value may also
+    // forbid what other properties hold.
+    if (!Fits(property, number, /*ignoresOthers=*/true)) return ClientStatus::InvalidArgument;
     const Slot old = slot;
     slot = {.value = number, .extra = value.extra, .readers = old.readers, .isChosen = true};
     const bool allFit = std::ranges::all_of(description_.rules, [&](const PropertyRule& rule) {
-        return Fits(At(rule.id).property, Value64(rule.id), /*fixed=*/false);
+        return Fits(At(rule.id).property, Value64(rule.id), /*ignoresOthers=*/false);
     });
     if (!allFit) {
         slot = old;
         return ClientStatus::InvalidArgument;
     }
-    sent_.OnChange(slot.readers);
+    sent_.OnChange(slot.readers);  // so that these parts of the configuration are sent again
     return ClientStatus::Ok;
 }
 
-/// Gets the bounds of a property. `fixed`: those that hold whatever the other properties are.
-ClientStatus SessionProperties::GetRange(uint32_t id, bool fixed, PropertyValue& minimum,
+ClientStatus SessionProperties::GetRange(uint32_t id, bool ignoresOthers, PropertyValue& minimum,
                                          PropertyValue& maximum) const {
     const Entry* const entry = Find(id, SelectedLayer(id));
     if (!entry) return ClientStatus::Unknown;
     const Property& property = entry->property;
     if (property.choiceCount != 0 || property.type == PropertyType::Handle) return ClientStatus::NotAllowed;
     int64_t least = 0, most = 0;
-    if (!BoundsOf(property, fixed, least, most)) return ClientStatus::Failed;
+    if (!BoundsOf(property, ignoresOthers, least, most)) return ClientStatus::Failed;
     minimum = AsClientValue(property.type, least);
     maximum = AsClientValue(property.type, most);
     return ClientStatus::Ok;
 }
 
 /// Lists the choices of a property, and counts them. An empty span only counts.
-ClientStatus SessionProperties::GetChoices(uint32_t id, bool fixed, uint32_t& count,
+ClientStatus SessionProperties::GetChoices(uint32_t id, bool ignoresOthers, uint32_t& count,
                                            std::span<PropertyValue> choices) const {
     const Entry* const entry = Find(id, SelectedLayer(id));
     if (!entry) return ClientStatus::Unknown;
@@ -154,7 +156,7 @@ ClientStatus SessionProperties::GetChoices(uint32_t id, bool fixed, uint32_t& co
     if (property.choiceCount == 0) return ClientStatus::NotAllowed;
     count = 0;
     for (const uint8_t choice : std::span(property.choices).first(property.choiceCount)) {
-        if (!Fits(property, choice, fixed)) continue;
+        if (!Fits(property, choice, ignoresOthers)) continue;
         if (!choices.empty() && count == choices.size()) break;
         if (!choices.empty()) choices[count] = AsClientValue(property.type, choice);
         ++count;

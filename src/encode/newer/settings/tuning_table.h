@@ -10,13 +10,14 @@
 namespace mmd {
 
 /// Numbers of the properties that describe the formats of the input pictures and of the stream. Only the
-/// engine knows what options and flags mean. `kind` is 0 for input like the stream's, else another, like RGB.
+/// engine knows what options and flags mean.
 struct TuningProperties {
-    uint8_t kind;
-    uint8_t option, flagA, flagB, flagC, depth;
-    uint8_t outputOption, outputFlagA, outputFlagC;
-    std::optional<uint8_t> hasTenBits{};  ///< of the stream; H.264 has no such property
-    /// The number of the engine's table for this conversion. 0 if it needs none, empty if it can't convert.
+    uint8_t kind;  ///< the property's value is 0 if the input has the stream's format, else another, like RGB
+    uint8_t option, flagA, flagB, flagC, depth;      ///< of the input
+    uint8_t outputOption, outputFlagA, outputFlagC;  ///< of the stream, as the next one
+    std::optional<uint8_t> hasTenBits{};             ///< empty for H.264, which has no such property
+    /// Chooses the table with which the engine converts the input: a number for `LoadDefinitionsTable`, 0 if
+    /// the engine needs none, or empty if it can't convert this input.
     std::optional<uint32_t> (*choose)(const SessionProperties&, const TuningProperties&) = nullptr;
 
     /// From `P`, the list of an interface's property numbers.
@@ -39,7 +40,8 @@ struct TuningProperties {
 std::optional<uint32_t> ChooseH264Table(const SessionProperties& session, const TuningProperties& properties);
 std::optional<uint32_t> ChooseHevcTable(const SessionProperties& session, const TuningProperties& properties);
 
-/// Tells an engine the format of its input, and the table by which it converts that (`LoadDefinitionsTable`).
+/// Tells an engine the formats of its input and of the stream, and gives it the table of values with which it
+/// converts one into the other.
 class TuningTable {
 public:
     /// Reads the properties and loads the table. `copiesInput`: the engine gets copies of the pictures in the
@@ -49,14 +51,14 @@ public:
 
     /// Whether the engine is told that the input has another format than the stream.
     bool HasOtherKind() const { return hasOtherKind_; }
-    /// Writes the packets with both formats; they hold until others are sent. `isCopy`: the next picture is a
-    /// copy in the stream's format, not in the one that the application has announced.
+    /// Writes the packets with both formats, which hold until others are sent. `isCopy`: the next picture is
+    /// a copy that the library has converted to the stream's format.
     void WriteChoice(PacketBuilder& packets, bool isCopy) const;
     /// Writes where the table lies, if there is one. Each task needs it.
     void WriteTable(PacketBuilder& packets) const;
 
 private:
-    /// The input's format if it is the stream's.
+    /// Describes input that has the stream's format.
     packet::TableSelect LikeOutput() const {
         return {
             .option = output_.option, .flagA = output_.flagA, .flagC = output_.flagC, .depth = output_.depth};
