@@ -3,8 +3,7 @@
 #include "encode/first/commands/h264_handler.h"
 #include "encode/framework/interface_handler.h"
 #include "encode/newer/commands/analysis_handler.h"
-#include "encode/newer/commands/h264_interface.h"
-#include "encode/newer/commands/hevc_interfaces.h"
+#include "encode/newer/commands/codec_handler.h"
 #include "encode/simple/simple_handler.h"
 
 namespace mmd {

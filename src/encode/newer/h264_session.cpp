@@ -55,7 +55,7 @@ void H264Session::KeepState() {
 FrameSize H264Session::SizeWithSettings() const {
     FrameSize size = SizeOfFrames();
     size.analysis = Properties().Value(kAnalysisMode);
-    size.flag = Properties().Value(kInitFlag10) != 0;  // only the engine knows what it does
+    size.initFlag = Properties().Value(kInitFlag10) != 0;  // only the engine knows what it does
     size.isLastInstance = Engine().IsLast();
     return size;
 }

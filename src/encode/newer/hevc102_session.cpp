@@ -103,7 +103,7 @@ void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
         size.analysis = read(kAnalysisMode);
-        size.flag = read(kInitFlag10) != 0;
+        size.initFlag = read(kInitFlag10) != 0;
         WriteFrameSize(packets, size);
     });
     WriteIfDue(ConfigPart::SessionWord, [&](const PropertyReader& read) {

@@ -3,7 +3,7 @@
 #include <array>
 #include <bit>
 
-#include "encode/newer/settings/hevc106_config.h"
+#include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -93,9 +93,8 @@ void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
         size.analysis = read(kAnalysisMode);
-        // Two settings that only the engine knows. For other engines, `isLastInstance` means what it says.
-        size.flag = read(kInitFlag105) != 0;
-        size.isLastInstance = read(kInitFlag106) != 0;
+        size.initFlag = read(kInitFlag105) != 0;
+        size.initFlag106 = read(kInitFlag106) != 0;
         WriteFrameSize(packets, size);
     });
     WriteLayersAndSlices(packets);

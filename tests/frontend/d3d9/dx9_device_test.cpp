@@ -6,7 +6,7 @@
 
 #include "encode/first/settings/config.h"
 #include "encode/first/settings/engine_report.h"
-#include "encode/newer/settings/allows_hevc.h"
+#include "encode/newer/settings/encode_config.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/device_services.h"

@@ -13,9 +13,10 @@ constexpr auto kAnalysisCommands = [] {
     return std::array{GetVersion, Create,      SetState,  GetProperty,    SetProperty, GetRange,
                       GetChoices, HasProperty, SetPreset, DescribeOutput, Run,         Destroy};
 }();
-constexpr uint32_t kAnalysisVersion = 0x10002;  // 1.2
+constexpr uint32_t kAnalysisVersion = 0x10002;  // 1.2: the major version is in the upper half
 
-/// The engine to analyse with. Not B, which encoders prefer if settings claim several: it can't analyse.
+/// Finds the engine to analyse with. If settings claim that the GPU has several generations of engines,
+/// `FindEngine` prefers B, which can't analyse: then take C or D.
 std::optional<EncodeSession::EngineInstance> FindAnalysisEngine(GpuDevice& device) {
     std::optional<EncodeSession::EngineInstance> engine = EncodeSession::FindEngine(device, 0);
     const auto& config = device.Get<EncodeConfig>();
@@ -49,14 +50,15 @@ std::unique_ptr<PropertyHandler::Client> AnalysisHandler::Create(Request) {
 ClientStatus AnalysisHandler::Run(PropertyCommand number, Client& client, ClientRecord command) {
     auto& analysis = static_cast<AnalysisClient&>(client);
     switch (number) {
-        case PropertyCommand::SetPreset:
+        case PropertyCommand::SetPreset:  // the only one is `kFast`: the engine's own values
             if (client.state != PropertyStateChange::kIdle) return ClientStatus::NotAllowed;
-            if (command.Get(&PropertyPreset::preset) != 0) return ClientStatus::InvalidArgument;
+            if (command.Get(&PropertyPreset::preset) != PropertyPreset::kFast)
+                return ClientStatus::InvalidArgument;
             analysis.session->RestoreDefaults();
             return ClientStatus::Ok;
         case PropertyCommand::DescribeOutput:
             return DescribeOutput(analysis, command);
-        default:
+        default:  // `Run`
             if (client.state != PropertyStateChange::kRunning) return ClientStatus::NotAllowed;
             return analysis.session->Run() == Status::Ok ? ClientStatus::Ok : ClientStatus::Failed;
     }

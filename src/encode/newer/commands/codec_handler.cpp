@@ -3,13 +3,14 @@
 #include <algorithm>
 
 #include "encode/newer/settings/encode_config.h"
-#include "gpu/packet_writer.h"
 #include "module/device_base.h"
 
 namespace mmd {
 namespace {
 
-/// Sets or removes a part of the VUI. Refuses undefined values, as some players would show nothing.
+/// Sets a part of the VUI, or removes it if `values` is null. `bytes`: the size of the application's values,
+/// which may lack the last ones. Refuses values that the standard doesn't define, as some players would show
+/// nothing.
 template <typename T>
 ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_t bytes = sizeof(T)) {
     std::optional<T> wanted;
@@ -25,7 +26,7 @@ ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_
 
 }  // namespace
 
-/// Creates a session on the engine's instance that the application asks for. Null if there is none.
+/// Creates a session on the engine that the application asks for by its number. Null if the GPU has none.
 std::unique_ptr<PropertyHandler::Client> CodecHandler::Create(Request request) {
     if (request.instance < 0 || static_cast<size_t>(request.instance) >= interface_.instances.size())
         return nullptr;
@@ -61,7 +62,8 @@ ClientStatus CodecHandler::Run(PropertyCommand number, Client& client, ClientRec
     }
 }
 
-/// Whether the property only exists after the first output. It has no limits, and can't be set.
+/// Whether the property belongs to an output, so that applications can't set it or ask for its limits. For
+/// the output properties that are always there they get the status `Unknown` then, not `NotAllowed`.
 bool CodecHandler::IsOutput(uint32_t id) const {
     const auto found = std::ranges::find(interface_.outputs, id, &OutputProperty::id);
     return found != interface_.outputs.end() && !found->isAlwaysThere;
@@ -73,12 +75,13 @@ std::optional<ClientStatus> CodecHandler::GetOutput(Client& client, uint32_t id,
     if (found == interface_.outputs.end()) return {};
     const auto& encoder = static_cast<EncodeClient&>(client);
     if (!encoder.hasOutput && !found->isAlwaysThere) return ClientStatus::NothingYet;
-    value = {.type = PropertyType::Flag};
+    value = {.type = PropertyType::Flag, .value = 0};  // what applications get before the first output
     if (encoder.output) value = {.type = found->type, .value = found->value(*encoder.output)};
     return ClientStatus::Ok;
 }
 
-/// Writes a parameter set into the application's buffer. Without a buffer it only gets the size.
+/// Writes a parameter set into the application's buffer, and its size. Without a buffer, writes only the
+/// size.
 ClientStatus CodecHandler::WriteSet(EncodeClient& client, HeaderUnit unit, ClientRecord command) const {
     const ClientRecord out = command.Follow(&PropertyHeader::unit),
                        size = command.Follow(&PropertyHeader::size);
@@ -121,7 +124,7 @@ ClientStatus CodecHandler::PollOutput(EncodeClient& client) const {
 ClientStatus CodecHandler::SetUsability(EncodeClient& client, ClientRecord command) const {
     using enum PropertyUsability::Part;
     uint32_t part = command.Get(&PropertyUsability::part);
-    // H.264 has no display window, so the timing has another number there.
+    // H.264 has no default display window, so the timing has the number that the window has for HEVC.
     if (!interface_.codesHevc && part >= kH264Timing) part += kTiming - kH264Timing;
     if (part > kTiming) return ClientStatus::InvalidArgument;
     if (client.session->IsRunning()) return ClientStatus::Failed;
@@ -138,10 +141,11 @@ ClientStatus CodecHandler::SetUsability(EncodeClient& client, ClientRecord comma
             return SetUsabilityPart(usability.chromaLocation, values);
         case kWindow:
             return SetUsabilityPart(usability.displayWindow, values);
-        default:
-            return SetUsabilityPart(
-                usability.timing, values,
-                interface_.codesHevc ? sizeof(EncodeTiming) : offsetof(EncodeTiming, ticksMinus1));
+        default: {  // `kTiming`, which ends before `ticksMinus1` for H.264
+            const size_t bytes =
+                interface_.codesHevc ? sizeof(EncodeTiming) : offsetof(EncodeTiming, ticksMinus1);
+            return SetUsabilityPart(usability.timing, values, bytes);
+        }
     }
 }
 
@@ -154,7 +158,7 @@ ClientStatus CodecHandler::SetDisplayMetadata(EncodeClient& client, ClientRecord
     return values ? client.session->SetDisplayMetadata(kind, values, onlyAtEntries != 0) : ClientStatus::Ok;
 }
 
-/// Returns two values that the kernel-mode driver keeps for the engine.
+/// Returns two values that the kernel-mode driver keeps for the engine. What they mean isn't known.
 ClientStatus CodecHandler::QueryEngine(ClientRecord command) const {
     const ClientRecord out = command.Follow(&PropertyQuestion::answer);
     if (!out) return ClientStatus::InvalidArgument;

@@ -21,15 +21,15 @@ public:
         uint8_t id;
         PropertyType type;
         uint64_t (*value)(const EncodeOutput& output);
-        bool isAlwaysThere = false;  ///< can be read before the first output, too: 0 then
+        bool isAlwaysThere = false;  ///< can also be read before the first output, as 0
     };
     /// What differs between the interfaces.
     struct Interface {
         std::span<const PropertyCommand> commands;  ///< by their numbers, from 1 on
-        uint32_t version;        ///< that applications are told: the major version in the upper half
-        uint64_t propertyCount;  ///< numbers from here on are refused
+        uint32_t version;        ///< what applications are told; the major version is in the upper half
+        uint64_t propertyCount;  ///< property numbers from here on are refused
         std::span<const OutputProperty> outputs;
-        /// The engine, counted from 0, for each value of `PropertySessionRequest::instance`.
+        /// The engine for each value of `PropertySessionRequest::instance`. Engines are counted from 0.
         std::span<const uint8_t> instances;
         bool (*acceptsVersion)(uint16_t major, uint16_t minor);
         std::unique_ptr<EncodeSession> (*create)(GpuDevice& device, uint32_t instance);
@@ -48,8 +48,10 @@ private:
         void ForgetOutput() override { hasOutput = false; }
 
         std::unique_ptr<EncodeSession> session;
-        std::optional<EncodeOutput> output;  ///< the last one, also after the session has stopped
-        bool hasOutput = false;              ///< `output` can be read
+        /// The output that was polled last. After the session has stopped, only the properties that are
+        /// always there can still be read from it: then `hasOutput` is false.
+        std::optional<EncodeOutput> output;
+        bool hasOutput = false;
     };
 
     bool AcceptsVersion(uint16_t major, uint16_t minor) const override {
@@ -72,14 +74,16 @@ private:
     const Interface& interface_;
 };
 
-/// The output properties that all interfaces have, numbered from `kFirst` on, and an interface's `own`.
+/// The output properties that all interfaces have, with the numbers from `kFirst` on, followed by an
+/// interface's `own`.
 template <uint8_t kFirst, size_t kCount>
 constexpr auto WithCommonOutputs(const std::array<CodecHandler::OutputProperty, kCount>& own) {
     using enum OutputProperty;
     constexpr auto at = [](OutputProperty output) {
         return static_cast<uint8_t>(kFirst + static_cast<uint8_t>(output));
     };
-    std::array<CodecHandler::OutputProperty, 8 + kCount> all{{
+    constexpr size_t kCommon = 8;
+    std::array<CodecHandler::OutputProperty, kCommon + kCount> all{{
         {at(Number), PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.task}; }},
         {at(Data), PropertyType::Wide,
          [](const EncodeOutput& o) { return reinterpret_cast<uint64_t>(o.data.data()); }},
@@ -90,10 +94,14 @@ constexpr auto WithCommonOutputs(const std::array<CodecHandler::OutputProperty, 
         {at(LongTermIndex), PropertyType::Signed,
          [](const EncodeOutput& o) { return uint64_t{static_cast<uint32_t>(o.picture.longTermIndex)}; }},
         {at(LongTermMask), PropertyType::Unsigned,
-         [](const EncodeOutput& o) { return uint64_t{o.picture.longTermMask & 0xFFFF}; }},
+         [](const EncodeOutput& o) { return uint64_t{o.picture.longTermMask}; }},
     }};
-    std::copy(own.begin(), own.end(), all.begin() + 8);
+    std::copy(own.begin(), own.end(), all.begin() + kCommon);
     return all;
 }
+
+// The code calls the two HEVC interfaces by their numbers: 102 is `EncoderInterface::Hevc`, 106 is
+// `DecodeEngineHevc`.
+extern const CodecHandler::Interface kH264Interface, kHevc102Interface, kHevc106Interface;
 
 }  // namespace mmd

@@ -1,5 +1,4 @@
-#include "encode/newer/commands/h264_interface.h"
-
+#include "encode/newer/commands/codec_handler.h"
 #include "encode/newer/h264_session.h"
 #include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
@@ -18,14 +17,15 @@ static_assert(kH264Commands[static_cast<size_t>(PropertyEncoderCommand::Encode) 
                   PropertyCommand::Encode &&
               kH264Commands.size() == static_cast<size_t>(PropertyEncoderCommand::CreateWithNotice));
 
-/// The output property `kOutputKind`.
+/// The value of the output property `kOutputKind`.
 uint64_t KindOfPicture(const EncodeOutput& output) {
     enum Kind : uint64_t { kIdr = 0, kIntra = 1, kPredicted = 2 };
-    if (output.picture.type != 0) return kPredicted;
-    return output.picture.code != 0 ? kIdr : kIntra;
+    if (output.picture.type != PictureKind::Intra) return kPredicted;
+    const bool isIdr = output.picture.code == 1;
+    return isIdr ? kIdr : kIntra;
 }
 
-/// One of the two values of the output property `kOutputStatistics`.
+/// One of the two values that the engine may return with a picture; 0 if it hasn't.
 uint64_t StatisticsWord(const EncodeOutput& output, size_t word) {
     return output.statistics ? (*output.statistics)[word] : 0;
 }
@@ -33,7 +33,8 @@ uint64_t StatisticsWord(const EncodeOutput& output, size_t word) {
 using Output = CodecHandler::OutputProperty;
 
 constexpr auto kH264Outputs = WithCommonOutputs<H264Property::kFirstOutput>(
-    std::array{Output{H264Property::kOutputKind, PropertyType::Unsigned, KindOfPicture, true},
+    std::array{Output{H264Property::kOutputKind, PropertyType::Unsigned, KindOfPicture,
+                      /*isAlwaysThere=*/true},
                Output{H264Property::kOutputHasStatistics, PropertyType::Flag,
                       [](const EncodeOutput& o) { return uint64_t{o.statistics.has_value()}; }},
                Output{H264Property::kOutputStatistics, PropertyType::Unsigned,
@@ -41,7 +42,8 @@ constexpr auto kH264Outputs = WithCommonOutputs<H264Property::kFirstOutput>(
                Output{H264Property::kOutputStatistics + 1, PropertyType::Unsigned,
                       [](const EncodeOutput& o) { return StatisticsWord(o, 1); }}});
 
-/// The engine's instance for each value of `instance` in an application's request.
+/// The engine, counted from 0, for each value of `instance` in an application's request. Applications count
+/// the engines from 1, and 0 also stands for the first one.
 constexpr uint8_t kInstances[] = {0, 0, 1, 2};
 
 std::unique_ptr<EncodeSession> CreateH264Session(GpuDevice& device, uint32_t instance) {

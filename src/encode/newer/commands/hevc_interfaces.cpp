@@ -1,9 +1,7 @@
-#include "encode/newer/commands/hevc_interfaces.h"
-
+#include "encode/newer/commands/codec_handler.h"
 #include "encode/newer/hevc102_session.h"
 #include "encode/newer/hevc106_session.h"
 #include "encode/newer/settings/encode_config.h"
-#include "encode/newer/settings/hevc106_config.h"
 #include "module/device_base.h"
 
 namespace mmd {
@@ -17,31 +15,32 @@ constexpr auto kHevcCommands = [] {
                       WriteVideoSet, WriteSequenceSet, WritePictureSet,    Encode,      PollOutput,
                       Destroy,       SetUsability,     SetDisplayMetadata, QueryEngine, CreateWithCallback};
 }();
-/// Interface 106 has only the first 16.
+/// Interface 106 has only the first 16 of these.
 constexpr size_t kCommands106 = 16;
 
-/// The output property `kOutputType`: a `HevcPictureType`, from 1 on.
+/// The value of the output property `kOutputType`: that of the `HevcPictureType`, but counted from 1.
 uint64_t TypeOfPicture(const EncodeOutput& output) { return output.picture.code + 1; }
 
 using Output = CodecHandler::OutputProperty;
 
-constexpr auto kOutputs102 = WithCommonOutputs<Hevc102Property::kFirstOutput>(
-    std::array{Output{Hevc102Property::kOutputKind, PropertyType::Unsigned,
-                      [](const EncodeOutput& o) { return uint64_t{o.picture.type != 0 ? 2u : 1u}; }, true},
-               Output{Hevc102Property::kOutputType, PropertyType::Unsigned, TypeOfPicture, true}});
+constexpr auto kOutputs102 = WithCommonOutputs<Hevc102Property::kFirstOutput>(std::array{
+    Output{Hevc102Property::kOutputKind, PropertyType::Unsigned,
+           [](const EncodeOutput& o) { return uint64_t{o.picture.type == PictureKind::Intra ? 1u : 2u}; },
+           /*isAlwaysThere=*/true},
+    Output{Hevc102Property::kOutputType, PropertyType::Unsigned, TypeOfPicture,
+           /*isAlwaysThere=*/true}});
 
-constexpr auto kOutputs106 = [] {
-    auto outputs = WithCommonOutputs<Hevc106Property::kFirstOutput>(
-        std::array{Output{Hevc106Property::kOutputTime, PropertyType::Unsigned,
-                          [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
-                   Output{Hevc106Property::kOutputMode, PropertyType::Unsigned,
-                          [](const EncodeOutput& o) { return uint64_t{o.mode ? 2u : 1u}; }, true}});
-    // Through this interface, headers have the tag 1 as well, not 0.
-    outputs[static_cast<size_t>(OutputProperty::Tag)].value = [](const EncodeOutput&) { return uint64_t{1}; };
-    return outputs;
-}();
+constexpr auto kOutputs106 = WithCommonOutputs<Hevc106Property::kFirstOutput>(
+    std::array{Output{Hevc106Property::kOutputTime, PropertyType::Unsigned,
+                      [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
+               // Applications get 2 for the engine's mode 1, and 1 for its mode 2.
+               Output{Hevc106Property::kOutputMode, PropertyType::Unsigned,
+                      [](const EncodeOutput& o) { return uint64_t{o.isMode1 ? 2u : 1u}; },
+                      /*isAlwaysThere=*/true}});
 
-/// The engine's instance for each value of `instance` in an application's request.
+// The engine, counted from 0, for each value of `instance` in an application's request. Applications count
+// the engines from 1, and 0 also stands for the first one. Interface 106 has two engines, but accepts 3 as
+// well.
 constexpr uint8_t kInstances102[] = {0, 0, 1, 2, 3, 4}, kInstances106[] = {0, 0, 1, 0};
 
 std::unique_ptr<EncodeSession> CreateHevc102Session(GpuDevice& device, uint32_t instance) {
@@ -74,8 +73,9 @@ constinit const CodecHandler::Interface kHevc102Interface{
 
 constinit const CodecHandler::Interface kHevc106Interface{
     .commands = std::span(kHevcCommands).first(kCommands106),
-    .version = 0x40007,                         // 4.7
-    .propertyCount = uint64_t{UINT32_MAX} + 1,  // no limit: unknown properties get another status here
+    .version = 0x40007,  // 4.7
+    // Refuse no number: unknown properties get the status `Unknown` here, not `InvalidArgument`.
+    .propertyCount = uint64_t{UINT32_MAX} + 1,
     .outputs = kOutputs106,
     .instances = kInstances106,
     .acceptsVersion = [](uint16_t major, uint16_t minor) { return minor == 0 || (major == 4 && minor == 7); },

@@ -1,7 +1,6 @@
 #include "encode/newer/engine/encode_task.h"
 
 #include <algorithm>
-#include <mutex>
 
 namespace mmd {
 namespace {
@@ -19,7 +18,8 @@ void WriteFiller(std::span<std::byte> unit) {
 
 }  // namespace
 
-/// Resets the task, which may have been used before, and begins its packets.
+/// Resets the task, which may have been used before, and begins its packets. Until the engine has reported
+/// about it, the task holds as much space in the rings as its results may take.
 Status EncodeTask::Prepare(uint32_t number, Kind kind) {
     const EncodeRings::Sizes& sizes = context_.rings.GetSizes();
     const bool isPicture = kind == Kind::Picture;
@@ -64,21 +64,25 @@ bool EncodeTask::IsDropped() const {
 void EncodeTask::Collect() {
     while (!isLost_ && !IsComplete()) {
         const std::optional<FeedbackRecord> record = context_.rings.Peek();
-        if (!record && !IsDropped()) return;
-        // The engine works in order: after a report about a later task, none will come about this one.
-        const auto tasksLater = record ? static_cast<int32_t>(record->Piece().task - number_) : 1;  // dropped
-        isLost_ = tasksLater > 0;
-        if (isLost_) {
-            // A report about a task that was never submitted has a wrong number. It can only be this task's.
-            const bool isWrong = record && static_cast<int32_t>(record->Piece().task - context_.lastSent) > 0;
-            if (isWrong) context_.rings.Take();
+        if (!record) {
+            isLost_ = IsDropped();
+            if (!isLost_) return;
             break;
         }
-        context_.rings.Take();
+        const uint32_t reportedTask = record->Piece().task;
+        const auto isAfter = [reportedTask](uint32_t task) {
+            return static_cast<int32_t>(reportedTask - task) > 0;
+        };
+        // The engine works in order: after a report about a later task, none will come about this one.
+        isLost_ = isAfter(number_);
+        // Leave that report to the later task, unless no task with its number was submitted: then the number
+        // is wrong, and the report can only be about this task.
+        if (!isLost_ || isAfter(context_.lastSent)) context_.rings.Take();
         // Drop reports about earlier tasks, which are forgotten, and more reports than were asked for.
-        if (tasksLater == 0 && records_.size() < expectedRecords_) records_.push_back(*record);
+        if (reportedTask == number_ && records_.size() < expectedRecords_) records_.push_back(*record);
     }
-    // The reports are out of their ring. Their data stays in the other one until the application has got it.
+    // The task's reports are out of their ring. Their data stays in the other one until the application has
+    // polled it.
     heldRecords_ = 0;
     heldBytes_ = 0;
     for (const FeedbackRecord& record : records_) {
@@ -91,12 +95,14 @@ std::span<std::byte> EncodeTask::DataOf(const packet::ReportedPiece& piece) {
     return HasData(piece) ? context_.rings.Piece(piece.start, piece.bytes, joined_) : std::span<std::byte>();
 }
 
-/// Gets the data and the values of a report for the application. False if it names data outside the ring.
+/// Gets the data and the values of a report for the application. False if the report's data would lie outside
+/// the ring.
 bool EncodeTask::ReadReport(const FeedbackRecord& record, EncodeOutput& output) {
     const packet::ReportedPiece piece = record.Piece();
     std::span<std::byte> data = DataOf(piece);
     if (data.empty() && HasData(piece)) return false;
-    // Engines write whole blocks: cut off what they report as unused, and fill what they want to be filled.
+    // Engines write whole blocks: cut off the end that they report as unused. The decode engine may also want
+    // the library to turn the last bytes into filler data.
     const auto cutOff = [&](uint32_t bytes) {
         data = data.first(data.size() - std::min<size_t>(bytes, data.size()));
     };
@@ -116,14 +122,16 @@ bool EncodeTask::ReadReport(const FeedbackRecord& record, EncodeOutput& output) 
     }
 
     output.data = data;
+    // Reports through interface 106 don't say which one is the first.
     output.isFirst = !headerIsOut_ && (IsInterface106() ? nextRecord_ == 0 : piece.isFirst == 1);
     output.isLast = piece.isLast == 1;
-    output.tag = 1;
+    output.tag = EncodeOutput::kFromEngine;
     if (IsInterface106()) {
         const auto report = record.As<packet::Report106>();
         output.encodeTime = report.microseconds;
-        output.mode = report.mode == 1;
+        output.isMode1 = report.mode == 1;
     }
+    // The log of interface 106 has a line for each report, the others only for reports with data.
     if (context_.log && (IsInterface106() || !data.empty())) context_.log->Write(record);
     return true;
 }
@@ -134,11 +142,11 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     const bool hasData = std::ranges::any_of(records_, HasData, &FeedbackRecord::Piece);
     output = {
         .task = number_, .isSkipped = IsComplete() && !hasData, .isBroken = isBroken_, .picture = picture};
-    // A lost task fails once the data that the engine had written before is out. The loss of a session's
-    // start only counts if the session doesn't know of it yet, that of its end never.
+    // A lost task fails once the data that the engine had written before is out. The loss of a session's end
+    // doesn't matter, nor that of a start which the session has marked as broken, as it knows of the loss.
     if (isLost_ && (nextRecord_ == records_.size() || !hasData)) {
-        const bool isNews = kind_ == Kind::Picture || (kind_ == Kind::Start && !isBroken_);
-        return isNews ? TaskProgress::Failed : TaskProgress::Done;
+        const bool matters = kind_ == Kind::Picture || (kind_ == Kind::Start && !isBroken_);
+        return matters ? TaskProgress::Failed : TaskProgress::Done;
     }
     if (records_.empty()) return TaskProgress::Waiting;
     if (kind_ != Kind::Picture) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
@@ -148,7 +156,7 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
         headerIsOut_ = true;
         output.data = header_;
         output.isFirst = true;
-        output.tag = IsInterface106() ? 1 : 0;
+        output.tag = IsInterface106() ? EncodeOutput::kFromEngine : EncodeOutput::kHeaders;
         return TaskProgress::Output;
     }
     if (nextRecord_ == records_.size()) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;

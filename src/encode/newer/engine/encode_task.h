@@ -13,32 +13,37 @@
 #include "encode/newer/engine/encode_task_queue.h"
 #include "encode/newer/engine/input_copies.h"
 #include "encode/newer/engine/packet_builder.h"
-#include "platform/sync.h"
 
 namespace mmd {
 
 /// What a session has decided about a picture. Applications read it with the output.
 struct PictureDecision {
-    uint32_t type = 0;           ///< 0 intra, 1 and 2 predicted
+    uint32_t type = 0;           ///< a `PictureKind`
     bool isEntry = false;        ///< random access point: an IDR or CRA picture
     uint32_t code = 0;           ///< H.264: 1 for an IDR picture; HEVC: a `HevcPictureType`
     uint32_t layer = 0;          ///< temporal layer
-    int32_t longTermIndex = -1;  ///< under which it is kept as a long-term reference; -1: it isn't
-    /// The long-term reference that it is predicted from: H.264 has a bit for its index, HEVC the index.
+    int32_t longTermIndex = -1;  ///< number of the long-term reference that the picture becomes; -1: none
+    /// The long-term reference from which the picture is predicted. H.264 has a bit for its number; 0: none.
+    /// HEVC has the number itself; 0xFFFF: none. Fields, which have no such references, also have 0xFFFF.
     uint32_t longTermMask = 0;
 };
 
 /// A piece of the coded stream, as the application gets it.
 struct EncodeOutput {
+    /// Whether the data are headers that the library has written, or come from the engine. Through interface
+    /// 106, applications get 1 for both.
+    enum Tag : uint32_t { kHeaders = 0, kFromEngine = 1 };
+
     uint32_t task = 0;
     std::span<const std::byte> data{};
-    bool isFirst = false, isLast = false;
-    uint32_t tag = 0;  ///< 0: headers that the library has written; 1: data from the engine
-    std::optional<std::array<uint32_t, 2>> statistics{};
-    uint32_t encodeTime = 0;  ///< microseconds, of the decode engine
-    bool mode = false;        ///< of the decode engine, which alone knows its meaning
-    bool isSkipped = false;   ///< rate control has skipped the picture: there is no data
-    bool isBroken = false;    ///< the picture was lost, or refers to one that was
+    bool isFirst = false, isLast = false;  ///< among the pieces of the picture
+    Tag tag = kHeaders;
+    std::optional<std::array<uint32_t, 2>> statistics{};  ///< only the engine knows what the values mean
+    // The next two come only through interface 106. The engine has two modes; what they are isn't known.
+    uint32_t encodeTime = 0;  ///< microseconds
+    bool isMode1 = false;
+    bool isSkipped = false;  ///< rate control has skipped the picture: there is no data
+    bool isBroken = false;   ///< the picture was lost, or refers to one that was
     PictureDecision picture{};
 };
 
@@ -57,7 +62,7 @@ public:
         VideoSurface& sessionBuffer;  ///< memory that the engine uses for the whole session
         const EncodeSubmitter& submitter;
         uint32_t streamId;
-        const EncodeLog* log;   ///< null without one
+        const EncodeLog* log;   ///< null: reports aren't logged
         uint32_t lastSent = 0;  ///< number of the last task that was submitted
     };
 
@@ -89,10 +94,11 @@ public:
         Packet packet;
         Ref<VideoSurface> surface;
     };
-    static constexpr size_t kMostInPlace = 5;  // one for each packet that names such a surface
+    /// `WrittenPicture`, `WrittenBuffer`, `ReadPicture`, `ReadBuffer` and `QpMap` each have one such surface.
+    static constexpr size_t kMostInPlace = 5;
     std::vector<SurfaceInPlace> inPlace;
 
-    // For the queue.
+    // Called by `EncodeTaskPool` and `EncodeTaskQueue`, as `EncodeWork` describes.
     Status Prepare(uint32_t number, Kind kind);
     Status Finish() { return packets_.Finish(); }
     bool MayDispatch(std::span<const std::unique_ptr<EncodeTask>> inFlight) const;
@@ -100,8 +106,8 @@ public:
     bool IsIdle();
     void Release();
 
-    /// Marks a task that won't be submitted as lost, for which the session has seen to the consequences
-    /// already. The application still gets the failure when the task's turn comes.
+    /// Marks the task as lost, as the engine won't get it. The session knows that already; the application
+    /// gets the failure once it has polled the outputs of earlier tasks.
     void GiveUp();
     /// Has the picture fail even if the engine encodes it, as it refers to one that was lost.
     void Break() { isBroken_ = true; }
@@ -113,7 +119,7 @@ private:
     bool IsComplete() const;
     std::span<std::byte> DataOf(const packet::ReportedPiece& piece);
     bool ReadReport(const FeedbackRecord& record, EncodeOutput& output);
-    /// The decode engine's own interface, `EncoderInterface::DecodeEngineHevc`, reports in its own way.
+    /// Whether the decode engine encodes through `EncoderInterface::DecodeEngineHevc`, whose number is 106.
     bool IsInterface106() const { return context_.dialect.Engine() == PacketEngine::Interface106; }
 
     const Context& context_;

@@ -7,16 +7,18 @@
 
 namespace mmd {
 
-/// How the buffers of an encode engine are allocated. The heaps and flags are those that each engine expects.
+/// How the buffers of an encode engine are allocated: in heaps and with flags that each engine expects.
 struct EngineMemory {
     EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHevc);
 
-    SurfaceRequest session, feedback, output;  ///< `feedback`: for reports; `output`: for coded data
-    SurfaceRequest references;                 ///< for the reconstructed pictures
-    SurfaceRequest table;                      ///< by which the engine converts its input
+    SurfaceRequest session;     ///< for the state that the engine keeps between the tasks of a session
+    SurfaceRequest feedback;    ///< for its reports
+    SurfaceRequest output;      ///< for coded data
+    SurfaceRequest references;  ///< for the reconstructed pictures
+    SurfaceRequest table;  ///< for the table by which it converts input of another format (`TuningTable`)
 };
 
-/// Size of the buffer in which an engine keeps its state between the tasks of a session.
+/// Size of the session's buffer.
 inline constexpr uint32_t kSessionBufferBytes = 0x20000;
 
 Status CreateEngineBuffer(GpuDevice& device, OwnedSurface& buffer, uint64_t bytes,

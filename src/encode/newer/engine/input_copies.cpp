@@ -9,16 +9,17 @@ namespace mmd {
 AllocationRef InputCopies::MakePicture(VideoSurface& picture, SurfaceFormat format,
                                        const StreamColors& colors) {
     AllocationPool& pool = PoolFor(width_, height_, format, picture.IsProtected());
-    const bool isConverted = IsWindowRgb(picture.GetFormat()) && !IsWindowRgb(format);
-    return Copy(pool, picture, isConverted ? &colors : nullptr);
+    const bool becomesYuv = IsWindowRgb(picture.GetFormat()) && !IsWindowRgb(format);
+    return Copy(pool, picture, becomesYuv ? &colors : nullptr);
 }
 
 AllocationRef InputCopies::Make(VideoSurface& surface) {
     return Copy(PoolFor(surface.GetWidth(), surface.GetHeight(), surface.GetFormat(), surface.IsProtected()),
-                surface, nullptr);
+                surface, /*colors=*/nullptr);
 }
 
-/// Copies as much of `surface` as fits into a surface from the pool.
+/// Copies the upper left part of `surface` that fits into a surface from the pool. `colors`: how RGB becomes
+/// YUV; null if it doesn't. Empty after a failure.
 AllocationRef InputCopies::Copy(AllocationPool& pool, VideoSurface& surface, const StreamColors* colors) {
     AllocationRef copy = pool.Take();
     if (!copy) return {};
@@ -29,7 +30,7 @@ AllocationRef InputCopies::Copy(AllocationPool& pool, VideoSurface& surface, con
     return status == Status::Ok ? std::move(copy) : AllocationRef();
 }
 
-/// The pool for copies of that kind, which is created when it is needed first.
+/// The pool for copies of that size and format, which is created when the first one is made.
 AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFormat format,
                                      bool isProtected) {
     for (const Pool& pool : pools_) {
@@ -37,6 +38,7 @@ AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFor
             pool.isProtected == isProtected)
             return *pool.surfaces;
     }
+    constexpr uint32_t kLinearMode = 1u << 0;  // `alignment` has a bit for each swizzle mode; 0 is linear
     const uint32_t protection = isProtected ? uint32_t{SurfaceRequest::kProtected} : 0;
     const AllocationPool::Kind kind{
         .width = width,
@@ -44,8 +46,7 @@ AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFor
         .format = format,
         .request = {.heapType = HeapType::Visible,
                     .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle | protection,
-                    .alignment = 1,
-                    .extra = 256}};
+                    .alignment = kLinearMode}};
     pools_.push_back({width, height, format, isProtected, std::make_unique<AllocationPool>(device_, kind)});
     return *pools_.back().surfaces;
 }

@@ -7,7 +7,6 @@
 #include "encode/framework/allocation_pool.h"
 #include "encode/framework/rgb_matrix.h"
 #include "gpu/video_surface.h"
-#include "services/status.h"
 
 namespace mmd {
 
@@ -19,8 +18,8 @@ public:
     InputCopies(GpuDevice& device, uint32_t width, uint32_t height)
         : device_(device), width_(width), height_(height) {}
 
-    /// Copies the part of a picture that the stream shows, in `format`. `colors`: how RGB is converted, if it
-    /// has to be. Empty if there is no memory or no conversion between the formats.
+    /// Copies the part of a picture that the stream shows, in `format`. `colors`: how RGB is converted if
+    /// `format` is YUV. Empty if there is no memory or no conversion between the formats.
     AllocationRef MakePicture(VideoSurface& picture, SurfaceFormat format, const StreamColors& colors);
     /// Copies all of a surface that isn't the stream's picture.
     AllocationRef Make(VideoSurface& surface);

@@ -10,13 +10,14 @@ using programs::submission::kPacket;
 
 constexpr size_t kEngines = 5;
 
-/// A packet's type and size in bytes for each engine, in the order of `PacketEngine`: generations D, B and C,
-/// the decode engine, and its own interface (106). {}: that engine has no such packet.
+/// The form of a packet for each engine, in the order of `PacketEngine`.
 struct Row {
     Packet packet;
     std::array<Form, kEngines> forms;
 };
 
+// Each form is a type and a size in bytes with the packet's header. {}: the engine has no such packet.
+// Columns: generations D, B and C, the decode engine, and the decode engine through interface 106.
 constexpr Row kRows[] = {
     {Packet::Submission, {{{kPacket, 16}, {}, {kPacket, 16}, {}, {}}}},
     {Packet::Session, {{{1, 20}, {1, 24}, {1, 24}, {1, 24}, {1, 24}}}},
@@ -73,7 +74,7 @@ constexpr Row kRows[] = {
     {Packet::HevcTuning,
      {{{0x10100001, 72}, {0x10100001, 72}, {0x10100001, 72}, {0x10000002, 116}, {11, 124}}}},
 };
-// The rows stand in the order of `Packet`, so that its values are their indices.
+// `FormOf` uses the values of `Packet` as indices, so the rows must have its order.
 static_assert(std::size(kRows) == kPackets);
 static_assert([] {
     for (size_t i = 0; i < kPackets; ++i) {
@@ -98,35 +99,48 @@ PacketDialect::Form PacketDialect::FormOf(Packet packet) const {
 
 /// The engine's code for a kind of NAL unit. Empty if it doesn't have it.
 std::optional<uint32_t> PacketDialect::CodeOf(HeaderUnit unit) const {
-    const auto code = static_cast<uint32_t>(unit);
-    // The decode engine numbers the first four from 1 on, and has neither prefixes nor the messages about HDR
-    // displays. Generation B lacks only these messages.
-    if (unit <= HeaderUnit::PictureSet) return IsDecodeEngine() ? code + 1 : code;
-    if (unit >= HeaderUnit::MasteringDisplay) {
-        return IsDecodeEngine() || engine_ == PacketEngine::GenerationB ? std::nullopt : std::optional(code);
+    const auto code = static_cast<uint32_t>(unit);  // as encode engines number them
+    const bool isHdrMetadata = unit == HeaderUnit::MasteringDisplay || unit == HeaderUnit::ContentLight;
+    if (!IsDecodeEngine()) {
+        return isHdrMetadata && engine_ == PacketEngine::GenerationB ? std::nullopt : std::optional(code);
     }
-    return IsDecodeEngine() && unit == HeaderUnit::Prefix ? std::nullopt : std::optional(code);
+    // The decode engine numbers the delimiter and the parameter sets from 1 on, but `Other` as the others do.
+    if (isHdrMetadata || unit == HeaderUnit::Prefix) return {};
+    return unit == HeaderUnit::Other ? code : code + 1;
 }
 
 /// The engine's code for a step of slice headers. Empty if it doesn't have it.
 std::optional<uint32_t> PacketDialect::CodeOf(SliceStep step) const {
     struct Codes {
-        std::optional<uint32_t> encode, decode;  // on the engines of either kind
+        std::optional<uint32_t> encode, decode;  // for encode engines, and for the decode engine
     };
     // In the order of `SliceStep`.
-    constexpr Codes kCodes[] = {{0, 0},       {1, 2},       {0x20000, {}}, {0x20001, {}}, {0x10001, 3},
-                                {0x10002, 4}, {0x10000, 1}, {0x10003, 5},  {0x10004, {}}, {0x10005, {}}};
+    constexpr Codes kCodes[] = {
+        {0, 0},         // End
+        {1, 2},         // Copy
+        {0x20000, {}},  // FirstMacroblock: only in H.264, which the decode engine doesn't encode
+        {0x20001, {}},  // MacroblockQpDelta: the same
+        {0x10001, 3},   // FirstSegment
+        {0x10002, 4},   // SegmentAddress
+        {0x10000, 1},   // SliceBegin
+        {0x10003, 5},   // SliceQpDelta
+        {0x10004, {}},  // SaoFlags
+        {0x10005, {}},  // LoopFilterFlag
+    };
     const Codes& codes = kCodes[static_cast<size_t>(step)];
     if (IsDecodeEngine()) return codes.decode;
-    // Generation B has no sample adaptive offset, and none of the steps for it.
+    // The last two steps are only for sample adaptive offset, which generation B doesn't have.
     return engine_ == PacketEngine::GenerationB && step >= SliceStep::SaoFlags ? std::nullopt : codes.encode;
 }
 
+/// The version of the packets, which the packet `Session` tells the engine.
 uint32_t PacketDialect::Version() const {
+    // In the order of `PacketEngine`. Interface 106 has no versions.
     constexpr uint32_t kVersions[] = {0x1000D, 0x1000C, 0x1000E, 0x10003, 0};
     return kVersions[static_cast<size_t>(engine_)];
 }
 
+/// Bytes of the two sections with statistics that the engine can append to a report.
 std::array<uint32_t, 2> PacketDialect::FeedbackSections() const {
     if (IsDecodeEngine()) return {220, 116};
     return {224, 152};

@@ -8,26 +8,43 @@
 namespace mmd {
 namespace {
 
-/// The surface's swizzle mode; 0 (linear) also on GPUs without such modes.
+/// The GPU's numbers of tiled layouts, and of the linear one. Each name has the order of elements in a block
+/// (standard, as displays read them, or as render targets have them), and the size of the blocks in bytes.
+/// With an X, blocks are spread over memory channels.
+enum SwizzleNumber : uint32_t {
+    kLinear = 0,
+    kStandard256 = 1,
+    kDisplay256 = 2,
+    kStandard4K = 5,
+    kDisplay4K = 6,
+    kStandard64K = 9,
+    kDisplay64K = 10,
+    kStandard4KX = 21,
+    kStandard64KX = 25,
+    kRendered64KX = 27,
+};
+
+/// The surface's swizzle mode; linear also on GPUs without such modes.
 uint32_t SwizzleModeOf(VideoSurface& surface) {
     const uint32_t mode = surface.MainPlane()->swizzleMode;
-    return mode < kNoSwizzleMode ? mode : 0;
+    return mode < kNoSwizzleMode ? mode : kLinear;
 }
 
 bool Contains(std::initializer_list<uint32_t> values, uint32_t value) {
     return std::ranges::find(values, value) != values.end();
 }
 
-/// The formats in whose elements an engine wants the pitches of a picture's planes.
-struct InputPitches {
+/// In which elements an engine counts the pitches of a picture's planes.
+struct PitchUnits {
     HwFormat first = HwFormat::None;   ///< none: the engine can't read the picture
     HwFormat chroma = HwFormat::None;  ///< none: the picture has one plane
 };
 
-InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool isHevc) {
-    constexpr InputPitches kBytes{HwFormat::R8, HwFormat::R8G8};
+PitchUnits PitchUnitsOf(SurfaceFormat format, const PacketDialect& dialect, bool isHevc) {
+    constexpr PitchUnits kEightBits{HwFormat::R8, HwFormat::R8G8};
     // Generation B is told no format: it reads all pictures as NV12.
-    if (dialect.Engine() == PacketEngine::GenerationB) return IsNv12Layout(format) ? kBytes : InputPitches{};
+    if (dialect.Engine() == PacketEngine::GenerationB)
+        return IsNv12Layout(format) ? kEightBits : PitchUnits{};
     switch (format) {
         case SurfaceFormat::ARGB8888:
         case SurfaceFormat::ABGR8888:
@@ -36,11 +53,11 @@ InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool 
             return {.first = HwFormat::R10G10B10A2};
         case SurfaceFormat::R16G16B16A16F:
             return {.first = HwFormat::R16G16B16A16};
-        case SurfaceFormat::NV12Tiled:
-            return isHevc ? InputPitches{} : kBytes;
+        case SurfaceFormat::NV12Tiled:  // only for H.264; why isn't known
+            return isHevc ? PitchUnits{} : kEightBits;
         case SurfaceFormat::NV12:
         case SurfaceFormat::AYUV8888:
-            return kBytes;
+            return kEightBits;
         case SurfaceFormat::AYUV2101010:
         case SurfaceFormat::P010:
             return {HwFormat::R16, HwFormat::R16G16};
@@ -49,24 +66,29 @@ InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool 
     }
 }
 
-/// The codes for a picture's layout in the decode engine's packets: a layout and a tiling, or 0 and a swizzle
-/// mode. Refuses the task if the engine can't read the layout.
-std::array<uint32_t, 2> DecodeLayout(PacketBuilder& packets, VideoSurface& input, bool tellsSwizzleMode) {
+/// How the decode engine's packets describe a picture's layout.
+struct DecodeLayout {
+    uint32_t layout = 0;
+    uint32_t tiling = 0;
+};
+
+/// Describes the input's layout: by its swizzle mode if the engine gets that, otherwise as linear or as that
+/// of decode targets. Refuses the task if the engine can't read the swizzle mode.
+DecodeLayout DecodeLayoutOf(PacketBuilder& packets, VideoSurface& input, bool tellsSwizzleMode) {
     if (tellsSwizzleMode) {
-        if (!ReadsLayout(packets.Dialect(), input, true, true)) packets.Refuse();
-        return {0, SwizzleModeOf(input)};
+        if (!ReadsLayout(packets.Dialect(), input, /*isHevc=*/true, tellsSwizzleMode)) packets.Refuse();
+        return {.tiling = SwizzleModeOf(input)};
     }
-    const bool isTiled = Contains(
-        {static_cast<uint32_t>(SurfaceFormat::NV12Tiled), static_cast<uint32_t>(SurfaceFormat::NV12Stacked)},
-        static_cast<uint32_t>(input.GetFormat()));
-    if (isTiled) return {2, 4};  // the layout of decode targets
-    return {0, 0};
+    constexpr DecodeLayout kOfDecodeTargets{.layout = 2, .tiling = 4};
+    const SurfaceFormat format = input.GetFormat();
+    const bool isTiled = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
+    return isTiled ? kOfDecodeTargets : DecodeLayout{};
 }
 
 }  // namespace
 
-/// Writes the frame size in the record of the session's engine. Flags with a number are settings that only
-/// the engine knows, numbered as the applications' properties.
+/// Writes the size and the kind of the stream's pictures, in the record of the session's engine. Fields with
+/// a number are settings that only the engine knows; the numbers are those of the applications' properties.
 void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
     const packet::PictureSize size{.width = frames.width,
                                    .height = frames.height,
@@ -78,64 +100,64 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
             return write(packet::WideFrameSize{.codesH264 = !frames.codesHevc,
                                                .size = size,
                                                .analysisMode = frames.analysis,
-                                               .flag10 = frames.flag,
+                                               .flag10 = frames.initFlag,
                                                .isLastInstance = frames.isLastInstance});
         case PacketEngine::Interface106:
             return write(packet::FrameSize106{.size = size,
                                               .lumaPitch = frames.Pitch(),
                                               .chromaPitch = frames.Pitch(),
                                               .analysisMode = frames.analysis,
-                                              .flag105 = frames.flag,
-                                              .flag106 = frames.isLastInstance});
+                                              .flag105 = frames.initFlag,
+                                              .flag106 = frames.initFlag106});
         case PacketEngine::Decode:
             return write(packet::DecodeFrameSize{
-                .size = size, .analysisMode = frames.analysis, .flag10 = frames.flag});
+                .size = size, .analysisMode = frames.analysis, .flag10 = frames.initFlag});
         default:
             return write(packet::FrameSize{.codesH264 = !frames.codesHevc,
                                            .size = size,
                                            .analysisMode = frames.analysis,
-                                           .flag10 = frames.flag,
+                                           .flag10 = frames.initFlag,
                                            .isLastInstance = frames.isLastInstance});
     }
 }
 
 bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc) {
-    return PitchesOf(format, dialect, isHevc).first != HwFormat::None;
+    return PitchUnitsOf(format, dialect, isHevc).first != HwFormat::None;
 }
 
-/// Whether the engine can read the surface's layout. Each accepts different swizzle modes.
+/// Whether the engine can read the surface's layout. Which swizzle modes it accepts depends on its generation
+/// and the codec; why isn't known.
 bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode) {
     const uint32_t mode = SwizzleModeOf(input);
     if (dialect.IsDecodeEngine()) {
-        // Without a swizzle mode it reads linear pictures and its own decode targets.
+        // Without a swizzle mode it reads linear NV12, and decode targets, whose formats are others.
         if (!tellsSwizzleMode)
             return input.GetFormat() != SurfaceFormat::NV12 || input.MainPlane()->IsLinear();
-        return Contains({0, 2, 6, 10}, mode);  // linear, and blocks in the order of displays
+        return Contains({kLinear, kDisplay256, kDisplay4K, kDisplay64K}, mode);
     }
-    // The others are linear, and blocks of 256 bytes, 4 KiB and 64 KiB in standard order.
-    constexpr uint32_t kStandard4KX = 21, kRendered64KX = 27;
-    const bool isB = dialect.Engine() == PacketEngine::GenerationB;
-    if (mode == kStandard4KX) return isB || !isHevc;
-    if (mode == kRendered64KX) return !isB;
-    return Contains({0, 1, 5, 9, 25}, mode);
+    const bool isGenerationB = dialect.Engine() == PacketEngine::GenerationB;
+    if (mode == kStandard4KX) return isGenerationB || !isHevc;
+    if (mode == kRendered64KX) return !isGenerationB;
+    return Contains({kLinear, kStandard256, kStandard4K, kStandard64K, kStandard64KX}, mode);
 }
 
 /// Writes the values that control how thoroughly an H.264 engine searches.
 void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& values) {
     if (packets.Dialect().Engine() != PacketEngine::GenerationD)
         return packets.Write(Packet::H264Tuning, values);
-    constexpr size_t kGap = 9;  // generation D has one more value there, which stays 0
+    constexpr size_t kGap = 9;  // index of a value that only generation D has; it stays 0
     std::array<uint32_t, 17> wide{};
     std::copy_n(values.begin(), kGap, wide.begin());
     std::copy(values.begin() + kGap, values.end(), wide.begin() + kGap + 1);
     packets.Write(Packet::H264Tuning, wide);
 }
 
-/// Writes where the reconstructed pictures lie, in the record of the session's engine.
+/// Writes where reconstructed pictures and the engine's own data lie, in the record of the session's engine.
 void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
     const packet::PoolPitches pitches{pool.pitch, pool.pitch};
-    const auto& [first, second, third] = pool.extra;
-    // The records begin alike. That of interface 106 has only the address.
+    const std::array twoExtra{pool.extra[0], pool.extra[1]};  // some engines use only two of the planes
+    // Writes what the records have in common. That of interface 106 has no offsets: they come with each
+    // picture.
     const auto write = [&]<class Record>(Record record) {
         if constexpr (requires { record.smaller; }) {
             record.pitches = record.smallerPitches = pitches;
@@ -156,7 +178,7 @@ void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
         case PacketEngine::GenerationB: {
             packet::OldestReferencePool record;
             record.word8 = 1;  // the engine expects it; what it means isn't known
-            record.extra = {first, second};
+            record.extra = twoExtra;
             record.statistics = pool.statistics;
             return write(record);
         }
@@ -167,17 +189,19 @@ void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
             return write(record);
         }
         case PacketEngine::Decode:
-            return write(packet::DecodeReferencePool{.extra = {first, second}});
+            return write(packet::DecodeReferencePool{.extra = twoExtra});
         case PacketEngine::Interface106:
             return write(packet::ReferencePool{});
     }
 }
 
-/// Places everything one after another: statistics, pictures with their smaller copies, and further areas.
+/// Places everything one after another: the statistics, each picture with its smaller copy, the extra planes,
+/// and the areas for coded pictures.
 std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs) {
     constexpr uint64_t kStep = FrameSize::kPitchStep;
     const uint64_t lumaBytes =
         AlignUp(uint64_t{needs.sampleBytes} * needs.size.Pitch() * needs.size.height, kStep);
+    // With ten bits, chroma gets as much space as luma, though half would do. Why isn't known.
     const uint64_t chromaBytes = AlignUp(needs.sampleBytes * lumaBytes / 2, kStep);
     uint64_t end = needs.statisticsBytes;
     // Returns the offset of the next `bytes`.
@@ -215,7 +239,7 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
     if (dialect.IsDecodeEngine()) {
         if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
         const uint32_t pitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
-        const auto [layout, tiling] = DecodeLayout(packets, input, tellsSwizzleMode);
+        const auto [layout, tiling] = DecodeLayoutOf(packets, input, tellsSwizzleMode);
         using Record = packet::DecodePicture;
         return packets.Write(Packet::Picture,
                              Record{.type = PictureTypeCode(picture.type),
@@ -228,7 +252,7 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
                                     .place = picture.place},
                              {{&Record::luma, &PlaneOf(input, 0)}, {&Record::chroma, &PlaneOf(input, 1)}});
     }
-    const auto [first, chroma] = PitchesOf(input.GetFormat(), dialect, picture.isHevc);
+    const auto [first, chroma] = PitchUnitsOf(input.GetFormat(), dialect, picture.isHevc);
     // The engine expects two planes also for AYUV, where hosts have one: it can't read that.
     if (first == HwFormat::None || (chroma != HwFormat::None && !HasTwoPlanes(input)) ||
         !ReadsLayout(dialect, input, picture.isHevc, /*tellsSwizzleMode=*/true)) {
@@ -237,24 +261,26 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
     const HwSurface& plane = PlaneOf(input, 0);
     const HwSurface* const second = chroma == HwFormat::None ? nullptr : &PlaneOf(input, 1);
     const uint32_t pitch = plane.GetPitchInFormat(first);
+    // For RGB, which has no chroma plane, the engine expects half of the pitch as that of chroma.
+    const uint32_t chromaPitch = second ? second->GetPitchInFormat(chroma) : pitch / 2;
     using Record = packet::Picture;
     packets.Write(Packet::Picture,
                   Record{.type = PictureTypeCode(picture.type),
                          .outputBytes = picture.outputBytes,
                          .lumaPitch = pitch,
-                         .chromaPitch = second ? second->GetPitchInFormat(chroma) : pitch / 2,
+                         .chromaPitch = chromaPitch,
                          .swizzleMode = SwizzleModeOf(input),
                          .reference = picture.reference,
                          .place = picture.place},
                   {{&Record::luma, &plane}, {&Record::chroma, second}});
 }
 
-/// Writes the picture to encode for interface 106, whose record has everything but the input already.
+/// Writes the picture to encode for interface 106. `picture` has everything but what describes `input`.
 void WriteInputPicture106(PacketBuilder& packets, VideoSurface& input, packet::Picture106 picture,
                           bool tellsSwizzleMode) {
     if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
     picture.lumaPitch = picture.chromaPitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
-    const auto [layout, tiling] = DecodeLayout(packets, input, tellsSwizzleMode);
+    const auto [layout, tiling] = DecodeLayoutOf(packets, input, tellsSwizzleMode);
     picture.layout = layout;
     picture.tiling = tiling;
     using Record = packet::Picture106;
@@ -269,12 +295,13 @@ void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface) {
     if (!HasTwoPlanes(*surface)) return packets.Refuse();
     const PacketEngine engine = packets.Dialect().Engine();
     const SurfaceFormat format = surface->GetFormat();
-    // These engines expect the pitch in samples, and only of formats that the stream can have.
+    // Generations C and D expect the pitch in samples, and 0 if the format isn't one that streams have. The
+    // others expect it in bytes.
     const bool countsSamples = engine == PacketEngine::GenerationD || engine == PacketEngine::GenerationC;
-    const bool isWide = countsSamples && format == SurfaceFormat::P010;
-    const bool isKnown = !countsSamples || isWide || format == SurfaceFormat::NV12;
-    const uint32_t pitch =
-        isKnown ? PlaneOf(*surface, 0).GetPitchInFormat(isWide ? HwFormat::R16 : HwFormat::R8) : 0;
+    const bool hasTwoByteSamples = countsSamples && format == SurfaceFormat::P010;
+    const HwFormat unit = hasTwoByteSamples ? HwFormat::R16 : HwFormat::R8;
+    const bool hasPitch = !countsSamples || hasTwoByteSamples || format == SurfaceFormat::NV12;
+    const uint32_t pitch = hasPitch ? PlaneOf(*surface, 0).GetPitchInFormat(unit) : 0;
     packets.Write(Packet::WrittenPicture,
                   Record{.isWanted = 1,
                          .chromaDistance = ChromaDistance(*surface),
@@ -283,12 +310,14 @@ void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface) {
                   {{&Record::luma, &PlaneOf(*surface, 0)}});
 }
 
-/// Writes the packet with a second picture for the engine; an empty one without a surface.
+/// Writes the packet with a second picture that the engine reads; an empty one without a surface. The picture
+/// has to be linear NV12.
 void WriteReadPicture(PacketBuilder& packets, VideoSurface* surface) {
     using Record = packet::ReadPicture;
     using WideRecord = packet::WideReadPicture;
     if (!surface) return packets.Write(Packet::ReadPicture, Record{});
-    if (surface->GetFormat() != SurfaceFormat::NV12 || SwizzleModeOf(*surface) != 0) return packets.Refuse();
+    if (surface->GetFormat() != SurfaceFormat::NV12 || SwizzleModeOf(*surface) != kLinear)
+        return packets.Refuse();
     const HwSurface& luma = PlaneOf(*surface, 0);
     const HwSurface& chroma = PlaneOf(*surface, 1);
     const uint32_t pitch = luma.GetPitchInFormat(HwFormat::R8);

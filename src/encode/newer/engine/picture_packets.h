@@ -10,7 +10,7 @@
 
 namespace mmd {
 
-/// Side of a macroblock in samples, the unit in which engines count.
+/// Width and height of a macroblock, in samples.
 inline constexpr uint32_t kMacroblock = 16;
 
 /// The size of a stream's pictures, rounded up to whole blocks for the engine. Players crop the rest.
@@ -18,12 +18,14 @@ struct FrameSize {
     /// The pitch is a multiple of this, in bytes.
     static constexpr uint32_t kPitchStep = 256;
 
-    uint32_t width = 0, height = 0;  ///< including what was added
-    uint32_t addedColumns = 0, addedRows = 0;
-    uint32_t analysis = 0;  ///< the property `kAnalysisMode`
-    bool flag = false;      ///< an engine's own setting, `kInitFlag10`
-    /// H.264: the last of the three encode engines is used. Interface 106: another setting of the engine's.
-    bool isLastInstance = false;
+    uint32_t width = 0, height = 0;            ///< in samples, including the next two
+    uint32_t addedColumns = 0, addedRows = 0;  ///< what rounding up has added
+    // The rest also goes into the engine's packet with the size. Only the engine knows what three of the
+    // properties do: `kAnalysisMode`, `kInitFlag10` (`kInitFlag105` of interface 106) and `kInitFlag106`.
+    uint32_t analysis = 0;
+    bool initFlag = false;
+    bool initFlag106 = false;
+    bool isLastInstance = false;  ///< the last of the three encode engines is used; told for H.264 only
     bool codesHevc = false;
 
     /// The size rounded up to multiples of both steps.
@@ -39,13 +41,12 @@ struct FrameSize {
 };
 void WriteFrameSize(PacketBuilder& packets, const FrameSize& size);
 
-/// Whether the engine can read input pictures of that format, once it was told which format it gets.
+/// Whether the engine can read input pictures in that format, if `TuningTable` has told it the format.
 bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc);
 /// Whether the engine can read the surface's memory layout (linear or tiled). `tellsSwizzleMode`: the decode
 /// engine is told the swizzle mode of each picture; else it reads only linear ones and decode targets.
 bool ReadsLayout(const PacketDialect& dialect, VideoSurface& input, bool isHevc, bool tellsSwizzleMode);
 
-/// Writes the values that control how thoroughly an H.264 engine searches.
 void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& values);
 
 /// The memory in which an engine keeps the reconstructed pictures, and the offsets of all that lies in it.
@@ -53,6 +54,7 @@ struct ReferencePool {
     const HwSurface* memory = nullptr;
     uint32_t pitch = 0;
     uint32_t count = 0;  ///< reconstructed pictures
+    // Offsets in bytes; 0 for what a stream doesn't need.
     packet::PoolPlaces pictures{};
     packet::PoolPlaces smaller{};       ///< downscaled copies, for a first motion search
     std::array<uint32_t, 3> extra{};    ///< three further luma planes, for the engine's own use
@@ -73,12 +75,12 @@ struct PoolNeeds {
 /// Lays out such a memory. Returns the offsets and the total size in bytes.
 std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs);
 
-/// The engines' code for a picture's type: 0 intra, 1 and 2 predicted, 3 from both sides.
+/// The engines' code for a `PictureKind`, or for 3, a bidirectional picture.
 packet::PictureType PictureTypeCode(uint32_t type);
 
 /// What an engine needs to know about a picture besides its pixels.
 struct PooledPicture {
-    uint32_t type = 0;
+    uint32_t type = 0;         ///< a `PictureKind`
     uint32_t outputBytes = 0;  ///< the most that the coded picture may take
     int32_t reference = -1;    ///< index in the pool of the picture that it refers to; -1: none
     uint32_t place = 0;        ///< index in the pool where the reconstructed picture is written

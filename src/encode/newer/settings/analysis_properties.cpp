@@ -5,8 +5,9 @@
 namespace mmd {
 namespace {
 
-/// Number, when it can be set, initial value, and the choices (in the order for applications) or minimum and
-/// maximum. Those with only a number here are tuning values whose meaning only the engine knows.
+/// Each row has the property's number, when it can be set, its initial value, and either its choices or its
+/// minimum and maximum. Applications get the choices in this order. Properties without a name are tuning
+/// values whose meaning only the engine knows.
 constexpr auto kAnalysisProperties = [] {
     using enum AnalysisProperty::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;
@@ -75,14 +76,14 @@ bool IsHevc(const SessionProperties& session) {
     return session.Value(AnalysisProperty::kStandard) == AnalysisProperty::kHevc;
 }
 
-/// Only HEVC has granularity 4, and only H.264 the modes 4 and 5.
+/// Which values depend on the standard: only HEVC has granularity 4, and only H.264 the modes 4 and 5.
 constexpr PropertyRule kAnalysisRules[] = {
     {.id = AnalysisProperty::kGranularity,
      .allows = [](const SessionProperties& session,
-                  uint32_t choice) { return choice < 4 || IsHevc(session); }},
+                  uint32_t granularity) { return granularity != 4 || IsHevc(session); }},
     {.id = AnalysisProperty::kMode,
      .allows = [](const SessionProperties& session,
-                  uint32_t choice) { return choice < 4 || !IsHevc(session); }},
+                  uint32_t mode) { return (mode != 4 && mode != 5) || !IsHevc(session); }},
 };
 
 }  // namespace

@@ -12,7 +12,7 @@
 #include "services/bytes.h"
 
 // The file "vyrefctb.dat" has tables with which encode engines convert input pictures whose format isn't the
-// stream's. It is a header of 128 bytes and a list of entries.
+// stream's. It is a header of 128 bytes, which begins with the version, and a list of entries.
 
 namespace mmd {
 namespace {
@@ -31,19 +31,17 @@ bool ReadDefinitionsEntry(platform::File& file, DefinitionsEntry& entry) {
 
 /// The data of the table with that number. Empty if the file has no such table, or is faulty.
 std::vector<std::byte> ReadDefinitions(platform::File& file, uint32_t id) {
-    constexpr uint32_t kMajorVersion = 1;  // the minor version, behind it, has to be 0
     std::array<std::byte, 128> header;
-    if (file.Read(header) < header.size() || At<uint32_t>(header, 0) != kMajorVersion ||
-        At<uint16_t>(header, 4) != 0) {
-        return {};
-    }
+    if (file.Read(header) < header.size()) return {};
+    const uint32_t majorVersion = At<uint32_t>(header, 0), minorVersion = At<uint16_t>(header, 4);
+    if (majorVersion != 1 || minorVersion != 0) return {};
     DefinitionsEntry entry;
     while (ReadDefinitionsEntry(file, entry)) {
         if (entry.kind != kTableEntry || entry.id != id) {
             if (!file.Skip(entry.bytes)) return {};
             continue;
         }
-        if (entry.bytes > file.Size()) return {};  // a broken file mustn't cost any memory
+        if (entry.bytes > file.Size()) return {};  // before memory is allocated for a wrong size
         std::vector<std::byte> table(entry.bytes);
         if (file.Read(table) < table.size()) return {};
         return table;
@@ -53,7 +51,7 @@ std::vector<std::byte> ReadDefinitions(platform::File& file, uint32_t id) {
 
 }  // namespace
 
-/// Loads the table with that number into GPU memory. Empty if that fails.
+/// Loads the table with the number `id` into GPU memory. Empty if that fails.
 DefinitionsTable LoadDefinitionsTable(GpuDevice& device, uint32_t id, const SurfaceRequest& request) {
     const std::string directory(InfoOf(device).GetDriverDirectory());
     auto file = platform::File::Open(directory + "vyrefctb.dat", platform::Mode::Read);

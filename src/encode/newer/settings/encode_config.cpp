@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "encode/newer/settings/allows_hevc.h"
 #include "gpu/chip_quirks.h"
+#include "gpu/gpu_variant.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
 #include "services/bytes.h"
@@ -11,6 +11,15 @@
 #include "services/settings.h"
 
 namespace mmd {
+
+bool AllowsHevc(const Settings& settings) {
+    // Two settings are for applications of partners: bit 0 or bit 1 of either one allows HEVC.
+    constexpr uint32_t kAllowingBits = 0b11;
+    const uint32_t partners =
+        settings.GetValue(Setting::VForceWimH265OEM) | settings.GetValue(Setting::VForceWimH265ISV);
+    return settings.IsOn(Setting::VForceWimH265) || settings.IsOn(Setting::VForceWimH265MAIN10) ||
+           (partners & kAllowingBits) != 0;
+}
 
 /// Reads the traits of the chip, then the settings that override them.
 EncodeConfig::EncodeConfig(GpuDevice& device) {
@@ -25,12 +34,12 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     generationD = chip.Has(ChipTrait::GenerationD);
     tellsSwizzleMode = chip.Has(ChipTrait::TellsSwizzleMode);
     blocksPerSecond = chip.BlocksPerSecond();
-    // Pre-encoding needs a platform of 2018 or later; of that year's, release 0 can't do it.
-    constexpr uint32_t kFirstWithPreEncoding = 2018;
-    const uint32_t year = info.Hardware().platformYear;
-    canPreEncode = chip.Has(ChipTrait::PreEncodes) &&
-                   (year > kFirstWithPreEncoding ||
-                    (year == kFirstWithPreEncoding && info.Hardware().platformRelease != 0));
+    // Pre-encoding also needs a driver generation of 2018 or later; release 0 of 2018 can't do it yet.
+    constexpr uint32_t kFirstYear = 2018;
+    const auto& hardware = info.Hardware();
+    const bool isNewEnough = hardware.platformYear > kFirstYear ||
+                             (hardware.platformYear == kFirstYear && hardware.platformRelease != 0);
+    canPreEncode = chip.Has(ChipTrait::PreEncodes) && isNewEnough;
     preEncodesUhd = chip.Has(ChipTrait::PreEncodesUhd);
     canAnalyze = chip.Has(ChipTrait::Analysis);
     multiSlice = chip.Has(ChipTrait::MultiSlice);
@@ -61,19 +70,30 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
 }
 
 std::optional<EngineKind> EncodeConfig::EngineOf(uint32_t instance) const {
-    if (instance >= (HasEngine() ? 3u : 2u)) return {};  // there are up to three encode or two decode engines
+    constexpr uint32_t kMostEncodeEngines = 3, kMostDecodeEngines = 2;
+    if (instance >= (HasEngine() ? kMostEncodeEngines : kMostDecodeEngines)) return {};
     const EngineKind first = !HasEngine()          ? EngineKind::EncodingDecode
                              : encodeInstance != 0 ? EngineKind::OtherNewEncode
                                                    : EngineKind::NewEncode;
     return EngineBehind(first, instance);
 }
 
-/// Bytes to reserve for a picture that takes `pictureBytes` at most: no more than its share of the output.
+/// Bytes to reserve in the output buffer for a picture that takes `pictureBytes` at most: that, or less if
+/// `worstCaseOutputs` such pictures wouldn't fit into the largest buffer.
 uint32_t EncodeConfig::MaxPictureBytes(uint64_t pictureBytes) const {
-    constexpr uint64_t kMostOutput = 0x4000000,
-                       kStep = 256;  // the largest output buffer, and the alignment of pictures in it
-    const uint64_t share = kMostOutput / std::max(worstCaseOutputs, 1u) / kStep * kStep;
+    constexpr uint64_t kLargestBuffer = 0x4000000, kStep = 256;  // pictures take a multiple of `kStep` bytes
+    const uint64_t share = kLargestBuffer / std::max(worstCaseOutputs, 1u) / kStep * kStep;
     return static_cast<uint32_t>(std::min(share, AlignUp(pictureBytes, kStep)));
+}
+
+Hevc106Config::Hevc106Config(GpuDevice& device) {
+    const Settings& settings = SettingsOf(device);
+    // The setting alone decides, also where the GPU doesn't report such an encoder.
+    isEnabled = settings.IsOn(Setting::HevcEncEnable);
+    tellsSwizzleMode = VariantOf(device) >= GpuVariant::Gpu141a;  // older GPUs have no swizzle modes
+    OverrideBy(settings, Setting::HevcEncWorstCaseNumOutputs, worstCaseOutputs);
+    dumpsLog = settings.IsOn(Setting::HevcEncEnableLogDump);
+    fixesChroma = settings.IsOn(Setting::HevcEncEnableChromaBugWA);
 }
 
 }  // namespace mmd

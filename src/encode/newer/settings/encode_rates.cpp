@@ -8,7 +8,7 @@ namespace {
 /// `EncodeRateMethod::Constant`: the bit rate stays at its target.
 constexpr uint32_t kConstantRate = 3;
 
-/// Through some interfaces, applications may leave the frame rate 0: then it is 30.
+/// Makes a frame rate of two properties. Through interface 106, applications may leave them 0: then it is 30.
 EncodeRates::FrameRate RateFrom(uint32_t numerator, uint32_t denominator) {
     constexpr uint32_t kDefaultRate = 30;
     return {.pictures = numerator != 0 ? numerator : kDefaultRate, .seconds = std::max(1u, denominator)};
@@ -16,8 +16,8 @@ EncodeRates::FrameRate RateFrom(uint32_t numerator, uint32_t denominator) {
 
 }  // namespace
 
-/// The stream's frame rate: the highest of all layers, as each includes the layers below it.
 EncodeRates::FrameRate EncodeRates::HighestFrameRate() const {
+    // Each layer's rate includes the pictures of the layers below it, so the highest one is the stream's.
     FrameRate most;
     for (uint32_t layer = 0; layer < Layers(); ++layer) {
         if (!IsChosen(properties_.numerator, layer)) continue;
@@ -40,19 +40,19 @@ uint32_t EncodeRates::HighestBitrate() const {
 
 /// Writes the settings that are due, and the QP range for a picture of `layer`.
 void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const {
+    // If the general settings are due, the rates of all layers go with them. Through interface 106, the
+    // packet with the options comes after the rates instead of before them.
     const bool isInterface106 = packets.Dialect().Engine() == PacketEngine::Interface106;
-    // If the rate control's general settings are due, all layers' rates go with them. The decode engine's own
-    // interface, number 106, has another order.
     session_.WriteIfDue(ConfigPart::RateControl, [&](const PropertyReader& read) {
         WriteMethod(packets, read);
         if (!isInterface106) WriteOptions(packets, read);
         session_.Sent().OnSent(ConfigPart::AllLayers);
         for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
             WriteLayerRate(packets, each);
-            ReadLayerQp(each, isIntra);  // registers the properties, so that later changes become due
+            ReadLayerQp(each, isIntra);  // the QP is due again once one of the properties read here changes
         }
         if (isInterface106) {
-            packets.Write(Packet::LayerSelect, packet::LayerSelect{});  // layer 0, for the options
+            packets.Write(Packet::LayerSelect, packet::LayerSelect{.layer = 0});
             WriteOptions(packets, read);
         }
     });
@@ -70,6 +70,7 @@ void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) co
             if (each != layer) WriteLayerQp(packets, each, isIntra);
         });
     }
+    // Write that of the picture's layer with each picture, as intra and predicted ones have other ranges.
     WriteLayerQp(packets, layer, isIntra);
 }
 
@@ -79,12 +80,12 @@ void EncodeRates::WriteMethod(PacketBuilder& packets, const PropertyReader& read
                                      .initialBufferLevel = read(properties_.bufferLevel)});
 }
 
-/// Writes the packet with adaptive QP, two values that only engines know, and pre-encoding if there is any.
+/// Writes the packet with adaptive QP, pre-encoding, and two values that only engines know.
 void EncodeRates::WriteOptions(PacketBuilder& packets, const PropertyReader& read) const {
     packet::RateOptions options{.adaptiveQp = read(properties_.adaptiveQp),
                                 .percentage = read(properties_.percentage),
                                 .sessionQp = read(properties_.sessionQp)};
-    constexpr uint32_t kAutomatic = 15;  // as applications say it; engines have another code
+    constexpr uint32_t kAutomatic = 15;  // value of the property; engines have another code for it
     if (preEncodes_ && properties_.preEncode) options.preEncode = read(*properties_.preEncode);
     if (options.preEncode == kAutomatic) options.preEncode = packet::RateOptions::kAutomatic;
     if (options.adaptiveQp != 0 && properties_.adaptiveStrength)
@@ -96,32 +97,37 @@ void EncodeRates::WriteOptions(PacketBuilder& packets, const PropertyReader& rea
 void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
     const PropertyReader read(session_, ConfigPart::LayerRate << layer);
     const uint64_t target = read(properties_.target, layer);
+    uint64_t peak = read(properties_.peak, layer);
+    // At a constant rate, the peak is the target; only interface 106 gets the application's peak even then.
+    // And a peak that the application hasn't set must not limit its target.
     const bool isConstant = packets.Dialect().Engine() != PacketEngine::Interface106 &&
                             session_.Value(properties_.method) == kConstantRate;
-    uint64_t peak = read(properties_.peak, layer);
-    // A peak that the application hasn't set must not limit the target that it has.
-    if (isConstant || (peak < target && !session_.IsChosen(properties_.peak, layer))) peak = target;
+    const bool hasDefaultPeak = !session_.IsChosen(properties_.peak, layer);
+    if (isConstant || (hasDefaultPeak && peak < target)) peak = target;
     const auto [numerator, denominator] =
         RateFrom(read(properties_.numerator, layer), read(properties_.denominator, layer));
 
-    const uint64_t peakPerPicture = peak * denominator;
+    // The most bits in `denominator` seconds, which are for `numerator` pictures.
+    const uint64_t peakBits = peak * denominator;
     packets.Write(Packet::LayerSelect, packet::LayerSelect{layer});
-    packets.Write(Packet::LayerRate,
-                  packet::LayerRate{
-                      .target = static_cast<uint32_t>(target),
-                      .peak = static_cast<uint32_t>(peak),
-                      .rateNumerator = numerator,
-                      .rateDenominator = denominator,
-                      .bufferSize = read(properties_.bufferSize, layer),
-                      .targetPerPicture = static_cast<uint32_t>(target * denominator / numerator),
-                      .peakPerPicture = static_cast<uint32_t>(peakPerPicture / numerator),
-                      .peakFraction = static_cast<uint32_t>((peakPerPicture % numerator << 32) / numerator)});
+    packets.Write(
+        Packet::LayerRate,
+        packet::LayerRate{.target = static_cast<uint32_t>(target),
+                          .peak = static_cast<uint32_t>(peak),
+                          .rateNumerator = numerator,
+                          .rateDenominator = denominator,
+                          .bufferSize = read(properties_.bufferSize, layer),
+                          .targetPerPicture = static_cast<uint32_t>(target * denominator / numerator),
+                          .peakPerPicture = static_cast<uint32_t>(peakBits / numerator),
+                          // The rest of that division, in units of 2^-32 bits.
+                          .peakFraction = static_cast<uint32_t>((peakBits % numerator << 32) / numerator)});
 }
 
 /// The QP of a layer's intra or predicted pictures, with its range.
 packet::LayerQp EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) const {
     const PropertyReader read(session_, ConfigPart::LayerQp << layer);
-    // Read both, as reading registers the properties, and the next picture may be of the other type.
+    // Read the values for both types: the part is due again only if a property changes that was read here,
+    // and the next picture may be of the other type.
     const auto bounds = [&](const RateProperties::Qp& qp) {
         return std::array{read(qp.value, layer), read(qp.minimum, layer), read(qp.maximum, layer)};
     };

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 #include "encode/newer/settings/encode_config.h"
 #include "encode/newer/settings/session_properties.h"
 

@@ -7,25 +7,21 @@
 namespace mmd {
 namespace {
 
-/// What this interface has besides the common properties: number, when it can be set, initial value, and the
-/// choices, or minimum and maximum. Only the engine knows the flags and tuning values.
+/// All properties of a session: those that `Hevc102Property` has as well, and `kOwn`. Its rows have the
+/// number, when the property can be set, its initial value, and either its choices or its minimum and
+/// maximum. Only the engine knows what flags and tuning values do. Reserved properties have no effect.
 constexpr auto kProperties106 = [] {
     using enum Hevc106Property::Id;
     constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;
-    return WithHevcCommonProperties<Hevc106Property>(std::array{
+    constexpr std::array kOwn{
         Choice(kReserved0, kIdle, 0, {0}),
         Range(kHeight, kIdle, 1088, 128, 2176),
-        Range(kOutputsPerPicture, kIdle, 1, 1, 1),
-        Choice(kPeriodsByNumber, kIdle, 0, {0, 1}),
-        Range(kIdrInterval, kIdle, 1, 0, 65535),
         Range(kKeyPeriod, kIdle, 0, 0, 65535),
         Range(kKeyNumberPeriod, kIdle, 0, 0, 65535),
         Range(kReserved18, kIdle, 16, 1, 65535),
-        Choice(kHeaderRepeatMode, kIdle, 0, {0, 1, 2}),
         Flag(kReserved22, kIdle, 1),
         Flag(kReserved23, kIdle, 1),
         Flag(kMarkLongTerm, kAlways, 0),
-        Range(kLongTermMask, kAlways, 0, 0, 65535),
         Flag(kUseLongTermOnly, kAlways, 0),
         PerLayer(Range(kFrameRateNumerator, kIdle, 0, 0, 65535)),
         PerLayer(Range(kFrameRateDenominator, kIdle, 0, 0, 65535)),
@@ -33,7 +29,6 @@ constexpr auto kProperties106 = [] {
         PerLayer(Range(kPeakBitrate, kAlways, 0, 0, 2147483647)),
         PerLayer(Range(kRateBufferSize, kIdle, 0, 0, 2147483647)),
         Range(kInitialBufferLevel, kIdle, 0, 0, 2147483647),
-        Choice(kAdaptiveQp, kIdle, 0, {0, 1}),
         Choice(kTuning64, kIdle, 2, {0, 2, 1, 3}),
         Flag(kTuning65, kIdle, 0),
         Flag(kTuning66, kIdle, 1),
@@ -60,15 +55,14 @@ constexpr auto kProperties106 = [] {
         Flag(kTuning87, kIdle, 0),
         Flag(kTuning88, kIdle, 0),
         Flag(kTuning89, kIdle, 0),
-        Range(kPictureNumber, kAlways, 0, 0, 4294967295),
-        HandleOf(kReconstructed),
         Choice(kPictureTypeRequest, kAlways, 0, {0, 1, 2, 3}),
         Flag(kReserved95, kAlways, 0),
         Flag(kInitFlag105, kIdle, 0),
         Flag(kInitFlag106, kIdle, 0),
         Flag(kTuning107, kIdle, 0),
         Flag(kTuning108, kIdle, 0),
-    });
+    };
+    return Join(HevcCommonProperties<Hevc106Property>(), kOwn);
 }();
 
 }  // namespace

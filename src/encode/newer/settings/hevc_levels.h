@@ -7,7 +7,7 @@
 
 namespace mmd {
 
-/// What an HEVC level allows. The high tier exists from level 4 on; below, its bit rate is 0.
+/// What an HEVC level allows. The high tier only exists from level 4 on: for lower levels its bit rate is 0.
 struct HevcLevelLimits {
     uint32_t level;                       ///< general_level_idc: 30 times the level
     uint32_t pictureSamples;              ///< MaxLumaPs: luma samples of a picture
@@ -39,12 +39,13 @@ struct HevcLevelNeeds {
     bool isHighTier = false;
 };
 
-/// MaxDpbSize: how many pictures of `samples` each the DPB holds. The smaller they are, the more.
+/// MaxDpbSize: how many pictures of `samples` each the DPB holds. That depends on whether they have up to a
+/// quarter, a half, or three quarters of the samples that the level allows.
 constexpr uint32_t HevcMaxDpbSize(const HevcLevelLimits& limits, uint64_t samples) {
-    constexpr uint32_t kOfLargest = 6, kMost = 16;
-    if (4 * samples <= limits.pictureSamples) return kMost;
-    if (2 * samples <= limits.pictureSamples) return 2 * kOfLargest;
-    return 4 * samples <= uint64_t{3} * limits.pictureSamples ? 4 * kOfLargest / 3 : kOfLargest;
+    const uint64_t quarters = 4 * samples, allowed = limits.pictureSamples;
+    if (quarters <= allowed) return 16;
+    if (quarters <= 2 * allowed) return 12;
+    return quarters <= 3 * allowed ? 8 : 6;
 }
 
 /// Whether a stream with these needs may signal the level.
@@ -69,10 +70,11 @@ constexpr uint32_t HevcLevelFor(const HevcLevelNeeds& needs, uint32_t level) {
 /// The engines round the size of pictures up to multiples of these, in samples.
 inline constexpr uint32_t kHevcColumnStep = 64, kHevcRowStep = 16;
 
-// Rules between the properties for level and size. They count the samples that are shown. If the rounding
-// adds too many for the chosen level, the stream signals a higher one.
+// Rules between the properties for level and size, whose numbers are the template's arguments. They count the
+// samples that are shown. If the rounding adds too many for the chosen level, the stream signals a higher
+// one.
 
-/// Limits a side of the picture to what the level allows with the other. The arguments are property numbers.
+/// Limits the width or the height to what the level allows with the other side, `kOtherSide`.
 template <uint8_t kLevel, uint8_t kOtherSide>
 bool BoundHevcSide(const SessionProperties& session, int64_t&, int64_t& maximum) {
     const auto* const limits = std::ranges::find(kHevcLevels, session.Value(kLevel), &HevcLevelLimits::level);

@@ -15,17 +15,18 @@
 
 namespace mmd {
 
+/// When applications can set a property. Idle: the session doesn't run.
 enum class Settable : uint8_t { Always, WhileIdle, Never };
 
-/// A property that applications can set: its type, and what it may hold. That is one of `choices` if there
-/// are any, else a number from `minimum` to `maximum`, or any handle.
+/// A property of a session, and the values that applications can give it: one of `choices` if there are any,
+/// else a number from `minimum` to `maximum`. Surfaces (`PropertyType::Handle`) have no limits.
 struct Property {
     uint8_t id = 0;
     PropertyType type = PropertyType::Unsigned;
     Settable settable = Settable::WhileIdle;
     bool perLayer = false;  ///< each temporal layer has a value of its own
     int64_t initial = 0, minimum = 0, maximum = 0;
-    uint8_t choiceCount = 0;
+    uint8_t choiceCount = 0;  ///< how many of `choices` there are; 0: `minimum` and `maximum` count
     std::array<uint8_t, 16> choices{};
 };
 
@@ -50,7 +51,7 @@ constexpr Property Flag(uint8_t id, Settable settable, bool initial,
 constexpr Property HandleOf(uint8_t id) {
     return {.id = id, .type = PropertyType::Handle, .settable = Settable::Always};
 }
-/// Gives each temporal layer a value of its own.
+/// The same property with a value for each temporal layer.
 constexpr Property PerLayer(Property property) {
     property.perLayer = true;
     return property;
@@ -59,11 +60,12 @@ constexpr Property PerLayer(Property property) {
 class SessionProperties;
 class PropertyReader;
 
-/// How other properties limit the property `id`, beyond its own bounds: by `bounds`, or `allows` for choices.
+/// How the present values of other properties limit the property `id`.
 struct PropertyRule {
     uint8_t id;
-    /// Narrows the bounds that are passed in. False: no value is allowed at present.
+    /// For a property with a range: narrows the bounds that are passed in. False: no value is allowed.
     bool (*bounds)(const SessionProperties&, int64_t& minimum, int64_t& maximum) = nullptr;
+    /// For a property with choices: whether it may have this one.
     bool (*allows)(const SessionProperties&, uint32_t choice) = nullptr;
 };
 
@@ -79,35 +81,41 @@ public:
         std::span<const PropertyRule> rules;
         /// The property by which applications choose the temporal layer whose values they read and set.
         std::optional<uint8_t> layerSelect{};
-        /// Setting a property to the value that it has makes nothing due.
+        /// Setting a property to the value that it already has doesn't count as a change for the engine.
         bool ignoresEqualValues = false;
     };
 
     explicit SessionProperties(const Description& description);
 
-    // For what the GPU lacks or fixes. To be called before the application gets the session.
-    /// Leaves the first `count` choices.
+    // These adapt the properties to the GPU, before the application gets the session.
+
+    /// Leaves only the first `count` choices.
     void LimitChoices(uint8_t id, uint8_t count);
     void LimitRange(uint8_t id, int64_t minimum, int64_t maximum);
     void SetInitial(uint8_t id, int64_t value);
+    /// Gives the property a value that can't be changed.
     void Fix(uint8_t id, int64_t value);
 
-    // For applications. Without such a property in the selected layer, the answer is `Unknown`.
+    // These are for applications. They return `Unknown` if the selected temporal layer has no such property.
+    // `ignoresOthers`: return all that the property can hold, also what other properties forbid at present.
+
     bool Has(uint32_t id) const { return Find(id, SelectedLayer(id)) != nullptr; }
     ClientStatus Get(uint32_t id, PropertyValue& value) const;
     ClientStatus Set(uint32_t id, const PropertyValue& value);
-    /// `fixed`: the bounds of the property alone, whatever the other properties hold.
-    ClientStatus GetRange(uint32_t id, bool fixed, PropertyValue& minimum, PropertyValue& maximum) const;
+    ClientStatus GetRange(uint32_t id, bool ignoresOthers, PropertyValue& minimum,
+                          PropertyValue& maximum) const;
     /// Writes as many choices as fit, and their `count`. With an empty span, that counts all of them.
-    ClientStatus GetChoices(uint32_t id, bool fixed, uint32_t& count, std::span<PropertyValue> choices) const;
+    ClientStatus GetChoices(uint32_t id, bool ignoresOthers, uint32_t& count,
+                            std::span<PropertyValue> choices) const;
 
-    // For the session, which knows that the property exists in that layer.
+    // These are for the session, which must only ask for properties that exist in that layer.
+
     uint32_t Value(uint8_t id, uint32_t layer = 0) const { return static_cast<uint32_t>(Value64(id, layer)); }
     uint64_t Value64(uint8_t id, uint32_t layer = 0) const;
     /// Whether the application has set the value.
     bool IsChosen(uint8_t id, uint32_t layer = 0) const;
 
-    /// While the session runs, most properties can't be changed.
+    /// Says whether the session runs: then most properties can't be set.
     void SetRunning(bool running) { isRunning_ = running; }
     bool IsRunning() const { return isRunning_; }
 
@@ -120,10 +128,12 @@ public:
 private:
     friend class PropertyReader;
 
+    /// A property's value in one temporal layer.
     struct Slot {
-        uint64_t value = 0, extra = 0;  ///< `extra`: set and read with the value, but never used
-        uint32_t readers = 0;           ///< parts of the configuration that depend on it
-        bool isChosen = false;
+        uint64_t value = 0;
+        uint64_t extra = 0;     ///< `PropertyValue::extra`, which applications get back but nothing uses
+        uint32_t readers = 0;   ///< the `ConfigPart`s that depend on the value
+        bool isChosen = false;  ///< the application has set it
     };
     struct Entry {
         Property property;
@@ -134,17 +144,18 @@ private:
     const Entry* Find(uint32_t id, uint32_t layer) const;
     Entry& At(uint8_t id);
     const PropertyRule* RuleOf(uint32_t id) const;
-    bool Fits(const Property& property, uint64_t value, bool fixed) const;
-    bool BoundsOf(const Property& property, bool fixed, int64_t& minimum, int64_t& maximum) const;
+    bool Fits(const Property& property, uint64_t value, bool ignoresOthers) const;
+    bool BoundsOf(const Property& property, bool ignoresOthers, int64_t& minimum, int64_t& maximum) const;
 
     const Description description_;
     std::vector<Entry> entries_;
-    std::array<uint8_t, 256> indices_{};  ///< in `entries_`, by number, from 1 on; 0: no such property
+    /// For each property number, the position in `entries_`, counted from 1; 0: there is no such property.
+    std::array<uint8_t, 256> indices_{};
     SentConfig sent_;
     bool isRunning_ = false;
 };
 
-/// Reads properties for one part of the configuration, and records that the part depends on them.
+/// Reads properties for one `ConfigPart`, and records that the part depends on them.
 class PropertyReader {
 public:
     PropertyReader(SessionProperties& session, uint32_t part) : session_(session), part_(part) {}

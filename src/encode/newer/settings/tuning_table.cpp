@@ -6,108 +6,107 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kNone = 0;
+// Results of the choice, besides the number of a table in "vyrefctb.dat".
+constexpr uint32_t kNoTable = 0;
 constexpr std::nullopt_t kUnsupported = std::nullopt;
 
 /// The engine's code for each value of the property `kInputKind`, that is, for each input format. It isn't
 /// known which formats these are; from code 4 on, the engine is told that they are wide.
 constexpr std::array<uint32_t, 9> kKindCodes{0, 4, 5, 6, 1, 2, 3, 7, 8};
 constexpr uint32_t kFirstWideKind = 4;
-/// The number for each of these codes in the packet `TableSelect`.
+/// For each of these codes, the number that stands for it in the packet `TableSelect`.
 constexpr std::array<uint32_t, 9> kTableKindCodes{0, 1, 2, 3, 4, 8, 6, 7, 5};
 
-/// A row of the tables that choose an HEVC stream's tuning table: the first row whose values all fit the
-/// session's properties decides. If none does, the engine needs no table.
+/// A rule for the choice of an HEVC stream's table: if the session's properties have these values, the engine
+/// needs `table`. Values that a rule doesn't name may be any. The first rule that fits decides; if none does,
+/// the engine needs no table. Only the engine knows what the values mean.
 struct HevcChoice {
     static constexpr uint32_t kAny = UINT32_MAX;
 
     uint32_t flagB = kAny, option = kAny, depth = kAny;
     uint32_t outputOption = kAny, hasTenBits = kAny, outputFlagA = kAny;
-    std::optional<uint32_t> table = kNone;
+    std::optional<uint32_t> table = kNoTable;
 
     constexpr bool Fits(const HevcChoice& stream) const {
-        const auto fits = [](uint32_t own, uint32_t wanted) { return own == kAny || own == wanted; };
+        const auto fits = [](uint32_t own, uint32_t ofStream) { return own == kAny || own == ofStream; };
         return fits(flagB, stream.flagB) && fits(option, stream.option) && fits(depth, stream.depth) &&
                fits(outputOption, stream.outputOption) && fits(hasTenBits, stream.hasTenBits) &&
                fits(outputFlagA, stream.outputFlagA);
     }
 };
 
-constexpr uint32_t kAny = HevcChoice::kAny;
-
-// For input whose code is below 4. Values that a row leaves out at its end are `kAny`, and its table `kNone`.
-// flagB, option, depth; outputOption, hasTenBits, outputFlagA; table
+// For input that isn't wide.
 constexpr HevcChoice kNarrowChoices[] = {
-    {0, 4, kAny, 0, kAny, kAny, 1},
-    {0},
-    {kAny, 0, kAny, 4, kAny, kAny, kUnsupported},
-    {kAny, 0, 0, 0, 0, kAny, 2},
-    {kAny, 0, 0, 0, 1, kAny, kUnsupported},
-    {kAny, 0, 1, 0, kAny, kAny, 2},
-    {kAny, 4, kAny, 0, kAny, kAny, 1},
-    {kAny, 4, kAny, 4, 1, kAny, 1},
-    {kAny, 4, kAny, kAny, kAny, kAny, kUnsupported},
+    {.flagB = 0, .option = 4, .outputOption = 0, .table = 1},
+    {.flagB = 0},
+    {.option = 0, .outputOption = 4, .table = kUnsupported},
+    {.option = 0, .depth = 0, .outputOption = 0, .hasTenBits = 0, .table = 2},
+    {.option = 0, .depth = 0, .outputOption = 0, .hasTenBits = 1, .table = kUnsupported},
+    {.option = 0, .depth = 1, .outputOption = 0, .table = 2},
+    {.option = 4, .outputOption = 0, .table = 1},
+    {.option = 4, .outputOption = 4, .hasTenBits = 1, .table = 1},
+    {.option = 4, .table = kUnsupported},
 };
 
-// The same for the other codes.
+// For wide input.
 constexpr HevcChoice kWideChoices[] = {
-    {kAny, 0, 0, 0, 0, kAny, 2},
-    {kAny, 0, 0, 0, 1, kAny, kUnsupported},
-    {kAny, 0, 1, 0, kAny, kAny, 2},
-    {kAny, 0, 0, 4, 1, 0, 10},
-    {kAny, 0, 0, 4, 1, 1, 11},
-    {kAny, 0, kAny, 4, kAny, kAny, kUnsupported},
-    {kAny, 2, 2, 0, 0, kAny, 3},
-    {kAny, 2, 2, 0, 1, kAny, 2},
-    {kAny, 2, 2, 4, kAny, 0, 5},
-    {kAny, 2, 2, 4, kAny, 1, 7},
-    {kAny, 4, 2, 0, 0, kAny, 6},
-    {kAny, 4, 2, 0, 1, kAny, kUnsupported},
-    {kAny, 4, 2, 4, 1, kAny, 6},
-    {kAny, 4, 2},
-    {kAny, 4, kAny, 0, kAny, kAny, 3},
-    {kAny, 4, kAny, 4, 1, 0, 8},
-    {kAny, 4, kAny, 4, 1, 1, 9},
-    {kAny, 4},
-    {kAny, kAny, kAny, 4, 0, kAny, kUnsupported},
+    {.option = 0, .depth = 0, .outputOption = 0, .hasTenBits = 0, .table = 2},
+    {.option = 0, .depth = 0, .outputOption = 0, .hasTenBits = 1, .table = kUnsupported},
+    {.option = 0, .depth = 1, .outputOption = 0, .table = 2},
+    {.option = 0, .depth = 0, .outputOption = 4, .hasTenBits = 1, .outputFlagA = 0, .table = 10},
+    {.option = 0, .depth = 0, .outputOption = 4, .hasTenBits = 1, .outputFlagA = 1, .table = 11},
+    {.option = 0, .outputOption = 4, .table = kUnsupported},
+    {.option = 2, .depth = 2, .outputOption = 0, .hasTenBits = 0, .table = 3},
+    {.option = 2, .depth = 2, .outputOption = 0, .hasTenBits = 1, .table = 2},
+    {.option = 2, .depth = 2, .outputOption = 4, .outputFlagA = 0, .table = 5},
+    {.option = 2, .depth = 2, .outputOption = 4, .outputFlagA = 1, .table = 7},
+    {.option = 4, .depth = 2, .outputOption = 0, .hasTenBits = 0, .table = 6},
+    {.option = 4, .depth = 2, .outputOption = 0, .hasTenBits = 1, .table = kUnsupported},
+    {.option = 4, .depth = 2, .outputOption = 4, .hasTenBits = 1, .table = 6},
+    {.option = 4, .depth = 2},
+    {.option = 4, .outputOption = 0, .table = 3},
+    {.option = 4, .outputOption = 4, .hasTenBits = 1, .outputFlagA = 0, .table = 8},
+    {.option = 4, .outputOption = 4, .hasTenBits = 1, .outputFlagA = 1, .table = 9},
+    {.option = 4},
+    {.outputOption = 4, .hasTenBits = 0, .table = kUnsupported},
 };
 
 std::optional<uint32_t> TableFor(const HevcChoice& stream, std::span<const HevcChoice> rows) {
     const auto row =
         std::ranges::find_if(rows, [&stream](const HevcChoice& each) { return each.Fits(stream); });
-    return row == rows.end() ? kNone : row->table;
+    return row == rows.end() ? kNoTable : row->table;
 }
 
 }  // namespace
 
-/// The number of the tuning table for an H.264 stream. Only the engine knows what the compared values mean.
+/// The table for an H.264 stream; never empty. Only the engine knows what the compared values mean.
 std::optional<uint32_t> ChooseH264Table(const SessionProperties& session,
                                         const TuningProperties& properties) {
-    const uint32_t kind = session.Value(properties.kind);
+    const uint32_t kind = kKindCodes[session.Value(properties.kind)];
     const uint32_t option = session.Value(properties.option), depth = session.Value(properties.depth);
-    if (kind == 0) return kNone;
+    if (kind == 0) return kNoTable;
     if (option == 0) return 2;
-    if (kind >= 4 && kind <= 6) return option == 4 ? 1 : kNone;
-    if (option == 2) return depth == 2 ? 3 : kNone;
+    if (kind < kFirstWideKind) return option == 4 ? 1 : kNoTable;
+    if (option == 2) return depth == 2 ? 3 : kNoTable;
     if (option == 4) return depth == 2 ? 6 : 3;
-    return kNone;
+    return kNoTable;
 }
 
-/// The number of the tuning table for an HEVC stream: 0 for none, empty if the engine can't encode the input.
+/// The table for an HEVC stream. Empty if the engine can't encode the input.
 std::optional<uint32_t> ChooseHevcTable(const SessionProperties& session,
                                         const TuningProperties& properties) {
     const uint32_t kind = kKindCodes[session.Value(properties.kind)];
-    if (kind == 0) return kNone;
-    const HevcChoice choice{.flagB = session.Value(properties.flagB),
+    if (kind == 0) return kNoTable;
+    const HevcChoice stream{.flagB = session.Value(properties.flagB),
                             .option = session.Value(properties.option),
                             .depth = session.Value(properties.depth),
                             .outputOption = session.Value(properties.outputOption),
                             .hasTenBits = properties.hasTenBits ? session.Value(*properties.hasTenBits) : 0,
                             .outputFlagA = session.Value(properties.outputFlagA)};
-    return kind < kFirstWideKind ? TableFor(choice, kNarrowChoices) : TableFor(choice, kWideChoices);
+    return kind < kFirstWideKind ? TableFor(stream, kNarrowChoices) : TableFor(stream, kWideChoices);
 }
 
-/// Reads both formats from the properties, and loads the table of values for the conversion between them.
+/// Reads the formats of input and stream from the properties, and loads the table for the conversion.
 Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
                          const TuningProperties& properties, const SurfaceRequest& request,
                          bool copiesInput) {
@@ -132,7 +131,7 @@ Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
               .kind = kTableKindCodes[kind]};
     const std::optional<uint32_t> id = properties.choose(session, properties);
     if (!id) return Status::NotSupported;
-    if (*id == kNone) return Status::Ok;
+    if (*id == kNoTable) return Status::Ok;
     table_ = LoadDefinitionsTable(device, *id, request);
     return table_ ? Status::Ok : Status::Failed;
 }
