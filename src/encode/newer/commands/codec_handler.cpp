@@ -8,9 +8,8 @@
 namespace mmd {
 namespace {
 
-/// Sets a part of the VUI, or removes it if `values` is null. `bytes`: the size of the application's values,
-/// which may lack the last ones. Refuses values that the standard doesn't define, as some players would show
-/// nothing.
+/// Sets a part of the VUI, or removes it if `values` is null. The application's record has the first `bytes`
+/// of a `T`. Refuses values that the standard doesn't define, as some players would show nothing.
 template <typename T>
 ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_t bytes = sizeof(T)) {
     std::optional<T> wanted;
@@ -80,8 +79,7 @@ std::optional<ClientStatus> CodecHandler::GetOutput(Client& client, uint32_t id,
     return ClientStatus::Ok;
 }
 
-/// Writes a parameter set into the application's buffer, and its size. Without a buffer, writes only the
-/// size.
+/// Writes a parameter set into the application's buffer, and its size. Without a buffer, only the size.
 ClientStatus CodecHandler::WriteSet(EncodeClient& client, HeaderUnit unit, ClientRecord command) const {
     const ClientRecord out = command.Follow(&PropertyHeader::unit),
                        size = command.Follow(&PropertyHeader::size);
@@ -121,6 +119,7 @@ ClientStatus CodecHandler::PollOutput(EncodeClient& client) const {
     }
 }
 
+/// Sets a part of the VUI, or removes it from the stream if the application passes no values.
 ClientStatus CodecHandler::SetUsability(EncodeClient& client, ClientRecord command) const {
     using enum PropertyUsability::Part;
     uint32_t part = command.Get(&PropertyUsability::part);
@@ -149,6 +148,7 @@ ClientStatus CodecHandler::SetUsability(EncodeClient& client, ClientRecord comma
     }
 }
 
+/// Sets HDR metadata. If the application passes no values, the last ones stay.
 ClientStatus CodecHandler::SetDisplayMetadata(EncodeClient& client, ClientRecord command) const {
     const uint32_t kind = command.Get(&PropertyDisplayMetadata::kind);
     const uint32_t onlyAtEntries = command.Get(&PropertyDisplayMetadata::onlyAtEntries);

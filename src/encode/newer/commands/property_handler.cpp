@@ -104,6 +104,7 @@ ClientStatus PropertyHandler::SetState(Client& client, uint32_t state) {
     return ClientStatus::Ok;
 }
 
+/// Executes a command about a single property: sets or reads it, or returns its limits or whether it exists.
 ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& client, ClientRecord command,
                                             std::span<VideoSurface* const> surfaces) {
     SessionProperties& properties = client.Session().Properties();

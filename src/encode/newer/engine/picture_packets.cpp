@@ -336,6 +336,7 @@ void WriteReadPicture(PacketBuilder& packets, VideoSurface* surface) {
     }
 }
 
+/// Writes the packet with a buffer that the engine reads. What it does with the data isn't known.
 void WriteReadBuffer(PacketBuilder& packets, VideoSurface* surface) {
     packets.Write(Packet::ReadBuffer, packet::FurtherBuffer{.isThere = surface != nullptr},
                   {{&packet::FurtherBuffer::address, surface ? surface->MainPlane() : nullptr}});
@@ -349,6 +350,7 @@ void WriteQpMap(PacketBuilder& packets, uint32_t mode, VideoSurface* surface) {
     packets.Write(Packet::QpMap, record, {{&packet::QpMap::address, map}});
 }
 
+/// Writes the packet with a buffer into which the engine writes data of its own, if `isOn`.
 void WriteWrittenBuffer(PacketBuilder& packets, bool isOn, VideoSurface* surface) {
     packets.Write(Packet::WrittenBuffer, packet::FurtherBuffer{.isThere = isOn},
                   {{&packet::FurtherBuffer::address, isOn && surface ? surface->MainPlane() : nullptr}});

@@ -78,8 +78,8 @@ std::optional<EngineKind> EncodeConfig::EngineOf(uint32_t instance) const {
     return EngineBehind(first, instance);
 }
 
-/// Bytes to reserve in the output buffer for a picture that takes `pictureBytes` at most: that, or less if
-/// `worstCaseOutputs` such pictures wouldn't fit into the largest buffer.
+/// Returns `pictureBytes`, rounded up, or less if `worstCaseOutputs` such pictures wouldn't fit into the
+/// largest output buffer.
 uint32_t EncodeConfig::MaxPictureBytes(uint64_t pictureBytes) const {
     constexpr uint64_t kLargestBuffer = 0x4000000, kStep = 256;  // pictures take a multiple of `kStep` bytes
     const uint64_t share = kLargestBuffer / std::max(worstCaseOutputs, 1u) / kStep * kStep;

@@ -20,6 +20,7 @@ struct EncodeConfig : ForAnyThread {
 
     /// The engine for `instance`, counted from 0. Empty if the GPU doesn't have so many.
     std::optional<EngineKind> EngineOf(uint32_t instance) const;
+    /// How much of the output buffer to reserve for a coded picture that takes `pictureBytes` at most.
     uint32_t MaxPictureBytes(uint64_t pictureBytes) const;
     /// Whether the GPU has a newer encode engine. Otherwise its decode engine encodes HEVC.
     bool HasEngine() const { return generationB || generationC || generationD; }

@@ -71,10 +71,11 @@ constexpr HevcChoice kWideChoices[] = {
     {.outputOption = 4, .hasTenBits = 0, .table = kUnsupported},
 };
 
-std::optional<uint32_t> TableFor(const HevcChoice& stream, std::span<const HevcChoice> rows) {
-    const auto row =
-        std::ranges::find_if(rows, [&stream](const HevcChoice& each) { return each.Fits(stream); });
-    return row == rows.end() ? kNoTable : row->table;
+/// The table of the first rule that fits the values of `stream`.
+std::optional<uint32_t> TableFor(const HevcChoice& stream, std::span<const HevcChoice> rules) {
+    const auto rule =
+        std::ranges::find_if(rules, [&stream](const HevcChoice& each) { return each.Fits(stream); });
+    return rule == rules.end() ? kNoTable : rule->table;
 }
 
 }  // namespace
