@@ -55,7 +55,8 @@ bool ActivityList::SetOutput(uint32_t handle, const PictureDescription& output) 
     return stream != nullptr;
 }
 
-/// Notes that a picture was decoded, and marks the stream as active. Returns true if it wasn't.
+/// Notes the time of a decoded picture, and marks the stream as active until the timer finds that it had no
+/// picture for 30 seconds. Returns true if the stream was idle before.
 bool ActivityList::Touch(uint32_t handle) {
     const std::scoped_lock lock(lock_);
     Stream* const stream = Find(handle);
@@ -63,18 +64,19 @@ bool ActivityList::Touch(uint32_t handle) {
     stream->lastPicture = platform::Ticks();
     if (!isTimerArmed_) {
         isTimerArmed_ = timer_.Start(kIdleAfter);
-        if (!isTimerArmed_) TracePoint(TraceCategory::System);
+        if (!isTimerArmed_) TracePoint(TraceCategory::System);  // the next picture tries again
     }
     return !std::exchange(stream->isActive, true);
 }
 
-/// Removes the device's streams. The other devices may now need other clocks.
+/// Removes the device's streams. The others may now need lower clocks, so `onChange_` is called for one of
+/// the devices that are left: the decision is about the whole adapter.
 void ActivityList::Forget(GpuDevice& device) {
     {
         const std::scoped_lock lock(lock_);
         std::erase_if(streams_, [&device](const Stream& stream) { return stream.device == &device; });
     }
-    const std::scoped_lock notFiring(firing_);  // waits until the timer's call has ended
+    const std::scoped_lock notFiring(firing_);  // waits for the timer thread, which may be using the device
     if (GpuDevice* const other = FindDevice()) onChange_(*other);
 }
 
@@ -103,7 +105,8 @@ std::vector<ActivityList::Stream> ActivityList::Streams() const {
     return {streams_.rbegin(), streams_.rend()};
 }
 
-/// Calls `onChange_` for each stream that has become idle, without `lock_`, so that it can use the list.
+/// Calls `onChange_` for each stream that has become idle. `lock_` is free during the call, so that
+/// `onChange_` can use the list.
 void ActivityList::OnTimer() {
     const std::scoped_lock firing(firing_);
     while (GpuDevice* const device = TakeIdle()) onChange_(*device);

@@ -27,8 +27,9 @@ public:
         int64_t lastPicture = 0;  ///< when it was decoded, in `platform::Ticks`
     };
 
-    /// `onChange` is called with a device that should decide about its clocks anew: on the timer thread when
-    /// a stream has become idle, or on the caller's when another device is removed. It may use the list.
+    /// `onChange` is called with a device for which the clocks should be decided anew, as they depend on all
+    /// active streams: on the timer thread when a stream of the device has become idle, or on the caller's
+    /// thread when another device is removed. It may use the list.
     explicit ActivityList(std::function<void(GpuDevice&)> onChange);
 
     /// False if there is a stream with this handle, or memory runs out.

@@ -1,11 +1,9 @@
 #include "capability/engine/bandwidth_engine.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "capability/control_panel.h"
 #include "capability/engine/activity_list.h"
-#include "capability/engine/shown_streams.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/quality_manager.h"
@@ -19,14 +17,15 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kMHz = 1'000'000;
+constexpr uint32_t kHzPerMHz = 1'000'000;
 constexpr uint32_t kHzPerClockUnit = 10'000;
 
 /// The inputs of the bandwidth model that describe the GPU's memory, which never change.
 BandwidthInputs MemoryOf(const AdapterCore& adapter) {
     const AdapterInfo& info = adapter.Info();
+    constexpr uint32_t kUsualChannels = 2;  // of GPUs that don't report theirs
     const uint32_t channels =
-        std::max(info.Hardware().memoryChannels == 0 ? 2 : info.Hardware().memoryChannels, 1u);
+        info.Hardware().memoryChannels != 0 ? info.Hardware().memoryChannels : kUsualChannels;
     const uint32_t forcedChannels = adapter.GetSettings().GetValue(Setting::RIR_memChannels);
 
     BandwidthInputs inputs;
@@ -51,9 +50,9 @@ uint32_t HzOf(uint32_t clock, uint32_t unit) {
     return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{clock} * unit, UINT32_MAX));
 }
 
-/// Replaces the value unless the setting is 0.
-void Replace(uint32_t& value, uint32_t setting) {
-    if (setting != 0) value = setting;
+/// Replaces `value`, unless `by` is 0: a setting that isn't set, or a value that the driver doesn't report.
+void Replace(uint32_t& value, uint32_t by) {
+    if (by != 0) value = by;
 }
 
 }  // namespace
@@ -65,9 +64,7 @@ BandwidthEngine::ModelledGpu::ModelledGpu(const AdapterCore& adapter)
 }
 
 BandwidthEngine::BandwidthEngine(const Environment& environment)
-    : adapter_(environment.adapter),
-      streams_(environment.streams),
-      listener_(environment.listener),
+    : CapabilityEngine(environment),
       gpu_(adapter_),
       model_(gpu_.family, gpu_.revision),
       inputs_(MemoryOf(adapter_)),
@@ -81,8 +78,8 @@ BandwidthEngine::BandwidthEngine(const Environment& environment)
 
 const Settings& BandwidthEngine::GetSettings() const { return adapter_.GetSettings(); }
 
-/// Whether the GPU has the newer engine for JPEG, whose clocks are requested differently.
-bool BandwidthEngine::UsesNewerEngines() const {
+/// Whether the GPU decodes JPEG with the newer engine, for which a request has its clock in another field.
+bool BandwidthEngine::HasNewJpegEngine() const {
     constexpr uint32_t kFirstFamily = 142;
     return adapter_.Info().GetFamilyId() >= kFirstFamily;
 }
@@ -93,8 +90,9 @@ Status BandwidthEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStre
     if (!streams_.Add(device, info, handle)) return Status::Failed;
     isDecided_ = false;
     SendStateReport(device, "a stream begins", ReportSubject::Streams);
-    // Drops clocks from before a pause. Decoding needs its own before the first blit requests some.
+    // If playback was paused, the new stream needs other clocks than the device had before.
     clocks_.ForgetPaused(device);
+    // Requests clocks for decoding at once. Those for video features follow with the first blit.
     clocks_.Hold(device, JpegEngine(), JpegClocks(device));
     const ClockRequest held = clocks_.Of(device, EngineKind::Graphics);
     clocks_.Hold(device, EngineKind::Graphics, RaiseForDecoding(held));
@@ -103,57 +101,57 @@ Status BandwidthEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStre
 
 Status BandwidthEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
     if (!streams_.Remove(handle)) return Status::Failed;
-    // Other videos may now run more features. If a decoded video is shown, its last picture keeps its modes.
-    isDecided_ &= shown_.inputs.isDecoded;
+    // Other videos may now run more features, so the next blit decides anew. Not if a decoded video is shown:
+    // it may be this one, and its last picture should look like those before.
+    if (!shown_.inputs.isDecoded) isDecided_ = false;
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
     clocks_.Change(device, JpegEngine(), JpegClocks(device));
     return Status::Ok;
 }
 
-/// The JPEG engine's clocks for the device's JPEG streams, in units of 10 kHz; all 0 without such a stream.
-/// Motion JPEG needs more than the JPEG decoders of display pipes.
+/// The clocks that the JPEG engine needs for the device's streams; all 0 without a JPEG stream. Motion JPEG
+/// needs more than the still pictures that display pipes decode.
 ClockRequest BandwidthEngine::JpegClocks(const GpuDevice& device) const {
+    constexpr uint32_t kStillClock = 300 * kClockUnitsPerMHz, kMotionClock = 600 * kClockUnitsPerMHz;
     ClockRequest needed;
     for (const ActivityList::Stream& stream : streams_.Streams()) {
         const bool isVideo = stream.codec == CodecFlag::MotionJpeg;
         if (stream.device != &device || !IsJpeg(stream.codec)) continue;
-        if (UsesNewerEngines()) {
-            const uint32_t clock = isVideo ? JpegClockFor(stream.coded.width, stream.coded.height) : 30000;
+        if (HasNewJpegEngine()) {
+            const uint32_t clock =
+                isVideo ? JpegClockFor(stream.coded.width, stream.coded.height) : kStillClock;
             needed.load = std::max(needed.load, clock);
         } else {
-            needed.engine = 38000;
-            needed.decode = std::max(needed.decode, isVideo ? 60000u : 30000u);
+            needed.engine = 380 * kClockUnitsPerMHz;
+            needed.decode = std::max(needed.decode, isVideo ? kMotionClock : kStillClock);
         }
     }
     return needed;
 }
 
-/// Raises clocks to the minimum that GPUs from revision 110 on need to decode: 300 MHz, and 700 MHz for the
-/// memory. Returns them unchanged on other GPUs, or if only JPEG is decoded.
+/// Raises clocks to the minimum that GPUs from revision 110 on need to decode. Returns them unchanged on
+/// other GPUs, or if only JPEG is decoded.
 ClockRequest BandwidthEngine::RaiseForDecoding(ClockRequest clocks) const {
     constexpr uint32_t kFirstRevision = 110;
     const auto usesDecoder = [](const ActivityList::Stream& stream) { return !IsJpeg(stream.codec); };
     if (adapter_.Info().GetRevisionId() < kFirstRevision ||
         std::ranges::none_of(streams_.Streams(), usesDecoder))
         return clocks;
-    clocks.engine = std::max(clocks.engine, 30000u);
-    clocks.memory = std::max(clocks.memory, 70000u);
+    clocks.engine = std::max(clocks.engine, 300 * kClockUnitsPerMHz);
+    clocks.memory = std::max(clocks.memory, 700 * kClockUnitsPerMHz);
     return clocks;
 }
 
-/// Requests 300 MHz for the JPEG engine. At present, nothing has the quality manager do that.
+/// Requests 300 MHz for the JPEG engine, for callers that decode without a registered stream.
 Status BandwidthEngine::RequestInitialClocks(GpuDevice& device) {
-    constexpr uint32_t kClock = 30000;
-    return UsesNewerEngines() ? adapter_.PowerQueue().RequestDecodeClocks(device, {.load = kClock},
-                                                                          /*mode=*/0, EngineKind::NewJpeg)
-                              : adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = kClock},
-                                                                          /*mode=*/0, EngineKind::Jpeg);
+    constexpr uint32_t kClock = 300 * kClockUnitsPerMHz;
+    const ClockRequest lowest =
+        HasNewJpegEngine() ? ClockRequest{.load = kClock} : ClockRequest{.decode = kClock};
+    return adapter_.PowerQueue().RequestDecodeClocks(device, lowest, /*mode=*/0, JpegEngine());
 }
 
-EngineClocks BandwidthEngine::GetRequiredClocks() const { return {needed_.engine, needed_.memory}; }
-
-/// Updates the model's inputs about displays, clocks and compute units. In rising order of precedence, these
-/// are the present clocks, those that the GPU can sustain, and those in the settings.
+/// Updates displays, clocks and compute units (`gpuEngines`), by which the model calculates. Clocks in the
+/// settings come first, then those that the GPU can sustain, and then the present ones.
 void BandwidthEngine::RefreshSystemInfo(GpuDevice& device) {
     AdapterInfo& info = adapter_.Info();
     info.RefreshDisplays(device);
@@ -166,14 +164,14 @@ void BandwidthEngine::RefreshSystemInfo(GpuDevice& device) {
     inputs_.gpuEngines = info.Hardware().activeUnitCount;
     if (inputs_.gpuClockHz == 0 || inputs_.memClockHz == 0 || inputs_.gpuEngines == 0) {
         // The model needs all three, so take those of a slow GPU.
-        inputs_.gpuClockHz = 300 * kMHz;
-        inputs_.memClockHz = 1066 * kMHz;
+        inputs_.gpuClockHz = 300 * kHzPerMHz;
+        inputs_.memClockHz = 1066 * kHzPerMHz;
         inputs_.gpuEngines = 2;
     }
     if (const auto sustained = adapter_.PowerQueue().QuerySustainableClocks(device)) {
-        Replace(inputs_.memClockHz, HzOf(sustained->memory, kMHz));
+        Replace(inputs_.memClockHz, HzOf(sustained->memory, kHzPerMHz));
         if (sustained->engine != 0 && sustained->units != 0) {
-            inputs_.gpuClockHz = HzOf(sustained->engine, kMHz);
+            inputs_.gpuClockHz = HzOf(sustained->engine, kHzPerMHz);
             inputs_.gpuEngines = sustained->units;
         }
     }
@@ -182,93 +180,89 @@ void BandwidthEngine::RefreshSystemInfo(GpuDevice& device) {
     Replace(inputs_.gpuEngines, GetSettings().GetValue(Setting::RIR_gpuEngines));
 }
 
-/// Decides anew with the new clocks. In debug texts, "RIRCore" is this engine; an @ marks a decision's ends.
+/// Chooses the current modes anew. Debug texts call this engine "RIRCore", and mark where a decision begins
+/// and ends with an @. `event` is their name for what has happened.
+void BandwidthEngine::Decide(GpuDevice& device, const char* event) {
+    DebugPrint("@RIRCore::%s\n", event);
+    UpdateCurrentModes(device);
+    DebugPrint("RIRCore::%s@\n", event);
+}
+
 void BandwidthEngine::OnPower(GpuDevice& device) {
     RefreshSystemInfo(device);
     UpdateAvailableModes(device);
-    DebugPrint("@RIRCore::NotifyPowerEvent\n");
-    UpdateCurrentModes(device);
-    DebugPrint("RIRCore::NotifyPowerEvent@\n");
+    Decide(device, "NotifyPowerEvent");
 }
 
 Status BandwidthEngine::OnPowerPolicy(GpuDevice& device) {
     RefreshSystemInfo(device);
     UpdateAvailableModes(device);
-    DebugPrint("@RIRCore::NotifyPowerPolicyEvent\n");
-    UpdateCurrentModes(device);
-    DebugPrint("RIRCore::NotifyPowerPolicyEvent@\n");
+    Decide(device, "NotifyPowerPolicyEvent");
     return Status::Ok;
 }
 
-/// Decides anew when a protected video begins or ends: it turns stabilisation off for all videos.
+/// Decides anew when protected playback begins or ends, as no video is stabilised meanwhile.
 void BandwidthEngine::OnProtection(GpuDevice& device) {
     const bool isProtected = adapter_.Computer().IsProtected();
     if (isDecided_ && shown_.isProtected == isProtected) return;
     isDecided_ = false;  // in case memory runs out below
     shown_.isProtected = isProtected;
-    DebugPrint("@RIRCore::NotifyProtectionEvent\n");
-    UpdateCurrentModes(device);
+    Decide(device, "NotifyProtectionEvent");
     isDecided_ = true;
-    DebugPrint("RIRCore::NotifyProtectionEvent@\n");
     SendStateReport(device, "protection changes", ReportSubject::Anything);
-}
-
-void BandwidthEngine::SetUnderlayState(GpuDevice& device, uint32_t state) {
-    underlayState_ = state;
-    SendStateReport(device, "the underlay changes", ReportSubject::Anything);
 }
 
 /// Sends the engine's state to a developers' tool, if the settings ask for that.
 void BandwidthEngine::SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) {
     if (!exporter_ || !exporter_->Wants(subject)) return;
-    exporter_->Send(
-        device,
-        {.shown = shown_.inputs,
-         .streams = streams_.Streams(),
-         .source = static_cast<uint32_t>(source_),
-         .descriptions = descriptions_,
-         .underlayState = underlayState_,
-         .requested = {needed_.engine / kClockUnitsPerMHz, needed_.memory / kClockUnitsPerMHz},
-         .sustained = SustainableClocks{.engine = inputs_.gpuClockHz / kMHz, .units = inputs_.gpuEngines},
-         .isProtected = shown_.isProtected,
-         .supported = supported_,
-         .pcomSupported = supported_,
-         .otherSupported = supported_,
-         .available = available_,
-         .pcomAvailable = available_,
-         .otherAvailable = available_,
-         .current = current_,
-         .wanted = ReadUserModes(adapter_.Panel().GetUserChoices())},
-        event);
+    exporter_->Send(device,
+                    {.shown = shown_.inputs,
+                     .streams = streams_.Streams(),
+                     .source = static_cast<uint32_t>(source_),
+                     .blits = blits_,
+                     .underlayState = underlayState_,
+                     .requested = {needed_.engine / kClockUnitsPerMHz, needed_.memory / kClockUnitsPerMHz},
+                     .sustained = SustainableClocks{.engine = inputs_.gpuClockHz / kHzPerMHz,
+                                                    .units = inputs_.gpuEngines},
+                     .isProtected = shown_.isProtected,
+                     .supported = supported_,
+                     // This engine reports the same modes for frames that kernels compose and for all others.
+                     .pcomSupported = supported_,
+                     .otherSupported = supported_,
+                     .available = available_,
+                     .pcomAvailable = available_,
+                     .otherAvailable = available_,
+                     .current = current_,
+                     .wanted = ReadUserModes(adapter_.Panel().GetUserChoices())},
+                    event);
 }
 
 bool BandwidthEngine::IsVideoQualityAllowed() const {
     return !shown_.isBypassed && AllowsVideoQuality(adapter_, needsPermission_);
 }
 
-/// Adds what blits don't describe: the state of the device and the computer.
+/// Fills in what blits don't describe: the state of the device and the computer.
 void BandwidthEngine::FillDeviceState(GpuDevice& device, Shown& shown) const {
     DescribeDevice(shown.inputs, streams_, device);
     shown.needsPermission = needsPermission_;
     shown.isProtected = adapter_.Computer().IsProtected();
 }
 
-/// Chooses the current modes anew if `shown` differs from what was shown before. `operation`: for debugging.
+/// Stores what a blit shows, and chooses the current modes anew if it differs from what was shown before.
+/// `operation` is the name of the calling function, for debug texts.
 Status BandwidthEngine::UpdateShown(GpuDevice& device, const Shown& shown, const char* operation) {
-    ++descriptions_;
+    ++blits_;
     if (isDecided_ && shown == shown_) return Status::Ok;
     isDecided_ = false;  // in case memory runs out below
     const std::string changes = exporter_ ? ListChanges(shown_.inputs, shown.inputs) : std::string();
     shown_ = shown;
-    DebugPrint("@RIRCore::%s\n", operation);
-    UpdateCurrentModes(device);
+    Decide(device, operation);
     isDecided_ = true;
-    DebugPrint("RIRCore::%s@\n", operation);
     SendStateReport(device, changes, ReportSubject::Streams);
     return Status::Ok;
 }
 
-/// Describes a Direct3D 9 blit. Chooses modes if it differs from the last one, and requests their clocks.
+/// Takes what a Direct3D 9 blit shows. Chooses modes if that has changed, and requests the clocks for them.
 Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
     Shown shown{.inputs = InputsOf(streams), .isBypassed = streams.isBypassed};
     FillDeviceState(device, shown);
@@ -279,11 +273,10 @@ Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescript
     return status;
 }
 
-/// Describes a Direct3D 9 frame that is composed of several streams: those in `info` or of the last blit.
-/// Fails after a Direct3D 11 blit, which has described all of its streams itself.
+/// Takes what a composed Direct3D 9 frame shows. Fails after a Direct3D 11 blit, which describes all streams.
 Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (source_ == Source::Direct3D11) return Status::Failed;
-    Shown shown = shown_;
+    Shown shown = shown_;  // if `info` has no videos, the frame shows those of the last blit
     if (info.videos) shown = {.inputs = InputsOf(*info.videos), .isBypassed = info.videos->isBypassed};
     AddLoad(shown.inputs, info);
     processor_ = info.processor;
@@ -294,7 +287,7 @@ Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingRepo
     return status;
 }
 
-/// Describes a Direct3D 11 blit. Chooses modes if it differs from the last one, and requests their clocks.
+/// Takes what a Direct3D 11 blit shows. Chooses modes if that has changed, and requests the clocks for them.
 Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
     const Dx11StreamDescriptor::Stream& main = streams.Main();
     Shown shown{.inputs = InputsOf(streams),
@@ -312,7 +305,6 @@ Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDes
     return status;
 }
 
-/// Replaces what is shown, for a trial.
 bool BandwidthEngine::SetDecisionInputs(const DecisionInputs& inputs) {
     if (inputs.main.width == 0 || inputs.main.height == 0) return false;
     shown_ = {.inputs = inputs};

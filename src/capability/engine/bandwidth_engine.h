@@ -3,7 +3,7 @@
 #include <memory>
 #include <optional>
 
-#include "capability/engine/mode_keeping_engine.h"
+#include "capability/engine/capability_engine.h"
 #include "capability/engine/system_state_exporter.h"
 #include "power/bandwidth_model.h"
 
@@ -11,11 +11,13 @@ namespace mmd {
 
 class Settings;
 
-/// The capability engine for newer GPUs. The `BandwidthModel` calculates the highest feature level, a fixed
-/// set of features, that fits into memory bandwidth and GPU clocks. Of these features, those run that the
-/// user and the settings want, and the clocks that the level needs are requested from the driver. "Pcom" in
-/// names stands for frames that kernels compose of several streams.
-class BandwidthEngine final : public ModeKeepingEngine {
+/// The capability engine for newer GPUs. Decides in three steps, whenever blits describe other videos:
+///   1. The `BandwidthModel` calculates the highest feature level that fits into memory bandwidth and GPU
+///      clocks. A feature level, 0 to 7, is a fixed set of features.
+///   2. The engine turns the features of that level off that the user or the settings don't want.
+///   3. It requests the clocks that the level needs from the driver.
+/// "Pcom" in names stands for frames that kernels compose of several streams.
+class BandwidthEngine final : public CapabilityEngine {
 public:
     explicit BandwidthEngine(const Environment& environment);
 
@@ -38,7 +40,7 @@ public:
     Status UpdateSupportedModes(GpuDevice* device) override;
     Status UpdateAvailableModes(GpuDevice& device) override;
     Status UpdateCurrentModes(GpuDevice& device) override;
-    bool UpdateDecodeModes(GpuDevice&) override { return current_.activeMask != 0; }
+    bool UpdateDecodeModes(GpuDevice&) override { return current_.improvements != 0; }
 
     void OnPower(GpuDevice& device) override;
     Status OnPowerPolicy(GpuDevice& device) override;
@@ -46,25 +48,22 @@ public:
     void OnHeat(GpuDevice& device, uint32_t /*engineClock*/) override {
         SendStateReport(device, "the GPU became slower", ReportSubject::Anything);
     }
-    void SetUnderlayState(GpuDevice& device, uint32_t state) override;
     void SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) override;
 
     void AdaptClocks(GpuDevice& device) override { RequestClocks(device); }
     Status RequestInitialClocks(GpuDevice& device) override;
-    EngineClocks GetRequiredClocks() const override;
+    EngineClocks GetRequiredClocks() const override { return {needed_.engine, needed_.memory}; }
     void RefreshClockLimits(GpuDevice& device) override { RefreshSystemInfo(device); }
 
 private:
-    /// Which front end has described the streams.
-    enum class Source : uint8_t { None, Direct3D9, Direct3D11 };
     /// What is shown: all that decides about the current modes.
     struct Shown {
         DecisionInputs inputs;
         bool isBypassed = false;       ///< the video is to be shown without improvements
         bool needsPermission = false;  ///< most features need the user's permission (Direct3D 11)
         bool isProtected = false;      ///< some protected video is playing on the computer
-        bool restrictsLevels = false;  ///< only levels 0 to 2 are allowed
-        bool forcesLevel2 = false;     ///< for BT.2020 videos
+        bool restrictsLevels = false;  ///< only levels 0 to 2 are allowed, as this video is protected
+        bool forcesLevel2 = false;     ///< runs level 2 whether it fits or not, as the video is in BT.2020
 
         bool operator==(const Shown&) const = default;
     };
@@ -78,47 +77,45 @@ private:
     };
 
     const Settings& GetSettings() const;
-    bool UsesNewerEngines() const;
+    bool HasNewJpegEngine() const;
     void RefreshSystemInfo(GpuDevice& device);
+    void Decide(GpuDevice& device, const char* event);
     void FillDeviceState(GpuDevice& device, Shown& shown) const;
     Status UpdateShown(GpuDevice& device, const Shown& shown, const char* operation);
 
     bool IsLimitedByPowerScheme() const;
     int FindLevelCap() const;
     BestLevel FindCurrentLevel(GpuDevice& device, bool wantsStabilization, BandwidthTotals& totals);
-    // Areas are in pixels. Other streams belong to the same blit as the main one, other videos to others.
+    // Areas are in pixels. "Other streams" are those of the blit except its main one, such as subtitles;
+    // "other videos" are those of other blits.
     float AreaOfOtherStreams() const;
     bool AreOtherStreamsGraphics() const;
     float AreaOfOtherVideos(float otherStreams) const;
     void AddOtherVideos(float otherStreams, float otherVideos, BandwidthTotals& totals);
+    void UpdatePcomAvailableModes(BandwidthInputs inputs);
+    int FindAvailableLevel(const BandwidthInputs& inputs);
     uint32_t SourceRateOf(GpuDevice& device) const;
     void FillSource(GpuDevice& device);
     void ApplyUserModes(const UserChoices& choices, const FeatureModes& user);
     void StoreNeededClocks(const BandwidthTotals& totals);
     void RequestClocks(GpuDevice& device);
-    EngineKind JpegEngine() const { return UsesNewerEngines() ? EngineKind::NewJpeg : EngineKind::Jpeg; }
-    ClockRequest JpegClocks(const GpuDevice& device) const;  ///< for its JPEG and Motion JPEG streams
+    EngineKind JpegEngine() const { return HasNewJpegEngine() ? EngineKind::NewJpeg : EngineKind::Jpeg; }
+    ClockRequest JpegClocks(const GpuDevice& device) const;
     ClockRequest RaiseForDecoding(ClockRequest clocks) const;
     HeldClocks& Held() override { return clocks_; }
 
-    AdapterCore& adapter_;
-    ActivityList& streams_;
-    Listener& listener_;
     const ModelledGpu gpu_;
     BandwidthModel model_;
-    BandwidthInputs inputs_;                               ///< of the model; blits fill in their streams
+    BandwidthInputs inputs_;  ///< of the model: the GPU and, from the last decision, streams and displays
     const std::unique_ptr<SystemStateExporter> exporter_;  ///< null unless settings ask for state reports
 
-    // The levels behind the available modes; empty before the first decision.
+    // The levels from which the available modes come; empty before the first decision.
     std::optional<int> availableLevel_;
     std::optional<int> pcomAvailableLevel_;
 
     Shown shown_;
-    bool isDecided_ = true;  ///< the current modes are those for `shown_`
+    bool isDecided_ = true;  ///< the current modes are those for `shown_`; false: the next blit decides anew
     Source source_ = Source::None;
-    bool needsPermission_ = false;  ///< of the next description
-    uint32_t underlayState_ = 0;    ///< as `SetUnderlayState` got it, for reports
-    uint32_t descriptions_ = 0;     ///< the number of blits, for reports
     HeldClocks clocks_;
     ClockRequest needed_;  ///< the clocks that `shown_` needs
 };

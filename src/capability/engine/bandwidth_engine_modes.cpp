@@ -1,5 +1,6 @@
-// How the `BandwidthEngine` finds the modes (bit masks, 0 is off) in which video features run, and clocks.
-// The `BandwidthModel` calculates the highest level, a fixed set of features, for these streams and displays.
+// How the `BandwidthEngine` finds the modes (bit masks, 0 is off) in which video features run, and the clocks
+// that they need. The `BandwidthModel` calculates the highest feature level that fits: 0 only deinterlaces, 1
+// also scales and removes pulldown, 3 also stabilises, and those from 4 on also enhance the picture.
 
 #include <algorithm>
 #include <numeric>
@@ -10,8 +11,6 @@
 #include "capability/engine/deinterlacing.h"
 #include "capability/engine/display_load.h"
 #include "capability/engine/level_features.h"
-#include "capability/engine/shown_streams.h"
-#include "capability/engine/system_csv.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "capability/quality_manager.h"
 #include "module/adapter_core.h"
@@ -26,7 +25,7 @@ namespace {
 
 using enum VqFeature;
 
-/// Converts the area of several streams to the width of a picture with one line: the model only needs areas.
+/// The width of a single line with this area, which stands for several streams: the model only needs areas.
 uint32_t LineOf(float pixels) {
     constexpr float kMost = 1u << 31;
     return pixels > 0 ? static_cast<uint32_t>(std::min(pixels, kMost)) : 0;
@@ -36,7 +35,7 @@ float PixelsIn(const PictureDescription& picture) {
     return static_cast<float>(uint64_t{picture.width} * picture.height);
 }
 
-/// Adds all simpler methods of deinterlacing, as a GPU that supports one also supports these.
+/// Adds all simpler methods of deinterlacing to a single one, as a GPU that supports it supports these, too.
 void NormalizeDeinterlace(FeatureModes& modes) {
     if (const uint32_t mask = DeinterlacingUpTo(modes[Deinterlace])) modes[Deinterlace] = mask;
 }
@@ -55,7 +54,7 @@ constexpr uint32_t kTenBitOutput = 1;
 }  // namespace
 
 FeatureModes BandwidthEngine::ReadUserModes(const UserChoices& choices) const {
-    FeatureModes modes = ModesOf(choices);
+    FeatureModes modes = ModesOf(choices);  // which has no stabilisation, as that depends on the GPU
     modes.Set(CameraShake, choices.cameraShakeLevel ? uint32_t{ShakeModes::kNewer} : 0);
     return modes;
 }
@@ -76,13 +75,43 @@ Status BandwidthEngine::UpdateSupportedModes(GpuDevice*) {
 
 /// Whether the power scheme limits video quality, and the user hasn't overruled that in the control panel.
 bool BandwidthEngine::IsLimitedByPowerScheme() const {
-    constexpr uint32_t kVideoQuality = 3;
-    return adapter_.Computer().PlaybackLevel() < kVideoQuality &&
+    constexpr uint32_t kFullQuality = 3;  // the power scheme's levels 1 and 2 save power
+    return adapter_.Computer().PlaybackLevel() < kFullQuality &&
            adapter_.Quality().GetUserChoices().batteryMode != UserChoices::BatteryMode::All;
 }
 
-/// Finds the modes that could run for a small progressive video with the present clocks and displays, for the
-/// control panel. Frames that kernels compose cost more, and have modes of their own.
+/// Finds the modes of frames that kernels compose ("PCOM"), which cost more than others.
+void BandwidthEngine::UpdatePcomAvailableModes(BandwidthInputs inputs) {
+    DebugPrint("+++Enter PCOM calculations (UpdateAvailableModes)\n");
+    inputs.usePcom = 1;
+    BandwidthTotals totals;
+    if (const int level = model_.FindBestLevel(inputs, totals).level; level != pcomAvailableLevel_) {
+        pcomAvailableLevel_ = level;
+        pcomAvailable_ = FeaturesUpToLevel(level);
+        ApplyLevelOverrides(GetSettings(), pcomAvailable_);
+    }
+    DebugPrint("+++Exit PCOM calculations (UpdateAvailableModes)\n");
+}
+
+/// Finds the highest level for frames that shaders draw, with or without stabilisation ("SV" in debug texts).
+int BandwidthEngine::FindAvailableLevel(const BandwidthInputs& inputs) {
+    BandwidthTotals totals;
+    DebugPrint("+++Enter PCOM calculations (UpdateAvailableModes)\n");  // says "PCOM" here, too
+    int level = model_.FindBestLevel(inputs, totals).level;
+    DebugPrint("+++Exit PCOM calculations (UpdateAvailableModes)\n");
+    DebugPrint("+++Enter SV calculations (UpdateAvailableModes)\n");
+    BestLevel stabilized = model_.FindBestSvLevel(inputs, totals);
+    DebugPrint("+++Exit SV calculations (UpdateAvailableModes)\n");
+    if (IsLimitedByPowerScheme()) {
+        // The highest levels that don't enhance the picture: without and with stabilisation.
+        level = std::min(level, 1);
+        stabilized.level = std::min(stabilized.level, 3);
+    }
+    return stabilized.passed ? std::max(level, stabilized.level) : level;
+}
+
+/// Finds the modes that the control panel offers: those that could run for a small progressive video, with
+/// the present clocks and displays.
 Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     DebugPrint("Enter UpdateAvailableModes\n");
     if (inputs_.gpuClockHz == 0) RefreshSystemInfo(device);
@@ -95,31 +124,8 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     inputs.restrictLevels = inputs.forceLevel2 = inputs.usePcom = inputs.multipleStream = 0;
     FillDisplayInputs(inputs, adapter_.Info(), device);
     model_.ClearMaxLevelOverride();
-
-    DebugPrint("+++Enter PCOM calculations (UpdateAvailableModes)\n");
-    BandwidthInputs composed = inputs;
-    composed.usePcom = 1;
-    BandwidthTotals totals;
-    if (const int level = model_.FindBestLevel(composed, totals).level; level != pcomAvailableLevel_) {
-        pcomAvailableLevel_ = level;
-        pcomAvailable_ = FeaturesUpToLevel(level);
-        ApplyLevelOverrides(GetSettings(), pcomAvailable_);
-    }
-    DebugPrint("+++Exit PCOM calculations (UpdateAvailableModes)\n");
-
-    totals = {};
-    DebugPrint("+++Enter PCOM calculations (UpdateAvailableModes)\n");  // says "PCOM" here, too
-    int level = model_.FindBestLevel(inputs, totals).level;
-    DebugPrint("+++Exit PCOM calculations (UpdateAvailableModes)\n");
-    DebugPrint("+++Enter SV calculations (UpdateAvailableModes)\n");
-    BestLevel stabilized = model_.FindBestSvLevel(inputs, totals);  // "SV": with stabilisation
-    DebugPrint("+++Exit SV calculations (UpdateAvailableModes)\n");
-    if (IsLimitedByPowerScheme()) {
-        // Allows deinterlacing, scaling and pulldown removal: level 1, or level 3 with stabilisation.
-        level = std::min(level, 1);
-        stabilized.level = std::min(stabilized.level, 3);
-    }
-    if (stabilized.passed) level = std::max(level, stabilized.level);
+    UpdatePcomAvailableModes(inputs);
+    const int level = FindAvailableLevel(inputs);
 
     bool hasChanged = level != availableLevel_;
     if (hasChanged) {
@@ -128,12 +134,12 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     }
     hasChanged |= ApplyLevelOverrides(GetSettings(), available_);
     NormalizeDeinterlace(available_);
-    const Status status = TellPanel(listener_, device, hasChanged);
+    const Status status = TellPanel(device, hasChanged);
     DebugPrint("Exit UpdateAvailableModes\n\n");
     return status;
 }
 
-/// The highest feature level that may run: only 1 if permission, power or a setting doesn't allow more.
+/// The highest level that may run: 1 (basic features) if user, power scheme or settings don't allow more.
 int BandwidthEngine::FindLevelCap() const {
     const Settings& settings = GetSettings();
     const auto forced = OverrideOf(settings, Setting::RIR_supportedFeatureLevelOverride);
@@ -143,7 +149,8 @@ int BandwidthEngine::FindLevelCap() const {
     return isRestricted ? std::min(model_.GetNativeMaxLevel(), 1) : model_.GetNativeMaxLevel();
 }
 
-/// Finds the highest level for the shown streams, removes unwanted features, and stores the level's clocks.
+/// Finds the highest level for the shown streams, turns off the features that the user or the settings don't
+/// want, and stores the clocks that the level needs.
 Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     DebugPrint("Enter UpdateCurrentModes\n");
     current_ = {};
@@ -162,10 +169,11 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     BandwidthTotals totals;
     const BestLevel best = FindCurrentLevel(device, user[CameraShake] != 0, totals);
     current_ = FeaturesOfLevel(best.level);
-    // Interlaced videos don't use the large program of these levels, but simpler modes.
+    // At levels 4 and 5, a single large program does these three, but not for interlaced videos.
     if (shown.isInterlaced && (best.level == 4 || best.level == 5)) {
-        current_[Denoise] = current_[DetailEnhance] = 1;  // `kPlain` and `kDrawn`
-        current_[DynamicContrast] = 2;                    // `kByCurve`
+        current_[Denoise] = DenoiseModes::kPlain;
+        current_[DetailEnhance] = DetailModes::kDrawn;
+        current_[DynamicContrast] = ContrastModes::kByCurve;
     }
     ApplyUserModes(choices, user);
     ApplyRunningOverrides(GetSettings(), choices, user, current_);
@@ -179,7 +187,8 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     return Status::Ok;
 }
 
-/// Finds the highest level for all streams, stabilised if wanted and possible. `totals` gets what they need.
+/// Finds the highest level that fits for all videos on the screen. Prefers a level with stabilisation if the
+/// user wants that, only one video is shown, and none is protected. `totals` gets the clocks that it needs.
 BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabilization,
                                             BandwidthTotals& totals) {
     inputs_.restrictLevels = shown_.restrictsLevels;
@@ -187,7 +196,7 @@ BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabili
     FillSource(device);
     const float otherStreams = AreaOfOtherStreams(), otherVideos = AreaOfOtherVideos(otherStreams);
     if (otherStreams > 0 || otherVideos > 0) AddOtherVideos(otherStreams, otherVideos, totals);
-    // Graphics layers don't end stabilisation: it zooms the video, which would jump with each subtitle.
+    // Subtitles don't end stabilisation: it zooms the video, which would jump whenever one comes or goes.
     const bool isOnlyVideo = otherVideos <= 0 && (otherStreams <= 0 || AreOtherStreamsGraphics());
     if (isOnlyVideo && wantsStabilization && !shown_.isProtected) {
         const BestLevel stabilized = model_.FindBestSvLevel(inputs_, totals);
@@ -196,7 +205,7 @@ BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabili
     return model_.FindBestLevel(inputs_, totals);
 }
 
-/// The area of all streams of the blit except the main one, in pixels.
+/// The area of the blit's streams except the main one. With Direct3D 9, only composed frames report it.
 float BandwidthEngine::AreaOfOtherStreams() const {
     const DecisionInputs& shown = shown_.inputs;
     if (source_ != Source::Direct3D11) return shown.substreamArea;
@@ -204,16 +213,16 @@ float BandwidthEngine::AreaOfOtherStreams() const {
                            [](float area, const auto& picture) { return area + PixelsIn(picture); });
 }
 
-/// Whether the main stream is the only video of the blit. Others are subtitles or menus, in RGB.
+/// Whether the blit's other streams are only subtitles and menus, and not videos.
 bool BandwidthEngine::AreOtherStreamsGraphics() const {
     const DecisionInputs& shown = shown_.inputs;
-    if (source_ != Source::Direct3D11) return shown.streamField <= 1;  // the number of videos
+    if (source_ != Source::Direct3D11) return shown.streamCount <= 1;  // counts videos, with the main one
     return std::ranges::none_of(shown.others, [](const PictureDescription& picture) {
         return PixelsIn(picture) > 0 && IsYuv(picture.format);
     });
 }
 
-/// The pixels of videos that other blits show: those of all active decode streams but not of this blit's.
+/// The area of the videos that other blits show: of all active decode streams, less the area of this blit's.
 float BandwidthEngine::AreaOfOtherVideos(float otherStreams) const {
     if (streams_.CountActive() < 2) return 0;
     float decoded = 0;
@@ -222,20 +231,21 @@ float BandwidthEngine::AreaOfOtherVideos(float otherStreams) const {
     return std::max(decoded - PixelsIn(shown_.inputs.main) - otherStreams, 0.0f);
 }
 
-/// Adds the other streams and videos to what the model calculates for the main one. The blit's other streams
-/// run without features (level 0), and their needs go into `totals` first. Videos of other blits run the same
-/// features as the main one, so their area is added to its area.
+/// Prepares the model's inputs for more than one video. What the blit's other streams need goes into
+/// `totals`, to which the model then adds what the main stream needs (`multipleStream`). They run without
+/// features, at level 0. Videos of other blits run the same features as the main one, which gets their area.
 void BandwidthEngine::AddOtherVideos(float otherStreams, float otherVideos, BandwidthTotals& totals) {
-    if (otherStreams > 0 && (model_.GetMaxLevel() >= 0 || inputs_.forceLevel)) {
-        BandwidthInputs small = inputs_;
-        SetSource(small, LineOf(otherStreams), /*height=*/1);
-        small.decodeOutputFormat = 0;
-        model_.RunModel(/*level=*/0, small, totals);
+    const bool allowsAnyLevel = model_.GetMaxLevel() >= 0 || inputs_.forceLevel;  // a setting may allow none
+    if (otherStreams > 0 && allowsAnyLevel) {
+        BandwidthInputs others = inputs_;
+        SetSource(others, LineOf(otherStreams), /*height=*/1);
+        others.decodeOutputFormat = 0;
+        model_.RunModel(/*level=*/0, others, totals);
         inputs_.multipleStream = 1;
     }
     const DecisionInputs& shown = shown_.inputs;
     const float main = shown.usesPcom ? shown.mainArea : PixelsIn(shown.main);
-    inputs_.srcWidth = inputs_.srcOutWidth = LineOf(main + otherVideos);
+    inputs_.srcWidth = inputs_.srcOutWidth = LineOf(main + otherVideos);  // only the area matters
     inputs_.srcHeight = inputs_.srcOutHeight = 1;
 }
 
@@ -245,7 +255,8 @@ uint32_t BandwidthEngine::SourceRateOf(GpuDevice& device) const {
     return shown_.inputs.isInterlaced ? 60 : CadenceRateOf(device);
 }
 
-/// Describes the main stream. Ten bits or scaled output of the newest decode stream count for it, too.
+/// Describes the main stream to the model. Its depth and the size to which the decoder scales it come from
+/// the newest decode stream, as blits don't say which stream they show.
 void BandwidthEngine::FillSource(GpuDevice& device) {
     const DecisionInputs& shown = shown_.inputs;
     inputs_.multipleStream = 0;
@@ -269,14 +280,14 @@ void BandwidthEngine::FillSource(GpuDevice& device) {
     inputs_.srcOutHeight = stream.output.height;
 }
 
-/// Turns off what the user doesn't want. `user` holds the user's choices as modes.
+/// Turns off what the user doesn't want, and notes which improvements are left. `user`: `choices` as modes.
 void BandwidthEngine::ApplyUserModes(const UserChoices& choices, const FeatureModes& user) {
     current_[TrueWhite] &= user[TrueWhite];
     for (const VqFeature feature : {BlueStretch, ColorStretch, ColorVibrance, ColorRange, FleshtoneEnhance,
                                     StaticGamma, ComprArtifRemov, DeBlock, FalseContour, MosquitoNR, Denoise,
                                     DetailEnhance, DynamicContrast, CameraShake, DemoMode, FrameRateConv}) {
         current_[feature] &= user[feature];
-        current_.activeMask |= current_[feature];
+        current_.improvements |= current_[feature];
     }
     current_[Pulldown] &= user[Pulldown];
     if (!choices.isDeinterlaceAutomatic)
@@ -284,7 +295,7 @@ void BandwidthEngine::ApplyUserModes(const UserChoices& choices, const FeatureMo
     if (!shown_.inputs.isInterlaced) current_[Deinterlace] = 0;
 }
 
-/// Stores the clocks that the model has found, no higher than the GPU can run, in units of 10 kHz.
+/// Stores the clocks that the model has calculated, in units of 10 kHz, but none above those of the GPU.
 void BandwidthEngine::StoreNeededClocks(const BandwidthTotals& totals) {
     const auto unitsOf = [](uint32_t hz) { return static_cast<uint32_t>((uint64_t{hz} + 5000) / 10000); };
     const PictureDescription& main = shown_.inputs.main;
@@ -296,17 +307,17 @@ void BandwidthEngine::StoreNeededClocks(const BandwidthTotals& totals) {
     if (needed_.engine != 0 && needed_.memory != 0) needed_ = RaiseForDecoding(needed_);
 }
 
-/// Requests clocks from the driver's power library ("WLLIB" in debug texts) if there are video processors
-/// (`holders_`). The newest GPUs adapt theirs automatically.
+/// Requests the stored clocks from the driver's power library ("WLLIB" in debug texts), if there are video
+/// processors to need them. The newest GPUs adapt their clocks automatically.
 void BandwidthEngine::RequestClocks(GpuDevice& device) {
-    const uint32_t family = adapter_.Info().GetFamilyId();
-    const uint32_t revision = adapter_.Info().GetRevisionId();
-    const bool isNewest = family >= 143 || (family == 142 && revision >= 145 && revision <= 254);
+    const uint32_t family = adapter_.Info().GetFamilyId(), revision = adapter_.Info().GetRevisionId();
+    const bool adaptsClocks = family >= 143 || (family == 142 && revision >= 145 && revision <= 254);
     if (needed_.engine == 0 || needed_.memory == 0) {
         DebugPrint("sclk_wllib or mclk_wllib == 0. SKIPPED request to WLLIB.\n");
         return;
     }
-    if (GetSettings().IsOn(Setting::RIR_DisableWLLIBReq) || isNewest || holders_ == 0) {
+    if (GetSettings().IsOn(Setting::RIR_DisableWLLIBReq) || adaptsClocks || holders_ == 0) {
+        // The text only names the first of the three reasons.
         DebugPrint("Reg key to disable RIR clock requests enabled. SKIPPED request to WLLIB.\n");
         return;
     }

@@ -1,10 +1,9 @@
 #include "capability/engine/bandwidth_overrides.h"
 
 #include <algorithm>
-#include <array>
+#include <iterator>
 #include <optional>
 
-#include "capability/engine/limit_overrides.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
@@ -19,88 +18,97 @@ constexpr VqFeature kHidden[] = {
     Decode1stStream, Decode2ndStream, Scaling,    YUY2ToNV12,     LCDOverdrive, MCOM,
     YuvPcomShaders,  Smrhd,           DecodeTile, ShakeDetection, SuperRes,     HolisticAdapt};
 
-/// Sets of modes that the setting `CmMode_FeatureSet` selects by their index, with a column for each feature.
-/// `vq_feature.h` and `deinterlacing.h` name the modes.
-constexpr std::array kPresetColumns{Deinterlace,   Scaling,         Pulldown,     Denoise,
-                                    DetailEnhance, DynamicContrast, StaticGamma,  MosquitoNR,
-                                    FalseContour,  CameraShake,     FrameRateConv};
-constexpr std::array<std::array<uint8_t, kPresetColumns.size()>, 8> kPresets{{
-    {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},  // set 0: simple deinterlacing
-    {4, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0},  // 1: motion-adaptive deinterlacing, scaling, pulldown removal
-    {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},  // 2: nothing
-    {4, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0},  // 3: as 1, and denoising, details, contrast and gamma
-    {4, 1, 1, 1, 1, 1, 1, 0, 0, 2, 0},  // 4: as 3, and stabilisation
-    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 0},  // 5: as 3 with better methods; also removes mosquito noise, banding
-    {8, 1, 1, 1, 2, 1, 1, 2, 2, 2, 0},  // 6: as 5, and stabilisation
-    {8, 1, 1, 1, 2, 1, 1, 2, 2, 0, 2},  // 7: as 5, and frame rate conversion
-}};
+/// The sets of modes among which the setting `CmMode_FeatureSet` chooses. All other features are off.
+constexpr ModeRow kPresets[] = {
+    // Set 0 to 7. In set 2, everything is off.
+    {{1, 4, 0, 4, 4, 8, 8, 8}, Deinterlace},  // bits of `DeintMode`: `Bob`, `MA2`, `CAF7Y`
+    {{0, 1, 0, 1, 1, 1, 1, 1}, Scaling},
+    {{0, 1, 0, 1, 1, 1, 1, 1}, Pulldown},
+    {{0, 0, 0, 1, 1, 1, 1, 1}, Denoise},
+    {{0, 0, 0, 1, 1, 2, 2, 2}, DetailEnhance},  // `kDrawn`, `kByKernels`
+    {{0, 0, 0, 1, 1, 1, 1, 1}, DynamicContrast},
+    {{0, 0, 0, 1, 1, 1, 1, 1}, StaticGamma},
+    {{0, 0, 0, 0, 0, 2, 2, 2}, MosquitoNR},     // `kByKernels`
+    {{0, 0, 0, 0, 0, 2, 2, 2}, FalseContour},   // `kByKernels`
+    {{0, 0, 0, 0, 2, 0, 2, 0}, CameraShake},    // `ShakeModes::kNewer`
+    {{0, 0, 0, 0, 0, 0, 0, 2}, FrameRateConv},  // `kWithModel`
+};
 
-/// Replaces all modes by the selected set. False if the setting selects none.
+/// Replaces all modes by the selected set; by none if the setting has a number without a set. Returns false
+/// and keeps the modes if it isn't set.
 bool TakePreset(const Settings& settings, FeatureModes& modes) {
-    const auto preset = OverrideOf(settings, Setting::CmMode_FeatureSet);
-    if (!preset) return false;
+    const auto number = OverrideOf(settings, Setting::CmMode_FeatureSet);
+    if (!number) return false;
     modes = {};
-    if (*preset < kPresets.size()) {
-        for (size_t i = 0; i < kPresetColumns.size(); ++i) modes[kPresetColumns[i]] = kPresets[*preset][i];
-    }
+    for (const ModeRow& row : kPresets)
+        if (*number < row.modes.size()) modes[row.feature] = row.modes[*number];
     return true;
 }
 
 }  // namespace
 
-/// Replaces supported modes by those in the settings. Returns whether the control panel shows a difference.
+/// Goes through all features and replaces supported modes by those in the settings. The modes that the
+/// settings want to run are then supported, too.
 bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes) {
     if (TakePreset(settings, modes)) return true;
     modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
     bool changesPanel = false;
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         uint32_t& value = modes[rule.feature];
-        const auto supported = OverrideOf(settings, rule.supported);
-        const auto mode = OverrideOf(settings, rule.mode);
+        const auto supported = OverrideOf(settings, rule.supportedSetting);
+        const auto running = OverrideOf(settings, rule.runningSetting);
         if (supported) value = *supported;
-        if (mode) value = rule.feature == Deinterlace ? *mode : value | *mode;
-        changesPanel |= (supported || mode) && std::ranges::find(kHidden, rule.feature) == std::end(kHidden);
+        // Of deinterlacing, only the method in the settings stays. Callers add the simpler ones.
+        if (running) value = rule.feature == Deinterlace ? *running : value | *running;
+        const bool isHidden = std::ranges::find(kHidden, rule.feature) != std::end(kHidden);
+        changesPanel |= (supported || running) && !isHidden;
     }
     return changesPanel;
 }
 
-/// Replaces running modes by those in the settings. What only the settings support runs as the user wants.
+/// Goes through all features and replaces the modes that run: first by the setting for the feature's running
+/// modes. Without that, features that the setting for supported modes allows run as the user wants them.
 void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const FeatureModes& user,
                            FeatureModes& modes) {
-    FeatureModes forced;  // what the settings alone support
-    ApplyLevelOverrides(settings, forced);
+    FeatureModes allowed;  // the modes that the settings alone support
+    ApplyLevelOverrides(settings, allowed);
 
-    const auto modeOf = [&](VqFeature feature) { return OverrideOf(settings, RuleOf(feature).mode); };
-    // `countsAsActive`: the feature is one of those in `activeMask`.
-    const auto take = [&](VqFeature feature, std::optional<uint32_t> value, bool countsAsActive) {
-        if (value) modes[feature] = *value;
-        if (countsAsActive) modes.activeMask |= modes[feature];
+    const auto settingOf = [&](VqFeature feature) {
+        return OverrideOf(settings, RuleOf(feature).runningSetting);
     };
-    for (const VqFeature feature : {Decode1stStream, Decode2ndStream, YUY2ToNV12, Scaling, MCOM, Deinterlace})
-        take(feature, modeOf(feature), /*countsAsActive=*/false);
-    if (const auto mode = modeOf(TrueWhite)) take(TrueWhite, mode, /*countsAsActive=*/true);
-    take(YuvPcomShaders, OverrideOf(settings, Setting::ForceXvYCC), /*countsAsActive=*/false);
-    take(YuvPcomShaders, modeOf(YuvPcomShaders), /*countsAsActive=*/false);
+    const auto replace = [&](VqFeature feature, std::optional<uint32_t> mode) {
+        if (mode) modes[feature] = *mode;
+    };
+    const auto replaceImprovement = [&](VqFeature feature, std::optional<uint32_t> mode) {
+        replace(feature, mode);
+        modes.improvements |= modes[feature];
+    };
+    replace(YuvPcomShaders, OverrideOf(settings, Setting::ForceXvYCC));
+    for (const VqFeature feature :
+         {Decode1stStream, Decode2ndStream, YUY2ToNV12, Scaling, MCOM, Deinterlace, YuvPcomShaders})
+        replace(feature, settingOf(feature));
+    if (const auto mode = settingOf(TrueWhite)) replaceImprovement(TrueWhite, mode);
 
     OverrideLimits(settings, modes.pcomLimits);
 
-    // Features with several modes run in the one that the settings support, if the user has turned them on.
+    // The user only switches these on or off, so the settings choose among their modes.
     for (const VqFeature feature : {DetailEnhance, MosquitoNR, FalseContour, DynamicContrast, Denoise}) {
-        auto value = modeOf(feature);
-        if (!value && choices.*RuleOf(feature).choice && forced[feature] != 0) value = forced[feature];
-        take(feature, value, /*countsAsActive=*/true);
+        auto mode = settingOf(feature);
+        if (!mode && choices.*RuleOf(feature).choice && allowed[feature] != 0) mode = allowed[feature];
+        replaceImprovement(feature, mode);
     }
-    // The others run in the user's mode, if the settings support that.
-    for (const VqFeature feature :
-         {CameraShake, FrameRateConv, ComprArtifRemov, DeBlock, ColorRange, StaticGamma, BlueStretch,
-          ColorStretch, FleshtoneEnhance, ColorVibrance, Pulldown, LCDOverdrive}) {
-        auto value = modeOf(feature);
-        if (!value && (forced[feature] & user[feature]) == user[feature]) value = user[feature];
-        take(feature, value, feature != Pulldown && feature != LCDOverdrive);
-    }
-    auto demo = modeOf(DemoMode);
-    if (!demo && forced[DemoMode] != 0) demo = user[DemoMode];
-    take(DemoMode, demo, /*countsAsActive=*/true);
+    const auto modeOfUser = [&](VqFeature feature) {
+        const auto mode = settingOf(feature);
+        const bool isAllowed = (allowed[feature] & user[feature]) == user[feature];
+        return !mode && isAllowed ? std::optional(user[feature]) : mode;
+    };
+    for (const VqFeature feature : {CameraShake, FrameRateConv, ComprArtifRemov, DeBlock, ColorRange,
+                                    StaticGamma, BlueStretch, ColorStretch, FleshtoneEnhance, ColorVibrance})
+        replaceImprovement(feature, modeOfUser(feature));
+    for (const VqFeature feature : {Pulldown, LCDOverdrive}) replace(feature, modeOfUser(feature));
+    auto demo = settingOf(DemoMode);
+    if (!demo && allowed[DemoMode] != 0) demo = user[DemoMode];
+    replaceImprovement(DemoMode, demo);
     TakePreset(settings, modes);
 }
 

@@ -5,6 +5,7 @@
 
 #include "capability/engine/feature_modes.h"
 #include "module/adapter_info.h"
+#include "power/held_clocks.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -26,8 +27,9 @@ enum class ReportSubject : uint8_t { Anything, Streams };
 /// they need. There are three sets of modes: those that the GPU supports, those that are available with its
 /// present power and displays, and the current ones for the streams that are shown.
 ///
-/// The engines are the `BandwidthEngine` for newer GPUs and the `UseCaseEngine` for older ones. They aren't
-/// thread-safe: the `QualityManager` locks them. Functions with a body here are optional.
+/// There are two engines: the `BandwidthEngine` for newer GPUs and the `UseCaseEngine` for older ones.
+/// Functions with an empty body are for only one of them. Engines aren't thread-safe: the `QualityManager`
+/// holds its lock while it calls them.
 class CapabilityEngine {
 public:
     /// Is notified when the control panel can offer other features. The engine is still locked then.
@@ -45,56 +47,60 @@ public:
         bool asksForClocks = true;  ///< false for trials, which only find out what would run
     };
 
-    CapabilityEngine() = default;
+    explicit CapabilityEngine(const Environment& environment)
+        : adapter_(environment.adapter), streams_(environment.streams), listener_(environment.listener) {}
     CapabilityEngine(const CapabilityEngine&) = delete;
     CapabilityEngine& operator=(const CapabilityEngine&) = delete;
     virtual ~CapabilityEngine() = default;
 
-    // Devices that decode (`aboveSd`: HD or more) and their streams, by the handles in decoders' messages.
+    // Devices that decode (`aboveSd`: more than standard definition), and their streams. A stream's `handle`
+    // identifies it in the decoder's messages.
     virtual Status OpenDevice(GpuDevice&, bool /*aboveSd*/) { return Status::Ok; }
     virtual Status CloseDevice(GpuDevice&) { return Status::Ok; }
     virtual Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) = 0;
     virtual Status UnregisterDecodeStream(GpuDevice& device, uint32_t handle) = 0;
 
-    // The number of video processors that need clocks.
-    virtual void AddHoldReference() = 0;
-    virtual void ReleaseHoldReference() = 0;
-    virtual uint32_t GetHoldCount() const = 0;
+    // Count the video processors. Clocks for video features are only requested while there is one.
+    void AddHoldReference() { ++holders_; }
+    void ReleaseHoldReference() { holders_ -= holders_ != 0; }
+    uint32_t GetHoldCount() const { return holders_; }
     // The driver's handles for the power state of each context of a GPU engine.
-    virtual Status AddPowerContext(uint32_t /*context*/) { return Status::Ok; }
+    virtual void AddPowerContext(uint32_t /*context*/) {}
     virtual Status RemovePowerContext(uint32_t /*context*/) { return Status::Ok; }
 
-    // Describe what a blit shows. The engine only decides anew if the description has changed.
+    // Describe what a blit shows: one of Direct3D 9, a frame that kernels compose of several streams
+    // ("PCOM"), or a blit of Direct3D 11. The engine only decides anew if the description has changed.
     virtual Status SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) = 0;
     virtual Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) = 0;
     virtual Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) = 0;
-    /// Decides even if nothing changed.
+    /// Like `SetStreamInfoDX9`, but a `UseCaseEngine` decides anew even if nothing has changed.
     virtual Status ForceStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) = 0;
     /// The next description counts as changed.
     virtual void MarkStreamInfoDirty() {}
-    /// Replaces the last description, without deciding. False if the main stream has no size.
-    virtual bool SetDecisionInputs(const DecisionInputs&) { return true; }
+    /// Replaces the last description, without deciding, for a trial. False if the main stream has no size.
+    virtual bool SetDecisionInputs(const DecisionInputs& inputs) = 0;
     /// `on`: a Direct3D 11 application hasn't allowed features, so most of them need the user's permission.
     virtual void SetDx11VideoQuality(bool on) = 0;
     virtual bool IsVideoQualityAllowed() const = 0;
 
-    // The last decisions. Modes with "Pcom" are for frames that kernels compose of several layers.
-    virtual const FeatureModes& GetSupportedModes() const = 0;
-    virtual const FeatureModes& GetPcomSupportedModes() const = 0;
-    virtual const FeatureModes& GetAvailableModes() const = 0;
-    virtual const FeatureModes& GetPcomAvailableModes() const = 0;
-    virtual const FeatureModes& GetCurrentModes() const = 0;
+    // The last decisions. Modes with "Pcom" are for frames that kernels compose.
+    const FeatureModes& GetSupportedModes() const { return supported_; }
+    const FeatureModes& GetPcomSupportedModes() const { return pcomSupported_; }
+    const FeatureModes& GetAvailableModes() const { return available_; }
+    const FeatureModes& GetPcomAvailableModes() const { return pcomAvailable_; }
+    const FeatureModes& GetCurrentModes() const { return current_; }
     /// The modes of stabilisation that the GPU has in any situation.
     virtual FeatureModes GetModelSummary() const { return {}; }
-    /// The features that adapt to the picture's content: 1 mosquito noise, 2 denoise, 4 deblocking.
+    /// The features that adapt to the picture's content, a mask of `UserChoices::Adapting`.
     virtual uint32_t GetHolisticAdaptOptions() const { return 0; }
-    virtual uint32_t GetFrameRateConversionCode() const { return 0; }  ///< 2460: from 24 to 60 Hz
-    virtual bool IsStabilizationClass() const { return true; }         ///< may stabilise on battery
-    virtual bool HasNewPrograms() const { return true; }  ///< the newer ones, where there are two
+    virtual uint32_t GetFrameRateConversionCode() const { return 0; }  ///< 2460: from 24 to 60 Hz; 0: none
+    virtual bool IsStabilizationClass() const { return true; }         ///< may also stabilise on battery
+    /// Whether the GPU runs the newer versions of shaders and kernels that exist in two.
+    virtual bool HasNewPrograms() const { return true; }
     /// Converts the user's choices to modes.
     virtual FeatureModes ReadUserModes(const UserChoices& choices) const = 0;
 
-    // Decide anew about one of the sets of modes. `device` is null as long as the adapter has none.
+    // Decide anew about one of the three sets of modes. `device` is null as long as the adapter has none.
     virtual Status UpdateSupportedModes(GpuDevice* device) = 0;
     virtual Status UpdateAvailableModes(GpuDevice& device) = 0;
     virtual Status UpdateCurrentModes(GpuDevice& device) = 0;
@@ -104,41 +110,76 @@ public:
     virtual void RefreshCurrentModes(GpuDevice&) {}
     /// Requests another power level for the decode engine if the streams need it.
     virtual Status ReevaluatePowerState(GpuDevice&) { return Status::Ok; }
-    // A use case says which features run for certain streams, and what GPU, clocks and displays that needs.
-    /// Finds out anew which use cases the GPU can run with its present clocks and displays.
+    /// Finds out anew which use cases the GPU can run with its present clocks and displays. A use case says
+    /// which features run for certain streams, and what that needs.
     virtual void ApplyModel(GpuDevice&) {}
     /// Reads the use cases anew.
     virtual void ReloadModel() {}
 
-    // Events.
-    virtual void OnPower(GpuDevice& device) = 0;
-    virtual Status OnPowerPolicy(GpuDevice& device) = 0;
-    virtual void OnProtection(GpuDevice&) {}
+    // Events: something has changed, and the engine decides anew.
+    virtual void OnPower(GpuDevice& device) = 0;  ///< the power state, or the number of active streams
+    virtual Status OnPowerPolicy(GpuDevice& device) = 0;  ///< the power scheme
+    virtual void OnProtection(GpuDevice&) {}              ///< protected videos begin or end
     /// The GPU was slowed down to this clock, in units of 10 kHz, because it is too hot.
     virtual void OnHeat(GpuDevice&, uint32_t /*engineClock*/) {}
-    virtual uint32_t GetHeatPaceEventCount() const { return 0; }
+    virtual uint32_t GetHeatPaceEventCount() const { return 0; }  ///< events that turned features down
     /// Whether features are turned off because of heat, while videos still play.
     virtual bool IsHot() const { return false; }
     /// 0: the device shows no pictures on an underlay plane; 1: it may do so; 2: it may not.
-    virtual void SetUnderlayState(GpuDevice& device, uint32_t state) = 0;
+    void SetUnderlayState(GpuDevice& device, uint32_t state) {
+        underlayState_ = state;
+        SendStateReport(device, "the underlay changes", ReportSubject::Anything);
+    }
 
     /// Sends the engine's state to a developers' tool. `event` says what has happened.
-    virtual void SendStateReport(GpuDevice&, std::string_view /*event*/, ReportSubject) {}
+    virtual void SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) = 0;
 
-    // The clocks that a device has requested for its videos.
-    /// Releases them, because playback is paused or has ended.
-    virtual Status PauseClocks(GpuDevice&) { return Status::Ok; }
+    // These are about the clocks that a device has requested for its videos.
+    /// Releases the clocks, because playback is paused or has ended.
+    virtual Status PauseClocks(GpuDevice& device) { return Held().Pause(device); }
     /// Requests the released clocks again.
-    virtual void ResumeClocks(GpuDevice&) {}
+    void ResumeClocks(GpuDevice& device) { Held().Resume(device); }
     /// Requests the clocks that the last decision needs, if they differ.
-    virtual void AdaptClocks(GpuDevice&) {}
-    /// Releases and forgets them. The device may be destroyed afterwards.
-    virtual void EndClocks(GpuDevice&) {}
+    virtual void AdaptClocks(GpuDevice& device) = 0;
+    /// Releases and forgets the clocks. The device may be destroyed afterwards.
+    void EndClocks(GpuDevice& device) { Held().End(device); }
 
-    // Clocks in units of 10 kHz.
+    /// Requests a low clock for callers that decode without a registered stream.
     virtual Status RequestInitialClocks(GpuDevice& device) = 0;
+    /// The clocks for the current modes, in units of 10 kHz.
     virtual EngineClocks GetRequiredClocks() const = 0;
+    /// Reads the GPU's clocks and displays anew.
     virtual void RefreshClockLimits(GpuDevice&) {}
+
+protected:
+    /// Which front end has described the streams.
+    enum class Source : uint8_t { None, Direct3D9, Direct3D11 };
+
+    virtual HeldClocks& Held() = 0;  ///< the clocks that devices have requested
+
+    /// Notifies the control panel if modes have changed. If that fails, the next decision does it again.
+    Status TellPanel(GpuDevice& device, bool isChanged) {
+        isPanelTold_ &= !isChanged;
+        if (isPanelTold_) return Status::Ok;
+        const Status status = listener_.OnAvailableModesChanged(device);
+        isPanelTold_ = status == Status::Ok;
+        return status;
+    }
+
+    AdapterCore& adapter_;
+    ActivityList& streams_;
+    Listener& listener_;
+    FeatureModes supported_;
+    FeatureModes pcomSupported_;
+    FeatureModes available_;
+    FeatureModes pcomAvailable_;
+    FeatureModes current_;
+    bool isPanelTold_ = true;       ///< the control panel knows the supported and available modes
+    bool needsPermission_ = false;  ///< most features need the user's permission (Direct3D 11)
+    uint32_t underlayState_ = 0;    ///< as `SetUnderlayState` got it, for reports
+    uint32_t blits_ = 0;            ///< their number, for reports
+    uint32_t holders_ = 0;          ///< the number of video processors
+    uint32_t processor_ = 0;        ///< the video processor of the last blit, by its serial number
 };
 
 }  // namespace mmd

@@ -23,7 +23,7 @@ void ClockRequests::AddContext(uint32_t handle) {
     if (handle != 0) contexts_.push_back(handle);
 }
 
-/// Forgets the power state of a context. False if it isn't known.
+/// Forgets the power state of a context. False if it isn't known; 0 stands for no power state.
 bool ClockRequests::RemoveContext(uint32_t handle) {
     if (handle == 0) return true;
     ForgetHistory();
@@ -33,7 +33,8 @@ bool ClockRequests::RemoveContext(uint32_t handle) {
     return true;
 }
 
-/// Whether the driver takes requests for devices, not for contexts. The setting's name says the opposite.
+/// Whether the driver takes one request for a device, and not one for each context. On newer GPUs, that is so
+/// while the setting is on, although its name suggests the opposite.
 bool ClockRequests::AsksForDevice() const {
     constexpr uint32_t kFirstFamily = 120;
     return adapter_.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) &&
@@ -45,7 +46,6 @@ EngineClocks ClockRequests::Granted() const {
     return {highest.engine / kClockUnitsPerMHz, highest.memory / kClockUnitsPerMHz};
 }
 
-/// Requests clocks for what a video processor shows: higher ones at once, lower ones if the last ten agree.
 Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
                               const std::optional<EngineClocks>& needed) {
     const Settings& settings = adapter_.GetSettings();
@@ -56,16 +56,18 @@ Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
         Force(clocks.memory, settings.GetValue(Setting::Cm_ForceClockMemory));
     }
     if (!adapter_.GetSystemInfo().HasCapabilityModel()) return Status::Failed;
-    // Holding a clock makes `Send` request the power floor. Its release, after the last video, ends it.
+    // `held_` passes this clock to `Send`, which requests the power floor instead. When the last device
+    // releases the clock, `Send` ends the power floor.
     if (hasPowerFloor_) {
         const uint32_t lowest = settings.GetValue(Setting::Cm_SclkFloor);
         return held_.Hold(device, EngineKind::Graphics, {.engine = lowest * kClockUnitsPerMHz});
     }
     history_[next_] = clocks;
     next_ = (next_ + 1) % history_.size();
-    // Lower clocks have to wait until none of the last requests was higher.
+    // Clocks only fall to the highest of the last ten requests.
     const EngineClocks granted = Granted();
-    if (clocks.engine <= granted.engine && clocks.memory <= granted.memory) {
+    const bool isRising = clocks.engine > granted.engine || clocks.memory > granted.memory;
+    if (!isRising) {
         for (const EngineClocks& earlier : history_) {
             clocks.engine = std::max(clocks.engine, earlier.engine);
             clocks.memory = std::max(clocks.memory, earlier.memory);
@@ -77,9 +79,11 @@ Status ClockRequests::Request(GpuDevice& device, uint32_t processor,
         {.engine = clocks.engine * kClockUnitsPerMHz, .memory = clocks.memory * kClockUnitsPerMHz});
 }
 
-/// Sends a request of `held_` to the driver: for the device, as a power floor, or for each context.
+/// Sends a request of `held_` to the driver. Clocks for video features (`Graphics`) go to each context of a
+/// GPU engine if the driver wants that, or become a power floor. All others are requested for the device.
 Status ClockRequests::Send(GpuDevice& device, EngineKind engine, const ClockRequest& request) {
-    if (engine != EngineKind::Graphics || (AsksForDevice() && !hasPowerFloor_))
+    const bool isForDevice = AsksForDevice() && !hasPowerFloor_;
+    if (engine != EngineKind::Graphics || isForDevice)
         return adapter_.PowerQueue().RequestSystemClocks(device, request, /*mode=*/0, engine);
     // All devices share the contexts, so what the others still need is part of the request.
     const ClockRequest others = AsksForDevice() ? ClockRequest{} : held_.Highest(engine, &device);
@@ -94,7 +98,7 @@ Status ClockRequests::Send(GpuDevice& device, EngineKind engine, const ClockRequ
     return status;
 }
 
-/// Requests the limits from the settings, or ends them (all 0). Does nothing if the settings lack one.
+/// Requests the limits from the settings, or ends them by a request of zeros. Does nothing if one isn't set.
 Status ClockRequests::SendFloor(GpuDevice& device, bool isWanted) {
     const auto value = [&](Setting setting) { return adapter_.GetSettings().GetValue(setting); };
     EngineLevelLimits limits{

@@ -15,10 +15,12 @@ namespace mmd {
 class AdapterCore;
 class GpuDevice;
 
-/// Asks the driver for the clocks that the running video features need: for higher ones at once, for lower
-/// ones after ten lower requests in a row, so that clocks don't change with each picture. Clocks are in MHz.
+/// Requests the clocks that the running video features need from the driver: higher ones at once, lower ones
+/// after ten lower requests in a row, so that clocks don't change with each picture. Clocks are in MHz.
 ///
-/// Some drivers take one request for a whole device, others one for each context of a GPU engine.
+/// Some drivers take one request for a whole device, others one for each context of a GPU engine. On some
+/// GPUs, a "power floor" replaces the clocks: while videos play, fixed limits from the settings are
+/// requested, within which the driver chooses the clocks.
 class ClockRequests {
 public:
     explicit ClockRequests(AdapterCore& adapter) : adapter_(adapter) {}
@@ -27,11 +29,10 @@ public:
     void AddContext(uint32_t handle);
     bool RemoveContext(uint32_t handle);
 
-    /// With a power floor, fixed limits from the settings are requested while videos play, instead of clocks.
     void SetPowerFloor(bool isUsed) { hasPowerFloor_ = isUsed; }
     bool HasPowerFloor() const { return hasPowerFloor_; }
 
-    /// Requests clocks for what a video processor shows. Empty if it needs none.
+    /// Requests clocks for the next picture of a video processor. `needed` is empty if the video needs none.
     Status Request(GpuDevice& device, uint32_t processor, const std::optional<EngineClocks>& needed);
     /// The next request may lower the clocks at once.
     void ForgetHistory() { history_ = {}; }

@@ -16,19 +16,23 @@ enum class DeintMode : uint8_t {
     FiveFields,  ///< like `CAF7Y`, with two fields before and after
 };
 
-/// The bit of each method in the modes of `VqFeature::Deinterlace`.
+/// The bit of each method in the modes of `VqFeature::Deinterlace`, by `DeintMode`. No method has 16 or 32.
 inline constexpr std::array<uint32_t, 6> kDeintBits{0, 1, 2, 4, 8, 64};
 constexpr uint32_t DeinterlacingOf(DeintMode mode) { return kDeintBits[static_cast<size_t>(mode)]; }
-/// The motion-adaptive methods with at least two neighbours. Pulldown is only detected with these.
-inline constexpr uint32_t kAdaptiveDeinterlacing = 4 | 8 | 64;
+/// The motion-adaptive methods that also read the next field. Pulldown is only detected with these.
+inline constexpr uint32_t kAdaptiveDeinterlacing = DeinterlacingOf(DeintMode::MA2) |
+                                                   DeinterlacingOf(DeintMode::CAF7Y) |
+                                                   DeinterlacingOf(DeintMode::FiveFields);
 
-/// The most expensive method in a mask of modes.
+/// The most expensive method in a mask of modes; `None` if the mask has none.
 constexpr DeintMode DearestDeintMode(uint32_t mask) {
     size_t mode = kDeintBits.size() - 1;
     while (mode != 0 && (mask & kDeintBits[mode]) == 0) --mode;
     return static_cast<DeintMode>(mode);
 }
+/// The bit of the most expensive method in a mask of modes.
 constexpr uint32_t HighestDeinterlacing(uint32_t mask) { return DeinterlacingOf(DearestDeintMode(mask)); }
+
 /// The bits of the method `wanted` and of all simpler ones. 0 if `wanted` isn't the bit of a single method.
 constexpr uint32_t DeinterlacingUpTo(uint32_t wanted) {
     uint32_t mask = 0;

@@ -9,7 +9,7 @@
 namespace mmd {
 namespace {
 
-/// The line rate of usual displays.
+/// The line rate of a usual display.
 struct DisplayTiming {
     uint32_t width;
     uint32_t height;
@@ -22,10 +22,11 @@ constexpr DisplayTiming kDisplayTimings[] = {
     {1920, 1200, 60, 74038}, {2560, 1440, 60, 88787}, {2560, 1600, 60, 98713}, {3840, 2160, 60, 133313},
 };
 
-/// Rounds rates from 23 to 60 Hz to 30 or 60, as in the table. An unknown rate (0) becomes 60.
+/// Rounds rates from 23 to 60 Hz up to 30 or 60, the rates of the table. An unknown rate (0) becomes 60.
 uint32_t UsualRefreshRate(uint32_t rate) {
-    if (rate >= 23 && rate <= 30) return 30;
-    return rate == 0 || (rate > 30 && rate <= 60) ? 60 : rate;
+    if (rate == 0) return 60;
+    if (rate < 23 || rate > 60) return rate;
+    return rate <= 30 ? 30 : 60;
 }
 
 /// The lines that a display shows per second, from the table or estimated.
@@ -46,7 +47,6 @@ uint32_t LineRateOf(uint32_t width, uint32_t height, uint32_t refreshRate) {
 
 }  // namespace
 
-/// Describes the displays to the bandwidth model as a single one, with the pixels of all.
 void FillDisplayInputs(BandwidthInputs& inputs, const AdapterInfo& info, const GpuDevice& device) {
     constexpr uint32_t kComponents = 4;  // of a pixel
     inputs.dstHeight = inputs.dstFps = inputs.horizontalFrequencyHz = 0;

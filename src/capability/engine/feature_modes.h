@@ -36,13 +36,15 @@ public:
     bool operator==(const FeatureModes&) const = default;
 
     ComposingLimits pcomLimits;
-    // The next five describe the use case (`CapabilityRecord`) that the modes come from.
-    uint32_t usable = 0;          ///< its `usable`; from a `BandwidthEngine`, 1 if the features fit the GPU
-    bool dwmSupport = false;      ///< it also runs with desktop composition
-    bool decodeTypeLow = false;   ///< it runs without decode streams
-    bool decodeTypeHigh = false;  ///< it runs with decode streams
-    uint32_t pipelineId = 0;      ///< its `recordKind`
-    uint32_t activeMask = 0;      ///< the modes that run, of most features together
+    // From a `UseCaseEngine`, the next four describe the use case (`CapabilityRecord`) with these modes.
+    /// The field of the same name; 0 for basic ones. From a `BandwidthEngine`: 1 if the features fit the GPU.
+    uint32_t usable = 0;
+    uint32_t useCaseNumber = 0;       ///< its `recordKind`
+    bool runsComposed = false;        ///< also runs while the system composes the desktop
+    bool runsBesideDecoding = false;  ///< also runs while the GPU decodes
+    /// From a `BandwidthEngine`: the modes of all improvements that run, in one mask; 0 if none runs.
+    /// Features that most videos need, such as deinterlacing and scaling, don't count.
+    uint32_t improvements = 0;
 
 private:
     struct Entry {
@@ -56,6 +58,12 @@ private:
     Entry& At(VqFeature feature) { return entries_[static_cast<size_t>(feature)]; }
 
     std::array<Entry, kVqFeatureCount> entries_{};
+};
+
+/// A row of a table that has eight numbered sets of modes, such as levels: a feature's mode in each of them.
+struct ModeRow {
+    std::array<uint8_t, 8> modes;  ///< by the number of the set
+    VqFeature feature;
 };
 
 }  // namespace mmd

@@ -1,41 +1,42 @@
 #include "capability/engine/level_features.h"
 
-#include <array>
+#include <algorithm>
 
 namespace mmd {
 namespace {
 
 using enum VqFeature;
-// The modes of each level, with a column for each feature. `vq_feature.h` and `deinterlacing.h` name them.
-constexpr std::array kLevelColumns{Deinterlace,     Scaling, Pulldown, StaticGamma, FrameRateConv,
-                                   DynamicContrast, Denoise, DemoMode, CameraShake, DetailEnhance};
-constexpr std::array<std::array<uint8_t, kLevelColumns.size()>, 8> kLevelRows{{
-    {1, 0, 0, 0, 0, 0, 0, 0, 0, 0},   // level 0: simple deinterlacing
-    {4, 1, 1, 0, 0, 0, 0, 0, 0, 0},   // motion-adaptive deinterlacing, smooth scaling, pulldown removal
-    {4, 1, 1, 0, 0, 0, 0, 0, 0, 0},   // the same
-    {4, 1, 1, 0, 0, 0, 0, 2, 2, 0},   // and stabilisation
-    {4, 1, 1, 1, 0, 4, 4, 2, 0, 16},  // as 1, and contrast, denoising and details in one large program
-    {4, 1, 1, 1, 0, 4, 4, 2, 2, 16},  // and stabilisation
-    {8, 1, 1, 1, 2, 2, 1, 2, 0, 2},   // as 4 in separate programs, and frame rate conversion
-    {8, 1, 1, 1, 2, 2, 1, 2, 0, 2},   // the same, for more than 30 pictures per second
-}};
 
-void AddLevel(FeatureModes& modes, size_t level) {
-    for (size_t i = 0; i < kLevelColumns.size(); ++i) modes[kLevelColumns[i]] |= kLevelRows[level][i];
+/// The modes of each feature level. Levels 1 and 2 run the same features, and so do levels 6 and 7: these
+/// only differ in the videos for which the bandwidth model chooses them.
+constexpr ModeRow kLevelModes[] = {
+    // Level 0 to 7.
+    {{1, 4, 4, 4, 4, 4, 8, 8}, Deinterlace},  // bits of `DeintMode`: `Bob`, `MA2`, `CAF7Y`
+    {{0, 1, 1, 1, 1, 1, 1, 1}, Scaling},         {{0, 1, 1, 1, 1, 1, 1, 1}, Pulldown},
+    {{0, 0, 0, 2, 0, 2, 0, 0}, CameraShake},      // `ShakeModes::kNewer`
+    {{0, 0, 0, 2, 2, 2, 2, 2}, DemoMode},         // `DemoModes::kHalf`
+    {{0, 0, 0, 0, 4, 4, 1, 1}, Denoise},          // `kLarge`, `kPlain`
+    {{0, 0, 0, 0, 4, 4, 2, 2}, DynamicContrast},  // `kLarge`, `kByCurve`
+    {{0, 0, 0, 0, 16, 16, 2, 2}, DetailEnhance},  // `kLarge`, `kByKernels`
+    {{0, 0, 0, 0, 1, 1, 1, 1}, StaticGamma},     {{0, 0, 0, 0, 0, 0, 2, 2}, FrameRateConv},  // `kWithModel`
+};
+constexpr int kHighestLevel = 7;
+
+void AddLevel(FeatureModes& modes, int level) {
+    for (const ModeRow& row : kLevelModes) modes[row.feature] |= row.modes[static_cast<size_t>(level)];
 }
 
 }  // namespace
 
 FeatureModes FeaturesOfLevel(int level) {
     FeatureModes modes;
-    if (level >= 0 && level < static_cast<int>(kLevelRows.size()))
-        AddLevel(modes, static_cast<size_t>(level));
+    if (level >= 0 && level <= kHighestLevel) AddLevel(modes, level);
     return modes;
 }
 
 FeatureModes FeaturesUpToLevel(int level) {
     FeatureModes modes;
-    for (size_t i = 0; i < kLevelRows.size() && static_cast<int>(i) <= level; ++i) AddLevel(modes, i);
+    for (int i = 0; i <= std::min(level, kHighestLevel); ++i) AddLevel(modes, i);
     return modes;
 }
 

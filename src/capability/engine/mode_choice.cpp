@@ -1,3 +1,6 @@
+// How the `ModeSelector` chooses among a GPU's use cases. A use case (`CapabilityRecord`) says in which modes
+// features run for certain streams, and what that needs. Modes are bit masks, in which 0 is off.
+
 #include <algorithm>
 #include <bit>
 
@@ -16,71 +19,82 @@
 namespace mmd {
 namespace {
 
-// How the `ModeSelector` chooses among a GPU's use cases. A use case (`CapabilityRecord`) says in which modes
-// features run for certain streams, and what that needs. Modes are bit masks, in which 0 is off.
-
 using Paths = ModeSelector::Paths;
 using Situation = ModeSelector::Situation;
 
-// Bits of a use case's `displayFlags`: frames drawn by shaders, frames composed by kernels, stereo displays,
-// and videos from the internet by their `OutputKind`.
-constexpr uint32_t kShaderDisplays = 7, kPcomDisplay = 8, kStereoDisplay = 16;
-constexpr uint32_t kInternetDisplays[] = {0, 32, 64};
+/// Bits of a use case's `displayFlags`: the frames that it is for.
+enum FrameKind : uint32_t {
+    kByShaders = 1 | 2 | 4,  ///< drawn by shaders; what distinguishes the three bits isn't known
+    kByKernels = 8,          ///< composed by kernels of several streams ("PCOM")
+    kForStereo = 16,
+    kInternetYuv = 32,  ///< videos from the internet on a YUV target
+    kInternetRgb = 64,  ///< videos from the internet on an RGB target
+};
 
-/// Whether the use case is for frames that are made in one of these ways: composed by kernels, or otherwise.
 bool IsForPaths(const CapabilityRecord& record, Paths paths) {
-    const uint32_t flags = record.mode.displayFlags, wanted = static_cast<uint32_t>(paths);
-    constexpr uint32_t kOtherDisplays = kShaderDisplays | 32 | 64;  // 32, 64: videos from the internet
-    // `Paths` has bit 0 for `Pcom` and bit 1 for `Others`.
-    return ((wanted & 1) && (flags & kPcomDisplay)) || ((wanted & 2) && (flags & kOtherDisplays));
+    const uint32_t flags = record.mode.displayFlags;
+    const bool isForPcom = (flags & kByKernels) != 0;
+    const bool isForOthers = (flags & (kByShaders | kInternetYuv | kInternetRgb)) != 0;
+    return (isForPcom && paths != Paths::Others) || (isForOthers && paths != Paths::Pcom);
 }
 
 /// Checks whether use cases allow the present displays, which take some of the memory's bandwidth.
 class DisplayLoad {
 public:
     explicit DisplayLoad(const GpuFacts& gpu)
-        : isComposed_(gpu.isComposed),
-          isPlain_(gpu.CountDisplays() == 1 && !gpu.HasScaledDesktop()),
+        : isDesktopComposed_(gpu.isComposed),
+          isSingleUnscaled_(gpu.CountDisplays() == 1 && !gpu.HasScaledDesktop()),
           pixels_(gpu.HasScaledDesktop() ? gpu.desktopArea : gpu.CountDisplays() * gpu.GetLargestDisplay()) {}
 
-    /// Refuses use cases with `gateWord` 0 if desktop composition is on, and those for smaller displays. A
-    /// single unscaled display has a limit of its own. Why a missing limit refuses all displays isn't known.
+    /// Returns false if the system composes the desktop and the use case doesn't allow that (`gateWord` 0),
+    /// or if the displays have more pixels than it allows. A single unscaled display has a limit of its own:
+    /// the largest frame that kernels compose. Why a missing limit rules out all displays isn't known.
     bool IsAllowed(const CapabilityRecord& record) const {
-        if (isComposed_ && record.mode.gateWord == 0) return false;
-        const uint32_t width = isPlain_ ? record.features.maxResWidth : record.mode.maxWidth;
-        const uint32_t height = isPlain_ ? record.features.maxResHeight : record.mode.maxHeight;
+        if (isDesktopComposed_ && record.mode.gateWord == 0) return false;
+        const uint32_t width = isSingleUnscaled_ ? record.features.maxResWidth : record.mode.maxWidth;
+        const uint32_t height = isSingleUnscaled_ ? record.features.maxResHeight : record.mode.maxHeight;
         const bool hasLimit = width != kCapabilityAny && height != kCapabilityAny;
         return pixels_ <= (hasLimit ? uint64_t{width} * height : 0);
     }
 
 private:
-    bool isComposed_;  ///< desktop composition is on
-    bool isPlain_;     ///< there is one display, which shows the desktop in its own size
-    uint64_t pixels_;  ///< of the desktop or of all displays
+    bool isDesktopComposed_;
+    bool isSingleUnscaled_;  ///< there is one display, which shows the desktop in its own size
+    uint64_t pixels_;        ///< of the desktop if it is scaled, or else of all displays
 };
 
-/// The decode classes of the streams: bits for codec, SD or HD, and interlaced or not. HD streams come first,
-/// as in use cases. If the shown video is SD (`isSdShown`), SD streams also fit use cases for HD.
+bool IsHd(uint32_t classes) { return (classes & decode_class::kHighDefinition) != 0; }
+
+/// Moves HD streams before SD streams, as use cases for two streams list them in this order.
+void MoveHdFirst(std::vector<uint32_t>& classes) {
+    for (size_t i = 0; i < classes.size(); ++i) {
+        if (IsHd(classes[i])) continue;
+        for (size_t last = classes.size() - 1; last > i; --last) {
+            if (!IsHd(classes[last])) continue;
+            std::swap(classes[i], classes[last]);
+            break;
+        }
+    }
+}
+
+/// The decode classes of the streams, HD streams first. A class is a bit for a codec, for SD or HD, and for
+/// interlaced or progressive streams. All streams count as interlaced if the shown video is.
 std::vector<uint32_t> ClassesOf(const std::vector<ActivityList::Stream>& streams, bool isInterlaced,
                                 bool isSdShown) {
     std::vector<uint32_t> classes;
     for (const ActivityList::Stream& stream : streams)
         classes.push_back(DecodeClassesOf(stream.codec, stream.coded.width, stream.coded.height));
-    for (size_t i = 0; i < classes.size(); ++i) {
-        if (classes[i] & decode_class::kHighDefinition) continue;
-        for (size_t last = classes.size(); last-- > i + 1;) {
-            if (!(classes[last] & decode_class::kHighDefinition)) continue;
-            std::swap(classes[i], classes[last]);
-            break;
-        }
-    }
+    MoveHdFirst(classes);
     for (uint32_t& each : classes) {
-        // Some codecs have no interlaced class. If the shown video is interlaced, they count as H.264.
+        // Some codecs have no interlaced class, so their streams count as H.264. UHD is never interlaced.
         const bool hasInterlaced = (each & (decode_class::kInterlaced | decode_class::kUhd)) != 0;
-        if (isInterlaced && each != 0 && !hasInterlaced)
-            each = decode_class::kH264[(each & decode_class::kHighDefinition) != 0 ? 2 : 0];  // HD or SD
+        if (isInterlaced && each != 0 && !hasInterlaced) {
+            const auto [sdInterlaced, sdProgressive, hdInterlaced, hdProgressive] = decode_class::kH264;
+            each = IsHd(each) ? hdInterlaced : sdInterlaced;
+        }
         each &= isInterlaced ? decode_class::kInterlaced : decode_class::kProgressive;
-        if (isSdShown && !(each & decode_class::kHighDefinition)) each |= HighDefinitionClassOf(each);
+        // While an SD video is shown, use cases for HD will do for SD streams, too.
+        if (isSdShown && !IsHd(each)) each |= HighDefinitionClassOf(each);
     }
     return classes;
 }
@@ -98,30 +112,28 @@ public:
     }
 
     bool operator()(const CapabilityRecord& record) const {
-        if (situation_.choices.overridesModel) return true;
-        return load_.IsAllowed(record) && (!shown_ || (DecodesStreams(record) && IsForDisplay(record))) &&
+        if (situation_.choices.overridesModel) return true;  // the user wants features even if they are slow
+        return load_.IsAllowed(record) && (!shown_ || (IsForStreams(record) && IsForFrame(record))) &&
                IsForPower(record.mode.powerState) && IsForRate(record);
     }
 
 private:
-    /// Whether the use case is for these decode streams; without any, for pictures of the shown size. Small
-    /// videos from the internet also fit a class of their own. No use case is for more than two streams.
-    bool DecodesStreams(const CapabilityRecord& record) const {
-        constexpr uint32_t kAlone = 1, kBesideDecoding = 2;  // `decodeType`: without, with streams
+    /// Whether the use case is for the streams that are decoded. Without any, it has to be for the shown
+    /// video. Only the first two streams are tested, as use cases are for no more.
+    bool IsForStreams(const CapabilityRecord& record) const {
         const FeaturePart& features = record.features;
-        if (classes_.empty()) return (features.decodeType & kAlone) && ShowsPicture(features.decode);
+        if (classes_.empty()) return (features.decodeType & kWithoutDecoding) && IsForVideo(features.decode);
         if (!(features.decodeType & kBesideDecoding)) return false;
+        // Small videos from the internet have a class of their own, whatever their codec.
         constexpr uint64_t kSmallPicture = 640 * 368;
         const bool isSmallInternet =
             !shown_->isInterlaced && shown_->internetVideoMode != 0 && pixels_ <= kSmallPicture;
-        if (!(classes_[0] & features.decode) &&
-            !(isSmallInternet && (features.decode & decode_class::kSmallInternet)))
-            return false;
-        return classes_.size() < 2 || (classes_[1] & features.decodeSecond);
+        const uint32_t first = classes_[0] | (isSmallInternet ? decode_class::kSmallInternet : 0);
+        return (first & features.decode) && (classes_.size() < 2 || (classes_[1] & features.decodeSecond));
     }
 
-    /// Whether a use case with these decode classes is for the shown video, which the GPU hasn't decoded.
-    bool ShowsPicture(uint32_t decode) const {
+    /// Whether a use case with these decode classes is for a video of the shown size, whatever its codec.
+    bool IsForVideo(uint32_t decode) const {
         using namespace decode_class;
         if (pixels_ == 0) return true;
         if (pixels_ <= kLargestSdPicture)
@@ -131,32 +143,34 @@ private:
         return pixels_ <= kLargestUhdPicture && !shown_->isInterlaced && (decode & kUhd);
     }
 
-    /// Whether the use case is for frames that are made like this one: by shaders or kernels, stereo or not.
-    bool IsForDisplay(const CapabilityRecord& record) const {
-        const uint32_t flags = record.mode.displayFlags, kind = shown_->internetVideoMode;
-        // Two capability classes have separate use cases for videos from the internet, by their `OutputKind`.
-        const bool isInternetClass = record.mode.classId == 41 || record.mode.classId == 42;
-        uint32_t needed = shown_->usesPcom ? kPcomDisplay : kShaderDisplays;
-        if (isInternetClass && !settings_.IsOn(Setting::ForceInternetVQ) && (kind == 1 || kind == 2))
-            needed = kInternetDisplays[kind];
-        return (flags & needed) && (!shown_->isStereo || (flags & kStereoDisplay));
+    /// Whether the use case is for frames like the shown one: drawn by shaders or composed by kernels, stereo
+    /// or not. Capability classes 41 and 42 have separate use cases for videos from the internet.
+    bool IsForFrame(const CapabilityRecord& record) const {
+        const uint32_t flags = record.mode.displayFlags;
+        const bool separatesInternet = (record.mode.classId == 41 || record.mode.classId == 42) &&
+                                       !settings_.IsOn(Setting::ForceInternetVQ);
+        uint32_t kind = shown_->usesPcom ? kByKernels : kByShaders;
+        if (separatesInternet && shown_->internetVideoMode == static_cast<uint32_t>(OutputKind::Yuv))
+            kind = kInternetYuv;
+        if (separatesInternet && shown_->internetVideoMode == static_cast<uint32_t>(OutputKind::Rgb))
+            kind = kInternetRgb;
+        return (flags & kind) && (!shown_->isStereo || (flags & kForStereo));
     }
 
-    /// Whether the use case may run with the present power. `state` is its `powerState`: 1 is for full power
-    /// or for users who let all features run on battery, the others are only for battery.
+    /// Whether the use case may run with the present power. `state` is its `powerState`.
     bool IsForPower(uint32_t state) const {
-        enum : uint32_t { Nothing = 0, Everything = 1, OnlyStabilization = 2 };
+        enum : uint32_t { OnBattery = 0, FullPower = 1, OnlyStabilization = 2 };
         if (state == kCapabilityAny) return true;
-        if (situation_.hasFullPower) return state == Everything;
-        switch (situation_.choices.batteryMode) {
+        if (situation_.hasFullPower) return state == FullPower;
+        switch (situation_.choices.batteryMode) {  // what the user lets run on battery
             case UserChoices::BatteryMode::StabilizationOnly:
                 return state == OnlyStabilization;
             case UserChoices::BatteryMode::All:
-                return state == Everything;
+                return state == FullPower;
             default:
                 // On some GPUs, the control panel offers stabilisation although it doesn't run for a video.
-                return state == Nothing || (!shown_ && situation_.hasNewPrograms &&
-                                            state == OnlyStabilization && situation_.gpu.hasOwnProcessor);
+                return state == OnBattery || (!shown_ && situation_.hasNewPrograms &&
+                                              state == OnlyStabilization && situation_.gpu.hasOwnProcessor);
         }
     }
 
@@ -172,42 +186,43 @@ private:
     const DecisionInputs* shown_;  ///< null while nothing is shown
     DisplayLoad load_;
     uint64_t pixels_ = 0;            ///< of the main stream
-    std::vector<uint32_t> classes_;  ///< see `ClassesOf`
+    std::vector<uint32_t> classes_;  ///< the decode classes of the streams, see `ClassesOf`
 };
 
-/// Whether the use case stabilises in the wanted mode. That only works for a single stream that shaders draw,
-/// and with the older kind only if it's progressive.
+/// Whether the use case stabilises in the wanted mode. That only works for a single stream that shaders draw.
 bool StabilizesAsWanted(uint32_t wanted, const CapabilityRecord& record, const DecisionInputs& shown,
                         size_t streams) {
     const uint32_t shake = record.features.cameraShake;
     const Stabilization kind = StabilizationOf(record.mode.classId);
     if (kind == Stabilization::None || shown.usesPcom || streams > 1) return false;
-    if (kind == Stabilization::Older && shown.isInterlaced) return false;
+    if (kind == Stabilization::Older && shown.isInterlaced) return false;  // only does progressive streams
     return shake == wanted || (kind == Stabilization::Newer && (shake & ShakeModes::kNewerLast));
 }
 
 /// Whether the use case runs the most important of four features that need use cases of their own: the first
-/// one of stabilisation, `Smrhd`, frame rate conversion and super resolution that is wanted.
-bool FitsWanted(const FeatureModes& wanted, const CapabilityRecord& record, const DecisionInputs& shown,
-                size_t streams) {
+/// one of stabilisation, filters of other makers, frame rate conversion and super resolution that is wanted.
+bool RunsMostImportant(const FeatureModes& wanted, const CapabilityRecord& record,
+                       const DecisionInputs& shown, size_t streams) {
     const FeaturePart& features = record.features;
     const auto modeOf = [&](VqFeature feature) { return wanted.IsSet(feature) ? wanted[feature] : 0; };
     if (const uint32_t shake = modeOf(VqFeature::CameraShake))
         return StabilizesAsWanted(shake, record, shown, streams);
     if (const uint32_t smrhd = modeOf(VqFeature::Smrhd)) return features.smrhd == smrhd;
     if (const uint32_t rate = modeOf(VqFeature::FrameRateConv)) return (features.frameRateConv & rate) != 0;
-    return modeOf(VqFeature::SuperRes) != 0;  // then any use case fits; why isn't known
+    // If super resolution is wanted, any use case counts as running it; why isn't known.
+    return modeOf(VqFeature::SuperRes) != 0;
 }
 
-/// Sorts use cases by how much they run. Those with the stabilisation mode 2 (`kNewer`) are above those with
-/// mode 4 (`kNewerLast`), whatever else they run.
+/// How much a use case runs, to find the one that runs most. Those that stabilise with `ShakeModes::kNewer`
+/// are above those with `kNewerLast`, whatever else they run.
 struct Rank {
-    uint32_t kind = 0;    ///< the mode of stabilisation
+    uint32_t shake = 0;   ///< the mode of stabilisation
     uint64_t weight = 0;  ///< the sum of the other modes
 
     bool IsAbove(const Rank& other) const {
-        if (kind == 2 && other.kind == 4) return true;
-        return !(kind == 4 && other.kind == 2) && weight > other.weight;
+        if (shake == ShakeModes::kNewer && other.shake == ShakeModes::kNewerLast) return true;
+        if (shake == ShakeModes::kNewerLast && other.shake == ShakeModes::kNewer) return false;
+        return weight > other.weight;
     }
 };
 
@@ -229,12 +244,12 @@ Rank RankOf(const FeaturePart& features, bool isInterlaced) {
           &FeaturePart::holisticAdapt, &FeaturePart::falseContour}) {
         rank.weight += value(features.*word);
     }
-    rank.kind = value(features.cameraShake);
-    rank.weight += rank.kind != 0;
+    rank.shake = value(features.cameraShake);
+    rank.weight += rank.shake != 0;
     return rank;
 }
 
-/// Finds the best use case of a group: the first one of the highest rank.
+/// The best of all use cases that are offered: the first one of the highest rank.
 struct Best {
     void Offer(const CapabilityRecord& other, const Rank& otherRank) {
         if (record && !otherRank.IsAbove(rank)) return;
@@ -246,9 +261,44 @@ struct Best {
     Rank rank;
 };
 
-void AddFeature(VqFeature feature, const FeatureModes& from, FeatureModes& modes) {
-    if (from.IsSet(feature)) modes.Set(feature, modes[feature] | from[feature]);
-}
+/// Combines the modes of use cases. Those count that are compatible with the wanted modes or, if there is
+/// none, all others. For the control panel (`Paths::All`), all use cases count at once, so that one choice of
+/// the user doesn't remove other features from the panel.
+class CombinedModes {
+public:
+    CombinedModes(const FeatureModes& wanted, Paths paths) : wanted_(wanted), paths_(paths) {}
+
+    void Add(const CapabilityRecord& record) {
+        const bool isCompatible = IsCompatible(wanted_, record);
+        if (isCompatible || paths_ == Paths::All) AddModes(record, modes_);
+        if (!isCompatible) AddModes(record, incompatible_);
+        isAnyCompatible_ |= isCompatible;
+        isEmpty_ = false;
+    }
+
+    bool IsEmpty() const { return isEmpty_; }
+    bool IsAnyCompatible() const { return isAnyCompatible_; }
+    FeatureModes Modes() const {
+        if (!isAnyCompatible_) return incompatible_;
+        FeatureModes modes = modes_;
+        // Use cases for progressive streams don't deinterlace, so the others say which methods there are.
+        const bool isProgressive = !(modes[VqFeature::Decode1stStream] & decode_class::kInterlaced);
+        if (isProgressive) AddIncompatible(VqFeature::Deinterlace, modes);
+        return modes;
+    }
+    /// Adds the modes that incompatible use cases have of a feature.
+    void AddIncompatible(VqFeature feature, FeatureModes& modes) const {
+        if (incompatible_.IsSet(feature)) modes.Set(feature, modes[feature] | incompatible_[feature]);
+    }
+
+private:
+    const FeatureModes& wanted_;
+    const Paths paths_;
+    FeatureModes modes_;
+    FeatureModes incompatible_;  ///< the modes of use cases that aren't compatible with the wanted modes
+    bool isAnyCompatible_ = false;
+    bool isEmpty_ = true;
+};
 
 /// Whether a decode stream is larger than SD; without any stream, whether the shown video is.
 bool HasLargeStream(const std::vector<ActivityList::Stream>& streams, const DecisionInputs& shown) {
@@ -269,16 +319,16 @@ EngineClocks ClocksOf(const ModePart& mode) {
 }  // namespace
 
 /// Has `collect` combine the modes of use cases, and returns them; empty if no use case fits. For each table,
-/// `collect` first gets the candidates (`usable` 1 to 3) and, only if none of these fits, the other use cases
-/// (`usable` 0). Where both tables have modes of a feature, those of the second one count.
+/// `collect` first gets the candidates and, only if none of these fits, the basic use cases. Where both
+/// tables have modes of a feature, those of the second one count.
 std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) const {
     std::optional<FeatureModes> all;
     for (const Records& table : tables_) {
-        for (const bool areCandidates : {true, false}) {
+        for (const bool wantsCandidates : {true, false}) {
             RecordList records;
             for (const CapabilityRecord& record : table) {
-                const bool isCandidate = record.mode.usable != 0;
-                if (isCandidate == areCandidates && record.mode.usable <= 3) records.push_back(&record);
+                const bool isBasic = record.mode.usable == 0;
+                if (wantsCandidates ? IsCandidate(record) : isBasic) records.push_back(&record);
             }
             FeatureModes modes;
             if (records.empty() || !collect(records, modes)) continue;
@@ -292,41 +342,30 @@ std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) cons
     return all;
 }
 
-// The next two combine use cases that are compatible with the wanted modes. For the control panel
-// (`Paths::All`), others count as well, so that one choice doesn't remove others from its list.
-
-/// Combines the modes of all use cases for these paths.
+/// Combines the modes of all use cases for these paths. The capability model has them in a single record.
 FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wanted,
                                              const GpuFacts& gpu) const {
     const DisplayLoad load(gpu);
     const auto collect = [&](const RecordList& records, FeatureModes& modes) {
-        if (model_) {  // has a single set of supported modes
+        if (model_) {
             TakeModes(model_->SupportedFeatures(), modes);
             return true;
         }
-        FeatureModes others;  // of incompatible use cases
-        bool isAnyCompatible = false, isAnyTaken = false;
+        CombinedModes combined(wanted, paths);
         for (const CapabilityRecord* record : records) {
             // Use cases with a 2 add no supported modes; why isn't known.
             if (!IsForPaths(*record, paths) || record->mode.usable == 2) continue;
             // For other paths, displays only limit what is available.
             if (paths == Paths::Pcom && !load.IsAllowed(*record)) continue;
-            const bool isCompatible = IsCompatible(wanted, *record);
-            if (isCompatible || paths == Paths::All) AddModes(*record, modes);
-            if (!isCompatible) AddModes(*record, others);
-            isAnyCompatible |= isCompatible;
-            isAnyTaken = true;
+            combined.Add(*record);
         }
-        if (!isAnyTaken) return false;
-        if (!isAnyCompatible) {
-            modes = others;
-        } else {
+        if (combined.IsEmpty()) return false;
+        modes = combined.Modes();
+        if (combined.IsAnyCompatible()) {
             // What can be decoded, and by filters of other makers (`Smrhd`), doesn't depend on wanted modes.
-            using enum VqFeature;
-            const bool isProgressive = !(modes[Decode1stStream] & decode_class::kInterlaced);
-            for (const VqFeature feature : {Decode1stStream, Decode2ndStream, Smrhd})
-                AddFeature(feature, others, modes);
-            if (isProgressive) AddFeature(Deinterlace, others, modes);
+            for (const VqFeature feature :
+                 {VqFeature::Decode1stStream, VqFeature::Decode2ndStream, VqFeature::Smrhd})
+                combined.AddIncompatible(feature, modes);
         }
         // A GPU that decodes progressive streams also decodes interlaced ones, even without a use case.
         uint32_t& decode = modes[VqFeature::Decode1stStream];
@@ -342,46 +381,34 @@ FeatureModes ModeSelector::GetAvailableModes(Paths paths, const FeatureModes& wa
                                              const Situation& situation) const {
     const StreamMatch match(situation, settings_, /*shown=*/nullptr);
     const auto collect = [&](const RecordList& records, FeatureModes& modes) {
-        FeatureModes others;  // of incompatible use cases
-        bool isAnyCompatible = false, isAnyTaken = false;
-        for (const CapabilityRecord* record : records) {
-            if (!IsForPaths(*record, paths) || !match(*record)) continue;
-            const bool isCompatible = IsCompatible(wanted, *record);
-            if (isCompatible || paths == Paths::All) AddModes(*record, modes);
-            if (!isCompatible) AddModes(*record, others);
-            isAnyCompatible |= isCompatible;
-            isAnyTaken = true;
-        }
-        if (!isAnyCompatible) {
-            modes = others;
-        } else if (!(modes[VqFeature::Decode1stStream] & decode_class::kInterlaced)) {
-            // Use cases for progressive streams don't deinterlace, so the others say which methods there are.
-            AddFeature(VqFeature::Deinterlace, others, modes);
-        }
-        return isAnyTaken;
+        CombinedModes combined(wanted, paths);
+        for (const CapabilityRecord* record : records)
+            if (IsForPaths(*record, paths) && match(*record)) combined.Add(*record);
+        modes = combined.Modes();
+        return !combined.IsEmpty();
     };
     return Collect(collect).value_or(FeatureModes{});
 }
 
-/// Prefers use cases that run the most important wanted feature, then compatible ones, then any that fit the
-/// streams. Of several, the one that runs most is chosen.
+/// Chooses a single use case among those that fit the streams: if possible one that runs the most important
+/// wanted feature, or else one that is compatible with the wanted modes. Of several, the one that runs most.
 ModeSelector::Choice ModeSelector::ChooseCurrentModes(const FeatureModes& wanted, const DecisionInputs& shown,
                                                       const Situation& situation) const {
     const StreamMatch match(situation, settings_, &shown);
     const auto streams = situation.streams.Streams();
     Choice choice;
     const auto collect = [&](const RecordList& records, FeatureModes& modes) {
-        Best fitting, compatible, other;
+        Best important, compatible, other;
         for (const CapabilityRecord* record : records) {
             if (!match(*record)) continue;
             const Rank rank = RankOf(record->features, shown.isInterlaced);
-            if (FitsWanted(wanted, *record, shown, streams.size())) {
-                fitting.Offer(*record, rank);
+            if (RunsMostImportant(wanted, *record, shown, streams.size())) {
+                important.Offer(*record, rank);
             } else {
                 (IsCompatible(wanted, *record) ? compatible : other).Offer(*record, rank);
             }
         }
-        const CapabilityRecord* best = fitting.record ? fitting.record : compatible.record;
+        const CapabilityRecord* best = important.record ? important.record : compatible.record;
         if (!best) best = other.record;
         if (!best) return false;
         TakeModes(*best, modes);
@@ -399,12 +426,11 @@ ModeSelector::Choice ModeSelector::ChooseCurrentModes(const FeatureModes& wanted
     return choice;
 }
 
-/// Finds the use case with this number, and returns its modes.
-FeatureModes ModeSelector::DescribeMode(uint32_t pipelineId) const {
+FeatureModes ModeSelector::DescribeMode(uint32_t number) const {
     FeatureModes modes;
     for (const Records& table : tables_) {
         const auto record = std::ranges::find_if(
-            table, [=](const CapabilityRecord& each) { return each.mode.recordKind == pipelineId; });
+            table, [=](const CapabilityRecord& each) { return each.mode.recordKind == number; });
         if (record == table.end()) continue;
         TakeModes(*record, modes);
         break;
@@ -412,13 +438,13 @@ FeatureModes ModeSelector::DescribeMode(uint32_t pipelineId) const {
     return modes;
 }
 
-/// Collects the modes of stabilisation from all candidates, the use cases whose `usable` is 1 to 3.
+/// Collects the modes of stabilisation from all candidates.
 FeatureModes ModeSelector::GetSummary() const {
     FeatureModes modes;
     for (const Records& table : tables_) {
         for (const CapabilityRecord& record : table) {
             const uint32_t shake = record.features.cameraShake;
-            if (record.mode.usable != 0 && record.mode.usable <= 3 && shake != kCapabilityAny)
+            if (IsCandidate(record) && shake != kCapabilityAny)
                 modes.Set(VqFeature::CameraShake, modes[VqFeature::CameraShake] | shake);
         }
     }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "capability/engine/record_match.h"
+#include "capability/engine/record_modes.h"
 #include "capability/model/cap_table_file.h"
 #include "capability/model/capability_class.h"
 #include "capability/model/gpu_facts.h"
@@ -11,21 +12,9 @@
 #include "services/settings.h"
 
 namespace mmd {
-namespace {
 
-// A use case says which features run for certain streams, and what GPU, clocks and displays that needs. Its
-// `usable` says how it is chosen. With 1 to 3, it is a candidate, and candidates are preferred. With 0, it
-// only runs if no candidate fits. The capability model gives a 2 to use cases for computers on battery.
-bool IsChosenAlone(const CapabilityRecord& record) {
-    return record.mode.usable == 1 || record.mode.usable == 3;
-}
-bool IsCandidateRecord(const CapabilityRecord& record) {
-    return record.mode.usable >= 1 && record.mode.usable <= 3;
-}
-
-}  // namespace
-
-/// Reads the use cases of the GPU's class from the capability model or, if there is none, the table file.
+/// Reads the use cases of the GPU's capability class, a group of GPUs. The capability model calculates them.
+/// If the class has no model, or it can't be loaded, they come from the table file.
 void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
     // Members only change at the end, so that the old use cases stay if memory runs out.
     decltype(model_) model;
@@ -43,13 +32,11 @@ void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
     SelectUseCases(gpu, choices, /*hasDevice=*/false);
 }
 
-/// Finds the use cases that fit the clocks and displays of a device.
 void ModeSelector::Apply(const GpuFacts& gpu, const UserChoices& choices) {
     if (model_) model_->Evaluate(gpu, choices.batteryMode == UserChoices::BatteryMode::All);
     SelectUseCases(gpu, choices, /*hasDevice=*/true);
 }
 
-/// Turns a feature down in each use case of the model, because the GPU was slowed down.
 void ModeSelector::StepDown(const GpuFacts& gpu, const UserChoices& choices) {
     if (!model_) return;
     model_->StepDown(gpu);
@@ -57,22 +44,24 @@ void ModeSelector::StepDown(const GpuFacts& gpu, const UserChoices& choices) {
 }
 
 /// Stores the use cases that the GPU can run; all of them if the user wants features whatever the GPU can do.
+/// `hasDevice`: `gpu` has clocks, which only a device can ask the driver for, so they are tested, too.
 void ModeSelector::SelectUseCases(const GpuFacts& gpu, const UserChoices& choices, bool hasDevice) {
     Tables tables = ListRecords();
     if (!choices.overridesModel) Prune(tables, gpu, hasDevice);
     tables_ = std::move(tables);
 }
 
-/// Lists all use cases in two tables. Modes of the second, which the model fills, replace those of the first.
+/// Lists all use cases in the tables `kBase` and `kOverlay`. Those of the model are all in the second one.
 ModeSelector::Tables ModeSelector::ListRecords() const {
     Tables tables;
     if (model_) {
         const auto records = model_->Records();
-        tables[1].assign(records.begin(), records.end());
-        for (CapabilityRecord& record : tables[1]) record.mode.classId = class_;
+        tables[kOverlay].assign(records.begin(), records.end());
+        for (CapabilityRecord& record : tables[kOverlay]) record.mode.classId = class_;
         return tables;
     }
-    for (const CapabilityRecord& record : fileRecords_) tables[record.mode.tableKind != 0].push_back(record);
+    for (const CapabilityRecord& record : fileRecords_)
+        tables[record.mode.tableKind == 0 ? kBase : kOverlay].push_back(record);
     return tables;
 }
 
@@ -80,14 +69,16 @@ ModeSelector::Tables ModeSelector::ListRecords() const {
 /// Why a single one with a 2 isn't enough isn't known.
 bool ModeSelector::HasCandidates(const Tables& tables) {
     return std::ranges::any_of(tables, [](const Records& table) {
-        return std::ranges::any_of(table, IsChosenAlone) ||
-               std::ranges::count_if(table, IsCandidateRecord) > 1;
+        const auto isEnough = [](const CapabilityRecord& record) {
+            return IsCandidate(record) && record.mode.usable != 2;
+        };
+        return std::ranges::any_of(table, isEnough) || std::ranges::count_if(table, IsCandidate) > 1;
     });
 }
 
 /// Removes the use cases that the GPU can't run. If that leaves too few candidates of the table file, begins
-/// again with a weaker test: then any memory will do that has the needed bandwidth. Use cases of the model
-/// don't need that, as they are calculated for the GPU's clocks.
+/// again with a weaker test: then the GPU may have other memory than the use case asks for, if its bandwidth
+/// is high enough. Use cases of the model don't need that, as they are calculated for the GPU's clocks.
 void ModeSelector::Prune(Tables& tables, const GpuFacts& gpu, bool hasDevice) const {
     for (Records& table : tables) {
         const RecordMatch match(table, gpu);

@@ -24,8 +24,8 @@ struct UserChoices;
 /// calculated `UseCaseModel` or from a table file. Without any use case, no feature runs.
 class ModeSelector {
 public:
-    /// Which use cases count: those for frames that kernels compose, all others, or both.
-    enum class Paths : uint32_t { Pcom = 1, Others = 2, All = 3 };
+    /// Which use cases count: those for frames that kernels compose ("PCOM"), all others, or both.
+    enum class Paths : uint8_t { Pcom, Others, All };
 
     /// What decides which use cases fit at the moment.
     struct Situation {
@@ -45,9 +45,9 @@ public:
 
     explicit ModeSelector(const Settings& settings) : settings_(settings) {}
 
-    /// Reads the use cases anew and drops those that the GPU can't run with any clocks and displays.
+    /// Reads the use cases anew, and drops those that the GPU can't run with any clocks and displays.
     void Load(const GpuFacts& gpu, const UserChoices& choices);
-    /// Finds the use cases that also fit the clocks and displays of a device.
+    /// Drops those that the GPU can't run with its present clocks and displays, which only a device knows.
     void Apply(const GpuFacts& gpu, const UserChoices& choices);
     /// Turns a feature down in each use case of the model, because the GPU was slowed down.
     void StepDown(const GpuFacts& gpu, const UserChoices& choices);
@@ -64,7 +64,7 @@ public:
     FeatureModes GetSummary() const;
 
     /// The modes of the use case with this number (`recordKind`); none if there is no such use case.
-    FeatureModes DescribeMode(uint32_t pipelineId) const;
+    FeatureModes DescribeMode(uint32_t number) const;
 
     bool HasModel() const { return model_.has_value(); }
     /// Whether fixed limits from the settings are requested for the GPU, instead of clocks.
@@ -74,11 +74,12 @@ public:
 
 private:
     using Records = std::vector<CapabilityRecord>;
-    /// Two tables of use cases: [0] has the usual ones of the table file, [1] those of the model or the
-    /// file's overlay. Where both have a fitting use case, the modes of [1] count.
+    /// Two tables of use cases: `kBase` has the usual ones of the table file, `kOverlay` those of the model
+    /// or the file's overlay. Where both have a fitting use case, the modes of `kOverlay` count.
     using Tables = std::array<Records, 2>;
+    enum : size_t { kBase, kOverlay };
     using RecordList = std::vector<const CapabilityRecord*>;
-    /// Combines the modes of use cases. False if none of them fits.
+    /// Combines the modes of the given use cases. Returns false if none of them fits.
     using Collector = std::function<bool(const RecordList&, FeatureModes&)>;
 
     void SelectUseCases(const GpuFacts& gpu, const UserChoices& choices, bool hasDevice);
@@ -89,7 +90,7 @@ private:
 
     const Settings& settings_;
     std::optional<UseCaseModel> model_;  ///< empty: the use cases come from the table file
-    uint32_t class_ = 0;                 ///< the GPU's capability class
+    uint32_t class_ = 0;                 ///< the GPU's capability class: GPUs that share use cases
     Records fileRecords_;                ///< of the table file, for this class
     Tables tables_;                      ///< the use cases that the GPU can run
 };

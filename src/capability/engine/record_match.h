@@ -30,8 +30,8 @@ private:
     bool IsForMemoryType(const ModePart& mode) const;
 
     const GpuFacts& gpu_;
-    bool namesDevice_;     ///< the table has use cases for the GPU's device id
-    bool namesSubvendor_;  ///< the table has use cases for the maker of the board
+    bool hasOwnDevice_;     ///< the table has use cases for the GPU's device id
+    bool hasOwnSubvendor_;  ///< the table has use cases for the maker of the board
 };
 
 }  // namespace mmd

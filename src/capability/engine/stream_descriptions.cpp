@@ -3,6 +3,14 @@
 #include <algorithm>
 #include <span>
 
+#include "capability/engine/activity_list.h"
+#include "module/device_base.h"
+#include "module/device_services.h"
+#include "power/frame_rate_tracker.h"
+#include "services/setting_overrides.h"
+#include "services/settings.h"
+#include "services/tweak_parameters.h"
+
 namespace mmd {
 namespace {
 
@@ -13,7 +21,6 @@ PictureDescription PictureOf(const Dx11StreamDescriptor::Stream& stream) {
 
 }  // namespace
 
-/// The distance between two coordinates, which may be any float.
 uint32_t WholePixels(float from, float to) {
     constexpr float kMost = 65536;
     const float length = to - from;
@@ -27,24 +34,22 @@ float DecisionInputs::Coverage() const {
     return std::min(substreamArea * 100 / mainArea, kMost);
 }
 
-/// Converts the description of a Direct3D 9 blit for a capability engine.
 DecisionInputs InputsOf(const StreamDescriptor& streams) {
     return {.main = streams.main,
             .isDecoded = streams.isDecoded,
-            .streamField = streams.streamCount,
+            .streamCount = streams.streamCount,
             .others = streams.streams,
             .isInterlaced = streams.deinterlaceMode != 0,
             .deinterlaceMode = streams.deinterlaceMode,
             .internetVideoMode = streams.isInternetVideo ? static_cast<uint32_t>(streams.outputKind) : 0};
 }
 
-/// Converts the description of a Direct3D 11 blit for a capability engine.
 DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
     const Dx11StreamDescriptor::Stream& main = streams.Main();
     DecisionInputs inputs{
         .main = PictureOf(main),
         .isDecoded = streams.isDecoded,
-        .streamField = streams.enabledCount - 1,  // without the main stream
+        .streamCount = streams.enabledCount - 1,  // without the main stream
         .isInterlaced = main.isInterlaced,
         .deinterlaceMode = main.deinterlaceMode,
         .internetVideoMode = streams.isInternetVideo ? static_cast<uint32_t>(streams.outputKind) : 0};
@@ -55,7 +60,6 @@ DecisionInputs InputsOf(const Dx11StreamDescriptor& streams) {
     return inputs;
 }
 
-/// Stores in `inputs` how a frame is composed: whether by kernels, and how large its streams are.
 void AddLoad(DecisionInputs& inputs, const ComposingReport& info) {
     inputs.isInterlaced = info.isInterlaced;
     if (!info.isInterlaced) inputs.deinterlaceMode = 0;
@@ -65,6 +69,25 @@ void AddLoad(DecisionInputs& inputs, const ComposingReport& info) {
     inputs.mainTarget = info.mainTarget;
     inputs.substreamTarget = info.substreamTarget;
     inputs.frameRateConversion = info.frameRateConversion;
+}
+
+uint32_t CadenceRateOf(GpuDevice& device) {
+    const auto forced = OverrideOf(SettingsOf(device), Setting::FrameRateEstimateForceFps);
+    if (forced) return *forced;
+    const auto rate = device.Get<FrameRateTracker>().GetRate();
+    const bool isSlow = rate == FrameRateTracker::Rate::Slow || rate == FrameRateTracker::Rate::SlowMaybeFast;
+    return isSlow ? 30 : 60;
+}
+
+bool IsStereo(const ActivityList& streams, GpuDevice& device) {
+    return streams.Has(CodecFlag::H264View) || streams.Has(CodecFlag::H264Stereo) ||
+           TweaksOf(device).GetBool("CM_Tweak_IsStereo", device.IsStereo());
+}
+
+void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, GpuDevice& device) {
+    inputs.isStereo = IsStereo(streams, device);
+    inputs.isExclusive = TweaksOf(device).GetBool("CM_Tweak_IsExclusive", device.IsExclusive());
+    inputs.cadenceRate = CadenceRateOf(device);
 }
 
 }  // namespace mmd

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
 #include <iterator>
 #include <span>
 #include <utility>
@@ -15,6 +16,7 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "platform/desktop.h"
+#include "platform/files.h"
 #include "power/computer_state.h"
 #include "power/decode_power_queue.h"
 #include "services/monitor_client.h"
@@ -24,15 +26,16 @@
 namespace mmd {
 namespace {
 
-// Reports are for a developers' tool, which knows these names and numbers. Features' modes are bit masks.
+// Reports are for a developers' tool, which knows these names and numbers. Modes of features are bit masks.
 
 using enum VqFeature;
 
 struct ReportedCodec {
     const char* name;
-    uint32_t codecs;                  ///< a set of `CodecFlag`
-    decode_class::OfCodec classes{};  ///< bits in `Decode1stStream`: SD and HD, interlaced and progressive
-    uint32_t uhdClass = 0;            ///< its bit for UHD; 0 for none
+    uint32_t codecs;  ///< a set of `CodecFlag`
+    /// Bits in the modes of `Decode1stStream`: SD interlaced, SD progressive, HD interlaced, HD progressive.
+    decode_class::OfCodec classes{};
+    uint32_t uhdClass = 0;  ///< the bit for UHD; 0 for none
 };
 using enum CodecFlag;
 /// A codec's index is its number in the report.
@@ -52,7 +55,8 @@ constexpr ReportedCodec kCodecs[] = {
     {"Unknown", CodecSet(Av1)},
 };
 
-/// The name for each combination of a codec's classes, with the bits SDi, SDp, HDi, HDp (i: interlaced), UHD.
+/// The name for each combination of a codec's classes: "i" is interlaced, "p" progressive. The index has a
+/// bit for each class: 1 SDi, 2 SDp, 4 HDi, 8 HDp, 16 UHDp.
 constexpr const char* kSupportNames[] = {
     "None",      "SDi",         "SDp",         "SDi/p",         "HDi",       "HDi + SDi",
     "HDi + SDp", "HDi + SDi/p", "HDp",         "HDp + SDi",     "HDp + SDp", "HDp + SDi/p",
@@ -108,15 +112,16 @@ uint64_t LargestOutput(const FeatureModes& modes) {
     return uint64_t{modes.pcomLimits.width} * modes.pcomLimits.height;
 }
 
-/// Adds the codecs that can be decoded for the first or the second stream (`stream`).
+/// Adds the codecs that can be decoded. `stream` is `Decode1stStream` or `Decode2ndStream`.
 void AddDecoding(ReportText& report, const FeatureModes& modes, VqFeature stream, size_t number) {
     report.Open("streamDecodeSupport", number);
     size_t count = 0;
     for (const ReportedCodec& codec : kCodecs) {
-        size_t support = size_t{(modes[stream] & codec.uhdClass) != 0} << codec.classes.size();
+        size_t support = 0;  // index in `kSupportNames`
         for (size_t i = 0; i < codec.classes.size(); ++i)
-            support |= size_t{(modes[stream] & codec.classes[i]) != 0} << i;
-        if (!modes.decodeTypeHigh || support == 0) continue;
+            if (modes[stream] & codec.classes[i]) support |= size_t{1} << i;
+        if (modes[stream] & codec.uhdClass) support |= size_t{1} << codec.classes.size();
+        if (!modes.runsBesideDecoding || support == 0) continue;
         report.Open("codecs", count++);
         report.Add("name", codec.name);
         report.Add("support", kSupportNames[support]);
@@ -132,7 +137,7 @@ void AddModes(ReportText& report, const char* name, const FeatureModes& modes, u
     AddDecoding(report, modes, Decode1stStream, /*number=*/0);
     AddDecoding(report, modes, Decode2ndStream, /*number=*/1);
     AddFeatures(report, modes, kFirstFeatures);
-    report.Add("dwmSupport", modes.dwmSupport);
+    report.Add("dwmSupport", modes.runsComposed);
     AddFeatures(report, modes, kMiddleFeatures);
     report.Add({{"maxPcomResSize", LargestOutput(modes)}, {"maxFPS", modes.pcomLimits.frameRate}});
     AddFeatures(report, modes, kLastFeatures);
@@ -157,7 +162,7 @@ void AddStreams(ReportText& report, const SystemState& state) {
     constexpr size_t kMostStreams = 4;
     const size_t count = std::min(state.streams.size(), kMostStreams);
     report.Open("decodeInfo");
-    report.Add({{"frameNumber", state.descriptions}, {"numHardwareDecodeStreams", count}});
+    report.Add({{"frameNumber", state.blits}, {"numHardwareDecodeStreams", count}});
     for (size_t i = 0; i < count; ++i) {
         const ActivityList::Stream& stream = state.streams[i];
         const auto* const codec = std::ranges::find_if(kCodecs, [&](const ReportedCodec& each) {
@@ -174,29 +179,17 @@ void AddStreams(ReportText& report, const SystemState& state) {
     report.Close();
 }
 
-/// The report's number for a power level of the decode engine.
-uint32_t CodeOf(DecodePowerLevel level) {
-    switch (level) {
-        case DecodePowerLevel::None:
-            return 0;
-        case DecodePowerLevel::High:
-            return 1;
-        case DecodePowerLevel::Middle:
-            return 2;
-        case DecodePowerLevel::Low:
-            return 3;
-        case DecodePowerLevel::Highest:
-            return 4;
-    }
-    return 5;
-}
+/// The power levels of the decode engine. A level's index is its number in the report.
+constexpr DecodePowerLevel kPowerLevels[] = {DecodePowerLevel::None, DecodePowerLevel::High,
+                                             DecodePowerLevel::Middle, DecodePowerLevel::Low,
+                                             DecodePowerLevel::Highest};
 
-/// The pixels of all displays, as the operating system knows them, or else as the driver does.
+/// The pixels of all displays, from the operating system or, if it reports none, from the driver.
 uint64_t SizeOfDesktop(const GpuFacts& gpu) {
     uint64_t pixels = 0;
-    size_t rest = kDisplayTargetCount;
+    size_t counted = 0;
     for (const platform::Display& display : platform::Displays()) {
-        if (rest-- == 0) break;
+        if (counted++ == kDisplayTargetCount) break;  // the driver doesn't know more displays
         pixels += uint64_t{display.current.width} * display.current.height;
     }
     return pixels != 0 ? pixels : gpu.desktopArea;
@@ -234,7 +227,7 @@ void AddGpu(ReportText& report, GpuDevice& device, const GpuFacts& gpu, const Sy
                 {"mClk", WholeMHz(now.memory)},
                 {"vClk", WholeMHz(playback.video)},
                 {"dClk", WholeMHz(playback.decode)},
-                {"sustainableSClk", sustained.engine},  // is in MHz already, as the requested clocks
+                {"sustainableSClk", sustained.engine},  // is in MHz already, and so are the requested clocks
                 {"sustainableCUs", sustained.units},
                 {"lastRequestedSClock", state.requested.engine},
                 {"lastRequestedMClock", state.requested.memory},
@@ -254,11 +247,14 @@ void AddSituation(ReportText& report, GpuDevice& device, const GpuFacts& gpu, co
     const FeatureModes& current = state.current;
     const auto coverage = static_cast<uint64_t>(state.shown.Coverage());
     constexpr uint32_t kLargestDisplays = 1920 * 1200;
+    const auto powerLevel = static_cast<uint64_t>(
+        std::ranges::find(kPowerLevels, adapter.PowerQueue().GetCurrentLevel()) - std::begin(kPowerLevels));
+    // As for low power levels of the decode engine: small displays, and little graphics beside the video.
     const bool canSavePower = gpu.areaAt60Hz <= kLargestDisplays &&
                               coverage < adapter.GetSettings().GetValue(Setting::Cm_MaxSSCoverage);
     report.Add({{"powerPolicy", static_cast<uint8_t>(gpu.playbackLevel)},
                 {"perfMode", adapter.Computer().HasFullPower()},
-                {"currentPowerState", CodeOf(adapter.PowerQueue().GetCurrentLevel())},
+                {"currentPowerState", powerLevel},
                 {"paStatus", current.usable},
                 {"lowPowerStateCapable", canSavePower},
                 {"pcomSupport", state.shown.usesPcom},
@@ -279,7 +275,7 @@ void AddSituation(ReportText& report, GpuDevice& device, const GpuFacts& gpu, co
                 {"isVyrCPU", gpu.hasOwnProcessor},
                 {"capClass", gpu.capabilityClass},
                 {"internetVideoMode", state.shown.internetVideoMode},
-                {"key", current.pipelineId}});
+                {"key", current.useCaseNumber}});
     for (size_t i = 0; i < gpu.displays.size(); ++i) {
         report.Add("desktopWidth", gpu.displays[i].width, i);
         report.Add("desktopHeight", gpu.displays[i].height, i);
@@ -290,6 +286,7 @@ void AddSituation(ReportText& report, GpuDevice& device, const GpuFacts& gpu, co
                 {"isProtected", state.isProtected}});
 }
 
+/// Adds clocks by the tool's names: "WIM" are those for playback, "MVC" those for stereo videos.
 void AddClocks(ReportText& report, const GpuFacts& gpu) {
     const EngineClocks now = gpu.currentClocks.value_or(EngineClocks{});
     const LevelClocks playback = gpu.playbackClocks.value_or(LevelClocks{});
@@ -323,7 +320,7 @@ void AddPlatform(ReportText& report, GpuDevice& device, const GpuFacts& gpu, con
 void AddVersions(ReportText& report, GpuDevice& device, const SystemState& state) {
     const AdapterCore& adapter = device.Adapter();
     const FirmwareInfo firmware = adapter.Info().GetFirmwareInfo();
-    constexpr uint32_t kModel = 2;
+    constexpr uint32_t kModel = 2;  // the `modelVersion` whose use cases have numbers
     report.Add("biosVersion", firmware.version);
     report.Add("biosDate", firmware.date);
     report.Add("biosPartNumber", firmware.partNumber);
@@ -331,12 +328,12 @@ void AddVersions(ReportText& report, GpuDevice& device, const SystemState& state
                 {"cmVersion", state.modelVersion},
                 {"dxVersion", state.source},
                 {"isEnforceSmoothPlayback", !adapter.Panel().GetUserChoices().overridesModel},
-                {"pipelineId", state.modelVersion == kModel ? state.current.pipelineId : 0}});
+                {"pipelineId", state.modelVersion == kModel ? state.current.useCaseNumber : 0}});
 }
 
 }  // namespace
 
-/// Connects to the developers' tool. Null unless the settings switch reports on.
+/// Connects to the developers' tool. Also returns null if that fails.
 std::unique_ptr<SystemStateExporter> SystemStateExporter::Create(const Settings& settings) {
     constexpr uint16_t kPort = 1234;
     if (!settings.IsOn(Setting::GeneratePAMessages)) return nullptr;
@@ -346,6 +343,7 @@ std::unique_ptr<SystemStateExporter> SystemStateExporter::Create(const Settings&
         TracePoint(TraceCategory::CapabilityEngine);
         return nullptr;
     }
+    // From 1 on, this setting limits reports to those about streams.
     const bool wantsAll = static_cast<int32_t>(settings.GetValue(Setting::GenerateTarvexMessages)) < 1;
     return std::unique_ptr<SystemStateExporter>(new SystemStateExporter(std::move(link), wantsAll));
 }
@@ -385,6 +383,35 @@ void SystemStateExporter::Send(GpuDevice& device, const SystemState& state, std:
         TracePoint(TraceCategory::CapabilityEngine);
 }
 
+bool WriteSystemCsv(uint32_t family, uint32_t revision, uint32_t pciRevision, const BandwidthInputs& inputs) {
+    constexpr uint32_t kHzPerMHz = 1'000'000;
+    // The file has a number and a value on each line. These values have the numbers from 2 on.
+    const uint32_t values[] = {family,
+                               revision,
+                               pciRevision,
+                               inputs.memWidthPerChannel,
+                               inputs.memChannels,
+                               inputs.memClockHz / kHzPerMHz,
+                               inputs.memType,
+                               inputs.memSizeMB,
+                               inputs.gpuClockHz / kHzPerMHz,
+                               inputs.gpuEngines,
+                               inputs.actualDstWidth,
+                               inputs.actualDstHeight,
+                               inputs.dstFps};
+    std::string text = "******************************************\r\n0000, 0001,\r\n";
+    uint32_t number = 2;
+    for (const uint32_t value : values) {
+        char line[32];
+        std::snprintf(line, sizeof(line), "%04X,%d,\r\n", number++, static_cast<int>(value));
+        text += line;
+    }
+    text += " \r\n";
+    auto file = platform::File::Open(platform::PathOf(platform::Place::Temporary) + "sys.csv",
+                                     platform::Mode::Append);
+    return file && file->Write(std::as_bytes(std::span(text)));
+}
+
 /// Names a report's event after what differs between two descriptions, such as "shown, picture, stereo".
 std::string ListChanges(const DecisionInputs& before, const DecisionInputs& now) {
     std::string changes = "shown";
@@ -393,7 +420,7 @@ std::string ListChanges(const DecisionInputs& before, const DecisionInputs& now)
     };
     using Inputs = DecisionInputs;
     list("picture", &Inputs::main);
-    list("other streams", &Inputs::streamField, &Inputs::others);
+    list("other streams", &Inputs::streamCount, &Inputs::others);
     list("deinterlacing", &Inputs::isInterlaced, &Inputs::deinterlaceMode);
     list("composition", &Inputs::usesPcom, &Inputs::mainArea, &Inputs::mainTarget);
     list("exclusive mode", &Inputs::isExclusive);

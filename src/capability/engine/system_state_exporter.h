@@ -11,6 +11,7 @@
 #include "capability/engine/capability_engine.h"
 #include "capability/engine/feature_modes.h"
 #include "capability/engine/stream_descriptions.h"
+#include "mmd/video_command_records.h"
 #include "module/adapter_info.h"
 #include "power/decode_power_queue.h"
 
@@ -24,11 +25,12 @@ class Settings;
 struct SystemState {
     DecisionInputs shown{};
     std::vector<ActivityList::Stream> streams{};
-    uint32_t source = 0;        ///< the front end of the last blit: 1 Direct3D 9, 2 Direct3D 11
-    uint32_t modelVersion = 0;  ///< 2: the use cases come from the model, 1: from the table file
-    uint32_t descriptions = 0;  ///< the number of blits
-    uint32_t heatPaceEvents = 0;
-    uint32_t underlayState = 0;
+    uint32_t source = 0;  ///< the front end of the last blit: 1 Direct3D 9, 2 Direct3D 11
+    uint32_t modelVersion =
+        0;               ///< 2: the use cases come from the model, 1: from the table file, 0: there are none
+    uint32_t blits = 0;  ///< their number so far
+    uint32_t heatPaceEvents = 0;                   ///< `CapabilityEngine::GetHeatPaceEventCount`
+    uint32_t underlayState = 0;                    ///< see `CapabilityEngine::SetUnderlayState`
     EngineClocks requested{};                      ///< in MHz
     std::optional<SustainableClocks> sustained{};  ///< as the engine decides by; empty: as the driver reports
     bool isProtected = false;                      ///< a protected video is playing
@@ -66,5 +68,8 @@ private:
 
 /// Describes in words what differs between two descriptions of the shown streams.
 std::string ListChanges(const DecisionInputs& before, const DecisionInputs& now);
+
+/// Appends the inputs of a decision to "sys.csv" in the temporary folder, for developers. False on failure.
+bool WriteSystemCsv(uint32_t family, uint32_t revision, uint32_t pciRevision, const BandwidthInputs& inputs);
 
 }  // namespace mmd

@@ -1,11 +1,10 @@
 #include "capability/engine/use_case_engine.h"
 
-#include <algorithm>
 #include <new>
 #include <utility>
 
 #include "capability/engine/activity_list.h"
-#include "capability/engine/shown_streams.h"
+#include "capability/engine/vq_feature_rules.h"
 #include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/quality_manager.h"
@@ -18,9 +17,7 @@
 namespace mmd {
 
 UseCaseEngine::UseCaseEngine(const Environment& environment)
-    : adapter_(environment.adapter),
-      streams_(environment.streams),
-      listener_(environment.listener),
+    : CapabilityEngine(environment),
       asksForClocks_(environment.asksForClocks),
       class_(adapter_.Quality().GetFacts(/*device=*/nullptr).capabilityClass),
       selector_(adapter_.GetSettings()),
@@ -33,7 +30,6 @@ UseCaseEngine::UseCaseEngine(const Environment& environment)
 
 const Settings& UseCaseEngine::GetSettings() const { return adapter_.GetSettings(); }
 
-/// Reads the GPU's use cases anew. Each says which features run for certain streams, with which clocks.
 void UseCaseEngine::ReloadModel() {
     const GpuFacts gpu = adapter_.Quality().GetFacts(/*device=*/nullptr);
     selector_.Load(gpu, adapter_.Quality().GetUserChoices());
@@ -50,7 +46,8 @@ void UseCaseEngine::ApplyModel(GpuDevice& device) {
     isModelDue_ = isHot_ = false;
 }
 
-/// Requests the power level for normal playback, as the device is about to decode, and later what it needs.
+/// Requests the power level of normal playback at once, as the device is about to decode, and then the level
+/// that the present streams need. If that is lower, it follows after a delay.
 Status UseCaseEngine::OpenDevice(GpuDevice& device, bool /*aboveSd*/) {
     ++openDevices_;
     const Status status = DecidePowerLevel(device, /*isForced=*/true);
@@ -71,33 +68,35 @@ Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStream
     if (const Status status = DecidePowerLevel(device, /*isForced=*/false); status != Status::Ok)
         return status;
 
-    Held().ForgetPaused(device);
+    Held().ForgetPaused(device);  // if playback was paused, the new stream needs other clocks than before
     Held().Hold(device, EngineKind::Jpeg, JpegClocks(device));
     return Status::Ok;
 }
 
 Status UseCaseEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
     if (!streams_.Remove(handle)) return Status::Failed;
-    // Other videos may now run more features. If a decoded video is shown, its last picture keeps its modes.
-    isDirty_ |= !shown_.inputs.isDecoded;
+    // Other videos may now run more features, so the next blit decides anew. Not if a decoded video is shown:
+    // it may be this one, and its last picture should look like those before.
+    if (!shown_.inputs.isDecoded) isDirty_ = true;
     Held().Change(device, EngineKind::Jpeg, JpegClocks(device));
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
     return DecidePowerLevel(device, /*isForced=*/false);
 }
 
-/// Stores what is shown. Returns true if that needs a new decision. `pixels` is the main stream's area.
+/// Stores what is shown. Returns true if the engine has to decide anew. `pixels`: the main stream's area.
 bool UseCaseEngine::UpdateShown(const Shown& shown, float pixels) {
-    ++descriptions_;
-    // Videos up to HD cost so little that another frame rate is no reason to decide anew.
+    ++blits_;
+    // Stored before the comparison: videos up to HD cost too little to decide anew for another frame rate.
     if (pixels <= kLargestHdPicture) shown_.inputs.cadenceRate = shown.inputs.cadenceRate;
-    wasShown_ = true;
+    isShownKnown_ = true;
     if (!std::exchange(isDirty_, false) && shown == shown_) return false;
     if (exporter_) changes_ = ListChanges(shown_.inputs, shown.inputs);
     shown_ = shown;
     return true;
 }
 
-/// Chooses power level and modes for what is shown, and requests clocks if it really is (`isShown`).
+/// Chooses power level and modes for the last description. Only requests clocks if the described frame is
+/// really going to be shown (`isShown`), and not if a caller just wants to know its modes.
 Status UseCaseEngine::Decide(GpuDevice& device, bool isShown) try {
     DecidePowerLevel(device, /*isForced=*/false);
     UpdateCurrentModes(device);
@@ -109,16 +108,17 @@ Status UseCaseEngine::Decide(GpuDevice& device, bool isShown) try {
     throw;
 }
 
-/// Converts the description of a Direct3D 9 blit.
 UseCaseEngine::Shown UseCaseEngine::ShownBy(const StreamDescriptor& streams) const {
-    return {.inputs = InputsOf(streams),
-            .source = Source::Direct3D9,
-            .isBypassed = streams.isBypassed,
-            // False for the first bypassed picture only, which resets the needed clocks.
-            .isProcessed = !streams.isBypassed || shown_.isBypassed};
+    return {
+        .inputs = InputsOf(streams),
+        .source = Source::Direct3D9,
+        .isBypassed = streams.isBypassed,
+        // False only for the first of several bypassed pictures: `ChooseModes` then resets the needed clocks.
+        .isProcessed = !streams.isBypassed || shown_.isBypassed};
 }
 
-/// Describes a Direct3D 9 blit. Decides anew if it differs from the last one, else only requests its clocks.
+/// Takes the description of a Direct3D 9 blit, and decides anew if it differs from the last one. Otherwise
+/// only requests the clocks again, as lower ones need several requests in a row.
 Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
     Shown shown = ShownBy(streams);
     processor_ = streams.processor;
@@ -129,13 +129,9 @@ Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor
     return Status::Ok;
 }
 
-Status UseCaseEngine::ForceStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
-    MarkStreamInfoDirty();
-    return SetStreamInfoDX9(device, streams);
-}
-
-/// Describes a Direct3D 9 frame that kernels compose ("PCOM") of several streams: those in `info` or of the
-/// last blit. Does nothing after a Direct3D 11 blit, which has described all of its streams itself.
+/// Takes the description of a Direct3D 9 frame that kernels compose of several streams: those in `info` or,
+/// if it has none, of the last blit. Does nothing after a Direct3D 11 blit, which describes all of its
+/// streams.
 Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (shown_.source == Source::Direct3D11) return Status::Ok;
     // Another size of the smaller streams is no reason to decide anew, so it is stored before the comparison.
@@ -151,11 +147,10 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
     return Status::Ok;
 }
 
-/// Describes a Direct3D 11 blit. Decides anew if it differs from the last one, else only requests its clocks.
+/// Like `SetStreamInfoDX9`, for a Direct3D 11 blit. Its features may need the user's permission.
 Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
     Shown shown{.inputs = InputsOf(streams), .source = Source::Direct3D11, .isBypassed = streams.isBypassed};
     DescribeDevice(shown.inputs, streams_, device);
-    // Unlike with Direct3D 9, features may need the user's permission.
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, needsPermission_);
     processor_ = streams.processor;
     const PictureDescription& main = shown.inputs.main;
@@ -165,16 +160,15 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     return Status::Ok;
 }
 
-/// Replaces what is shown, for a trial.
 bool UseCaseEngine::SetDecisionInputs(const DecisionInputs& inputs) {
     if (inputs.main.width == 0 || inputs.main.height == 0) return false;
     shown_.inputs = inputs;
     shown_.isProcessed = true;
-    wasShown_ = true;
+    isShownKnown_ = true;
     return true;
 }
 
-/// Decides anew with the new power state. Clocks may fall at once.
+/// Decides anew with the new power state. Forgets earlier clock requests, so that clocks may fall at once.
 void UseCaseEngine::OnPower(GpuDevice& device) {
     DecidePowerLevel(device, /*isForced=*/false);
     clocks_.ForgetHistory();
@@ -182,24 +176,23 @@ void UseCaseEngine::OnPower(GpuDevice& device) {
     UpdateCurrentModes(device);
 }
 
-/// Decides anew after a change of the power scheme, which may change the use cases that the model allows.
+/// Decides anew after a change of the power scheme. On some GPUs, it limits how much the use cases run.
 Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
-    const bool isOther = playbackLevel_ && *playbackLevel_ != adapter_.Computer().PlaybackLevel();
-    if (isOther && selector_.FollowsPowerScheme()) ApplyModel(device);
+    const bool hasChanged = playbackLevel_ && *playbackLevel_ != adapter_.Computer().PlaybackLevel();
+    if (hasChanged && selector_.FollowsPowerScheme()) ApplyModel(device);
     OnPower(device);
     UpdateDecodeModes(device);
     return Status::Ok;
 }
 
-/// Turns a feature down in each use case if the GPU now runs slower than its videos have requested. Not on
+/// Turns a feature down in each use case if the GPU now runs no faster than its videos have requested. Not on
 /// GPUs with a power floor, whose limits are fixed, nor on those of class 53, for unknown reasons.
 void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     constexpr uint32_t kUnaffectedClass = 53;
-    if (class_ == kUnaffectedClass || clocks_.HasPowerFloor() ||
-        GetSettings().GetValue(Setting::Cm_IgnoreHeatpaceEvents) == 1 || engineClock == 0 ||
-        engineClock / kClockUnitsPerMHz > clocks_.Granted().engine) {
+    const bool isFastEnough = engineClock / kClockUnitsPerMHz > clocks_.Granted().engine;
+    if (class_ == kUnaffectedClass || clocks_.HasPowerFloor() || isFastEnough || engineClock == 0 ||
+        GetSettings().GetValue(Setting::Cm_IgnoreHeatpaceEvents) == 1)
         return;
-    }
     if (isModelDue_) ApplyModel(device);
     isModelDue_ = true;  // in case memory runs out before all use cases are changed
     adapter_.Info().RefreshDisplays(device);
@@ -210,11 +203,6 @@ void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     ++heatPaceEvents_;
     SendStateReport(device, "the GPU became slower", ReportSubject::Anything);
     isModelDue_ = false;
-}
-
-void UseCaseEngine::SetUnderlayState(GpuDevice& device, uint32_t state) {
-    underlayState_ = state;
-    SendStateReport(device, "the underlay changes", ReportSubject::Anything);
 }
 
 void UseCaseEngine::SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) {

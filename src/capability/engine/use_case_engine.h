@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
+#include "capability/engine/capability_engine.h"
 #include "capability/engine/clock_requests.h"
-#include "capability/engine/mode_keeping_engine.h"
 #include "capability/engine/mode_selector.h"
 #include "capability/engine/system_state_exporter.h"
 
@@ -15,10 +15,13 @@ class Settings;
 enum class DecodePowerLevel : uint32_t;
 
 /// The capability engine for older GPUs. These have a list of use cases (`CapabilityRecord`): each says which
-/// features run for which streams, and which clocks that needs. The engine chooses the best one for streams,
-/// displays and the user's choices, and requests its clocks and a power level for the decode engine. "Pcom"
-/// in names stands for frames that kernels compose of several streams.
-class UseCaseEngine final : public ModeKeepingEngine {
+/// features run for which streams, and which clocks that needs. For new streams, the engine
+///   1. requests a power level for the decode engine (`DecidePowerLevel`),
+///   2. chooses the best use case for streams, displays and the user's choices (`ModeSelector`),
+///   3. turns features of that use case off that may not run (`FinishCurrent`), and
+///   4. requests the clocks that it needs (`ClockRequests`).
+/// "Pcom" in names stands for frames that kernels compose of several streams.
+class UseCaseEngine final : public CapabilityEngine {
 public:
     explicit UseCaseEngine(const Environment& environment);
 
@@ -26,13 +29,18 @@ public:
     Status CloseDevice(GpuDevice& device) override;
     Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) override;
     Status UnregisterDecodeStream(GpuDevice& device, uint32_t handle) override;
-    Status AddPowerContext(uint32_t context) override;
-    Status RemovePowerContext(uint32_t context) override;
+    void AddPowerContext(uint32_t context) override { clocks_.AddContext(context); }
+    Status RemovePowerContext(uint32_t context) override {
+        return clocks_.RemoveContext(context) ? Status::Ok : Status::Failed;
+    }
 
     Status SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) override;
     Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) override;
     Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) override;
-    Status ForceStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) override;
+    Status ForceStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) override {
+        isDirty_ = true;
+        return SetStreamInfoDX9(device, streams);
+    }
     void MarkStreamInfoDirty() override { isDirty_ = true; }
     bool SetDecisionInputs(const DecisionInputs& inputs) override;
     void SetDx11VideoQuality(bool on) override {
@@ -53,7 +61,9 @@ public:
     Status UpdateCurrentModes(GpuDevice& device) override;
     bool UpdateDecodeModes(GpuDevice& device) override;
     void RefreshCurrentModes(GpuDevice& device) override { Decide(device, /*isShown=*/false); }
-    Status ReevaluatePowerState(GpuDevice& device) override;
+    Status ReevaluatePowerState(GpuDevice& device) override {
+        return DecidePowerLevel(device, /*isForced=*/false);
+    }
     void ApplyModel(GpuDevice& device) override;
     void ReloadModel() override;
 
@@ -62,7 +72,6 @@ public:
     void OnHeat(GpuDevice& device, uint32_t engineClock) override;
     uint32_t GetHeatPaceEventCount() const override { return heatPaceEvents_; }
     bool IsHot() const override { return isHot_ && clocks_.Granted().engine != 0; }
-    void SetUnderlayState(GpuDevice& device, uint32_t state) override;
     void SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) override;
 
     Status PauseClocks(GpuDevice& device) override;
@@ -71,14 +80,12 @@ public:
     EngineClocks GetRequiredClocks() const override;
 
 private:
-    /// Which front end has described the streams.
-    enum class Source : uint8_t { None, Direct3D9, Direct3D11 };
     /// What is shown, as the last blit has described it.
     struct Shown {
         DecisionInputs inputs;
         Source source = Source::None;
         bool isBypassed = false;  ///< the video is to be shown without improvements
-        bool isProcessed = true;  ///< features may run, or just have run
+        bool isProcessed = true;  ///< features may run; also true while a Direct3D 9 video stays bypassed
 
         bool operator==(const Shown&) const = default;
     };
@@ -108,11 +115,8 @@ private:
     HeldClocks& Held() override { return clocks_.Held(); }
     SystemState DescribeState(GpuDevice& device) const;
 
-    AdapterCore& adapter_;
-    ActivityList& streams_;
-    Listener& listener_;
     const bool asksForClocks_;  ///< false in trials
-    const uint32_t class_;      ///< the GPU's capability class
+    const uint32_t class_;      ///< the GPU's capability class: GPUs that share use cases
     ModeSelector selector_;     ///< has the use cases
     FeatureModes summary_;      ///< of the use cases at the start, before displays and clocks ruled some out
     std::optional<uint32_t> playbackLevel_;  ///< the power scheme's level when `ApplyModel` ran last
@@ -121,19 +125,16 @@ private:
     const std::unique_ptr<SystemStateExporter> exporter_;  ///< null unless settings ask for state reports
 
     Shown shown_;
-    bool wasShown_ = false;          ///< `shown_` has been described
-    bool isDirty_ = true;            ///< the next description counts as changed
-    bool needsPermission_ = false;   ///< most features need the user's permission (Direct3D 11)
-    bool hasInitialClocks_ = false;  ///< `RequestInitialClocks` has run
-    bool onlyDecodes_ = false;       ///< for a video conference; stays true
-    uint32_t openDevices_ = 0;       ///< devices with decoders
-    uint32_t underlayState_ = 0;     ///< as `SetUnderlayState` got it, for reports
-    uint32_t holisticOptions_ = 0;   ///< see `GetHolisticAdaptOptions`
-    uint32_t heatPaceEvents_ = 0;    ///< their number, for reports
-    bool isHot_ = false;             ///< features are turned off because of heat, until `ApplyModel`
-    uint32_t descriptions_ = 0;      ///< the number of blits, for reports
-    std::string changes_;            ///< by the last description, for reports
-    EngineClocks needed_;            ///< by the current modes, in MHz
+    bool isShownKnown_ = false;       ///< a blit or a trial has filled `shown_`
+    bool isDirty_ = true;             ///< the next description counts as changed
+    bool hasInitialClocks_ = false;   ///< `RequestInitialClocks` has run
+    bool isVideoConference_ = false;  ///< the application was found to be one
+    uint32_t openDevices_ = 0;        ///< devices with decoders
+    uint32_t holisticOptions_ = 0;    ///< see `GetHolisticAdaptOptions`
+    uint32_t heatPaceEvents_ = 0;     ///< how often `OnHeat` turned features down, for reports
+    bool isHot_ = false;              ///< features are turned off because of heat, until `ApplyModel`
+    std::string changes_;             ///< what the last description changed, for reports
+    EngineClocks needed_;             ///< the clocks that the current modes need, in MHz
 };
 
 }  // namespace mmd

@@ -1,5 +1,6 @@
-// How the `UseCaseEngine` chooses the modes (bit masks, 0 is off) of video features: the `ModeSelector` finds
-// a use case, the features for certain streams. User, settings and platform then turn some of these off.
+// How the `UseCaseEngine` chooses the modes (bit masks, 0 is off) of video features. The `ModeSelector` finds
+// a use case, a list of features that run for certain streams. Then the user's choices, the settings and
+// rules for some GPUs and operating systems ("platform rules") turn some of the features off.
 
 #include <algorithm>
 #include <iterator>
@@ -9,7 +10,6 @@
 #include "capability/engine/activity_list.h"
 #include "capability/engine/deinterlacing.h"
 #include "capability/engine/display_load.h"
-#include "capability/engine/shown_streams.h"
 #include "capability/engine/use_case_engine.h"
 #include "capability/engine/use_case_overrides.h"
 #include "capability/engine/vq_feature_rules.h"
@@ -48,13 +48,14 @@ constexpr VqFeature kOffOnInternet[] = {
     BlueStretch,   StaticGamma,      MosquitoNR,    DeBlock,      LCDOverdrive,    ColorRange,
     Scaling,       CameraShake,      SuperRes,      ColorStretch, HolisticAdapt,   FalseContour};
 
-/// Leaves the best deinterlacing up to the wanted one. Pulldown removal needs a motion-adaptive method.
+/// Leaves the best method of deinterlacing, but none that is better than the application wants. Turns
+/// pulldown removal off if that isn't a motion-adaptive method, which it needs.
 void LimitDeinterlacing(FeatureModes& modes, const DecisionInputs& shown) {
     modes[Deinterlace] = std::min(HighestDeinterlacing(modes[Deinterlace]), shown.deinterlaceMode);
     if (!(modes[Deinterlace] & kAdaptiveDeinterlacing)) modes[Pulldown] = 0;
 }
 
-/// Turns off the features for which old GPUs have no shaders with Direct3D 11.
+/// Turns off the features for which GPUs of older families have no shaders with Direct3D 11.
 void CutForDx11(uint32_t family, FeatureModes& modes) {
     constexpr uint32_t kFirstWithFeatures = 105, kFirstWithAll = 120;
     if (family < kFirstWithFeatures) {
@@ -82,12 +83,13 @@ uint32_t ConversionOf(uint32_t rates) {
 
 }  // namespace
 
-/// Whether stabilisation may be kept on battery: the newer kind always, the older kind only on two GPUs.
+/// Whether stabilisation may stay on when the computer runs on battery. There are two kinds of it: the newer
+/// one may do so always, the older one only on two GPUs.
 bool UseCaseEngine::IsStabilizationClass() const {
-    constexpr uint32_t kOlderClass = 41, kDevices[] = {0x9806, 0x9808};
+    constexpr uint32_t kDevices[] = {0x9806, 0x9808};  // PCI device ids of GPUs in class 41
     const Stabilization kind = StabilizationOf(class_);
     if (kind != Stabilization::Older) return kind == Stabilization::Newer;
-    return class_ == kOlderClass &&
+    return class_ == 41 &&
            std::ranges::find(kDevices, adapter_.Info().GetDeviceIdLow()) != std::end(kDevices);
 }
 
@@ -117,18 +119,20 @@ FeatureModes UseCaseEngine::ReadUserModes(const UserChoices& choices) const {
     return modes;
 }
 
-/// Turns stabilisation off on slow GPUs, and on those whose users may choose what runs on battery. Class 56
-/// and GPUs beside a processor of their maker keep it. Without a device, that isn't known, so it stays on.
+/// Turns stabilisation off on slow GPUs, and on those whose users may choose what runs on battery. GPUs of
+/// class 56 keep it, and so do those whose maker also made the processor. Without a device, `gpu` lacks some
+/// of these facts, so stabilisation stays on. On a single operating system, kernels always compose in YUV.
 void UseCaseEngine::ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const {
-    constexpr uint32_t kComposingSystem = 5, kAlwaysStabilizingClass = 56;
+    constexpr uint32_t kYuvComposingSystem = 5, kAlwaysStabilizingClass = 56;
     const bool isFastEnough = (class_ >= 37 && class_ <= 39) || class_ >= 50;
     const bool canStabilize = gpu.hasOwnProcessor || class_ == kAlwaysStabilizingClass ||
                               (isFastEnough && !gpu.allowsQualityOnBattery);
     if (hasDevice && !canStabilize) modes[CameraShake] = 0;
-    if (gpu.systemGeneration == kComposingSystem) modes[YuvPcomShaders] = 1;  // even without a use case
+    if (gpu.systemGeneration == kYuvComposingSystem) modes[YuvPcomShaders] = 1;
 }
 
-/// Applies settings and platform rules to supported or available modes.
+/// Applies settings and platform rules to supported or available modes. Adds all simpler methods of
+/// deinterlacing, so that the control panel offers them, too.
 void UseCaseEngine::FinishOffered(FeatureModes& modes, const FeatureModes& user, const GpuFacts& gpu,
                                   bool hasDevice) const {
     ApplySupportOverrides(GetSettings(), modes);
@@ -139,7 +143,7 @@ void UseCaseEngine::FinishOffered(FeatureModes& modes, const FeatureModes& user,
     ApplyPlatformRules(modes, gpu, hasDevice);
 }
 
-/// Finds the modes that the GPU's use cases have. `device` may be null.
+/// Finds the modes that the GPU's use cases have.
 Status UseCaseEngine::UpdateSupportedModes(GpuDevice* device) {
     const GpuFacts gpu = adapter_.Quality().GetFacts(device);
     const FeatureModes user = ReadUserModes(adapter_.Quality().GetUserChoices());
@@ -179,30 +183,32 @@ Status UseCaseEngine::UpdateAvailableModes(GpuDevice& device) {
     const bool isChanged = !AreShownAlike(available, available_);
     available_ = available;
     pcomAvailable_ = composed;
-    return TellPanel(listener_, device, isChanged);
+    return TellPanel(device, isChanged);
 }
 
-/// The modes that are wanted for the shown streams. Without the user's permission, only deinterlacing is.
+/// The modes that the user and the application want for the shown streams. Without the user's permission,
+/// which Direct3D 11 applications may need, that is only deinterlacing.
 FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
     const DecisionInputs& shown = shown_.inputs;
     FeatureModes wanted;
     if (needsPermission_ && !choices.direct3D11) {
-        wanted.MarkAllSet();
+        wanted.MarkAllSet();  // all are 0, so off
         wanted[Deinterlace] = DeinterlacingFor(shown.deinterlaceMode, choices);
     } else {
-        // The user's choice only stands for `kWithModel`. GPUs without that mode may still convert 24 to 60.
+        // If the user turns frame rate conversion on, that is only mode `kWithModel`. From 24 to 60 frames
+        // per second, GPUs without this mode can still convert with `kPlain`.
         wanted = ReadUserModes(choices);
         wanted[FrameRateConv] |= ConversionOf(shown.frameRateConversion);
     }
     if (shown.internetVideoMode != 0 && !choices.internetVideo) {
-        wanted.Set(Deinterlace, 1);
+        wanted.Set(Deinterlace, DeinterlacingOf(DeintMode::Bob));
         for (const VqFeature feature : kOffOnInternet) wanted.Set(feature, 0);
     }
     if (shown.deinterlaceMode < wanted[Deinterlace]) wanted.Set(Deinterlace, shown.deinterlaceMode);
     return wanted;
 }
 
-/// Applies settings, the application's wishes and platform rules to the modes that are going to run.
+/// Applies settings, the application's method of deinterlacing and platform rules to the modes that will run.
 void UseCaseEngine::FinishCurrent(FeatureModes& modes, const FeatureModes& wanted,
                                   const GpuFacts& gpu) const {
     ApplyModeOverrides(GetSettings(), wanted, modes);
@@ -212,13 +218,16 @@ void UseCaseEngine::FinishCurrent(FeatureModes& modes, const FeatureModes& wante
     if (shown_.source == Source::Direct3D11) CutForDx11(gpu.family, modes);
 }
 
+/// Whether features may run for the shown video. If they need the user's permission, `ChooseModes` tests that
+/// later, as the video is deinterlaced even without it.
 bool UseCaseEngine::IsProcessed() const {
     return (shown_.isProcessed || needsPermission_) &&
            GetSettings().GetValue(Setting::Cm_DisablePostProcessing) != 1;
 }
 
-/// Calculates the clocks that the main stream needs at least, in MHz, with the bandwidth model. Some use
-/// cases have no clocks, few consider several displays, and there may be no use case for the stream.
+/// Calculates the clocks in MHz that the main stream needs at least, with the bandwidth model. The use case
+/// isn't enough for that: some have no clocks, few consider several displays, and some streams have no use
+/// case.
 EngineClocks UseCaseEngine::FindLeastClocks(GpuDevice& device, const GpuFacts& gpu) const {
     constexpr uint32_t kMHz = 1'000'000;
     const PictureDescription& video = shown_.inputs.main;
@@ -233,9 +242,9 @@ EngineClocks UseCaseEngine::FindLeastClocks(GpuDevice& device, const GpuFacts& g
     // Except for the channels, these only decide whether the stream fits, but the model refuses values of 0.
     inputs.memChannels = inputs.memSizeMB = inputs.memClockHz = inputs.gpuClockHz = 1;
     FillDisplayInputs(inputs, adapter_.Info(), device);
-    constexpr int kPlainLevel = 1;
+    constexpr int kBasicLevel = 1;  // deinterlacing, scaling and pulldown removal
     BandwidthTotals totals{};
-    BandwidthModel(gpu.family, gpu.revision).RunModel(kPlainLevel, inputs, totals);
+    BandwidthModel(gpu.family, gpu.revision).RunModel(kBasicLevel, inputs, totals);
     const LevelClocks highest = gpu.highestClocks.value_or(LevelClocks{.engine = ~0u, .memory = ~0u});
     const auto limited = [](uint32_t hz, uint32_t limit) {
         return std::min(static_cast<uint32_t>(DivideUp(hz, kMHz)), limit / kClockUnitsPerMHz);
@@ -263,14 +272,14 @@ EngineClocks UseCaseEngine::AddOtherVideos(EngineClocks clocks, const GpuFacts& 
     return clocks;
 }
 
-/// Chooses the use case for the shown streams, and returns the modes that are left of it. Stores the clocks
-/// that it needs. Returns no modes if the video is shown without improvements.
+/// Chooses the use case for the shown streams, and returns the modes that are left of it after all rules.
+/// Stores the clocks that it needs. Returns no modes if the video is shown without improvements.
 FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     if (!IsProcessed()) {
         needed_ = {};
         return {};
     }
-    if (shown_.isBypassed || IsVideoQualityForbidden(adapter_) || !wasShown_) return {};
+    if (shown_.isBypassed || IsVideoQualityForbidden(adapter_) || !isShownKnown_) return {};
 
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
     const UserChoices choices = adapter_.Quality().GetUserChoices();
@@ -288,11 +297,12 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     }
     needed_ = needed;
     FeatureModes modes = choice.modes;
-    // On these GPUs, frame rate conversion leaves time for the simplest detail enhancement only.
+    // GPUs of these classes are too slow for frame rate conversion and super resolution at once, so they
+    // enhance details in the simplest way instead.
     if ((class_ == 50 || class_ == 51) && modes[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
         wanted.Unset(SuperRes);
-        wanted.Set(DetailEnhance, 1);
-        modes[DetailEnhance] = std::min(modes[DetailEnhance], 1u);
+        wanted.Set(DetailEnhance, DetailModes::kDrawn);
+        modes[DetailEnhance] = std::min(modes[DetailEnhance], uint32_t{DetailModes::kDrawn});
     }
     // The older stabilisation is only in use cases for progressive streams, but works after deinterlacing.
     if (StabilizationOf(class_) == Stabilization::Older && shown_.inputs.isInterlaced) {
@@ -306,9 +316,9 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
                            .value_or(isHolistic ? choices.holisticOptions : 0);
     FinishCurrent(modes, wanted, gpu);
     if (isAllowed) return modes;
-    FeatureModes onlyFields;
-    onlyFields.Set(Deinterlace, modes[Deinterlace]);
-    return onlyFields;
+    FeatureModes onlyDeinterlaced;
+    onlyDeinterlaced.Set(Deinterlace, modes[Deinterlace]);
+    return onlyDeinterlaced;
 }
 
 Status UseCaseEngine::UpdateCurrentModes(GpuDevice& device) {
@@ -324,7 +334,7 @@ SystemState UseCaseEngine::DescribeState(GpuDevice& device) const {
                       .streams = streams_.Streams(),
                       .source = static_cast<uint32_t>(shown_.source),
                       .modelVersion = selector_.HasModel() ? 2u : 1u,
-                      .descriptions = descriptions_,
+                      .blits = blits_,
                       .heatPaceEvents = heatPaceEvents_,
                       .underlayState = underlayState_,
                       .requested = clocks_.Granted(),
@@ -334,7 +344,7 @@ SystemState UseCaseEngine::DescribeState(GpuDevice& device) const {
                       .pcomAvailable = pcomAvailable_,
                       .current = current_,
                       .wanted = ReadUserModes(choices),
-                      .useCase = selector_.DescribeMode(current_.pipelineId)};
+                      .useCase = selector_.DescribeMode(current_.useCaseNumber)};
     state.otherSupported = selector_.GetSupportedModes(Paths::Others, state.wanted, gpu);
     state.otherAvailable =
         selector_.GetAvailableModes(Paths::Others, state.wanted, SituationOf(device, gpu, choices));
@@ -343,10 +353,10 @@ SystemState UseCaseEngine::DescribeState(GpuDevice& device) const {
     return state;
 }
 
-/// Whether decoded pictures may be shown without a blit. Only a video conference does that.
+/// Whether decoded pictures may be shown without a blit. Only video conferences do that.
 bool UseCaseEngine::UpdateDecodeModes(GpuDevice& device) {
-    onlyDecodes_ |= device.Get<AppDetector>().IsLyncHost();
-    return onlyDecodes_;
+    isVideoConference_ |= device.Get<AppDetector>().IsLyncHost();
+    return isVideoConference_;
 }
 
 }  // namespace mmd

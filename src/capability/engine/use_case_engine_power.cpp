@@ -6,7 +6,6 @@
 
 #include "capability/control_panel.h"
 #include "capability/engine/activity_list.h"
-#include "capability/engine/shown_streams.h"
 #include "capability/engine/use_case_engine.h"
 #include "capability/model/decode_classes.h"
 #include "capability/model/gpu_facts.h"
@@ -26,8 +25,8 @@ uint64_t AreaOf(const PictureDescription& picture) { return uint64_t{picture.wid
 
 }  // namespace
 
-/// Finds the lowest power level with which the decode engine keeps up. Levels below `High`, that of normal
-/// playback, are only for computers on battery with at most one active stream, and not if `isForced`.
+/// Finds the lowest power level with which the decode engine keeps up. `High` is that of normal playback.
+/// Lower ones are only for computers on battery with at most one active stream, and not if `isForced`.
 DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced) const {
     using enum DecodePowerLevel;
     const DecisionInputs& shown = shown_.inputs;
@@ -70,22 +69,12 @@ Status UseCaseEngine::DecidePowerLevel(GpuDevice& device, bool isForced) {
     return status;
 }
 
-Status UseCaseEngine::ReevaluatePowerState(GpuDevice& device) {
-    return DecidePowerLevel(device, /*isForced=*/false);
-}
-
-Status UseCaseEngine::AddPowerContext(uint32_t context) {
-    clocks_.AddContext(context);
-    return Status::Ok;
-}
-
-Status UseCaseEngine::RemovePowerContext(uint32_t context) {
-    return clocks_.RemoveContext(context) ? Status::Ok : Status::Failed;
-}
-
+/// Requests 300 MHz for the JPEG engine, once for all callers.
 Status UseCaseEngine::RequestInitialClocks(GpuDevice& device) {
+    constexpr uint32_t kClock = 300 * kClockUnitsPerMHz;
     if (std::exchange(hasInitialClocks_, true)) return Status::Ok;
-    return adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = 30000}, /*mode=*/0, EngineKind::Jpeg);
+    return adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = kClock}, /*mode=*/0,
+                                                     EngineKind::Jpeg);
 }
 
 EngineClocks UseCaseEngine::GetRequiredClocks() const {
@@ -93,7 +82,7 @@ EngineClocks UseCaseEngine::GetRequiredClocks() const {
     return {granted.engine * kClockUnitsPerMHz, granted.memory * kClockUnitsPerMHz};
 }
 
-/// Requests the clocks for the current modes (none for small videos). True if the granted ones change.
+/// Requests the clocks for the current modes; none for small videos. True if the granted clocks change.
 bool UseCaseEngine::RequestClocks(GpuDevice& device) {
     constexpr uint64_t kSmallPicture = 426 * 248;
     if (!asksForClocks_) return false;
@@ -108,21 +97,23 @@ void UseCaseEngine::AdaptClocks(GpuDevice& device) {
     if (RequestClocks(device)) SendStateReport(device, "other clocks", ReportSubject::Anything);
 }
 
-/// Releases the device's clocks, and forgets earlier requests, so that they don't keep the next video's up.
+/// Releases the device's clocks. Forgets earlier requests, or they would keep the next video's clocks up.
 Status UseCaseEngine::PauseClocks(GpuDevice& device) {
     clocks_.ForgetHistory();
-    return ModeKeepingEngine::PauseClocks(device);
+    return CapabilityEngine::PauseClocks(device);
 }
 
-/// The JPEG engine's clock for the device's JPEG streams, in units of 10 kHz; all 0 without such a stream.
+/// The clock that the JPEG engine needs for the device's streams; all 0 without a JPEG stream. Motion JPEG
+/// needs more than the still pictures that display pipes decode.
 ClockRequest UseCaseEngine::JpegClocks(const GpuDevice& device) const {
     constexpr uint32_t kFirstFamilyWithRequests = 120;
     ClockRequest needed;
     if (!asksForClocks_ || adapter_.Info().GetFamilyId() < kFirstFamilyWithRequests) return needed;
     for (const ActivityList::Stream& stream : streams_.Streams()) {
         if (stream.device != &device) continue;
-        if (stream.codec == CodecFlag::MotionJpeg) needed.decode = 60000;
-        if (stream.codec == CodecFlag::PipeJpeg) needed.decode = std::max(needed.decode, 30000u);
+        if (stream.codec == CodecFlag::MotionJpeg) needed.decode = 600 * kClockUnitsPerMHz;
+        if (stream.codec == CodecFlag::PipeJpeg)
+            needed.decode = std::max(needed.decode, 300 * kClockUnitsPerMHz);
     }
     return needed;
 }

@@ -6,8 +6,10 @@ namespace mmd {
 
 class Settings;
 
+/// Replaces supported modes by those in the settings, and adds the modes that the settings want to run.
 void ApplySupportOverrides(const Settings& settings, FeatureModes& modes);
-/// Replaces running modes by those in the settings, or by the wanted ones if the settings support them.
+/// Replaces running modes by those in the settings. Some features without such a setting run in the `wanted`
+/// mode if the settings support it.
 void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, FeatureModes& modes);
 
 }  // namespace mmd

@@ -28,7 +28,7 @@ enum class VqFeature : uint8_t {
     BlueStretch,
     StaticGamma,
     ColorRange,
-    Smrhd,       ///< filters of other makers
+    Smrhd,       ///< filters of other makers ("third-party" in reports)
     DemoMode,    ///< shows the original beside the improved video
     MosquitoNR,  ///< `ArtefactModes`
     DeBlock,
@@ -46,7 +46,8 @@ struct DenoiseModes {
     enum : uint32_t {
         kPlain = 1,        ///< averages each pixel with that of the last picture
         kAlongMotion = 2,  ///< compensates motion first
-        kLarge = 4,        ///< uses a larger program, which also enhances contrast and details
+        kLarge = 4,        ///< in a large program, which also enhances contrast and details
+        kAll = kPlain | kAlongMotion | kLarge,
     };
 };
 struct DetailModes {
@@ -55,15 +56,17 @@ struct DetailModes {
         kByKernels = 2,
         kFurther = 4,  ///< by kernels that read more pixels around each one
         kAfterScaling = 8,
-        kLarge = 16,  ///< in the larger program, see `DenoiseModes`
+        kLarge = 16,  ///< in the large program, see `DenoiseModes`
+        kAllBeforeScaling = kDrawn | kByKernels | kFurther | kLarge,
     };
 };
 struct ContrastModes {
-    enum : uint32_t { kPlain = 1, kByCurve = 2, kLarge = 4 };  // `kLarge`: see `DenoiseModes`
+    /// `kLarge`: in the large program, see `DenoiseModes`.
+    enum : uint32_t { kPlain = 1, kByCurve = 2, kLarge = 4, kAll = kPlain | kByCurve | kLarge };
 };
 /// Of features that remove compression artefacts.
 struct ArtefactModes {
-    enum : uint32_t { kByContent = 1, kByKernels = 2 };
+    enum : uint32_t { kByContent = 1, kByKernels = 2, kAll = kByContent | kByKernels };
 };
 /// The modes of stabilisation. Depending on the GPU, the user turns on the older or the newer kind.
 struct ShakeModes {
@@ -87,8 +90,7 @@ struct DemoModes {
 struct ScalingModes {
     enum : uint32_t {
         kSmooth = 1,
-        // Filters with so many taps horizontally and vertically.
-        kTaps22 = 2,
+        kTaps22 = 2,  ///< a filter with 2 taps horizontally and 2 vertically
         kTaps44 = 4,
         kTaps84 = 8,
         kTaps88 = 16,

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "capability/engine/shown_streams.h"
+#include "capability/engine/stream_descriptions.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
