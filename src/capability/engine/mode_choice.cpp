@@ -31,6 +31,8 @@ enum FrameKind : uint32_t {
     kInternetRgb = 64,  ///< videos from the internet on an RGB target
 };
 
+/// Whether the use case is for frames that kernels compose (`Pcom`), for frames that are made otherwise
+/// (`Others`), or for any of these (`All`).
 bool IsForPaths(const CapabilityRecord& record, Paths paths) {
     const uint32_t flags = record.mode.displayFlags;
     const bool isForPcom = (flags & kByKernels) != 0;

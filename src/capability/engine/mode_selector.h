@@ -47,7 +47,7 @@ public:
 
     /// Reads the use cases anew, and drops those that the GPU can't run with any clocks and displays.
     void Load(const GpuFacts& gpu, const UserChoices& choices);
-    /// Drops those that the GPU can't run with its present clocks and displays, which only a device knows.
+    /// Finds out anew which of them the GPU can run with the clocks and displays that `gpu` has at present.
     void Apply(const GpuFacts& gpu, const UserChoices& choices);
     /// Turns a feature down in each use case of the model, because the GPU was slowed down.
     void StepDown(const GpuFacts& gpu, const UserChoices& choices);

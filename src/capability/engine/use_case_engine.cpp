@@ -130,8 +130,7 @@ Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor
 }
 
 /// Takes the description of a Direct3D 9 frame that kernels compose of several streams: those in `info` or,
-/// if it has none, of the last blit. Does nothing after a Direct3D 11 blit, which describes all of its
-/// streams.
+/// if it has none, of the last blit. Does nothing after a Direct3D 11 blit, which describes all its streams.
 Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
     if (shown_.source == Source::Direct3D11) return Status::Ok;
     // Another size of the smaller streams is no reason to decide anew, so it is stored before the comparison.

@@ -226,8 +226,7 @@ bool UseCaseEngine::IsProcessed() const {
 }
 
 /// Calculates the clocks in MHz that the main stream needs at least, with the bandwidth model. The use case
-/// isn't enough for that: some have no clocks, few consider several displays, and some streams have no use
-/// case.
+/// isn't enough for that: some have no clocks, few consider several displays, and a stream may have none.
 EngineClocks UseCaseEngine::FindLeastClocks(GpuDevice& device, const GpuFacts& gpu) const {
     constexpr uint32_t kMHz = 1'000'000;
     const PictureDescription& video = shown_.inputs.main;
