@@ -7,9 +7,10 @@
 
 namespace mmd {
 
-/// Announces work on a device while this object lives, such as creating a decoder. Only one thread at a time
-/// does each kind of work on a device. Objects that have registered for the kind are notified when it begins
-/// and ends, and set the device's event for it, on which the next thread waits.
+/// Announces work on a device while this object lives, such as creating a decoder. Its lock lets only one
+/// thread at a time do each kind of work on a device. Objects that have registered for the kind are notified
+/// when it begins and ends, and set the device's event for it. They do so before the lock is released, so the
+/// lock alone would keep other threads away.
 class AnnouncedWork {
 public:
     AnnouncedWork(GpuDevice& device, NoticeKind kind)

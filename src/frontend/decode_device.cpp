@@ -44,7 +44,6 @@ void ThreadedDecodeDevice::Destroy() {
     session_.Destroy();
 }
 
-/// The session, once the thread has created the decoder. If it couldn't, each call tries again.
 DecodeSession& ThreadedDecodeDevice::Session() {
     if (!isPromised_) return session_;
     if (std::exchange(isCreating_, false)) worker_.Stop();
@@ -72,7 +71,6 @@ Status ThreadedDecodeDevice::SetHostNotify(bool notify) {
     return Status::Ok;
 }
 
-/// Ends the picture, and waits for the GPU if it is one of the stream's first.
 Status ThreadedDecodeDevice::EndFrame() {
     const Status status = Session().EndFrame();
     if (framesAwaited_ < environment_.caps.GetStartupSyncFrames()) {

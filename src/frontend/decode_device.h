@@ -56,11 +56,11 @@ public:
     Status SetMarkDecoded(bool mark) override;
     Status SetHostNotify(bool notify) override;
 
-    /// Also waits for the GPU after each of a stream's first pictures; the GPU's family decides how many. If
-    /// the host refuses to lock a picture that is still to be converted, this doesn't wait for that picture.
+    /// Also waits for the GPU after each of a stream's first pictures; the GPU's family decides how many.
     Status EndFrame() override;
 
 private:
+    /// Doesn't wait for pictures that the CPU can't lock. The GPU itself waits before it works on them.
     void WaitForOutput();
 
     DecodeStreamInfo info_;

@@ -56,7 +56,6 @@ uint32_t HostGpuContext::FlagsFor(const EngineRequest& request) const {
     return kOwnContext | PowerStateFlags(request.powerLevel) | EncoderFlags(kind_);
 }
 
-/// Begins a use, and fills in its `stream`. If a step of the first use fails, all before it is undone.
 Status HostGpuContext::Open(const EngineRequest& request, EngineStream& stream) {
     stream = {};
     const bool first = useCount_ == 0;
@@ -162,6 +161,7 @@ void HostGpuContext::Close(const EngineStream& stream) {
     const bool last = --useCount_ == 0;
     if (kind_ == EngineKind::Graphics) return;
 
+    // The kernel-mode driver expects the power state to end before the fence, and that before the context.
     if (last) ReleasePowerState();
     EndStream(stream, last);
     if (last) DestroyContext();
@@ -181,7 +181,7 @@ void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
 }
 
 void HostGpuContext::FlushEngineValues() {
-    if (!device_.UsesClockTable()) return;
+    if (!device_.UsesClockTable()) return;  // only clocks from that table are chosen by these values
     const std::scoped_lock lock(valuesLock_);
     if (changedValues_ == 0) return;
     // Only changed values are sent, without gaps. The first value isn't used, so value `i` has bit `i - 1`.

@@ -17,12 +17,13 @@ public:
     /// Whether commands can reach the engine.
     bool IsReachable() const final { return form_ != ContextForm::None || kind_ == EngineKind::Graphics; }
 
-    /// Sends the hints about the engine's next work that have changed since the last call.
+    /// Sends the hints about the engine's next work (`EngineValues`) that have changed since the last call.
     void FlushEngineValues() final;
 
     /// Ends the request for clocks that `SendWorkload` has made.
     uint32_t ClearWorkload(const EngineStream& stream) const final;
-    /// Reads the two values that the driver keeps for the engine. Applications with encoders ask for them.
+    /// Reads the two numbers that the kernel-mode driver keeps for the engine: `SendWorkload` sets them.
+    /// Applications with encoders ask for them.
     Status QueryEngineWords(uint32_t& first, uint32_t& second) const final;
     uint32_t SendEscape(uint32_t code, std::span<const std::byte> input,
                         std::span<std::byte> output) const final;

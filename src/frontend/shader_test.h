@@ -19,7 +19,8 @@ struct ShaderTestWords {
     std::span<std::byte> answers{};
 };
 
-/// Runs a job of video processing `repeats` times for a tool (mmd/video_jobs.h). False if a run fails.
+/// Runs a step of video processing `repeats` times, for tools that test the GPU's shaders by it
+/// (mmd/video_jobs.h). Returns false if a run fails.
 bool RunShaderTest(GpuDevice& device, uint32_t job, std::span<VideoSurface* const> surfaces,
                    const ShaderTestWords& words, uint32_t repeats = 1);
 

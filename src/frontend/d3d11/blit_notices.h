@@ -6,9 +6,9 @@
 
 namespace mmd {
 
-/// Lives during a blit. Before the blit, events that have waited for it are handled; during the blit, no
-/// decision about video features is made (`BlitPause`); after it, further events are passed to the thread
-/// pool. Decisions that other threads can't defer don't change what the blit uses.
+/// Lives during a blit. The constructor handles events that the host has queued (`BlitPause`). During the
+/// blit, the worker thread decides nothing about video features, and decisions for other threads' blits don't
+/// change the features of this one. The destructor passes further events to the thread pool.
 class BlitNotices {
 public:
     explicit BlitNotices(GpuDevice& device) : device_(device), pause_(device) {}

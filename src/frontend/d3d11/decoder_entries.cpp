@@ -22,7 +22,8 @@ using namespace host_result;
 /// Bytes that the host reserves for an object: its ticket.
 uint32_t HandleSize(DxxDevice*, const void*) { return sizeof(Ticket); }
 
-/// Creates a decoder, or a private device, which applications reach the same way. `place` gets the ticket.
+/// Creates a decoder or a private device (`DxxCommand`), which takes commands instead of pictures. `place`
+/// gets the ticket.
 uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, Ticket* place) try {
     if (!device || !arguments || !place) return kInvalidArgument;
     if (DxxCommand::IsCommand(arguments->description.profile)) {
@@ -50,17 +51,18 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
     const auto decoder = command ? nullptr : HostedObjects::Take<DxxDecoder>(*place);
     if (!command && !decoder) return;
     GpuDevice& device = command ? command->Device() : decoder->Device();
+    // Blits have queued events handled. A device that only decodes has no blits, so handle them here.
     DispatcherOf(device).HandleQueued(device);
     const AnnouncedWork work(device, NoticeKind::DecodeDevice);
     command.reset();
     if (decoder) decoder->ReleaseDecoder();
 }
 
-/// Calls `operation` with the decoder at `place`. The same entries are also called for private devices, which
-/// have an answer of their own; but not those for newer forms of the host's records (`isFirstForm` is false).
-template <bool isFirstForm = true, typename Operation>
+/// Calls `operation` with the decoder at `place`. If a private device is there, the entry returns that
+/// device's own answer instead, or fails if `knowsPrivateDevices` is false, as some newer entries do.
+template <bool knowsPrivateDevices = true, typename Operation>
 uint32_t WithDecoder(const Ticket* place, const Operation& operation) try {
-    if constexpr (isFirstForm) {
+    if constexpr (knowsPrivateDevices) {
         if (const auto* const command = FindAt<DxxCommand>(place)) return command->AnswerPicture();
     }
     auto* const decoder = FindAt<DxxDecoder>(place);
@@ -77,8 +79,8 @@ uint32_t BeginFrame(DxxDevice*, const Ticket* place, const Frame* frame) {
 
 template <typename Buffer>
 uint32_t SubmitBuffers(DxxDevice*, const Ticket* place, uint32_t count, const Buffer* buffers) {
-    constexpr bool isFirstForm = std::is_same_v<Buffer, DxxCompressedBuffer>;
-    return WithDecoder<isFirstForm>(place, [&](DxxDecoder& decoder) {
+    constexpr bool isOldestForm = std::is_same_v<Buffer, DxxCompressedBuffer>;
+    return WithDecoder</*knowsPrivateDevices=*/isOldestForm>(place, [&](DxxDecoder& decoder) {
         return buffers || count == 0 ? decoder.SubmitBuffers(std::span(buffers, count)) : kFailed;
     });
 }
@@ -90,7 +92,10 @@ uint32_t EndFrame(DxxDevice*, const Ticket* place) {
     });
 }
 
+/// Runs a private device's command, or has a decoder report on its pictures. Each kind of device has its own
+/// error for a call without an `extension`.
 uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* extension) try {
+    // Keeps a device for compute commands from ending during the call.
     const compute::ApplicationCalls::Call call(place ? *place : Ticket::None);
     if (auto* const command = FindAt<DxxCommand>(place)) {
         return extension ? command->Execute(*extension) : command->AnswerNothing();
@@ -104,7 +109,7 @@ uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* e
 uint32_t SetOutputFormat(DxxDevice* device, const Ticket* place, const void*,
                          const DxxOutputDescription* output, uint32_t colorSpace) {
     if (!device || !output) return kFailed;
-    return WithDecoder<false>(
+    return WithDecoder</*knowsPrivateDevices=*/false>(
         place, [&](DxxDecoder& decoder) { return decoder.SetOutputFormat(*output, colorSpace); });
 }
 
@@ -132,6 +137,8 @@ void DestroyOutputView(DxxDevice*, const Ticket* place) {
 }  // namespace
 
 void FillDecoderEntries(DxxFunctionTable& table) {
+    // Entries with a number are for newer hosts, whose records have so many bytes. Only hosts know what
+    // `DecoderNotImplemented` is for.
     table.GetDecoderSize = HandleSize;
     table.CreateDecoder = CreateDecoder;
     table.DestroyDecoder = DestroyDecoder;

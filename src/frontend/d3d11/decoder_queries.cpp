@@ -106,8 +106,9 @@ bool SupportsOutput(const DecodeCaps& caps, CodecFlag codec) {
 void Answer(const DecodeCaps& caps, DxxConversionQuery& query) {
     const CodecFlag codec = CodecOf(query.input);
     const bool convertsColors = query.inputColorSpace != query.outputColorSpace;
-    // Colour spaces are compared only: of the codecs, H.264 accepts others than its own.
+    // Traced, because all codecs but H.264 refuse an output with another colour space.
     if (convertsColors) TracePoint(TraceCategory::Decoding);
+    // Why the host's record has two fields for the same answer isn't known.
     query.isSupported = query.isSupportedToo =
         codec != CodecFlag::None && (!convertsColors || codec == CodecFlag::H264) &&
         caps.IsOutputDescriptionSupported(codec, PictureOf(query.input), PictureOf(query.output));
@@ -142,7 +143,8 @@ void Answer(const DecodeCaps& caps, DxxOutputFormatQuery& query) {
 
 void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
     // Direct3D's flag (`host`) for bits in the first number of the codec's record (`known`): either of two
-    // bits can set the flag. No codec has other bits than 0x1 today. What the bits mean isn't known.
+    // bits can set the flag. No codec has other bits than 0x1 today. Neither the meaning of the bits nor that
+    // of the record's other two numbers is known.
     struct Bit {
         uint32_t known;
         uint32_t host;

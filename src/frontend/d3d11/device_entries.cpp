@@ -53,6 +53,8 @@ bool HasRequired(const DxxRuntimeCallbacks& callbacks) {
     return std::ranges::find(required, nullptr) == required.end();
 }
 
+/// Destroys the device, and releases the library. If the host has unloaded that, this very code is gone after
+/// the last call, so nothing may follow it (`MMD_ENDS_WITH_CALL`).
 MMD_ENDS_WITH_CALL void DestroyDevice(DxxDevice* device) {
     if (!device) return;
     delete device;
@@ -63,10 +65,12 @@ MMD_ENDS_WITH_CALL void DestroyDevice(DxxDevice* device) {
 uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     const auto args = Adapt(record);
     if (!args || !HasRequired(args->callbacks)) return kInvalidArgument;
+    // Some callbacks that this host lacks are taken over from earlier hosts.
     const DxxRuntimeCallbacks callbacks = ProcessState::Get()->dxxHost.Merge(args->callbacks);
     // Hosts expect these entries also if the device can't be made.
     FillResourceEntries(table);
     FillServiceEntries(table);
+    // `DestroyDevice` releases the library again, which stays loaded until then even if the host unloads it.
     std::unique_ptr<DxxDevice> device = DxxDevice::Create(*args, callbacks);
     if (!device || !platform::HoldOwnLibrary()) return kFailed;
     FillDecoderQueries(table);

@@ -62,10 +62,11 @@ Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     return isDone ? Status::Ok : Status::Failed;
 }
 
-/// Makes the context for `HostBltEx` with the first copy, whose `data` the host wants with this context
-/// alone; what it does with them isn't known. Returns false if the host refuses.
+/// Makes the context for `HostBltEx` when the first copy comes. The host also gets the `data` of that copy;
+/// what it does with them isn't known. Returns false if the host refuses.
 bool DxxBlitModule::EnsureContext(const void* data) {
     if (context_ != 0) return true;
+    // The host writes its own commands into this context, so only it knows how it uses these sizes.
     const DxxContextRequest request{.commandSize = 32768, .allocationCount = 20, .patchCount = 20};
     DxxCreatedObject created;
     if (device_.Callbacks().CreateContext(device_.HostDevice(), &request, &created, data) != 0) return false;
@@ -73,7 +74,7 @@ bool DxxBlitModule::EnsureContext(const void* data) {
     return context_ != 0;
 }
 
-/// Repeats a copy that the host has prepared, on a context that is only for such copies.
+/// The host gets back the data and the value that it has prepared for this copy. Only it understands them.
 Status DxxBlitModule::HostBltEx(const CachedBlit& blit) {
     const auto copy = device_.Callbacks().BltOnContext;
     if (!copy || !blit.destination || !blit.source || !EnsureContext(&blit.data)) return Status::Failed;

@@ -17,6 +17,7 @@ public:
     Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                    const SurfaceRect& sourceRect) override;
     Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) override;
+    /// Repeats a copy that the host has prepared, on a context that is only for such copies.
     Status HostBltEx(const CachedBlit& blit) override;
 
 private:

@@ -25,7 +25,7 @@ using namespace host_result;
 constexpr Guid kCommandProfiles[] = {private_device::kEncoders, private_device::kEncoderLibraries,
                                      private_device::kCompute, private_device::kShaderTests};
 
-/// Runs jobs of video processing for tools (mmd/video_jobs.h).
+/// Runs single steps of video processing for tools that test the GPU's shaders (mmd/video_jobs.h).
 class DxxShaderTestCommand final : public DxxCommand {
 public:
     using DxxCommand::DxxCommand;
@@ -55,8 +55,8 @@ public:
         return compute::ApplicationCalls::Run(kFailed, [&] { return Run(command); });
     }
     uint32_t AnswerNothing() const override { return kInvalidArgument; }
-    /// A thread of the application may still run a command when the host's device ends. So this object, which
-    /// waits for such threads, ends before those that their commands use.
+    /// Returns true, so that this object ends before those that commands use: a thread of the application may
+    /// still run a command when the host's device ends, and this object's end waits for such threads.
     bool HasWorker() const override { return true; }
 
 private:
@@ -67,7 +67,8 @@ private:
             kListAdapterDevices = 0x3E80000,
             kMakeImage = 0x3E80003,
         };
-        // Applications also send these, which need nothing done.
+        // Applications also send these. What they want isn't known; the commands succeed without doing
+        // anything.
         constexpr uint32_t kIgnored[] = {0x3E80001, 0x3E80004, 0x3E80005, 0x3E80006};
         if (std::ranges::find(kIgnored, command.function) != std::end(kIgnored)) return kOk;
         if (!command.output) return kInvalidArgument;
@@ -89,7 +90,8 @@ private:
         }
     }
 
-    // Makes an image of the command's only resource.
+    // Makes an image of the command's only resource. The entry fails only if there isn't exactly one: other
+    // errors are in `request.status` alone.
     uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) const {
         constexpr ComputeStatus kNotOneResource = ComputeStatus::InvalidD3d11Resource;
         if (command.resourceCount != 1 || !command.resources) {

@@ -32,6 +32,7 @@ namespace {
 
 using namespace host_result;
 
+/// Decoders register for notices of a kind if its setting is on. They ignore those about video processing.
 constexpr HostDecoder::NoticeRule kNotices[] = {
     {Setting::EnableDecodeEvents, NoticeKind::Decoding},
     {Setting::EnableDecodeCreateDestroyEvents, NoticeKind::DecodeDevice},
@@ -60,7 +61,8 @@ private:
     Status Tell(Status (DxxResidencyModule::*operation)(EngineKind, std::span<const ResidentSurface>) const) {
         const DxxVideoSurface* const surface = surface_.Get();
         if (!surface) return Status::Ok;
-        const ResidentSurface entry{surface, surface->SliceIndex()};  // decoders tell the index, not a count
+        // Other callers give a number of slices here. From decoders, hosts expect the slice's index.
+        const ResidentSurface entry{surface, surface->SliceIndex()};
         return (residency_.*operation)(engine_, {&entry, 1});
     }
 
@@ -132,12 +134,13 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
     if (!caps.IsSizeSupported(info.width, info.height, info.codec) || !caps.HasCodec(info.codec)) {
         return kFailed;
     }
-    // This profile is listed, but nothing decodes it.
+    // Nothing decodes this profile, though it is listed: its decoder can be created, but refuses all
+    // pictures.
     if (info.codec == CodecFlag::Private14) return kOk;
     // Without a format, the decoder uses its own.
     const bool isNamed = description.format != 0;
     if (isNamed && !caps.IsTargetFormat(info.codec, info.format)) return kFailed;
-    if (IsRefused(info)) return kOutOfMemory;
+    if (IsRefused(info)) return kOutOfMemory;  // the code that hosts expect for this
 
     const uint32_t result =
         StartDecoder(description.profile, info, settings.IsOn(Setting::EnableMTDecoder), kFailed);
@@ -190,10 +193,10 @@ uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
     for (const Buffer& buffer : buffers) {
         DxxVideoSurface* const surface = OfDevice(device_, SurfaceOf(buffer));
         if (surface && buffers_.Lock(*surface, RangeOf(buffer))) continue;
-        TracePoint(TraceCategory::Decoding);
-        if (surface) return kFailed;  // without this part, the engine would decode another picture
+        TracePoint(TraceCategory::Decoding);  // an entry without a surface is only skipped
+        if (surface) return kFailed;          // without this part, the engine would decode another picture
     }
-    QualityOf(device_).FlushPowerRequests(device_);
+    QualityOf(device_).FlushPowerRequests(device_);  // for clocks that the engine needs now
     return From(decoder_->Session().Execute(buffers_.All()), kFailed);
 }
 
@@ -260,11 +263,13 @@ uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, ui
     return From(decoder_->Session().SetVideoDescription(picture), kFailed);
 }
 
-/// Answers requests for status reports, the only ones that decoders serve.
+/// Answers requests for status reports, the only ones that decoders serve. Of `function`, only the lowest
+/// byte counts.
 uint32_t DxxDecoder::Extension(const DxxDecoderExtension& extension) {
     if ((extension.function & 0xFF) != kReportStatus || !extension.output) return kUnexpected;
     if (!decoder_) return kInvalidArgument;
     const std::span out(static_cast<std::byte*>(extension.output), extension.outputSize);
+    // Hosts of Direct3D 9 don't ask MPEG-4 decoders for reports.
     return ReportStatus(out, /*others=*/CodecSet(CodecFlag::Mpeg4)) ? kOk : kFailed;
 }
 

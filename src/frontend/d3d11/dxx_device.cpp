@@ -29,7 +29,7 @@ struct AdapterLetGo {
 
 std::unique_ptr<DxxDevice> DxxDevice::Create(const DxxDeviceArgs& args,
                                              const DxxRuntimeCallbacks& callbacks) {
-    if (!args.recordA || !args.recordB) return nullptr;
+    if (!args.recordA || !args.recordB) return nullptr;  // both describe the GPU
     const std::unique_ptr<AdapterCore, AdapterLetGo> adapter(new AdapterCore(FrontEnd::Direct3d11));
     if (adapter->Initialize(*args.recordA, *args.recordB) != Status::Ok) return nullptr;
     auto device = std::make_unique<DxxDevice>(*adapter, args, callbacks);
@@ -44,9 +44,10 @@ DxxDevice::DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxR
       callbacks_(callbacks),
       graphicsContext_(args.context),
       engines_(ListedEngines(*args.recordB)) {
-    // The engine gets a decoder's first message with its first picture, as a thread may create the decoder.
+    // The engine gets a decoder's first message with its first picture: a thread of the library's own may
+    // create the decoder, but only the host's thread may submit.
     DecodeConfig start;
-    start.numInputBuffers = 16;
+    start.numInputBuffers = 16;  // the most pictures that a stream decodes at a time
     start.delayedCreate = true;
     SetDecodeConfig(
         DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info(), start));
@@ -62,6 +63,7 @@ DxxDevice::~DxxDevice() {
 
 Status DxxDevice::Init() {
     const Status status = Initialize();
+    // Also after a failure, as the destructor calls `OnDeviceDestroyed` in any case.
     Adapter().OnDeviceCreated(*this);
     return status;
 }
@@ -79,6 +81,7 @@ uint32_t DxxDevice::Escape(uint32_t code, std::span<const std::byte> input, std:
     const auto answer = std::span(block).last(output.size());
     std::ranges::copy(output, answer.begin());
 
+    // If escapes are forbidden, the caller gets `output` back as it was, and success.
     if (!Adapter().Info().Hardware().forbidsEscapes) {
         const DxxEscapeRecord record{.block = block.data(),
                                      .blockSize = static_cast<uint32_t>(block.size()),

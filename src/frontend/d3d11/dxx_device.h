@@ -12,7 +12,8 @@ namespace mmd {
 /// The library's half of a Direct3D 11 host's device, with an adapter of its own.
 class DxxDevice final : public GpuDevice {
 public:
-    /// Null if it can't be made. `callbacks`: those in `args`; some missing ones are from earlier devices.
+    /// Null if it can't be made. `callbacks`: those in `args`, and some of earlier hosts where `args` has
+    /// none.
     static std::unique_ptr<DxxDevice> Create(const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
 
     DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
@@ -24,7 +25,7 @@ public:
     const DxxEngines& Engines() const { return engines_; }
     const DxxResidencyModule& Residency() const { return residency_; }
 
-    /// Sends an escape through the host, which gets the options' flag, long word, and if there is a word.
+    /// Sends an escape through the host. Of `options.word`, the host only learns whether it is set.
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions options = {}) override;
 

@@ -6,7 +6,8 @@ namespace {
 using Names = DxxEngines::Names;
 
 /// The host's two numbers for each `EngineKind` if the GPU lists no special engine for it: the type, for
-/// contexts and fences, and the id, for the kernel-mode driver.
+/// contexts and fences, and the id, for the kernel-mode driver. Kinds with a number in their name aren't
+/// used.
 constexpr std::array<Names, kEngineKindCount> kUsual{{
     {7, 0},   {38, 49}, {0, 4},    // Graphics, Decode, Plain2
     {3, 8},   {5, 9},   {5, 9},    // Plain3, FirstEncode, FastFirstEncode
@@ -66,10 +67,11 @@ DxxEngines::DxxEngines(std::span<const uint8_t> present) : names_(kUsual) {
 }
 
 bool DxxEngines::IsListed(EngineKind kind) const {
-    constexpr uint32_t kNoDecoder = kUsual[static_cast<size_t>(EngineKind::Decode)].type,
-                       kNoNewDecoder = kUsual[static_cast<size_t>(EngineKind::NewDecode)].type;
+    // Only decoders that the GPU doesn't list keep these types. `Jpeg` then has the same one as `Decode`.
+    constexpr uint32_t kMissingDecoder = kUsual[static_cast<size_t>(EngineKind::Decode)].type,
+                       kMissingNewDecoder = kUsual[static_cast<size_t>(EngineKind::NewDecode)].type;
     const uint32_t type = Of(kind).type;
-    return type != kNoDecoder && type != kNoNewDecoder;
+    return type != kMissingDecoder && type != kMissingNewDecoder;
 }
 
 }  // namespace mmd

@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-/// This host has contexts for all kinds of engines.
+/// The library makes contexts for all kinds of engines but graphics, which uses the host's own one.
 HostGpuContext::ContextForm DxxGpuContext::FormOf(EngineKind kind) {
     switch (kind) {
         case EngineKind::Graphics:
@@ -59,7 +59,8 @@ void DxxGpuContext::CreateSyncObject() {
 
 uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_).id; }
 
-/// Plain and JPEG engines have one fence for all uses. The register engine's first use has its context's.
+/// Whether this use of the context needs a fence of its own. Hosts expect none for plain and JPEG engines,
+/// nor for the first use of the register engine.
 bool DxxGpuContext::NeedsStream(bool isFirstUse) const {
     if (isFirstUse && kind_ == EngineKind::Register) return false;
     return form_ != ContextForm::Plain && !IsJpeg();
@@ -91,8 +92,9 @@ Status DxxGpuContext::OnFirstStreamOpen() {
     return RequestContextClocks(device_, kind_, ClockRules::Dxx);
 }
 
+/// Registers the engine for the fence's number `value`, by which this host makes a fence.
 bool DxxGpuContext::MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) {
-    if (useCount_ == 0) flags |= PowerFlags();  // the first fence has its context's power state
+    if (useCount_ == 0) flags |= PowerFlags();  // the first use's fence has the context's power state
     const DxxEngineRegistration input{
         .engine = Device().Engines().Of(kind_).type, .value = value, .flags = flags};
     DxxCreatedObject output;
@@ -107,6 +109,7 @@ void DxxGpuContext::EndFence(HostHandle syncObject) {
     if (const auto end = Device().Callbacks().UnregisterEngine) end(device_.HostDevice(), &record);
 }
 
+/// Passes on hints about the engine's next work, by which its clocks are chosen.
 bool DxxGpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {
     const auto send = Device().Callbacks().SendEngineValues;
     const DxxEngineValues record{.context = context_, .values = values, .mask = mask};
@@ -138,13 +141,12 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     }
     capacity_ = dwords;
     if (kind_ == EngineKind::Graphics && host.SendEngineValues) {
-        // The sixth hint says that the engine does graphics work.
-        constexpr EngineValues kGraphicsWork{0, 0, 0, 0, 0, 1};
+        constexpr EngineValues kGraphicsWork{0, 0, 0, 0, 0, /*doesGraphics=*/1};
         SetEngineValues(kGraphicsWork);
     }
     const DxxContextQuery query{.context = context_};
     DxxContextInfo info;
-    // GPU programs can't run without the addresses, so a host that refuses is asked twice.
+    // GPU programs read data in the command buffer by its GPU address, so a host that refuses is asked twice.
     const auto ask = [&] { return host.QueryContext(device_.HostDevice(), &query, &info) == 0; };
     if (host.QueryContext && !(ask() || ask())) info = {};
     streamStart_ = info.streamStart;
@@ -162,8 +164,8 @@ void DxxGpuContext::Commit() {
         return;
     }
     DropBuffer();
-    if (earlierJobsEnded_)
-        *endOfJob_ = MarkerWords::kReached;  // this job won't run, so nothing will set the word
+    // This job won't run, so only an earlier one can still set the word. If all have ended, set it here.
+    if (earlierJobsEnded_) *endOfJob_ = MarkerWords::kReached;
     TracePoint(TraceCategory::Commands);
 }
 
@@ -175,14 +177,15 @@ bool DxxGpuContext::ReleaseBuffer() {
     const auto release = [this] {
         return Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_) == 0;
     };
-    // Commands that the host doesn't run stay committed, and would run with later ones, though their owner
-    // has given up or repeats them. So the host is asked twice, and again before a surface is released.
+    // Refused commands stay committed, and would run with later ones, which may repeat them. So the host is
+    // asked twice; `SubmitPendingWork` asks again before a surface is released.
     const bool isReleased = release() || release();
     if (!isReleased) committed_ = committed;
     return isReleased;
 }
 
-/// Tells the host in which allocation an address in the next commands lies.
+/// Tells the host in which allocation an address in the next commands lies. Of each half of the address, it
+/// gets the value, the kind (what the field is for) and the dword (its index in the commands).
 void DxxGpuContext::AddAllocation(const Relocation& relocation) {
     if (!buffer_) {
         TracePoint(TraceCategory::Commands);
@@ -224,6 +227,8 @@ void DxxGpuContext::MarkEndOfJob() {
         {.lowValue = static_cast<uint32_t>(address >> 32), .lowKind = field::kEndOfJob, .lastValue = 1});
 }
 
+/// Asked when a use of the context ends (`MayCloseFence`). False as long as the latest job runs, even if the
+/// engine doesn't hang.
 bool DxxGpuContext::IsContextHealthy() {
     if (!endOfJob_ || *endOfJob_ == MarkerWords::kReached) return true;
     TracePoint(TraceCategory::Commands);

@@ -20,7 +20,7 @@ public:
     Status AcquireBuffer(uint32_t dwords, uint32_t allocations) override;
     void Commit() override;
     bool ReleaseBuffer() override;
-    /// Buffers have the size that was asked for, so the host isn't asked.
+    /// 0: the host isn't asked, because buffers always have the size that was requested.
     uint32_t Room() override { return 0; }
 
     void AddAllocation(const Relocation& relocation) override;

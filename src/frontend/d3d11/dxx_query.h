@@ -14,11 +14,11 @@
 
 namespace mmd {
 
-/// Traces of queries have the category of JPEG decoding: there is none for them.
+/// Queries have no trace category of their own, and use that of JPEG decoding.
 inline constexpr TraceCategory kQueryTraces = TraceCategory::JpegDecoding;
 
-/// Memory for the queries of a device (`DxxQuery`): a 32-bit value in GPU memory for each, which isn't 1 once
-/// the GPU has finished the work. The memory is allocated for the first query.
+/// Memory for the queries of a device (`DxxQuery`): a 32-bit value in GPU memory for each, which is 1 while
+/// the GPU works. Nothing writes that 1 yet. The memory is allocated for the first query.
 class QuerySlots : public ForAnyThread {
 public:
     static constexpr size_t kSlots = 1024;

@@ -39,7 +39,7 @@ Status Tell(const DxxDevice& device, uint32_t (*callback)(HostHandle, const DxxR
 Status DxxResidencyModule::MakeResident(EngineKind engine, std::span<const ResidentSurface> surfaces) const {
     const auto ask = [&] { return Tell(device_, device_.Callbacks().MakeResident, engine, surfaces); };
     const Status status = ask();
-    return status == Status::Ok ? status : ask();
+    return status == Status::Ok ? status : ask();  // engines would run unsynchronised otherwise
 }
 
 Status DxxResidencyModule::Evict(EngineKind engine, std::span<const ResidentSurface> surfaces) const {

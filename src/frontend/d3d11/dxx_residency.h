@@ -14,7 +14,8 @@ class DxxVideoSurface;
 /// A surface that an engine is going to use, as the host wants to know it.
 struct ResidentSurface {
     const DxxVideoSurface* surface = nullptr;
-    uint32_t slices = 0;  ///< number in use; decoders give the slice's index, locks 0
+    /// Number of slices in use. From decoders, hosts expect the slice's index here, from locks 0.
+    uint32_t slices = 0;
     uint8_t isInput = 0;  ///< 1: the engine only reads it
 };
 

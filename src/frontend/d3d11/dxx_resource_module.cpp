@@ -39,7 +39,8 @@ HeapType HeapTypeOf(const SurfaceRequest& request, const HeapTypeModule& heaps) 
 /// Translates a request into the host's record, all but the heaps.
 DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request, uint32_t width,
                          uint32_t height, SurfaceFormat format) {
-    // Flags of the request, and those of the host's record. Only the host knows those without a name.
+    // Flags of the request, and those of the host's record. Only the host knows what 0x800 means, which
+    // buffers of display encoders have.
     struct FlagRule {
         uint32_t request;
         uint32_t host;
@@ -61,6 +62,7 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
     for (const FlagRule& rule : kFlagRules) {
         if (request.flags & rule.request) record.flags |= rule.host;
     }
+    // With `kSwizzle`, the field `alignment` has the memory layout.
     if (request.flags & SurfaceRequest::kSwizzle) record.swizzle = HostSwizzle(info, request.alignment);
     if (request.flags & SurfaceRequest::kDefaultSwizzle) {
         record.swizzle = HostSwizzle(info, SurfaceLayoutPolicy::kDefaultSwizzle);
@@ -138,7 +140,8 @@ Status DxxResourceModule::CreateInPieces(VideoSurface*& surface, uint32_t width,
     return Status::Ok;
 }
 
-/// Destroys a surface. The host ends the object by its ticket, so it gets the surface back first.
+/// Destroys a surface. The host has the library end the object by its ticket, which never changes, so the
+/// object returns to the host's ones first.
 void DxxResourceModule::DestroySurface(VideoSurface& surface) {
     const auto& dxxSurface = static_cast<DxxVideoSurface&>(surface);
     if (dxxSurface.HasOwnMemory()) {

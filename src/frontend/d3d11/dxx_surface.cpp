@@ -14,20 +14,20 @@
 namespace mmd {
 namespace {
 
-/// The host's and the GPU's number for each tile mode.
+/// A tile mode's number in this host's records and in descriptors, and the one in `AllocationLayout`.
 struct TileModeNumbers {
     uint32_t host;
-    uint32_t gpu;
+    uint32_t layout;
 };
 constexpr TileModeNumbers kTileModes[] = {
     {0, 0},  {1, 0},   {2, 2},   {3, 6},   {4, 7},   {5, 8},   {6, 9},   {7, 10},  {8, 3},  {20, 5},
     {9, 11}, {10, 12}, {11, 13}, {12, 14}, {13, 15}, {14, 16}, {16, 18}, {17, 18}, {18, 1}, {19, 4},
 };
 
-/// The GPU's number; 0, linear, for unknown modes.
+/// The number for `AllocationLayout`; 0, linear, for unknown modes.
 uint32_t TileModeOf(uint32_t hostMode) {
     const auto row = std::ranges::find(kTileModes, hostMode, &TileModeNumbers::host);
-    return row == std::end(kTileModes) || row->gpu == kNoTileMode ? 0 : row->gpu;
+    return row == std::end(kTileModes) || row->layout == kNoTileMode ? 0 : row->layout;
 }
 
 /// Converts a value about tiled memory to the GPU's form: two of its fields, of 3 and 5 bits, are swapped.
@@ -45,6 +45,7 @@ DxxVideoSurface::DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& 
     shared_ = arguments.secondHandle != 0;
     underlayCapable_ = arguments.miscFlags & DxxResourceArguments::kUnderlayA &&
                        arguments.miscFlags & DxxResourceArguments::kUnderlayB;
+    // Only the host knows why it needs physical access to surfaces of these formats.
     needsPhysicalAccess_ = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12 ||
                            format == SurfaceFormat::YUY2 ||
                            settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
@@ -99,6 +100,7 @@ DxxVideoSurface* DxxVideoSurface::OpenSlice(uint32_t index, uint32_t width, uint
     if (index > slices_.size()) return nullptr;
     std::unique_ptr<DxxVideoSurface>& slice = slices_[index - 1];
     slice.reset(new DxxVideoSurface(*this, index, width, height));
+    // Has the slice follow whether a display's underlay may show it. A slice that can't isn't opened.
     if (slice->EnsureUnderlayEvents() != Status::Ok) slice.reset();
     return slice.get();
 }
@@ -137,7 +139,8 @@ Status DxxVideoSurface::SetupAllocation() {
     } else {
         layout.tileMode = TileModeOf(layout_.tileMode);
     }
-    // A target that an underlay may show is taken for tiled NV12; if its memory isn't tiled, for plain NV12.
+    // Targets that an underlay may show begin as tiled NV12. Unless the library lays them out itself, they
+    // become plain NV12 if they have no tile mode, as on all GPUs with swizzle modes.
     const bool isPlain = !allowsOwnLayout_ && layout.tileMode == 0;
     if (format_ == SurfaceFormat::NV12Tiled && isPlain) format_ = SurfaceFormat::NV12;
     if (IsTwoPlane420(format_)) layout.chromaOffset = uint64_t{layout_.pitch} * layout_.chromaRow;
@@ -146,9 +149,9 @@ Status DxxVideoSurface::SetupAllocation() {
     return status;
 }
 
-uint32_t DxxVideoSurface::GetTileMode(uint32_t hostMode) const {
+uint32_t DxxVideoSurface::GetTileMode(uint32_t layoutMode) const {
     if (InfoOf(device_).Hardware().hasSwizzleModes) return kNoTileMode;
-    const auto row = std::ranges::find(kTileModes, hostMode, &TileModeNumbers::gpu);
+    const auto row = std::ranges::find(kTileModes, layoutMode, &TileModeNumbers::layout);
     return row == std::end(kTileModes) ? 0 : row->host;
 }
 

@@ -53,14 +53,14 @@ public:
     void EndGraphicsUse() override;
 
     uint32_t AllocationNumber() const override { return layout_.allocationNumber; }
-    bool BeginsWithRed() const override { return true; }
+    bool BeginsWithRed() const override { return true; }  // ten-bit RGB of this host does
     bool IsForGpuAlone() const override { return isForGpuAlone_; }
 
 private:
     /// Makes a further slice of a resource.
     DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_t width, uint32_t height);
 
-    uint32_t GetTileMode(uint32_t hostMode) const override;
+    uint32_t GetTileMode(uint32_t layoutMode) const override;
     uint32_t GetSwizzleMode(uint32_t hostMode) const override;
     const DxxDevice& Host() const;
 

@@ -29,7 +29,8 @@ struct RunArguments {
 
 }  // namespace
 
-/// A job: a stream of the engine, which gets a message when it begins, for each run, and when it ends.
+/// A job: a stream of the engine, which gets a message when it begins, for each run, and when it ends. Only
+/// the engine and the application know what the numbers and surfaces of a run are for.
 class MessageJobHandler::Job {
 public:
     explicit Job(DxxDevice& device)
@@ -44,6 +45,7 @@ public:
         // The clocks that jobs need, as one of the driver's levels from 0 to 4.
         constexpr uint32_t kDemand = 3;
         const auto& config = device_.Get<first::Config>();
+        // With `submitsNothing`, a test setting, the stream stays closed, and `Send` does nothing.
         Status status = config.submitsNothing ? Status::Ok : stream_.Open(kDemand, config.power);
         if (status == Status::Ok) status = Send(kOpen);
         isOpen_ = status == Status::Ok;
@@ -111,6 +113,7 @@ bool MessageJobHandler::Execute(ClientRecord command, std::span<VideoSurface* co
     try {
         if (isKnown) status = Run(command, surfaces);
     } catch (const std::bad_alloc&) {
+        // As in `JobHandler`, only the command that has the engine work reports that memory is short.
         status = number == MessageJobCommand::Run ? ClientStatus::OutOfMemory : ClientStatus::Failed;
     }
     command.Put(&Command::status, status);
@@ -121,11 +124,12 @@ ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface
     switch (command.Get(&Command::number)) {
         case MessageJobCommand::ExchangeVersions: {
             constexpr uint32_t kVersion = 0x10000;
+            // `input` isn't declared as a pointer, because other commands have a number there.
             const ClientRecord wanted = command.Follow(offsetof(Command, input)),
                                ours = command.Follow(&Command::output);
             if (!wanted || !ours) return ClientStatus::InvalidArgument;
             if (wanted.Get(0) < kVersion) return ClientStatus::WrongVersion;
-            // Any upper half from 1 on will do, but of the lower halves only 0 is known.
+            // All major versions from 1 on are accepted, but only the minor version 0.
             const bool isKnown = wanted.Get<uint16_t>(0) == 0;
             ours.Put(0, kVersion);
             return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;
@@ -143,7 +147,7 @@ ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface
     }
 }
 
-/// Passes three values of the application to the kernel-mode driver.
+/// Passes three values to the kernel-mode driver. Only it and the application know what they mean.
 ClientStatus MessageJobHandler::SendValues(ClientRecord command) {
     const ClientRecord values = command.Follow(offsetof(Command, input));
     const ClientRecord second = values ? values.Follow(&MessageJobValues::second) : ClientRecord();
@@ -155,7 +159,8 @@ ClientStatus MessageJobHandler::SendValues(ClientRecord command) {
                                                                                : ClientStatus::Failed;
 }
 
-/// Passes a question of the application to the kernel-mode driver, and returns the answer.
+/// Passes a question to the kernel-mode driver, and returns the answer. Only the application knows what it
+/// asks.
 ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
     const ClientRecord question = command.Follow(offsetof(Command, input)),
                        place = command.Follow(&Command::output);

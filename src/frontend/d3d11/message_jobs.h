@@ -10,7 +10,8 @@ namespace mmd {
 class DxxDevice;
 
 /// `EncoderInterface::Messages`: jobs of an engine that takes messages (mmd/engine_job_records.h).
-/// Applications open jobs, run each repeatedly with three numbers and three surfaces, and close them.
+/// Applications open jobs, run each repeatedly with three numbers and three surfaces, and close them. What
+/// the engine does with these is between it and the application.
 class MessageJobHandler final : public InterfaceHandler {
 public:
     explicit MessageJobHandler(DxxDevice& device);

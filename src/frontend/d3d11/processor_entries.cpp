@@ -267,7 +267,8 @@ uint32_t Blit(DxxDevice*, const Ticket* place, const Ticket* output, uint32_t fr
     return kOutOfMemory;
 }
 
-/// Passes on the request of a capability provider. A processor can't be extended otherwise.
+/// Passes on the request of a program that has a say in which video features run (mmd/capability_provider.h),
+/// with the processor's number. Processors have no other extension.
 uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* kind, uint32_t size,
                             void* data) {
     constexpr uint32_t kDone = 1;
@@ -282,7 +283,8 @@ uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* 
                                                                                                    : kFailed;
 }
 
-/// The registered function of a capability provider with a table. The program's record may be unaligned.
+/// Returns the function that a program has registered to get a table of the video features that ran. `data`,
+/// the program's record, may be unaligned.
 uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_t size, void* data) {
     using Answer = CapabilityCallbackRequest;
     if (!kind || *kind != private_device::kCapabilityProvider || !data || size < sizeof(Answer))

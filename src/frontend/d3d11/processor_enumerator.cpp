@@ -83,13 +83,16 @@ int64_t ProcessorEnumerator::FrameTime() const {
     return frames == 0 ? 0 : std::min(seconds * kSecond / frames, kLongest);
 }
 
-/// 0: as many frames as pictures or fields; 1 and 2: interpolated frames, five for two pictures, two for one.
+/// Describes a rate conversion by its index, a `RateRatio`:
+///     0   as many frames as there are pictures, or fields if the video is interlaced
+///     1   interpolates: five frames for two pictures
+///     2   interpolates: two frames for one picture
 DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
     constexpr uint32_t kNewFrames = 32;
     // Interpolation needs two earlier pictures to find motion, also directly after a seek.
     if (index == 1) return {.pastFrames = 2, .futureFrames = 3, .processor = kNewFrames, .customRates = 1};
     if (index == 2) return {.pastFrames = 2, .futureFrames = 2, .processor = kNewFrames, .customRates = 1};
-    if (content_.frameFormat == 0) return {.processor = kNewFrames};
+    if (content_.frameFormat == 0) return {.processor = kNewFrames};  // hosts expect the bit here, too
     const AdapterCore& adapter = device_.Adapter();
     const auto [past, future] = NeighboursFor(BestForFields(adapter));
     DxxRateConversion conversion{.pastFrames = past, .futureFrames = future, .processor = kFromOneField};
@@ -124,7 +127,8 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;
     uint32_t conversions = 1;
     if (content_.frameFormat == 0) {  // the video is progressive
-        // GPUs that only have the other mode interpolate frames for Direct3D 9 compositions, but not here.
+        // Only the mode that searches motion with a model of the whole picture's is for all videos. The
+        // other, `kPlain`, is for Direct3D 9 compositions.
         const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::FrameRateConv);
         if ((modes & FrameRateModes::kWithModel) != 0 && adapter.Panel().GetUserChoices().frameRateConv)
             conversions += 2;
@@ -145,6 +149,7 @@ bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
         !HasColors(to, toColors, /*isOutput=*/true, knowsHlg))
         return false;
     if (!ConvertsHdr() && !HaveLikeLight(fromColors, toColors)) return false;
+    // These rules are what hosts expect. Processors can do more, such as 8-bit video on 10-bit outputs.
     if (from == kP010) return true;
     if (from == kHalfFloat || IsTenBitRgb(from)) return to == kNv12 || to == kP010;
     if (IsSmallYuv(from)) return IsRgb8(to) || to == kNv12;

@@ -19,7 +19,8 @@ using Numbers = std::array<uint32_t, 18>;
 constexpr size_t kProgramSurfaces = 11;
 using Surfaces = std::span<VideoSurface* const, kProgramSurfaces>;
 
-/// Registers for surfaces' addresses: each takes the lower half, the next the upper half, written first.
+/// Registers for the lower half of a surface's address. The next register takes the upper half, and is
+/// written first.
 enum AddressRegister : uint32_t {
     kPictureAddress = 0x40F2,
     kResultAddress = 0x40F4,
@@ -27,14 +28,15 @@ enum AddressRegister : uint32_t {
     kLastResultAddress = 0x4104,
 };
 
+/// A surface that the engine uses as a picture. Only the engine knows what the registers' values select.
 struct PictureUse {
     size_t surface;     ///< index among the job's surfaces
-    uint32_t place;     ///< index of the picture in the engine
-    uint32_t distance;  ///< distance of the picture from the present one, as the engine wants it
+    uint32_t place;     ///< for the register `kPicturePlace`
+    uint32_t distance;  ///< for the register `kPictureDistance`
 };
-constexpr PictureUse kComparedPictures[] = {{1, 0, 128},  {2, 4, 128}, {3, 8, 128}, {4, 18, 64},
-                                            {5, 22, 192}, {6, 26, 64}, {7, 30, 192}};
-constexpr PictureUse kWrittenPicture{0, 1, 0};
+constexpr PictureUse kPictures[] = {{1, 0, 128},  {2, 4, 128}, {3, 8, 128}, {4, 18, 64},
+                                    {5, 22, 192}, {6, 26, 64}, {7, 30, 192}};
+constexpr PictureUse kLastPicture{0, 1, 0};
 
 /// Writes a job's commands. Registers without a name are undocumented, and written as applications expect.
 class Program {
@@ -53,13 +55,14 @@ public:
         WaitFor(0x4077, 0x10000);
         Set(0x4041, 127);
 
-        // The application's numbers, in the engine's bit fields.
+        // The application's numbers, in the engine's bit fields. What they mean isn't known, nor what is
+        // computed.
         Set(0x4060, (p[5] * 2 | p[4]) * 8 | p[3]);
         Set(0x4061, p[2] << 16 | p[1]);
         Set(0x4044, p[8] != 0 ? p[8] | 0x10000 : 0);
         Set(0x4045, (p[7] * 2 | p[6]) * 4 | 0x202);
         SetAddress(kResultAddress, *surfaces[8]);
-        for (const PictureUse& use : kComparedPictures) AddPicture(use, surfaces);
+        for (const PictureUse& use : kPictures) AddPicture(use, surfaces);
         Set(0x4046, p[10] << 9 | p[9]);
         Set(0x404D, p[11] >> 4);
         SetAddress(kSecondResultAddress, *surfaces[9]);
@@ -69,7 +72,7 @@ public:
         Set(0x4067, 0);
         Set(0x4068, p[16]);
         Set(0x4069, p[17]);
-        AddPicture(kWrittenPicture, surfaces);
+        AddPicture(kLastPicture, surfaces);
         SetAddress(kLastResultAddress, *surfaces[10]);
         constexpr uint32_t kStart = 4;
         writer_.WriteRawRegister(0x4040, 0, kStart, 0);
@@ -87,6 +90,7 @@ private:
         const HwSurface& plane = *surface.MainPlane();
         const uint64_t address = plane.GetGpuAddress();
         const auto lowHalf = static_cast<uint32_t>(address), highHalf = static_cast<uint32_t>(address >> 32);
+        // `Set` writes two dwords, the register and its value: the values come in dwords 1 and 3 from here.
         writer_.WriteRelocation({.allocation = plane.allocation,
                                  .lowValue = lowHalf,
                                  .lowKind = field::kEngine.low,
@@ -100,13 +104,14 @@ private:
 
     /// Tells the engine about a picture, and waits until it has the address: all pictures use one register.
     void AddPicture(const PictureUse& use, Surfaces surfaces) {
-        const uint32_t parts = use.place == kWrittenPicture.place ? 15 : 1;
+        // Bits that the engine sets in `kTransferDone`. The last picture has four of them.
+        const uint32_t doneBits = use.place == kLastPicture.place ? 15 : 1;
         SetAddress(kPictureAddress, *surfaces[use.surface]);
         Set(kPictureDistance, use.distance);
         Set(kPicturePlace, use.place);
-        Set(kTransferMask, parts);
+        Set(kTransferMask, doneBits);
         Set(kTransferControl, kTransferStart);
-        WaitFor(kTransferDone, parts);
+        WaitFor(kTransferDone, doneBits);
     }
 
     PacketWriter& writer_;
@@ -121,7 +126,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 
     const auto writer = device.GetEngineWriter(EngineKind::Register);
-    const SequenceWatch watch(writer->Kind());
+    const SequenceWatch watch(writer->Kind());  // notices if the host refuses the commands
     writer->BeginCommands(kBudget, /*wantPreamble=*/true);
     if (!writer->EnsureRoom(kBudget)) {
         writer->AbortCommands();

@@ -55,7 +55,8 @@ uint32_t PostEvent(DxxDevice* device, const DxxEvent* record, DxxEmptyAnswer* ou
     return kOk;
 }
 
-/// Always fails: no GPU has the queries that the host asks for. The record is still returned in its own form.
+/// Always fails: no GPU has the queries that the host asks for. So hosts never get a `DxxQuery`, and the
+/// entries below find none. The record is still returned in its own form.
 uint32_t CreateQuery(DxxDevice*, DxxQueryArguments* arguments) {
     if (arguments) AdaptedOutput{*arguments};
     return kFailed;

@@ -57,7 +57,8 @@ struct ColorSpace {
     bool isWide = false;  ///< BT.2020 primaries
 };
 
-/// By DXGI number. The second value of `PictureColors` is studio range: of RGB, and of BT.2020 also of YUV.
+/// By DXGI number. The second value of `PictureColors`, `isStudio`, is the range of RGB, and of BT.2020 YUV.
+/// The matrix says the range of other YUV: `FullBt709`, for example.
 constexpr std::array<ColorSpace, 20> kSpaces{{
     {PictureColors{Matrix::Bt709}},                                   // 0: RGB, BT.709
     {PictureColors{Matrix::Bt709, false, TransferFunction::Linear}},  // 1: linear RGB
@@ -100,7 +101,8 @@ bool IsWideSpace(const ProcessorColors& colors) {
     return colors.kind == ProcessorColors::Kind::Space && SpaceOf(colors.value).isWide;
 }
 
-/// The stream's alpha. Empty for opaque video, not for RGB, or the alpha of its pixels would be ignored.
+/// The stream's alpha. Opaque video has none, but opaque RGB keeps its 1: without it, the alpha of its pixels
+/// would be ignored.
 std::optional<float> AlphaOf(const VideoProcessor::Stream& stream, const VideoSurface& picture) {
     const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
     return isVideo && stream.alpha >= 1.0f ? std::nullopt : stream.alpha;
@@ -115,7 +117,7 @@ std::span<const Ticket* const> References(const Ticket* const* places, uint32_t 
     return {places, places ? count : 0};
 }
 
-/// Features of streams besides the main one: only deinterlacing.
+/// Features of streams besides the main one: only deinterlacing, by a simpler method if the user wants one.
 FeatureModes OnlyFields(const FrameStream& stream, GpuDevice& device) {
     FeatureModes modes;
     if (stream.fields != HostSampleFormat::Progressive)
@@ -174,7 +176,8 @@ VideoProcessor::VideoProcessor(DxxDevice& device, uint32_t rateConversion)
 VideoProcessor::~VideoProcessor() {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Unregister(this, &device_, NoticeKind::VideoProcessing);
-    QualityOf(device_).ReleaseHoldReference();  // destroying surfaces needs no clocks
+    // Clocks are only requested while there are processors: destroying the surfaces of this one needs none.
+    QualityOf(device_).ReleaseHoldReference();
 }
 
 /// The registry for `AnnouncedWork`; null if the settings don't want notices about video processing.
@@ -206,12 +209,14 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     const BlitNotices notices(device_);
     device_.MainWriter()->SubmitAndTime();
     Describe(*outputs[0], shown);
+    // Until this function returns, no other thread processes video on the device, the surfaces stay in GPU
+    // memory, and the host knows whether commands work on protected ones.
     const AnnouncedWork work(device_, NoticeKind::VideoProcessing);
     const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, ListSurfaces(*output, shown));
     const ProtectedWork protection(device_, ShowsProtected(outputs, shown));
     device_.GetPerfMonitor().BeginFrame();
-    outputs[0]->ApplyUnderlayState(/*force=*/true);
-    const uint32_t mode = SettingsOf(device_).GetValue(Setting::DX11_1_VpBltMode);
+    outputs[0]->ApplyUnderlayState(/*force=*/true);  // tells the driver if a display may show it
+    const uint32_t copyMode = SettingsOf(device_).GetValue(Setting::DX11_1_VpBltMode);
     const bool isComposable = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other &&
                               !IsSwizzledForDisplay(*outputs[0]);
     const bool isDirect = !constriction && !NeedsInterimFrame(*outputs[0], shown) &&
@@ -219,10 +224,10 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     if (isDirect) interim_.Drop();
     for (VideoSurface* const each : outputs)
         if (each) NoteChromaSiting(*each, colors);
-    const SequenceWatch watch;
-    const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
-                          : isDirect ? Show(outputs, shown, WholeRect(*outputs[0]), {1, 1})
-                                     : ShowIndirectly(outputs, shown);
+    const SequenceWatch watch;  // notices if the host refuses commands
+    const Status status = copyMode != 0 ? CopyFirst(*outputs[0], shown, copyMode)
+                          : isDirect    ? Show(outputs, shown, WholeRect(*outputs[0]), {1, 1})
+                                        : ShowIndirectly(outputs, shown);
     device_.GetPerfMonitor().EndFrame();  // includes the copy to the outputs
     return watch.Judge(status) == Status::Ok ? kOk : kFailed;
 }
@@ -263,8 +268,8 @@ bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxP
 }
 
 /// Whether the frame is composed on an `InterimFrame`, so that the output gets the finished frame, not each
-/// pass that draws a part. Only frames of two or three streams need it, if an input or the output is HDR. If
-/// the display covers a stream's range, only three do, else only those with PQ video that is tone-mapped.
+/// pass that draws a part. Only frames of two or three streams need it, if an input or the output is HDR. Why
+/// others don't isn't known.
 bool VideoProcessor::NeedsInterimFrame(const VideoSurface& output,
                                        std::span<const DxxProcessorStream> shown) const {
     constexpr uint32_t kFitsDisplay = 3;  // tone mapping follows the metadata of the display
@@ -282,10 +287,12 @@ bool VideoProcessor::NeedsInterimFrame(const VideoSurface& output,
 
     const std::span<const Stream> used = std::span(streams).first(shown.size());
     const float brightest = (displayMetadata ? displayMetadata->range.most : 0) + kTolerance;
-    const bool fits = std::ranges::any_of(used, [&](const Stream& stream) {
+    const bool coversStream = std::ranges::any_of(used, [&](const Stream& stream) {
         return stream.hdrMetadata && brightest >= stream.hdrMetadata->range.most;
     });
-    if (fits) return shown.size() == 3;  // three streams need many passes, whatever the display can show
+    // If the display covers the brightness of a stream, three streams need the frame, but two don't.
+    if (coversStream) return shown.size() == 3;
+    // If it covers none, only frames with PQ video that is tone-mapped to the display need it.
     return SettingsOf(device_).GetValue(Setting::ToneMapper_Enable) == kFitsDisplay &&
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
@@ -302,11 +309,13 @@ bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
            KeepsColors(*input, output);
 }
 
-/// Whether the first stream's values mean the same colours on the output. Colours that aren't set: defaults.
+/// Whether the first stream's values mean the same colours on the output. If the application hasn't set the
+/// output's colours, SDR video needs no conversion, and the output has its usual colours for other video.
 bool VideoProcessor::KeepsColors(const VideoSurface& input, const VideoSurface& output) const {
     const PictureColors had = streams[0].colors.Find(true).value_or(PictureColors::UsualFor(input));
-    const bool isPlain = had.ToColorimetry() == PictureColors{}.ToColorimetry();
-    const PictureColors shown = colors.Find(true).value_or(isPlain ? had : PictureColors::UsualFor(output));
+    const bool isUsualSdr = had.ToColorimetry() == PictureColors{}.ToColorimetry();
+    const PictureColors shown =
+        colors.Find(true).value_or(isUsualSdr ? had : PictureColors::UsualFor(output));
     return had.matrix == shown.matrix && had.curve == shown.curve &&
            (had.matrix != Matrix::Bt2020 || had.isStudio == shown.isStudio);
 }
@@ -339,7 +348,8 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     Status status = interim_.Begin(outputs, size, keepsPixels);
     if (status == Status::Ok) {
         status = Show(interim_.Drawn(), shown, interim_.All(), interim_.Scale());
-        // Only the target is copied. Chroma of black bars isn't mixed with that of the video between them.
+        // Only the target is copied. The first stream's rectangle is copied separately, so that its chroma
+        // isn't mixed with that of black bars around it; constricted frames are scaled in one piece.
         const SurfaceRect all = WholeRect(output);
         if (status == Status::Ok)
             status = interim_.Finish(target ? Clipped(*target, all) : all,
@@ -375,7 +385,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                               .background = background,
                               .streams = shown_,
                               .tenBitsBeginWithRed = true};
-    const UserColorsOfFrame userColors(device_);
+    const UserColorsOfFrame userColors(device_);  // keeps them constant until the frame is done
     // Range and gamma of the frame's colours depend on the features of the main stream, so they are read
     // before those of other streams are set.
     const FrameFacts facts = FactsOf(frame, device_);
@@ -485,9 +495,9 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
             .isBt2020 = IsWideSpace(stream.colors)};
         ++described.enabledCount;
         if (i != mainStream_) continue;
-        described.isBypassed = flags.isBypassed;
+        described.isBypassed = flags.isBypassed;  // the application wants no feature to change it
         described.isDecoded = flags.isDecoded;
-        described.restrictsLevels = flags.isProtected;
+        described.restrictsLevels = flags.isProtected;  // to the lower levels of features
     }
     QualityOf(device_).SetStreamInfoDX11(device_, described);
     QualityOf(device_).TellProvider(device_.SerialNumber(), number_);
