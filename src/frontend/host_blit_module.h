@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gpu/blit_module.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 
@@ -9,8 +10,12 @@ namespace mmd {
 class HostBlitModule : public BlitModule {
 public:
     Status Blit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
-                const SurfaceRect& sourceRect) final;
-    Status DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) final;
+                const SurfaceRect& sourceRect) final {
+        return BlitSurface(destination, source, destinationRect, sourceRect);
+    }
+    Status DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) final {
+        return FillByDrawing(surface, rect, color);
+    }
 };
 
 }  // namespace mmd

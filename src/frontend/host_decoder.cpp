@@ -55,8 +55,7 @@ bool HostDecoder::IsRefused(const DecodeStreamInfo& info) const {
     if (!caps.Has(DecodeFeature::SkipsDriverQuery) && ForbidsDecoding(device_)) return true;
     constexpr uint64_t kHighDefinition = 1920 * 1088;
     const uint64_t pixels = uint64_t{info.width} * info.height;
-    // A setting can limit MPEG-2 to standard definition. Why that only refuses sizes up to high definition
-    // isn't known.
+    // A setting can limit MPEG-2 to standard definition. Why pictures above HD pass isn't known.
     const bool isMpeg2 = info.codec == CodecFlag::Mpeg2 || info.codec == CodecFlag::Mpeg2Idct;
     return isMpeg2 && caps.GetForceMpeg2SdOnly() && pixels > kStandardDefinition && pixels <= kHighDefinition;
 }

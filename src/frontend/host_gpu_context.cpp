@@ -7,7 +7,6 @@
 #include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
-#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "module/gpu_job_fence.h"
@@ -161,7 +160,7 @@ void HostGpuContext::Close(const EngineStream& stream) {
     const bool last = --useCount_ == 0;
     if (kind_ == EngineKind::Graphics) return;
 
-    // The kernel-mode driver expects the power state to end before the fence, and that before the context.
+    // The power state, the fence and the context end in this order. Why it matters isn't known.
     if (last) ReleasePowerState();
     EndStream(stream, last);
     if (last) DestroyContext();

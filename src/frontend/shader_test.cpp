@@ -31,15 +31,15 @@ void WriteTime(const GpuDevice& device) {
     file->Write(std::as_bytes(std::span(text.data(), std::strlen(text.data()))));
 }
 
-/// Returns how many bytes of the tool's words the job gets. If the tool doesn't say how many it has, these
-/// are as many as the job needs; else all, without an incomplete word at the end. Some jobs use only the
-/// first bytes of a single word (`least`, 0 for others): these also take an incomplete one.
+/// Returns how many bytes of the tool's words the job gets.
 size_t CountBytes(uint32_t job, size_t surfaces, const ShaderTestWords& words) {
     if (!words.data) return 0;
+    // Some jobs only use the first bytes of a single word. For others this is 0.
     const size_t least = ShortBlockBytes(job);
+    // If the tool doesn't say how many it has, the job gets what it needs.
     if (!words.bytes) return least != 0 ? least : CountJobWords(job, surfaces, words.data) * sizeof(uint32_t);
-    return least != 0 && *words.bytes >= least ? *words.bytes
-                                               : *words.bytes - *words.bytes % sizeof(uint32_t);
+    const bool mayEndInWord = least != 0 && *words.bytes >= least;
+    return mayEndInWord ? *words.bytes : *words.bytes - *words.bytes % sizeof(uint32_t);
 }
 
 /// Returns the job's words to the tool. Without a place for answers only changed bytes are written back,

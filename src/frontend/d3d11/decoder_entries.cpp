@@ -1,5 +1,3 @@
-#include "frontend/d3d11/decoder_entries.h"
-
 #include <memory>
 #include <new>
 #include <type_traits>
@@ -10,6 +8,7 @@
 #include "frontend/d3d11/dxx_command.h"
 #include "frontend/d3d11/dxx_decoder.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/entries.h"
 #include "frontend/host_result.h"
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
@@ -19,11 +18,7 @@ namespace {
 
 using namespace host_result;
 
-/// Bytes that the host reserves for an object: its ticket.
-uint32_t HandleSize(DxxDevice*, const void*) { return sizeof(Ticket); }
-
-/// Creates a decoder or a private device (`DxxCommand`), which takes commands instead of pictures. `place`
-/// gets the ticket.
+/// Creates a decoder, or a private device (`DxxCommand`) that takes commands. `place` gets the ticket.
 uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, Ticket* place) try {
     if (!device || !arguments || !place) return kInvalidArgument;
     if (DxxCommand::IsCommand(arguments->description.profile)) {
@@ -51,7 +46,7 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
     const auto decoder = command ? nullptr : HostedObjects::Take<DxxDecoder>(*place);
     if (!command && !decoder) return;
     GpuDevice& device = command ? command->Device() : decoder->Device();
-    // Blits have queued events handled. A device that only decodes has no blits, so handle them here.
+    // Blits have queued events handled. A device that only decodes has none, so handle them here, too.
     DispatcherOf(device).HandleQueued(device);
     const AnnouncedWork work(device, NoticeKind::DecodeDevice);
     command.reset();
@@ -137,22 +132,21 @@ void DestroyOutputView(DxxDevice*, const Ticket* place) {
 }  // namespace
 
 void FillDecoderEntries(DxxFunctionTable& table) {
-    // Entries with a number are for newer hosts, whose records have so many bytes. Only hosts know what
-    // `DecoderNotImplemented` is for.
-    table.GetDecoderSize = HandleSize;
+    // Entries with a number are for newer hosts, whose records have so many bytes.
+    table.GetDecoderSize = TicketSize;
     table.CreateDecoder = CreateDecoder;
     table.DestroyDecoder = DestroyDecoder;
     table.DecoderExtension = Extension;
     table.DecoderBeginFrame = BeginFrame<DxxFrameArguments>;
     table.DecoderEndFrame = EndFrame;
     table.SubmitDecoderBuffers = SubmitBuffers<DxxCompressedBuffer>;
-    table.GetOutputViewSize = HandleSize;
+    table.GetOutputViewSize = TicketSize;
     table.CreateOutputView = CreateOutputView;
     table.DestroyOutputView = DestroyOutputView;
     table.GetDecoderHandle = GetHandle;
     table.SubmitDecoderBuffers56 = SubmitBuffers<DxxCompressedBuffer56>;
     table.SetDecoderOutputFormat = SetOutputFormat;
-    table.DecoderNotImplemented = NotImplemented;
+    table.DecoderNotImplemented = NotImplemented;  // only hosts know what it is for
     table.DecoderBeginFrameWithBuffers = BeginFrame<DxxFrameWithBuffers>;
     table.SubmitDecoderBuffers64 = SubmitBuffers<DxxCompressedBuffer64>;
 }

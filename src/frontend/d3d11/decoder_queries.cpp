@@ -1,5 +1,3 @@
-#include "frontend/d3d11/decoder_queries.h"
-
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -8,6 +6,7 @@
 #include "decode/decode_caps.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_formats.h"
+#include "frontend/d3d11/entries.h"
 #include "frontend/offered_profiles.h"
 #include "module/device_services.h"
 #include "services/trace.h"

@@ -6,13 +6,9 @@
 #include <new>
 #include <optional>
 
-#include "frontend/d3d11/decoder_entries.h"
-#include "frontend/d3d11/decoder_queries.h"
 #include "frontend/d3d11/dxx_device.h"
-#include "frontend/d3d11/processor_entries.h"
+#include "frontend/d3d11/entries.h"
 #include "frontend/d3d11/record_adaptation.h"
-#include "frontend/d3d11/resource_entries.h"
-#include "frontend/d3d11/service_entries.h"
 #include "frontend/host_result.h"
 #include "module/process_state.h"
 #include "platform/own_library.h"

@@ -66,7 +66,7 @@ Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
 /// what it does with them isn't known. Returns false if the host refuses.
 bool DxxBlitModule::EnsureContext(const void* data) {
     if (context_ != 0) return true;
-    // The host writes its own commands into this context, so only it knows how it uses these sizes.
+    // Only the host uses this context, and knows what these sizes are for.
     const DxxContextRequest request{.commandSize = 32768, .allocationCount = 20, .patchCount = 20};
     DxxCreatedObject created;
     if (device_.Callbacks().CreateContext(device_.HostDevice(), &request, &created, data) != 0) return false;

@@ -64,11 +64,10 @@ private:
         // Commands that the runtime doesn't know itself, as they need the host's device or surfaces.
         enum Function : uint32_t {
             kListDevices = ComputeDeviceList::kCommand,
-            kListAdapterDevices = 0x3E80000,
-            kMakeImage = 0x3E80003,
+            kListAdapterDevices = ComputeAdapterDeviceList::kDx11Command,
+            kMakeImage = ComputeSurfaceImage::kDx11Command,
         };
-        // Applications also send these. What they want isn't known; the commands succeed without doing
-        // anything.
+        // Applications also send these. What they want isn't known; the commands succeed and do nothing.
         constexpr uint32_t kIgnored[] = {0x3E80001, 0x3E80004, 0x3E80005, 0x3E80006};
         if (std::ranges::find(kIgnored, command.function) != std::end(kIgnored)) return kOk;
         if (!command.output) return kInvalidArgument;

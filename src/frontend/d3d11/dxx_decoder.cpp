@@ -134,13 +134,12 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
     if (!caps.IsSizeSupported(info.width, info.height, info.codec) || !caps.HasCodec(info.codec)) {
         return kFailed;
     }
-    // Nothing decodes this profile, though it is listed: its decoder can be created, but refuses all
-    // pictures.
+    // Nothing decodes this profile, though it is listed: a decoder can be created, but refuses pictures.
     if (info.codec == CodecFlag::Private14) return kOk;
     // Without a format, the decoder uses its own.
     const bool isNamed = description.format != 0;
     if (isNamed && !caps.IsTargetFormat(info.codec, info.format)) return kFailed;
-    if (IsRefused(info)) return kOutOfMemory;  // the code that hosts expect for this
+    if (IsRefused(info)) return kOutOfMemory;  // why not `kFailed` isn't known
 
     const uint32_t result =
         StartDecoder(description.profile, info, settings.IsOn(Setting::EnableMTDecoder), kFailed);
@@ -206,6 +205,17 @@ uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer56> buffer
 
 uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer64> buffers) { return Submit(buffers); }
 
+/// Makes the target black, as the application shows it even if it has sent too little for a picture.
+Status DxxDecoder::BlackenTarget(VideoSurface* target) {
+    constexpr uint32_t kBlack = 0x8080;  // Y 0, U and V 128
+    const SequenceWatch watch;           // notices if the host refuses the commands
+    const ResidentUse fill(Host().Residency(), EngineKind::Graphics, target);
+    const ProtectedWork work(device_, target && target->IsProtected());
+    const Status status = target ? FillSurface(*target, kBlack) : Status::Ok;
+    device_.MainWriter()->SubmitAndTime();
+    return watch.Judge(status);
+}
+
 /// Ends the picture: the engine decodes it, and graphics finishes it where that is needed.
 uint32_t DxxDecoder::EndFrame() {
     if (!decoder_) return kFailed;
@@ -215,17 +225,7 @@ uint32_t DxxDecoder::EndFrame() {
     ResidentUse use(Host().Residency(), session.GetEngine(), session.GetOutputSurface());
     if (use.GetStatus() != Status::Ok) return kFailed;
     Status status = decoder_->EndFrame();
-    if (status == DecoderBase::kPictureIncomplete) {
-        // The application shows the target although nothing was decoded, so it becomes black.
-        constexpr uint32_t kBlack = 0x8080;  // Y 0, U and V 128
-        const SequenceWatch watch;
-        VideoSurface* const target = session.GetRenderTarget();
-        const ResidentUse fill(Host().Residency(), EngineKind::Graphics, target);
-        const ProtectedWork work(device_, target && target->IsProtected());
-        status = target ? FillSurface(*target, kBlack) : Status::Ok;
-        device_.MainWriter()->SubmitAndTime();
-        status = watch.Judge(status);
-    }
+    if (status == DecoderBase::kPictureIncomplete) status = BlackenTarget(session.GetRenderTarget());
     // The picture is decoded even if the host refuses. An error would make the application send it again.
     if (use.End() != Status::Ok) TracePoint(TraceCategory::Decoding);
     session.CompleteFrame();
@@ -263,13 +263,12 @@ uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, ui
     return From(decoder_->Session().SetVideoDescription(picture), kFailed);
 }
 
-/// Answers requests for status reports, the only ones that decoders serve. Of `function`, only the lowest
-/// byte counts.
+/// Answers requests for status reports; no others are served. Only the lowest byte of `function` counts.
 uint32_t DxxDecoder::Extension(const DxxDecoderExtension& extension) {
     if ((extension.function & 0xFF) != kReportStatus || !extension.output) return kUnexpected;
     if (!decoder_) return kInvalidArgument;
     const std::span out(static_cast<std::byte*>(extension.output), extension.outputSize);
-    // Hosts of Direct3D 9 don't ask MPEG-4 decoders for reports.
+    // MPEG-4 decoders only report to this host.
     return ReportStatus(out, /*others=*/CodecSet(CodecFlag::Mpeg4)) ? kOk : kFailed;
 }
 

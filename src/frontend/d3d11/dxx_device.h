@@ -12,8 +12,7 @@ namespace mmd {
 /// The library's half of a Direct3D 11 host's device, with an adapter of its own.
 class DxxDevice final : public GpuDevice {
 public:
-    /// Null if it can't be made. `callbacks`: those in `args`, and some of earlier hosts where `args` has
-    /// none.
+    /// Null if it can't be made. `callbacks`: those in `args`, or of earlier hosts where `args` lacks some.
     static std::unique_ptr<DxxDevice> Create(const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);
 
     DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);

@@ -6,8 +6,7 @@ namespace {
 using Names = DxxEngines::Names;
 
 /// The host's two numbers for each `EngineKind` if the GPU lists no special engine for it: the type, for
-/// contexts and fences, and the id, for the kernel-mode driver. Kinds with a number in their name aren't
-/// used.
+/// contexts and fences, and the id, for the kernel-mode driver. Kinds named by a number aren't used.
 constexpr std::array<Names, kEngineKindCount> kUsual{{
     {7, 0},   {38, 49}, {0, 4},    // Graphics, Decode, Plain2
     {3, 8},   {5, 9},   {5, 9},    // Plain3, FirstEncode, FastFirstEncode
@@ -58,10 +57,10 @@ DxxEngines::DxxEngines(std::span<const uint8_t> present) : names_(kUsual) {
         for (const Rule& rule : kRules) {
             if (rule.engine == engine) names_[static_cast<size_t>(rule.kind)] = rule.names;
         }
-        // Until an engine is listed for the second kind (type 11: none yet), it shares engine 36.
-        Names& second = names_[static_cast<size_t>(EngineKind::SecondEncodingDecode)];
-        if (engine == 36 && second.type == 11) second = {20, 36};
-        // Of new decoders, it only changes the number for the driver.
+        // Engine 36 also serves as the second one of its kind, unless the list has had another one before.
+        constexpr size_t kSecond = static_cast<size_t>(EngineKind::SecondEncodingDecode);
+        if (engine == 36 && names_[kSecond].type == kUsual[kSecond].type) names_[kSecond] = {20, 36};
+        // Engine 48 leaves new decoders their type, and only changes their id.
         if (engine == 48) names_[static_cast<size_t>(EngineKind::NewDecode)].id = 48;
     }
 }

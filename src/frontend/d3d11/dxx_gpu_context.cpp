@@ -59,8 +59,8 @@ void DxxGpuContext::CreateSyncObject() {
 
 uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_).id; }
 
-/// Whether this use of the context needs a fence of its own. Hosts expect none for plain and JPEG engines,
-/// nor for the first use of the register engine.
+/// Plain and JPEG engines do without fences for each use, and the register engine without one for the first.
+/// Why isn't known.
 bool DxxGpuContext::NeedsStream(bool isFirstUse) const {
     if (isFirstUse && kind_ == EngineKind::Register) return false;
     return form_ != ContextForm::Plain && !IsJpeg();
@@ -227,8 +227,7 @@ void DxxGpuContext::MarkEndOfJob() {
         {.lowValue = static_cast<uint32_t>(address >> 32), .lowKind = field::kEndOfJob, .lastValue = 1});
 }
 
-/// Asked when a use of the context ends (`MayCloseFence`). False as long as the latest job runs, even if the
-/// engine doesn't hang.
+/// Asked when a use of the context ends (`MayCloseFence`). False while a job runs, even if nothing hangs.
 bool DxxGpuContext::IsContextHealthy() {
     if (!endOfJob_ || *endOfJob_ == MarkerWords::kReached) return true;
     TracePoint(TraceCategory::Commands);

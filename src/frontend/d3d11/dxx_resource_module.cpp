@@ -39,8 +39,7 @@ HeapType HeapTypeOf(const SurfaceRequest& request, const HeapTypeModule& heaps) 
 /// Translates a request into the host's record, all but the heaps.
 DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request, uint32_t width,
                          uint32_t height, SurfaceFormat format) {
-    // Flags of the request, and those of the host's record. Only the host knows what 0x800 means, which
-    // buffers of display encoders have.
+    // Flags of the request, and the host's. Only the host knows what 0x800 means (of display encoders).
     struct FlagRule {
         uint32_t request;
         uint32_t host;

@@ -20,8 +20,9 @@ struct TileModeNumbers {
     uint32_t layout;
 };
 constexpr TileModeNumbers kTileModes[] = {
-    {0, 0},  {1, 0},   {2, 2},   {3, 6},   {4, 7},   {5, 8},   {6, 9},   {7, 10},  {8, 3},  {20, 5},
-    {9, 11}, {10, 12}, {11, 13}, {12, 14}, {13, 15}, {14, 16}, {16, 18}, {17, 18}, {18, 1}, {19, 4},
+    {0, 0},  {1, 0},  {2, 2},   {3, 6},   {4, 7},   {5, 8},   {6, 9},   {7, 10},           {8, 3},
+    {20, 5}, {9, 11}, {10, 12}, {11, 13}, {12, 14}, {13, 15}, {14, 16}, {16, kNoTileMode}, {17, kNoTileMode},
+    {18, 1}, {19, 4},
 };
 
 /// The number for `AllocationLayout`; 0, linear, for unknown modes.

@@ -159,8 +159,8 @@ ClientStatus MessageJobHandler::SendValues(ClientRecord command) {
                                                                                : ClientStatus::Failed;
 }
 
-/// Passes a question to the kernel-mode driver, and returns the answer. Only the application knows what it
-/// asks.
+/// Passes a question of the application to the kernel-mode driver, and returns the answer. Only these two
+/// know what the question is about.
 ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
     const ClientRecord question = command.Follow(offsetof(Command, input)),
                        place = command.Follow(&Command::output);

@@ -1,5 +1,3 @@
-#include "frontend/d3d11/processor_entries.h"
-
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -9,6 +7,7 @@
 
 #include "capability/provider_requests.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/entries.h"
 #include "frontend/d3d11/processor_enumerator.h"
 #include "frontend/d3d11/video_processor.h"
 #include "frontend/host_result.h"
@@ -24,9 +23,6 @@ namespace {
 
 using namespace host_result;
 using Stream = VideoProcessor::Stream;
-
-/// Bytes that the host reserves for an object: its ticket.
-uint32_t PlaceSize(DxxDevice*, const void*) { return sizeof(Ticket); }
 
 /// Makes an object, and stores its ticket at `place`.
 template <typename Object, typename... Arguments>
@@ -283,8 +279,7 @@ uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* 
                                                                                                    : kFailed;
 }
 
-/// Returns the function that a program has registered to get a table of the video features that ran. `data`,
-/// the program's record, may be unaligned.
+/// Returns the function that a program has registered for a table of features. `data` may be unaligned.
 uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_t size, void* data) {
     using Answer = CapabilityCallbackRequest;
     if (!kind || *kind != private_device::kCapabilityProvider || !data || size < sizeof(Answer))
@@ -320,7 +315,7 @@ uint32_t Refuse(Parameters...) {
 }  // namespace
 
 void FillProcessorEntries(DxxFunctionTable& table) {
-    table.GetEnumeratorSize = PlaceSize;
+    table.GetEnumeratorSize = TicketSize;
     table.CreateEnumerator = CreateEnumerator;
     table.DestroyEnumerator = Destroy<ProcessorEnumerator>;
     table.CheckProcessorFormat = CheckFormat;
@@ -330,7 +325,7 @@ void FillProcessorEntries(DxxFunctionTable& table) {
     table.GetFilterRange = GetFilterRange;
     table.CheckColorConversion = CheckColors;
 
-    table.GetProcessorSize = PlaceSize;
+    table.GetProcessorSize = TicketSize;
     table.CreateProcessor = CreateProcessor;
     table.DestroyProcessor = Destroy<VideoProcessor>;
     table.SetTargetRect = SetTargetRect;
@@ -360,10 +355,10 @@ void FillProcessorEntries(DxxFunctionTable& table) {
     table.BlitProcessor = Blit;
     table.GetBehaviourHints = GetHints;
 
-    table.GetInputViewSize = PlaceSize;
+    table.GetInputViewSize = TicketSize;
     table.CreateInputView = CreateView<DxxInputViewArguments>;
     table.DestroyInputView = Destroy<ProcessorView>;
-    table.GetProcessorOutputViewSize = PlaceSize;
+    table.GetProcessorOutputViewSize = TicketSize;
     table.CreateProcessorOutputView = CreateView<DxxProcessorOutputViewArguments>;
     table.DestroyProcessorOutputView = Destroy<ProcessorView>;
 

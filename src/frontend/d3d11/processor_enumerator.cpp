@@ -1,7 +1,6 @@
 #include "frontend/d3d11/processor_enumerator.h"
 
 #include <algorithm>
-#include <array>
 #include <initializer_list>
 
 #include "capability/control_panel.h"
@@ -92,7 +91,8 @@ DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
     // Interpolation needs two earlier pictures to find motion, also directly after a seek.
     if (index == 1) return {.pastFrames = 2, .futureFrames = 3, .processor = kNewFrames, .customRates = 1};
     if (index == 2) return {.pastFrames = 2, .futureFrames = 2, .processor = kNewFrames, .customRates = 1};
-    if (content_.frameFormat == 0) return {.processor = kNewFrames};  // hosts expect the bit here, too
+    // Hosts get the bit here, too, though no frames are new. Why isn't known.
+    if (content_.frameFormat == 0) return {.processor = kNewFrames};
     const AdapterCore& adapter = device_.Adapter();
     const auto [past, future] = NeighboursFor(BestForFields(adapter));
     DxxRateConversion conversion{.pastFrames = past, .futureFrames = future, .processor = kFromOneField};
@@ -149,7 +149,7 @@ bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
         !HasColors(to, toColors, /*isOutput=*/true, knowsHlg))
         return false;
     if (!ConvertsHdr() && !HaveLikeLight(fromColors, toColors)) return false;
-    // These rules are what hosts expect. Processors can do more, such as 8-bit video on 10-bit outputs.
+    // Processors can do more than these rules say, such as 8-bit video on 10-bit outputs; why isn't known.
     if (from == kP010) return true;
     if (from == kHalfFloat || IsTenBitRgb(from)) return to == kNv12 || to == kP010;
     if (IsSmallYuv(from)) return IsRgb8(to) || to == kNv12;

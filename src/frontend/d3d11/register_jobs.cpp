@@ -18,9 +18,9 @@ namespace {
 using Numbers = std::array<uint32_t, 18>;
 constexpr size_t kProgramSurfaces = 11;
 using Surfaces = std::span<VideoSurface* const, kProgramSurfaces>;
+enum ResultIndex : size_t { kResult = 8, kSecondResult, kLastResult };  ///< among the job's surfaces
 
-/// Registers for the lower half of a surface's address. The next register takes the upper half, and is
-/// written first.
+/// Registers for the lower half of a surface's address. The next one takes the upper half, written first.
 enum AddressRegister : uint32_t {
     kPictureAddress = 0x40F2,
     kResultAddress = 0x40F4,
@@ -55,17 +55,17 @@ public:
         WaitFor(0x4077, 0x10000);
         Set(0x4041, 127);
 
-        // The application's numbers, in the engine's bit fields. What they mean isn't known, nor what is
-        // computed.
+        // The application's numbers, in the engine's bit fields. What they mean isn't known; `p[0]` isn't
+        // used.
         Set(0x4060, (p[5] * 2 | p[4]) * 8 | p[3]);
         Set(0x4061, p[2] << 16 | p[1]);
         Set(0x4044, p[8] != 0 ? p[8] | 0x10000 : 0);
         Set(0x4045, (p[7] * 2 | p[6]) * 4 | 0x202);
-        SetAddress(kResultAddress, *surfaces[8]);
+        SetAddress(kResultAddress, *surfaces[kResult]);
         for (const PictureUse& use : kPictures) AddPicture(use, surfaces);
         Set(0x4046, p[10] << 9 | p[9]);
         Set(0x404D, p[11] >> 4);
-        SetAddress(kSecondResultAddress, *surfaces[9]);
+        SetAddress(kSecondResultAddress, *surfaces[kSecondResult]);
         Set(0x404B, p[14]);
         Set(0x404C, p[15]);
         Set(0x4066, (p[13] >> 4) << 16 | p[12] >> 4);
@@ -73,7 +73,7 @@ public:
         Set(0x4068, p[16]);
         Set(0x4069, p[17]);
         AddPicture(kLastPicture, surfaces);
-        SetAddress(kLastResultAddress, *surfaces[10]);
+        SetAddress(kLastResultAddress, *surfaces[kLastResult]);
         constexpr uint32_t kStart = 4;
         writer_.WriteRawRegister(0x4040, 0, kStart, 0);
     }
@@ -139,7 +139,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     if (const Status status = watch.Judge(Status::Ok); status != Status::Ok) return status;
     // Locking the results waits for the engine. If the host refuses the locks, the job succeeds all the same:
     // the application waits when it reads the results.
-    const SurfaceLock result(*surfaces[8]), lastResult(*surfaces[10]);
+    const SurfaceLock result(*surfaces[kResult]), lastResult(*surfaces[kLastResult]);
     return Status::Ok;
 }
 

@@ -1,5 +1,3 @@
-#include "frontend/d3d11/resource_entries.h"
-
 #include <algorithm>
 #include <bit>
 #include <memory>
@@ -10,6 +8,7 @@
 #include "frontend/d3d11/dxx_formats.h"
 #include "frontend/d3d11/dxx_resource_module.h"
 #include "frontend/d3d11/dxx_surface.h"
+#include "frontend/d3d11/entries.h"
 #include "frontend/d3d11/record_adaptation.h"
 #include "frontend/host_result.h"
 #include "gpu/chip_quirks.h"

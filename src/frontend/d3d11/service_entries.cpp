@@ -1,5 +1,3 @@
-#include "frontend/d3d11/service_entries.h"
-
 #include <algorithm>
 #include <array>
 #include <new>
@@ -7,6 +5,7 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_query.h"
 #include "frontend/d3d11/dxx_surface.h"
+#include "frontend/d3d11/entries.h"
 #include "frontend/d3d11/record_adaptation.h"
 #include "frontend/host_result.h"
 #include "gpu/packet_writer.h"

@@ -31,22 +31,29 @@ void StreamHistories::NoteVideos(std::span<VideoSurface* const> videos) {
     for (size_t stream = 0; stream < videos.size(); ++stream) {
         const VideoSurface* const picture = videos[stream];
         if (!picture || staysAt(stream)) continue;
-        const auto find = [&](auto isVideo) {
+        // Finds another stream whose history may move here: its video isn't there now, and `isVideo` is true.
+        const auto findOther = [&](auto isVideo) {
             size_t from = 0;
             while (from < kStreams && (from == stream || staysAt(from) || !isVideo(from))) ++from;
             return from;
         };
-        size_t from = find([&](size_t other) { return histories_[other].Shows(*picture); });
-        // A new surface can't be recognised: the video may be any of its format and size not shown now.
+        const auto knowsSurface = [&](size_t other) { return histories_[other].Shows(*picture); };
         const auto isGone = [&](size_t other) {
             return !pictureOf(other) && histories_[other].IsLike(*picture);
         };
-        if (from == kStreams && !histories_[stream].IsLike(*picture)) from = find(isGone);
-        // The last frame has shown two videos that this may be. Reset the features: those of the wrong video
-        // would show its pictures.
-        else if (from == kStreams && histories_[stream].isShown &&
-                 find([&](size_t other) { return histories_[other].isShown && isGone(other); }) != kStreams)
-            histories_[stream].processes = {};
+        const auto hasJustGone = [&](size_t other) { return histories_[other].isShown && isGone(other); };
+
+        History& own = histories_[stream];
+        size_t from = findOther(knowsSurface);
+        // A new surface can't be recognised: the video may be any of its format and size not shown now.
+        const bool isNewSurface = from == kStreams;
+        if (isNewSurface && !own.IsLike(*picture)) {
+            from = findOther(isGone);
+        } else if (isNewSurface && own.isShown && findOther(hasJustGone) != kStreams) {
+            // The last frame has shown two videos that this may be. The features of the wrong one would show
+            // its pictures, so reset them.
+            own.processes = {};
+        }
         if (from != kStreams) std::swap(histories_[stream], histories_[from]);
     }
     for (size_t stream = 0; stream < kStreams; ++stream) {

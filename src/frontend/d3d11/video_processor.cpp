@@ -19,7 +19,6 @@
 #include "gpu/packet_writer.h"
 #include "gpu/picture_flags.h"
 #include "gpu/protected_work.h"
-#include "gpu/surface_layout_policy.h"
 #include "module/device_services.h"
 #include "module/object_registry.h"
 #include "module/process_state.h"
@@ -27,7 +26,6 @@
 #include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/frame_facts.h"
@@ -101,8 +99,7 @@ bool IsWideSpace(const ProcessorColors& colors) {
     return colors.kind == ProcessorColors::Kind::Space && SpaceOf(colors.value).isWide;
 }
 
-/// The stream's alpha. Opaque video has none, but opaque RGB keeps its 1: without it, the alpha of its pixels
-/// would be ignored.
+/// The stream's alpha. Opaque video needs none; RGB keeps its 1, or the pixels' own alpha would be ignored.
 std::optional<float> AlphaOf(const VideoProcessor::Stream& stream, const VideoSurface& picture) {
     const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
     return isVideo && stream.alpha >= 1.0f ? std::nullopt : stream.alpha;
@@ -268,8 +265,7 @@ bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxP
 }
 
 /// Whether the frame is composed on an `InterimFrame`, so that the output gets the finished frame, not each
-/// pass that draws a part. Only frames of two or three streams need it, if an input or the output is HDR. Why
-/// others don't isn't known.
+/// pass that draws a part. Why this depends on the number of streams isn't known.
 bool VideoProcessor::NeedsInterimFrame(const VideoSurface& output,
                                        std::span<const DxxProcessorStream> shown) const {
     constexpr uint32_t kFitsDisplay = 3;  // tone mapping follows the metadata of the display
