@@ -12,7 +12,8 @@
 namespace mmd {
 namespace {
 
-/// Flags of a `SurfaceRequest`, and the host's equivalents. Only the host knows those without a name.
+/// Flags of a `SurfaceRequest`, and the host's equivalents. Decoders and encoders set flags without a name
+/// for some of their buffers; only the host knows what these do.
 struct FlagRule {
     uint32_t request;
     uint32_t host;
@@ -43,7 +44,9 @@ uint32_t HostFormat(SurfaceFormat format) {
         case XX88:
             return SurfaceFormatToD3dFormat(XRGB8888);
         case ARGB1555:
-            return 24;  // D3DFMT_X1R5G5B5; why not the format with alpha, 25, isn't known
+            // D3DFMT_X1R5G5B5. The library itself still treats the surface as ARGB1555, with alpha. Why the
+            // host doesn't get the format with alpha, 25, isn't known.
+            return 24;
         case X32B32G32R32F:
             return 116;  // D3DFMT_A32B32G32R32F
         case NV12Tiled:
@@ -92,17 +95,17 @@ Status AllocationDesc::Fill(GpuDevice& device, const SurfaceRequest& request, ui
         if (request.alignment != 0 && !std::has_single_bit(request.alignment)) return Status::Failed;
     }
 
-    // `alignment` is a bit for a swizzle mode, of which the host wants the number. Older GPUs have an
-    // alignment, of which it takes 17 bits.
-    constexpr uint32_t kSwizzleBits = 0x1FFFF;
+    // `alignment` is a bit for a swizzle mode, and the host gets the mode's number. On GPUs without these
+    // modes it is a real alignment, of which the host gets 17 bits in the same field.
+    constexpr uint32_t kAlignmentBits = 0x1FFFF;
     if (request.flags & SurfaceRequest::kSwizzle) {
         const bool isMode = hasSwizzleModes && request.alignment != 0;
         record.swizzle = isMode ? static_cast<uint32_t>(std::countr_zero(request.alignment))
-                                : request.alignment & kSwizzleBits;
+                                : request.alignment & kAlignmentBits;
     }
     if (request.flags & SurfaceRequest::kDefaultSwizzle)
         record.swizzle = SurfaceLayoutPolicy::kDefaultSwizzle;
-    if (request.flags & SurfaceRequest::kExtra) record.word72 = request.extra;
+    if (request.flags & SurfaceRequest::kExtra) record.word72 = request.extra;  // only the host uses it
 
     const HeapTypeModule heaps(device);
     const bool isFixed = request.flags & SurfaceRequest::kFixedHeap;

@@ -28,7 +28,8 @@ namespace {
 
 using namespace host_result;
 
-/// Describes the display's plane for video. The bits are Direct3D 9's.
+/// Describes the display's plane for video. Direct3D 9 defines the bits; the library sets the same ones for
+/// every GPU with such a plane. Without a plane there is nothing to describe, so the record may be missing.
 uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
     const bool hasOverlay = adapter.Info().Hardware().hasOverlays;
     if (!overlay) return hasOverlay ? kInvalidArgument : kOk;
@@ -158,6 +159,7 @@ uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& reque
             *static_cast<HostProcessorCaps*>(request.data) = {.pastSamples = 10, .targetFormat = format};
             return kOk;
         case HostCapsQuery::ControlRange:
+            // Why this device alone returns an error instead of an empty range isn't known.
             if (device == EncodeSupportCommand::kGuid) return kInvalidArgument;
             *static_cast<HostControlRange*>(request.data) = {};
             return kOk;

@@ -89,6 +89,7 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
                                                   CompositionOpened& opened) {
     using Opening = CompositionOpening;
     constexpr uint32_t kToOverlay = Opening::kDrawsToOverlay, kToHost = Opening::kDrawsToHostSurfaces;
+    // An application chooses one of both outputs. The session refuses to open if both flags are set.
     const bool toOverlay =
         (opening.flags & (kToOverlay | kToHost)) == kToOverlay && InfoOf(Device()).Hardware().hasOverlays;
     // The session draws on the overlay's surfaces as on an application's, and needn't know of the overlay.
@@ -101,6 +102,7 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
     if (!toOverlay) return result;
     const bool isStereo = (opening.flags & Opening::kStereo) != 0;
     const bool hasPairs = isStereo && NeedsTwoPictures(opening.stereoMode);
+    // Both views of a stereo frame can only be combined into one picture in 8-bit RGB.
     isDeep_ = (!isStereo || hasPairs) && HasDeepOverlay(Device());
     result = overlay_.Open({.display = DisplaySourceOf(opening.window),
                             .desktopKey = opening.desktopKey,

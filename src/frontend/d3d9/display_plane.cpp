@@ -53,7 +53,7 @@ uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
         case SurfaceFormat::AYUV8888:
             return Fourcc("AYUV");
         case SurfaceFormat::EAPI:
-            return Fourcc("EAPI");
+            return Fourcc("EAPI");  // no surface is made in this format, of which only the code is known
         case SurfaceFormat::AYUV2101010:
             return 0x2AAA;  // the driver's number for it
         case SurfaceFormat::P010:
@@ -76,7 +76,8 @@ Status DisplayPlane::Create(const PlaneRequest& request) {
     isHdr_ = request.tenBits;
     sentColors_ = {};
     using Record = OverlayAbilitiesRecord;
-    // The driver expects 12 there; what for isn't known.
+    // The driver expects 12, which is also the `kind` of an `OverlayFlipRecord`. What it does with the number
+    // isn't known.
     if (const auto answer = Ask<Record>(device_, driver_escape::kOverlayAbilities, Record{.reserved4 = 12}))
         abilities_ = answer->abilities;
     return Status::Ok;
@@ -148,15 +149,16 @@ void DisplayPlane::SetSourceColorKey(std::optional<HostColorKey> key) {
 
 /// Takes over format, size and memory layout of the surface that is shown next.
 void DisplayPlane::Describe(const VideoSurface& surface) {
-    constexpr uint32_t kLayoutBits = 0x7FFFFF00;
+    constexpr uint32_t kTileShapeBits = 0x7FFFFF00;
     const HwSurface& plane = *surface.MainPlane();
     state_.changes |= OverlayState::kPicture;
     state_.format = GetOverlayFourcc(surface.GetFormat());
     state_.width = surface.GetWidth();
     state_.height = surface.GetHeight();
     state_.pitch = PitchInDwords(plane);
-    // The tile mode replaces the lowest byte of the layout's register value.
-    state_.layout = (plane.GetHostTileMode() & 0xFF) | (plane.layoutWordA & kLayoutBits);
+    // The display gets the host's codes for the shape of tiles (`layoutWordA`), with the tile mode in place
+    // of the lowest byte. Why it doesn't get the highest bit isn't known.
+    state_.layout = (plane.GetHostTileMode() & 0xFF) | (plane.layoutWordA & kTileShapeBits);
 }
 
 /// `flag` says who shows the plane.
@@ -183,11 +185,12 @@ HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
             .description = &description};
 }
 
-/// Sends a request about the plane to the driver, through the host. Returns false if it fails. `flag` is for
-/// the host, which alone knows its meaning: it is set for all requests but the flips of most modes.
+/// Sends a request about the plane to the driver, through the host. Returns false if it fails. Only the host
+/// knows what `hostFlag` means. All requests set it, except flips in other modes than `PlaneMode::InStream`.
 bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
-                        bool flag) {
-    return device_.Escape(code, request, std::as_writable_bytes(std::span(&answer, 1)), {.flag = flag}) == 0;
+                        bool hostFlag) {
+    return device_.Escape(code, request, std::as_writable_bytes(std::span(&answer, 1)), {.flag = hostFlag}) ==
+           0;
 }
 
 // Showing.
@@ -269,14 +272,14 @@ DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
 /// Writes the flip's number, or all of the plane's state, after the commands that draw the picture, and
 /// submits them. The display thus notices when the GPU has finished the picture.
 DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
-    constexpr uint32_t kBudget = 512;
+    constexpr uint32_t kMostDwords = 512;  // of the commands that are written here
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
     ++state_.flip;
     const uint32_t changes = state_.changes;
     const SequenceWatch watch;
     const auto writer = device_.MainWriter();
-    writer->BeginCommands(kBudget, /*wantPreamble=*/false);
+    writer->BeginCommands(kMostDwords, /*wantPreamble=*/false);
     if (FlipsByStream()) {
         WriteFlipData(*surface->MainPlane());
     } else {
@@ -285,7 +288,8 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     writer->EndCommands();
     writer->SubmitAndTime();
     if (const VideoSurface* const second = GetBuffer(buffer, /*second=*/true)) {
-        writer->BeginCommands(kBudget, /*wantPreamble=*/false);
+        writer->BeginCommands(kMostDwords, /*wantPreamble=*/false);
+        // Only the host knows what the last value means, which is 1 for each surface of the second eye.
         second->MainPlane()->EmitSync(state_.flip, field::kFlip, /*lastValue=*/1);
         writer->EndCommands();
         writer->SubmitAndTime();
@@ -298,8 +302,9 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     return Answer::Done;
 }
 
-/// Writes the plane's state after the picture's commands, as data that the GPU skips. The host finds it by
-/// the references to the surface before it, and reads it in the form that the display can take.
+/// Writes the plane's state after the picture's commands, as data that the GPU skips, in the form that the
+/// display can take. The host recognises the data by the references to the surface right before it, so these
+/// need exactly the values here, in this order.
 void DisplayPlane::WriteFlipData(const HwSurface& plane) {
     const auto writer = device_.MainWriter();
     if (abilities_ & OverlayAbilitiesRecord::kTakesRecords) {
@@ -307,7 +312,7 @@ void DisplayPlane::WriteFlipData(const HwSurface& plane) {
         plane.EmitSync(0, field::kFlipRecord, 0);
         writer->WriteNopData(0, DwordsOf(OverlayFlipRecord{.state = state_}));
     } else {
-        plane.EmitSync(12, field::kFlipState, 0);  // the host expects 12 here
+        plane.EmitSync(12, field::kFlipState, 0);
         writer->WriteNopData(0, DwordsOf(state_));
     }
     state_.changes = 0;

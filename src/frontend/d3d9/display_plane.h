@@ -101,8 +101,8 @@ private:
     void WriteFlipData(const HwSurface& plane);
     void WriteFlipMarker(const HwSurface& plane);
     Answer FlipByDriver(size_t buffer, const OverlayPresentation& presentation);
-    /// Sends a request to the driver. What `flag` tells the host, which forwards it, isn't known.
-    bool Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer, bool flag = true);
+    bool Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
+              bool hostFlag = true);
 
     /// Colours of the last flip that the driver has accepted; it needs a flag when they change.
     struct SentColors {

@@ -105,7 +105,8 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     return status;
 }
 
-/// Repeats a copy that the host has prepared.
+/// Has the host repeat a copy that it has prepared. All values of `blit` came from the host, which alone
+/// knows which of them are surfaces or rectangles.
 Status Dx9BlitModule::HostBltEx(const CachedBlit& blit) {
     // The host's record takes the first four values of each block.
     const auto start = [](const auto& block) { return std::array{block[0], block[1], block[2], block[3]}; };

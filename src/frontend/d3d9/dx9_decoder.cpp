@@ -55,9 +55,10 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     if (info.codec == CodecFlag::None || !caps.IsSizeSupported(info.width, info.height, info.codec)) {
         return kFailed;
     }
-    // Nothing decodes `Private6`, though it is listed.
+    // A codec that the GPU lacks gets no decoder, but the call succeeds, as hosts expect. So does `Private6`:
+    // hosts find this private profile in the library's list, though nothing decodes it.
     if (!caps.HasCodec(info.codec) || info.codec == CodecFlag::Private6) return kOk;
-    if (IsRefused(info)) return kFailed;
+    if (IsRefused(info)) return kFailed;  // by the kernel-mode driver or a setting
 
     const bool hasThread = SettingsOf(device_).IsOn(Setting::EnableDx9MTDecoder);
     const uint32_t result = StartDecoder(*request.profile, info, hasThread, kOutOfMemory);
@@ -94,6 +95,7 @@ uint32_t Dx9Decoder::Execute(const HostDecodeBuffers& request) {
     if (!request.buffers && request.count != 0) return kOutOfMemory;
     const CompressedBuffersUse use(buffers_);
     if (!LockBuffers(request)) return kOutOfMemory;
+    // Requests for power may still wait for a worker thread, but the engine is going to need its clocks now.
     QualityOf(device_).FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kOutOfMemory);
 }
@@ -113,9 +115,10 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     if (!decoder_) return kUnexpected;
     DecodeSession& session = decoder_->Session();
     const Ref<VideoSurface> output = session.GetOutputSurface();
-    QualityOf(device_).FlushPowerRequests(device_);
+    QualityOf(device_).FlushPowerRequests(device_);  // those that came since `Execute`
     const EngineKind engine = session.GetEngine();
-    const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;  // no picture has begun
+    // If a picture has begun, hosts get the same code for every failure; why this one isn't known.
+    const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
     // The engine's work counts as a use by graphics, so that graphics and other engines wait for it.
     if (output) device_.GetEngineWriter(engine)->Context().BeginAccess(SyncSide::Graphics, *output.Get());
@@ -177,7 +180,8 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
     }
 }
 
-/// Reads the size and format of the copies, and returns their pitch.
+/// Reads which size and format the CPU-readable copies of decoded pictures should have, and returns their
+/// pitch. Hosts call these copies auxiliary output; in the session, they are intermediate surfaces.
 uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, const HostPrivateData& output) {
     struct Request {
         uint32_t reserved0[6];

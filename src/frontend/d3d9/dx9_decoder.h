@@ -29,8 +29,6 @@ public:
 private:
     uint32_t ConvertOutput(DecodeSession& session) const;
     bool LockBuffers(const HostDecodeBuffers& request);
-
-    /// Has the CPU get copies of the next pictures.
     uint32_t ConfigureAuxiliaryOutput(const HostPrivateData& input, const HostPrivateData& output);
 };
 

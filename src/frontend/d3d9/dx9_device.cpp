@@ -44,6 +44,7 @@ GpuDevice* Dx9GpuDevice::Create(HostHandle hostDevice, AdapterCore* adapter) try
     return nullptr;
 }
 
+/// The last call may unload the library, and must not return into it: the macro has the compiler jump there.
 MMD_ENDS_WITH_CALL void Dx9GpuDevice::Destroy(GpuDevice* device) {
     if (!device) return;
     delete device;
@@ -77,7 +78,7 @@ Dx9GpuDevice::~Dx9GpuDevice() {
 
 Status Dx9GpuDevice::Init() {
     const Status status = Initialize();
-    Adapter().OnDeviceCreated(*this);
+    Adapter().OnDeviceCreated(*this);  // also after a failure, as the destructor reports the end in any case
     return status;
 }
 
@@ -85,6 +86,8 @@ std::unique_ptr<GpuJobContext> Dx9GpuDevice::CreateJobContext(EngineKind kind) {
     return std::make_unique<Dx9GpuContext>(*this, kind);
 }
 
+/// `options` go to the host: `word` is the engine that the message is about, `longWord` the fence object of
+/// one of the engine's streams. Only the host knows what `flag` means.
 uint32_t Dx9GpuDevice::Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                               EscapeOptions options) {
     HostEscapeRecord record{.code = code,
@@ -116,6 +119,7 @@ bool Dx9GpuDevice::SetFullScreenOptimization(bool on) {
 
 bool Dx9GpuDevice::IsExclusive() { return HostStateWord(HostDevice(), HostState::Exclusive) == 1; }
 
+/// Nothing in the library depends on this state, of which only the host knows the meaning.
 bool Dx9GpuDevice::QueryHostState3() { return HostStateWord(HostDevice(), HostState::Third) != 0; }
 
 bool Dx9GpuDevice::IsStereo() {

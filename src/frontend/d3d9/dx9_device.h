@@ -31,6 +31,7 @@ public:
 
     /// Whether an application uses the display exclusively.
     bool IsExclusive() override;
+    /// A state of which only the host knows the meaning. Nothing in the library depends on it.
     bool QueryHostState3() override;
     /// Whether the display shows a picture for each eye.
     bool IsStereo() override;

@@ -58,7 +58,10 @@ std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle contex
 
 }  // namespace
 
-/// Graphics has the host's own context. For the other kinds of the first group, Direct3D 9 hosts have none.
+/// Returns whether the host's context for an engine needs a power state: `Plain` ones need none, `Encoder`
+/// ones get that of the caller, and for `Powered` ones the library requests one. `None`: there is no such
+/// context, as graphics uses the device's own, and Direct3D 9 hosts don't know the other three engines. What
+/// the engines `Plain2`, `Plain3` and `Plain7` do isn't known: the library doesn't use them.
 HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
     switch (kind) {
         case EngineKind::Graphics:
@@ -84,7 +87,8 @@ Dx9GpuContext::~Dx9GpuContext() { DestroyContext(); }
 
 uint32_t Dx9GpuContext::HostEngine() const { return InfoOf(device_).GetHostEngine(kind_); }
 
-/// The fence of a JPEG engine's first use is that of its context.
+/// Whether a use of the context needs a stream, which is a fence of its own. The first use of a JPEG engine
+/// doesn't: it has the fence of the context.
 bool Dx9GpuContext::NeedsStream(bool isFirstUse) const { return !(isFirstUse && IsJpeg()); }
 
 /// Makes the host's context for the engine. Older hosts can only make those without a power state.
@@ -188,9 +192,10 @@ bool Dx9GpuContext::ReleaseBuffer() {
     if (release) release(device_.HostDevice(), context_);
     for (const auto& objects : syncInUse_) objects->EndAccess(SyncSide::Graphics, context_);
     syncInUse_.clear();
-    // The host doesn't say whether it has run the commands. `committed_` stays set after a release that had
-    // some, so that the host is asked again before a surface is released. Only once: there is no other way to
-    // make it run commands, and one that ignored both requests would never show a frame.
+    // The host doesn't say whether it has run the commands. After a release that had some, `committed_` is no
+    // count, but just not 0: `SubmitPendingWork` then asks the host again before a surface is released. Only
+    // once: there is no other way to make it run commands, and one that ignored both requests would never
+    // show a frame.
     committed_ = std::exchange(hasCommitted_, false);
     return release != nullptr;
 }
@@ -260,6 +265,8 @@ bool Dx9GpuContext::NameLowHalf(const Relocation& relocation, uint32_t flags) co
     return host.HostAddAllocationRefEx(device, &reference) != 0;
 }
 
+/// References no memory: the host recognises a marker by the two kinds, and signals it when the engine gets
+/// here.
 void Dx9GpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = field::kMarker, .highKind = field::kPresence});
 }
@@ -305,6 +312,7 @@ void Dx9GpuContext::EndAccess(SyncSide side, VideoSurface& surface) {
     if (objects) objects->EndAccess(side, context_);
 }
 
+/// Sends hints about this engine's next work, by which its clocks are chosen: a value for each bit of `mask`.
 bool Dx9GpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {
     const auto send = Host().HostSendEngineValues;
     const HostEngineValues record{.context = context_, .values = values, .mask = mask};
@@ -337,7 +345,9 @@ void Dx9GpuContext::SendSubmissionTag(SubmissionTag& submission) {
     JobTag<99> tag(kSubmissionTag, sizeof(submission));
     tag.Put(tag.kPayload, submission);
     device_.Escape(driver_escape::kJobTag, tag.Bytes(), {});
-    words[0] = words[2] = words[3] = 0;  // why the others stay for the next submission isn't known
+    // The words have a bit for each shader that the submission uses. `CommandWriter` clears all of them after
+    // this call; why three are already cleared here isn't known.
+    words[0] = words[2] = words[3] = 0;
 }
 
 }  // namespace mmd

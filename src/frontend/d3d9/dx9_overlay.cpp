@@ -67,7 +67,9 @@ void Dx9Overlay::Leave() { device_.Get<LeftOverlay>()->overlay = this; }
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
     displaySource_ = displaySource;
     picture_ = picture;
-    const BlitPause pause(device_);  // locked before the plane, which is held from here on
+    // Features must not change while the picture is prepared. The pause is locked before the plane, which is
+    // held from here on.
+    const BlitPause pause(device_);
     const auto plane = Plane();
     if (!plane->IsFree()) return Status::Failed;
     const Status status = Begin();
@@ -184,6 +186,7 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
         (fields & (Request::kEvenField | Request::kOddField)) != 0 && !IsRgb(source->GetFormat());
     if (!isField) frames_.EndFields();
     Status status = isField ? frames_.MakeFrame(picture, (fields & Request::kOddField) != 0) : Status::Ok;
+    // Only RGB and deinterlaced NV12 may be blended with the last picture; why isn't known.
     if (status == Status::Ok &&
         (IsRgb(picture->GetFormat()) || (isField && IsNv12Layout(picture->GetFormat()))))
         status = frames_.Smooth(picture);
@@ -193,17 +196,18 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     if (status == Status::Ok && isNext && plane->QueueFlip(buffer) != Answer::Done) status = Status::Failed;
     if (!isNext) device_.MainWriter()->SubmitAndTime();
     if (status != Status::Ok) frames_.Restart();  // their history may lack this picture
-    DispatcherOf(device_).DeliverQueued();
+    DispatcherOf(device_).DeliverQueued();        // the host's events waited until the picture was drawn
     return status;
 }
 
-/// Only pictures up to standard definition are scaled with better filters.
+/// Scales and converts the picture to the plane's surface, up to standard definition with better filters. Why
+/// larger pictures don't get these isn't known.
 Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     constexpr uint32_t kManyPixels = 768 * 576;
     const bool isSmooth =
         source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
     const auto parts = device_.Get<BlitResources>();
-    const VideoScaler videoScaler{parts->scaler, {.isForced = true}};
+    const VideoScaler videoScaler{parts->scaler, {.isForced = true}};  // converts to RGB even without scaling
     const bool usesVideoScaler =
         isSmooth && source.GetFormat() == SurfaceFormat::NV12 && IsRgb(target.GetFormat());
     // The unclipped rectangles: the filters also read what lies beyond the display's edges.

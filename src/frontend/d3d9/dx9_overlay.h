@@ -48,7 +48,6 @@ private:
     void SetColorKeys(const HostOverlayPicture& picture);
     Status Present(size_t buffer, bool isNext, HostHandle resource, uint32_t subresource,
                    uint32_t fields = 0);
-    /// Scales and converts the picture to the plane's surface.
     Status Copy(VideoSurface& target, VideoSurface& source) const;
 
     platform::Locked<DisplayPlane> Plane() const;

@@ -117,6 +117,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
 }
 
 /// Makes the plane's surfaces now, so that there is memory for them when the application shows this one.
+/// Returns false if there is none, or if the plane has surfaces of another format.
 bool Dx9VideoSurface::UseOverlayPlane() {
     // This hides an overlay that was given up, whose surfaces may have another format.
     Dx9Overlay::IsPlaneFree(device_);
@@ -213,6 +214,7 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
     shared_ = arguments.resource != 0;
     beginsWithRed_ = arguments.format == kAbgr2101010;
     heapType_ = kHeapOfPool[arguments.pool];
+    // Video in these formats may be read by encode engines, some of which need memory with physical access.
     needsPhysicalAccess_ =
         IsNv12Yuy2OrP010(format_) || settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
 }
@@ -223,6 +225,8 @@ Dx9VideoSurface::~Dx9VideoSurface() {
     ReleaseAllocation();
 }
 
+/// The host makes the library's own `X8` and `XX88` surfaces in a 32-bit format, which the library changes
+/// afterwards. Surfaces of applications keep the host's format, in which a pixel is one element.
 uint32_t Dx9VideoSurface::ElementsInHostPixel() const {
     return format_ == hostFormat_ ? 1 : mmd::ElementsInHostPixel(format_);
 }
@@ -274,6 +278,8 @@ Status Dx9VideoSurface::SetupAllocation() {
     }
     // Keep planes whose memory hasn't moved: other threads may be using them.
     if (MainPlane() && laidOutAs_ == format_ && AreSame(layout, layout_)) {
+        // The CPU can't read a layout of the library's own, but a decoder may have cleared the flag. It is
+        // only written if it changes, as other threads may be reading it.
         if (hasOwnLayout_ && !needsCpuCopy_) needsCpuCopy_ = true;
         return Status::Ok;
     }
@@ -364,6 +370,7 @@ void Dx9VideoSurface::SetProperty(const HostAllocationProperty& property) {
     }
 }
 
+/// `kPlain` says that the surface has a picture of its own, so that no other stands in for it (`LinkTo`).
 void Dx9VideoSurface::ReportToHost() {
     VideoSurface::ReportToHost();
     SetProperty({.kind = HostAllocationProperty::kPlain});
@@ -405,6 +412,8 @@ uint32_t Dx9VideoSurface::CachedAllocationNumber() {
     if (allocationNumber_ == 0) allocationNumber_ = AllocationNumber();
     return allocationNumber_;
 }
+
+// Nothing in the library asks for these three values, of which only the host knows the meaning.
 
 bool Dx9VideoSurface::IsHostInfo13Set() const { return Query<uint32_t>(HostSurfaceQuery::Word13) == 1; }
 

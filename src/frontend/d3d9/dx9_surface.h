@@ -66,10 +66,7 @@ public:
     uint32_t QueryHostInfo15() const;
 
 private:
-    /// Begins a use of the display's plane, on which the application is going to show the surface. Returns
-    /// false if the plane has surfaces of another format, or there is no memory for its surfaces.
     bool UseOverlayPlane();
-    /// Has the host allocate enough memory for each layout that a decode target may get.
     bool AskForLayoutMemory(HostAllocationRecord& allocation) const;
 
     uint32_t GetTileMode(uint32_t hostMode) const override;

@@ -18,7 +18,8 @@
 namespace mmd {
 namespace {
 
-/// Calls the host's overlay callback `kCallback`. These functions replace the callbacks in the host's record.
+/// Calls the host's overlay callback `kCallback`. These functions replace the callbacks in the host's record;
+/// what hosts do with them there isn't known.
 template <MmdllHostRecord::OverlayCall MmdllHostRecord::*kCallback>
 uint32_t HostOverlayForwarder(HostHandle device, void* record) {
     const ProcessState* state = ProcessState::Get();
@@ -32,6 +33,7 @@ void ExchangeOverlayCall(MmdllHostRecord& record, HostCallbacks& kept) {
     // A host that passes the same record again passes the forwarder, which must not forward to itself.
     if (!(record.*kCallback) || record.*kCallback == HostOverlayForwarder<kCallback>) return;
     const auto given = std::exchange(record.*kCallback, HostOverlayForwarder<kCallback>);
+    // Only write what changes, as devices may be calling the function.
     if (kept.*kCallback != given) kept.*kCallback = given;
 }
 
@@ -85,7 +87,7 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.UnlockSurface = Dx9VideoSurface::UnlockByHost;
     entries.CreateDevice = Dx9GpuDevice::Create;
     entries.DestroyDevice = Dx9GpuDevice::Destroy;
-    entries.ReturnZero = [] { return 0u; };
+    entries.ReturnZero = [] { return 0u; };  // only hosts know what this and `ReturnOne` answer
     entries.GetSupportedEvents = EventDispatcher::GetSupportedEvents;
     entries.PostEvent = EventDispatcher::Post;
     entries.ColorFillSurface = MmdColorFillSurface;

@@ -62,6 +62,7 @@ uint32_t MmdFlipOverlay(HostHandle host, void* argument) {
 uint32_t MmdDestroyOverlay(HostHandle host, void* argument) {
     using Request = HostDestroyOverlayRequest;
     return WithOverlay<Request>(host, argument, [](Dx9Overlay& overlay, const Request& request) {
+        // The host's events wait for the next picture, and there may be none: a worker handles them now.
         DispatcherOf(overlay.Device()).DeliverQueued();
         if (!overlay.Hide()) {
             overlay.Leave();

@@ -65,6 +65,8 @@ DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
     const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
+    // `CAF7Y` adapts to motion, and interpolates along edges. It can't read packed formats, which get at most
+    // `MA1`: that weaves with the last field where nothing moves.
     const DeintMode best = hasPlanes ? DeintMode::CAF7Y : DeintMode::MA1;
     return DearestDeintMode(methods & DeinterlacingUpTo(DeinterlacingOf(best)));
 }
@@ -166,6 +168,7 @@ void OverlayFrames::Announce(const BlitParams& params, VideoSurface& shown) {
     StreamDescriptor streams = DescribeStreams(params, *frame_);
     streams.processor = number_;
     streams.isDecoded = PictureFlags(shown).isDecoded;  // its copies lack this flag
+    // Clocks for video processing are only requested while a video processor is counted.
     manager.AddHoldReference();
     manager.SetStreamInfoDX9(device_, streams);
     manager.ReleaseHoldReference();

@@ -59,7 +59,6 @@ private:
     DeintMode ChooseDeinterlacer(const VideoSurface& picture) const;
     bool IsSamePicture(const VideoSurface& picture, bool isOdd) const;
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
-    /// Tells the capability manager what is about to be shown.
     void Announce(const BlitParams& params, VideoSurface& shown);
 
     GpuDevice& device_;

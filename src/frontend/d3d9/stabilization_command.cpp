@@ -16,6 +16,7 @@ uint32_t StabilizationCommand::Execute(const HostExtensionBlit& blit) {
     const std::vector<Dx9VideoSurface*>& found = SurfacesOf(blit);
     const std::vector<VideoSurface*> surfaces(found.begin(), found.end());
     const Status status = runner_.Run(SteadyingStep{blit.function}, surfaces, blit.data);
+    // Applications get the same code for every failure; why this one isn't known.
     return status == Status::Ok ? host_result::kOk : host_result::kOutOfMemory;
 }
 

@@ -22,9 +22,9 @@ namespace {
 
 enum RequestAnswer : uint32_t { kHandled = 0, kLeftToHost = 1 };
 
-/// Sets the flag by which a decoded surface is known while it is copied, as a decoder does after writing it.
-void SetInUse(VideoSurface& surface, bool inUse) {
-    PictureRecordOf(surface)[kDecodedByte] = std::byte{inUse};
+/// Sets or clears the flag that decoded pictures have. Why the host needs it for its copies isn't known.
+void SetDecoded(VideoSurface& surface, bool isDecoded) {
+    PictureRecordOf(surface)[kDecodedByte] = std::byte{isDecoded};
 }
 
 /// Tells the surface that its contents change, so that copies for the CPU become outdated. The host, which
@@ -43,12 +43,12 @@ bool AreReady(Dx9VideoSurface& destination, Dx9VideoSurface& source) {
 }
 
 /// Scales RGB with better filters than the host's, while the capability manager allows that. Returns false if
-/// the host has to do it. Hosts can't exclude single surfaces.
+/// the host has to do it.
 bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
               const SurfaceRect& from) {
     GpuDevice& device = source.Device();
     const SequenceWatch watch;
-    DispatcherOf(device).HandleQueued(device);
+    DispatcherOf(device).HandleQueued(device);  // the host's events may change what is allowed
     if (!QualityOf(device).IsOn(VqFeature::Scaling, ScalingModes::kSmooth) || !AreReady(destination, source))
         return false;
     const Status status = BlitSurface(destination, source, to, from, {.isSmooth = true});
@@ -56,8 +56,9 @@ bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const Surfa
     return watch.Judge(status) == Status::Ok;
 }
 
-/// Converts RGB to NV12, which the host can't. `wanted` is `HostBltRequest::conversion`. Returns false for
-/// other formats, and for a conversion that isn't known.
+/// Converts RGB to NV12, which the host can't. `wanted` is `HostBltRequest::conversion`: 1 to 3 choose one of
+/// `kNamed`, 4 isn't supported, and with any other number the matrix depends on the picture's size. Returns
+/// false for other formats, and for 4.
 bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, uint32_t wanted) {
     constexpr uint32_t kUnknown = 4;  // a conversion that only the host knows
@@ -103,7 +104,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
     Dx9VideoSurface &source = *from, &destination = *to;
     GpuDevice& device = source.Device();
     NoteWrite(destination);
-    if (device.IsExclusive()) return kLeftToHost;
+    if (device.IsExclusive()) return kLeftToHost;  // why hosts then copy everything themselves isn't known
     const SurfaceRect toRect = ToSurfaceRect(request->destinationRect),
                       fromRect = ToSurfaceRect(request->sourceRect);
     const bool arePictures = HasPixels(request->destinationRect) && HasPixels(request->sourceRect);
@@ -125,8 +126,8 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
         return isDone ? kHandled : kLeftToHost;
     };
     if (scalesRgb && ScaleRgb(destination, source, toRect, fromRect)) return answer(true);
-    // Surfaces that only graphics uses, and decoded ones, are left to the host, except for conversions to
-    // NV12. For YUV it needs to know the colours.
+    // The host copies surfaces that only graphics uses, and decoded ones, but it can't convert to NV12. Why
+    // it copies decoded ones, which engines share, isn't known. For YUV it needs to know the colours.
     if (scalesRgb || !source.GetSyncObjects() || PictureFlags(source).isDecoded) {
         if (IsYuv(source.GetFormat()) && IsRgb(destination.GetFormat())) {
             const HostColorConversion conversion = CscMatrix(source).ForHost();
@@ -137,9 +138,9 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
 
     // Of the copies that the host offers, the library takes over those of surfaces that engines share, to
     // keep the engines off meanwhile.
-    SetInUse(source, true);
+    SetDecoded(source, true);
     const Status status = device.GetBlitModule().HostBlt(destination, source, toRect, fromRect);
-    SetInUse(source, false);
+    SetDecoded(source, false);
     destination.MarkWritten();
     return answer(status == Status::Ok);
 } catch (const std::bad_alloc&) {

@@ -41,11 +41,13 @@ void HostSyncObject::MarkUse(HostHandle context) {
 
 bool HostSyncObject::WaitForUse(HostHandle context) {
     if (!acquired_) return false;
-    Pass(Host().HostReleaseObject, context);
+    Pass(Host().HostReleaseObject, context);  // a context that releases an object waits for its last user
     acquired_ = false;
     return true;
 }
 
+/// Calls the host's function for acquiring or releasing. Nothing else makes engines wait for each other, so a
+/// host that refuses is asked a second time.
 void HostSyncObject::Pass(PassCallback callback, HostHandle context) {
     const auto ask = [&] { return CallHost(callback, device_, context, 1, &object_); };
     ask() || ask();

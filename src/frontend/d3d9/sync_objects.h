@@ -28,8 +28,6 @@ private:
     using PassCallback = decltype(MmdllHostRecord::HostAcquireObject);
 
     explicit HostSyncObject(HostHandle device) : device_(device) {}
-    /// Calls the host's function for acquiring or releasing. Nothing else makes engines wait for each other,
-    /// so a host that refuses is asked twice.
     void Pass(PassCallback callback, HostHandle context);
 
     const HostHandle device_;

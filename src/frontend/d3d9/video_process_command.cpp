@@ -47,6 +47,7 @@ uint32_t PackBackground(const std::array<uint16_t, 4>& color) {
 
 VideoProcessCommand::VideoProcessCommand(Dx9GpuDevice& device)
     : ExtensionDevice(device), processor_(device), number_(ProcessState::Get()->nextProcessorNumber++) {
+    // Count this video processor: clocks for video processing are only requested while there is one.
     QualityOf(device).AddHoldReference();
 }
 

@@ -12,7 +12,8 @@ namespace mmd {
 
 /// An application's video processor on Direct3D 9. A blit has the video's pictures and subtitles. This class
 /// translates them, finds out how playback has gone on since the last blit, and has `DemoSplit` show the
-/// picture that is due.
+/// picture that is due. That is a usual video processor, which can also show a part of the picture without
+/// features, if the user has chosen such a demonstration.
 class VideoProcessCommand final : public ExtensionDevice {
 public:
     explicit VideoProcessCommand(Dx9GpuDevice& device);
