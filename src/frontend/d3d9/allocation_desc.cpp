@@ -26,9 +26,10 @@ constexpr FlagRule kFlagRules[] = {
     {SurfaceRequest::kPhysicalAccess, 0x800},
 };
 
-/// Translates all flags. 0x4 and 0x8 exclude each other for the host, and 0x4 takes precedence.
+/// Translates all flags. Two of them, which have the same numbers for the host, exclude each other.
 uint32_t HostFlags(uint32_t request) {
-    uint32_t flags = request & 0x4 ? 0x4 : request & 0x8;
+    constexpr uint32_t kPreferred = 0x4, kOther = 0x8;  // only the host knows what they do
+    uint32_t flags = request & kPreferred ? kPreferred : request & kOther;
     for (const FlagRule& rule : kFlagRules) {
         if (request & rule.request) flags |= rule.host;
     }

@@ -86,9 +86,14 @@ uint32_t ListConfigs(uint64_t numbers, HostDecodeConfig* out) {
     return kOk;
 }
 
-/// Writes a count. A decoder without any such item is an error.
-uint32_t Count(size_t count, void* out) {
+uint32_t WriteCount(size_t count, void* out) {
     *static_cast<uint32_t*>(out) = static_cast<uint32_t>(count);
+    return kOk;
+}
+
+/// Writes a count of a decoder's items. A decoder without any is an error.
+uint32_t Count(size_t count, void* out) {
+    WriteCount(count, out);
     return count != 0 ? kOk : kFailed;
 }
 
@@ -115,9 +120,8 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
         return ListBuffers(buffers.All(), static_cast<HostDecodeBufferInfo*>(request.data));
     }
 
-    if (!caps.IsSizeSupported(decoder.width, decoder.height, codec)) {
+    if (!caps.IsSizeSupported(decoder.width, decoder.height, codec))
         return request.type == DecodeConfigCount ? kInvalidArgument : kFailed;
-    }
     const uint64_t configs = caps.GetSupportedConfigs(codec);
     if (request.type == DecodeConfigCount) return Count(std::popcount(configs), request.data);
     return configs != 0 ? ListConfigs(configs, static_cast<HostDecodeConfig*>(request.data)) : kFailed;
@@ -149,8 +153,7 @@ uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& reque
     switch (request.type) {
         case ProcessorTargetCount:
         case ProcessorOverlayCount:
-            *static_cast<uint32_t*>(request.data) = 1;
-            return kOk;
+            return WriteCount(1, request.data);
         case ProcessorTargets:
         case ProcessorOverlays:
             *static_cast<uint32_t*>(request.data) = format;
@@ -180,9 +183,7 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
     if (!request.info || !request.data) return kInvalidArgument;
     if (request.type == ProcessorGuidCount || request.type == ProcessorGuids) {
         const auto kinds = ListDevices(adapter, *static_cast<const HostVideoDescription*>(request.info));
-        if (request.type == ProcessorGuids) return List(kinds, request);
-        *static_cast<uint32_t*>(request.data) = static_cast<uint32_t>(kinds.size());
-        return kOk;
+        return request.type == ProcessorGuids ? List(kinds, request) : WriteCount(kinds.size(), request.data);
     }
 
     const auto& question = *static_cast<const HostExtensionRequest*>(request.info);
@@ -193,17 +194,13 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
     if (!processor) return kNotImplemented;
     const ProcessorQuery query{*processor, SurfaceFormatFromD3dFormat(question.video.format),
                                SurfaceFormatFromD3dFormat(question.targetFormat)};
-    const auto count = [&](const std::vector<SurfaceFormat>& formats) {
-        *static_cast<uint32_t*>(request.data) = static_cast<uint32_t>(formats.size());
-        return kOk;
-    };
     switch (request.type) {
         case ProcessorTargetCount:
-            return count(ListTargets(adapter, query));
+            return WriteCount(ListTargets(adapter, query).size(), request.data);
         case ProcessorTargets:
             return ListFormats(ListTargets(adapter, query), request);
         case ProcessorOverlayCount:
-            return count(ListOverlays(adapter, query));
+            return WriteCount(ListOverlays(adapter, query).size(), request.data);
         case ProcessorOverlays:
             return ListFormats(ListOverlays(adapter, query), request);
         case HostCapsQuery::ProcessorCaps: {
@@ -230,9 +227,7 @@ uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request)
             return DescribeOverlay(adapter, static_cast<HostOverlayCaps*>(request.data));
         case DecodeGuidCount:
             if (!request.data) return kInvalidArgument;
-            *static_cast<uint32_t*>(request.data) =
-                static_cast<uint32_t>(ListProfiles(adapter, ProfileOrder::Dx9, {}));
-            return kOk;
+            return WriteCount(ListProfiles(adapter, ProfileOrder::Dx9, {}), request.data);
         case DecodeGuids:
             if (!request.data) return kInvalidArgument;
             // The host has asked how many there are.
@@ -257,9 +252,7 @@ uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request)
         case FilterRange:
             return AnswerForProcessor(adapter, request);
         case ExtensionGuidCount:
-            if (!request.data) return kInvalidArgument;
-            *static_cast<uint32_t*>(request.data) = 0;
-            return kOk;
+            return request.data ? WriteCount(0, request.data) : kInvalidArgument;
         case ExtensionGuids:
             return kOk;
     }

@@ -1,14 +1,12 @@
 #include "frontend/d3d9/composition_command.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <new>
 #include <span>
 
 #include "frontend/d3d9/chroma_siting.h"
 #include "frontend/d3d9/dx9_device.h"
-#include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"
@@ -43,11 +41,9 @@ uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {
 /// Finds the surfaces of the blit's samples, and passes them to the function that the call wants.
 CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExtensionBlit& blit) {
     using enum CompositionFunction;
-    const std::vector<Dx9VideoSurface*>& found = SurfacesOf(blit);
-    std::array<VideoSurface*, CompositionStreams::kMost> pictures{};
-    const size_t count = std::min(found.size(), pictures.size());
-    std::copy_n(found.begin(), count, pictures.begin());
-    for (VideoSurface* const picture : std::span(pictures).first(count))
+    const std::span<VideoSurface*> found = SurfacesOf(blit);
+    const auto pictures = found.first(std::min<size_t>(found.size(), CompositionStreams::kMost));
+    for (VideoSurface* const picture : pictures)
         if (picture) NoteChromaSiting(*picture);
     switch (call.function) {
         case QueryCaps:
@@ -62,7 +58,7 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
         case SetStreams:
         case SetSecondStreams:
             return session_.SetStreams(At<CompositionStreams>(call), call.function == SetStreams ? 0 : 1,
-                                       std::span(pictures).first(count));
+                                       pictures);
         case CompositionFunction::Blt:
             return Compose(At<CompositionRequest>(call));
         case Present:
@@ -118,7 +114,7 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
 
 /// Begins a frame on the application's surface, or on the next free one of the overlay. Whether the frame is
 /// interlaced, and its HDR metadata, only matter to the display.
-CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output, Dx9VideoSurface* target) {
+CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output, VideoSurface* target) {
     if (!overlay_.IsOpen())
         return session_.SetOutput(output, target, {.beginsWithRed = target && target->BeginsWithRed()});
     if (output.surface != 0) return CompositionResult::Invalid;

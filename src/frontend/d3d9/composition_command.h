@@ -25,7 +25,7 @@ private:
     /// Each of these answers or runs one `CompositionFunction`.
     CompositionResult Describe(CompositionQuery& query);
     CompositionResult OpenSession(const CompositionOpening& opening, CompositionOpened& opened);
-    CompositionResult SetTarget(const CompositionOutput& output, Dx9VideoSurface* target);
+    CompositionResult SetTarget(const CompositionOutput& output, VideoSurface* target);
     CompositionResult Compose(const CompositionRequest& request);
     CompositionResult Finish();
 

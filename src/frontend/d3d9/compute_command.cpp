@@ -3,7 +3,6 @@
 #include "compute/dispatch/dispatcher.h"
 #include "compute/sharing.h"
 #include "frontend/compute_devices.h"
-#include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
 

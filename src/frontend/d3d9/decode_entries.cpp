@@ -34,9 +34,7 @@ uint32_t MmdCreateDecodeDevice(HostHandle host, void* argument) try {
         const AnnouncedWork work(*device, NoticeKind::DecodeDevice);
         result = decoder->CreateDecoder(*request);
     }
-    if (result == kOk) {
-        request->decoder = static_cast<HostHandle>(device->Hosted().Add(std::move(decoder)));
-    }
+    if (result == kOk) request->decoder = static_cast<HostHandle>(device->Hosted().Add(std::move(decoder)));
     return result;
 } catch (const std::bad_alloc&) {
     return kFailed;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_names.h"
@@ -23,44 +24,35 @@ bool CallHost(MmdllHostRecord::OverlayCall call, const GpuDevice& device, Record
 }
 
 template <typename T>
-std::span<const std::byte> BytesOf(const T& record) {
-    return std::as_bytes(std::span(&record, 1));
-}
-
-template <typename T>
 std::array<uint32_t, sizeof(T) / sizeof(uint32_t)> DwordsOf(const T& record) {
     return std::bit_cast<std::array<uint32_t, sizeof(T) / sizeof(uint32_t)>>(record);
 }
+
+/// For requests to show, move, flip or hide the plane, which reach the driver through the host. All set this
+/// flag, except flips in other modes than `PlaneMode::InStream`. Only the host knows what it means.
+constexpr EscapeOptions kWithFlag{.flag = true};
 
 uint32_t PitchInDwords(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8G8B8A8); }
 
 }  // namespace
 
 uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
-    switch (format) {
-        case SurfaceFormat::RGB565:
-            return 2;  // formats without a four-character code have numbers
-        case SurfaceFormat::ARGB1555:
-            return 3;
-        case SurfaceFormat::NV12:
-            return Fourcc("NV12");
-        case SurfaceFormat::YV12:
-            return Fourcc("YV12");
-        case SurfaceFormat::YUY2:
-            return Fourcc("YUY2");
-        case SurfaceFormat::UYVY:
-            return Fourcc("UYVY");
-        case SurfaceFormat::AYUV8888:
-            return Fourcc("AYUV");
-        case SurfaceFormat::EAPI:
-            return Fourcc("EAPI");  // no surface is made in this format, of which only the code is known
-        case SurfaceFormat::AYUV2101010:
-            return 0x2AAA;  // the driver's number for it
-        case SurfaceFormat::P010:
-            return Fourcc("P010");
-        default:
-            return static_cast<uint32_t>(format);
-    }
+    using enum SurfaceFormat;
+    using Code = std::pair<SurfaceFormat, uint32_t>;
+    constexpr Code kCodes[] = {
+        {RGB565, 2},  // the driver has numbers for formats without a four-character code
+        {ARGB1555, 3},
+        {AYUV2101010, 0x2AAA},
+        {NV12, Fourcc("NV12")},
+        {YV12, Fourcc("YV12")},
+        {YUY2, Fourcc("YUY2")},
+        {UYVY, Fourcc("UYVY")},
+        {AYUV8888, Fourcc("AYUV")},
+        {EAPI, Fourcc("EAPI")},  // no surface is made in this format, of which only the code is known
+        {P010, Fourcc("P010")},
+    };
+    const auto* const code = std::ranges::find(kCodes, format, &Code::first);
+    return code != std::end(kCodes) ? code->second : static_cast<uint32_t>(format);
 }
 
 // The ring: the surfaces that the plane shows in turn.
@@ -185,14 +177,6 @@ HostOverlayInfo DisplayPlane::MakeInfo(const VideoSurface& surface,
             .description = &description};
 }
 
-/// Sends a request about the plane to the driver, through the host. Returns false if it fails. Only the host
-/// knows what `hostFlag` means. All requests set it, except flips in other modes than `PlaneMode::InStream`.
-bool DisplayPlane::Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
-                        bool hostFlag) {
-    return device_.Escape(code, request, std::as_writable_bytes(std::span(&answer, 1)), {.flag = hostFlag}) ==
-           0;
-}
-
 // Showing.
 
 /// Has the host or the driver begin to show the plane, with the ring's surface `buffer` on it.
@@ -215,8 +199,7 @@ DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
                                         .destination = state_.destination,
                                         .source = state_.destination,  // as in `MakeInfo`
                                         .description = MakeDescription(OverlayDescription::kShownByDriver)};
-        OverlayFlipAnswer answer;
-        if (!Tell(request.kCode, BytesOf(request), answer)) return Answer::Failed;
+        if (!Ask<OverlayFlipAnswer>(device_, request.kCode, request, kWithFlag)) return Answer::Failed;
     }
     isShown_ = true;
     isMoveDue_ = false;
@@ -233,8 +216,8 @@ DisplayPlane::Answer DisplayPlane::Hide() {
         state_.flip = 0;  // the host counts the flips of the next overlay from the start
     } else {
         const EscapeBlock<32> request{32};  // only its own size, in bytes
-        OverlayFlipAnswer answer;
-        if (!Tell(driver_escape::kHideOverlay, request.Bytes(), answer)) return Answer::Failed;
+        if (!Ask<OverlayFlipAnswer>(device_, driver_escape::kHideOverlay, request, kWithFlag))
+            return Answer::Failed;
     }
     isShown_ = false;
     return Answer::Done;
@@ -263,8 +246,8 @@ DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
     const OverlayMoveEscape request{.flip = lastFlips_[buffer],
                                     .destination = state_.destination,
                                     .description = MakeDescription(OverlayDescription::kShownByDriver)};
-    OverlayFlipAnswer answer;
-    return Tell(request.kCode, BytesOf(request), answer) ? Answer::Done : Answer::Failed;
+    const auto answer = Ask<OverlayFlipAnswer>(device_, request.kCode, request, kWithFlag);
+    return answer ? Answer::Done : Answer::Failed;
 }
 
 // Flips.
@@ -318,15 +301,17 @@ void DisplayPlane::WriteFlipData(const HwSurface& plane) {
     state_.changes = 0;
 }
 
-/// Ends the picture's commands with a reference to the surface, which tells the display the flip's number.
+/// Ends the picture's commands with a reference to the surface, which tells the display the flip's number. A
+/// driver that shows the plane and can read its state (`FlipsCarryState`) also gets a bit for the display.
 void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
+    constexpr uint32_t kFirstDisplay = 0x40;  // the bit of display 0; the next ones follow
     uint32_t kind = field::kFlip, display = 0;
     if (IsHostMode()) {
         kind = field::kHostFlip;
     } else if (mode_ == PlaneMode::Underlay) {
         kind = field::kUnderlayFlip;
     } else if (FlipsCarryState()) {
-        display = 0x40u << (state_.displaySource & 31);
+        display = kFirstDisplay << (state_.displaySource & 31);
     }
     plane.EmitSync(state_.flip, kind, display);
 }
@@ -343,9 +328,11 @@ DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation
         const Answer answer = UpdatePosition(buffer);
         state_.changes &= ~kMoved;
         isMoveDue_ = answer != Answer::Done;
-        // If the display refuses a new move, the caller gets the failure. If it refuses again, the video goes
-        // on at the old place. A host that has moved the plane shows the surface already, so no flip follows.
-        if (isMoveDue_ ? isNew : IsHostMode()) return answer;
+        // If the display refuses a new move, the caller gets the failure. If it refuses the same move again,
+        // the flip follows all the same, so that the video goes on at the old place.
+        if (isMoveDue_ && isNew) return answer;
+        // A host that has moved the plane shows the surface already, so no flip follows.
+        if (!isMoveDue_ && IsHostMode()) return answer;
     }
     if (!IsHostMode()) return FlipByDriver(buffer, presentation);
     const OverlayDescription description = MakeDescription(OverlayDescription::kShownByHost);
@@ -359,9 +346,10 @@ DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation
 DisplayPlane::Answer DisplayPlane::FlipByDriver(size_t buffer, const OverlayPresentation& presentation) {
     // Compositions ask again when the display is ready; for other planes the driver waits.
     const bool answersBusy = mode_ == PlaneMode::Immediate || mode_ == PlaneMode::FieldPairs;
-    const uint32_t format = GetOverlayFourcc(GetBuffer(buffer)->GetFormat());
-    const SentColors colors =
-        isHdr_ ? SentColors{1, 2, GetOverlayFourcc(SurfaceFormat::AYUV2101010)} : SentColors{0, 0, format};
+    const SurfaceFormat format = isHdr_ ? SurfaceFormat::AYUV2101010 : GetBuffer(buffer)->GetFormat();
+    const SentColors colors{.isHdr = isHdr_,
+                            .colors = isHdr_ ? SentColors::kHdr : SentColors::kSdr,
+                            .format = GetOverlayFourcc(format)};
     OverlayFlipEscape request{.isHdr = colors.isHdr,
                               .colors = colors.colors,
                               .flip = lastFlips_[buffer],
@@ -375,16 +363,19 @@ DisplayPlane::Answer DisplayPlane::FlipByDriver(size_t buffer, const OverlayPres
         request.flags |= request.kHasMetadata;
         std::ranges::copy(*presentation.metadata, request.metadata);
     }
-    OverlayFlipAnswer answer;
-    if (!Tell(request.kCode, BytesOf(request), answer, mode_ == PlaneMode::InStream)) return Answer::Failed;
+    const auto answer = Ask<OverlayFlipAnswer>(device_, request.kCode, request,
+                                               mode_ == PlaneMode::InStream ? kWithFlag : EscapeOptions{});
+    if (!answer) return Answer::Failed;
     sentColors_ = colors;
-    flipValue_ = answer.value;
-    if (answersBusy && answer.busy != 0) {
-        if (answer.busy & answer.kLocked) return Answer::Busy;
-        if (answer.busy & answer.kWaiting) return Answer::Waiting;
-        return answer.busy & answer.kFull ? Answer::Busy : Answer::Failed;
+    flipValue_ = answer->value;
+    if (answersBusy && answer->busy != 0) {
+        // Whether the driver has locked the plane for a moment or earlier flips are pending (`kFull`), the
+        // caller has to try again later.
+        if (answer->busy & answer->kLocked) return Answer::Busy;
+        if (answer->busy & answer->kWaiting) return Answer::Waiting;
+        return answer->busy & answer->kFull ? Answer::Busy : Answer::Failed;
     }
-    return answer.status == 0 ? Answer::Done : Answer::Failed;
+    return answer->status == 0 ? Answer::Done : Answer::Failed;
 }
 
 }  // namespace mmd

@@ -101,13 +101,13 @@ private:
     void WriteFlipData(const HwSurface& plane);
     void WriteFlipMarker(const HwSurface& plane);
     Answer FlipByDriver(size_t buffer, const OverlayPresentation& presentation);
-    bool Tell(uint32_t code, std::span<const std::byte> request, OverlayFlipAnswer& answer,
-              bool hostFlag = true);
 
     /// Colours of the last flip that the driver has accepted; it needs a flag when they change.
     struct SentColors {
+        enum ColorSpace : uint32_t { kSdr = 0, kHdr = 2 };
+
         uint32_t isHdr = 0;
-        uint32_t colors = 0;  ///< colour space: 0 SDR, 2 HDR
+        uint32_t colors = kSdr;  ///< a `ColorSpace`
         uint32_t format = 0;
         bool operator==(const SentColors&) const = default;
     };

@@ -15,13 +15,6 @@ namespace {
 
 constexpr size_t kMostModes = 1024;
 
-/// Sends an escape; false if the driver refuses.
-template <typename Request, typename Answer>
-bool Send(GpuDevice& device, const Request& request, Answer& answer) {
-    return device.Escape(request.kCode, std::as_bytes(std::span(&request, 1)),
-                         std::as_writable_bytes(std::span(&answer, 1))) == 0;
-}
-
 /// The display's 32-bit modes, each once, for the driver to say which are stereo.
 std::vector<StereoDisplayMode> ModesOf(const platform::Display& display) {
     std::vector<StereoDisplayMode> modes;
@@ -94,14 +87,13 @@ bool DisplayRequests::StartPairs() {
 bool DisplayRequests::RequestRate(uint32_t kind, uint32_t numerator, uint32_t denominator) {
     const DisplayRateEscape request{
         .display = display_, .kind = kind, .numerator = numerator, .denominator = denominator};
-    DisplayRateAnswer answer;
-    return Send(device_, request, answer) && answer.result == 0;
+    const auto answer = Ask<DisplayRateAnswer>(device_, request.kCode, request);
+    return answer && answer->result == 0;
 }
 
 bool DisplayRequests::SwitchPairs(uint32_t action) {
     const DisplayStreamEscape request{.display = display_, .action = action};
-    DisplayStreamAnswer answer;
-    return Send(device_, request, answer);
+    return Ask<DisplayStreamAnswer>(device_, request.kCode, request).has_value();
 }
 
 }  // namespace mmd

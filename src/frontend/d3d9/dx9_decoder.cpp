@@ -52,9 +52,8 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
         .outputRate = {request.outputRate.numerator, request.outputRate.denominator},
         .codec = FindCodec(*request.profile)};
     const DecodeCaps& caps = DecodeCapsOf(device_);
-    if (info.codec == CodecFlag::None || !caps.IsSizeSupported(info.width, info.height, info.codec)) {
+    if (info.codec == CodecFlag::None || !caps.IsSizeSupported(info.width, info.height, info.codec))
         return kFailed;
-    }
     // A codec that the GPU lacks gets no decoder, but the call succeeds, as hosts expect. So does `Private6`:
     // hosts find this private profile in the library's list, though nothing decodes it.
     if (!caps.HasCodec(info.codec) || info.codec == CodecFlag::Private6) return kOk;
@@ -126,9 +125,8 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     // `output` is kept by a reference, because a session that fails releases its surfaces.
     if (output) device_.GetEngineWriter(engine)->Context().EndAccess(SyncSide::Graphics, *output.Get());
     session.CompleteFrame();
-    if (status == Status::Ok && session.GetLastResult() == Status::Ok && session.NeedsOutputConversion()) {
+    if (status == Status::Ok && session.GetLastResult() == Status::Ok && session.NeedsOutputConversion())
         return ConvertOutput(session);
-    }
     return From(status, failure);
 }
 
@@ -170,9 +168,7 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
                                                      : kUnexpected;
         case kReleaseAuxiliaryOutput:
             if (!decoder_ || !HasData(input) || !HasData(output)) return kUnexpected;
-            if (!DecodeCapsOf(device_).Has(DecodeFeature::AuxiliaryOutput)) {
-                return kNotImplemented;
-            }
+            if (!DecodeCapsOf(device_).Has(DecodeFeature::AuxiliaryOutput)) return kNotImplemented;
             decoder_->Session().ReleaseIntermediateSurfaces();
             return kOk;
         default:
@@ -183,9 +179,10 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
 /// Reads which size and format the CPU-readable copies of decoded pictures should have, and returns their
 /// pitch. Hosts call these copies auxiliary output; in the session, they are intermediate surfaces.
 uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, const HostPrivateData& output) {
+    using Copies = Submitter::IntermediateRequest;
     struct Request {
         uint32_t reserved0[6];
-        uint32_t mode;  ///< 0 to 2; 0: the surfaces are as large as the targets
+        uint32_t mode;  ///< a `Copies::ScalingMode`: as large as the targets, scaled, or scaled with a filter
         uint32_t width, height;
         uint32_t kind;  // index in `kFormats`
     };
@@ -198,9 +195,11 @@ uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, cons
     Request request;
     if (input.size < sizeof(request) || output.size < kPitch + sizeof(uint32_t)) return kInvalidArgument;
     std::memcpy(&request, input.data, sizeof(request));
-    if (request.mode != 0 && (request.width == 0 || request.height == 0)) return kInvalidArgument;
+    if (request.mode != Copies::kTargetSize && (request.width == 0 || request.height == 0))
+        return kInvalidArgument;
     if (!decoder_) return kUnexpected;
-    if (request.mode > 2 || request.kind >= std::size(kFormats)) return kInvalidArgument;
+    if (request.mode > Copies::kScaledWithFilter || request.kind >= std::size(kFormats))
+        return kInvalidArgument;
 
     DecodeSession& session = decoder_->Session();
     if (request.kind == kOfDecodersSize) {

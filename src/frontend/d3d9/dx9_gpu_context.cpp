@@ -30,14 +30,15 @@ struct JobTagHead {
 };
 static_assert(sizeof(JobTagHead) == 24 && offsetof(JobTagHead, payloadSize) == 22);
 
-/// The block of an escape with a job tag, whose payload follows the head.
-template <size_t kSize>
+/// The block of an escape with a job tag: the head, the payload, and three bytes that stay 0. Why the driver
+/// expects these isn't known.
+template <uint16_t kPayloadSize, size_t kSize = sizeof(JobTagHead) + kPayloadSize + 3>
 class JobTag : public EscapeBlock<kSize> {
 public:
-    static constexpr size_t kPayload = sizeof(JobTagHead);
+    static constexpr size_t kPayload = sizeof(JobTagHead);  ///< offset of the payload
 
-    JobTag(const Guid& type, uint16_t payloadSize) {
-        this->Put(0, JobTagHead{.size = kSize, .type = type, .payloadSize = payloadSize});
+    explicit JobTag(const Guid& type) {
+        this->Put(0, JobTagHead{.size = kSize, .type = type, .payloadSize = kPayloadSize});
     }
 };
 // Kinds of tags, as the driver knows them.
@@ -109,9 +110,8 @@ HostHandle Dx9GpuContext::MakeContext(const EngineRequest&, uint32_t flags) {
 void Dx9GpuContext::EndContext() {
     const auto destroy = Host().HostDestroyContext;
     if (!destroy) return;
-    if (destroy(device_.HostDevice(), context_) == kHostCallNotImplemented) {
+    if (destroy(device_.HostDevice(), context_) == kHostCallNotImplemented)
         TracePoint(TraceCategory::Commands);
-    }
     context_ = 0;
     DropBuffer();
 }
@@ -148,9 +148,8 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
         named_.reserve(named_.size() + allocations);
         syncInUse_.reserve(named_.capacity());
     }
-    if (acquire && HasContext()) {
+    if (acquire && HasContext())
         buffer_ = static_cast<uint32_t*>(acquire(device_.HostDevice(), context_, dwords, allocations));
-    }
     if (!buffer_) {
         TracePoint(TraceCategory::Commands);
         return Status::Failed;
@@ -303,13 +302,13 @@ Status Dx9GpuContext::MakeResident(std::span<VideoSurface* const> surfaces, cons
 }
 
 void Dx9GpuContext::BeginAccess(SyncSide side, VideoSurface& surface) {
-    const auto objects = static_cast<Dx9VideoSurface&>(surface).GetSyncObjects();
-    if (objects) objects->BeginAccess(side, context_);
+    if (const auto objects = static_cast<Dx9VideoSurface&>(surface).GetSyncObjects())
+        objects->BeginAccess(side, context_);
 }
 
 void Dx9GpuContext::EndAccess(SyncSide side, VideoSurface& surface) {
-    const auto objects = static_cast<Dx9VideoSurface&>(surface).GetSyncObjects();
-    if (objects) objects->EndAccess(side, context_);
+    if (const auto objects = static_cast<Dx9VideoSurface&>(surface).GetSyncObjects())
+        objects->EndAccess(side, context_);
 }
 
 /// Sends hints about this engine's next work, by which its clocks are chosen: a value for each bit of `mask`.
@@ -331,9 +330,10 @@ EscapeOptions Dx9GpuContext::NameStream(HostHandle syncObject) const {
 /// Reports what the submission did, for the driver's log: `tags` has a bit for each `pass_tag`.
 void Dx9GpuContext::SendPassTags(uint64_t tags) {
     if (!SettingsOf(device_).IsOn(Setting::JobTagging)) return;
-    JobTag<67> tag(kPassTags, 40);  // sizes in bytes: of the whole block, and of its payload
-    tag.Put(tag.kPayload, HostEngine());
-    tag.Put(tag.kPayload + 16, tags);
+    constexpr size_t kEngine = 0, kTags = 16;  // offsets in the payload, whose other bytes stay 0
+    JobTag</*kPayloadSize=*/40> tag(kPassTags);
+    tag.Put(tag.kPayload + kEngine, HostEngine());
+    tag.Put(tag.kPayload + kTags, tags);
     device_.Escape(driver_escape::kJobTag, tag.Bytes(), {});
 }
 
@@ -342,7 +342,7 @@ void Dx9GpuContext::SendSubmissionTag(SubmissionTag& submission) {
     if (kind_ != EngineKind::Graphics || !SettingsOf(device_).IsOn(Setting::JobTagging)) return;
     const auto words = std::span(submission.words).first<8>();
     if (std::ranges::all_of(words, [](uint32_t word) { return word == 0; })) return;
-    JobTag<99> tag(kSubmissionTag, sizeof(submission));
+    JobTag<sizeof(submission)> tag(kSubmissionTag);
     tag.Put(tag.kPayload, submission);
     device_.Escape(driver_escape::kJobTag, tag.Bytes(), {});
     // The words have a bit for each shader that the submission uses. `CommandWriter` clears all of them after

@@ -48,7 +48,6 @@ std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
 Dx9Overlay::Dx9Overlay(Dx9GpuDevice& device) : device_(device), frames_(device) {}
 
 platform::Locked<DisplayPlane> Dx9Overlay::Plane() const { return device_.Get<DisplayPlane>(); }
-
 platform::Locked<OverlayMirror> Dx9Overlay::Mirror() const { return device_.Get<OverlayMirror>(); }
 
 Dx9Overlay::~Dx9Overlay() {
@@ -117,9 +116,10 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
     const BlitPause pause(device_);
     size_t next = backBuffer_;
     const bool isNext = Plane()->AcquireNext(next);
-    // After a move, no surface of the plane has the picture at the new place. If none is free, the last one
-    // is drawn again, unless the plane only moves with the next flip.
-    if (isNext || (isMoved_ && !Plane()->FlipsByStream())) {
+    // If no surface is free, the picture is skipped. After a move it isn't, but replaces the last picture,
+    // which was drawn for the old place. That still suits planes which only move with the next queued flip.
+    const bool replacesLast = !isNext && isMoved_ && !Plane()->FlipsByStream();
+    if (isNext || replacesLast) {
         const Status status = Present(next, isNext, resource, subresource, fields);
         if (status != Status::Ok) return status;
         backBuffer_ = next;

@@ -51,9 +51,8 @@ bool IsValid(const HostCreateArguments& arguments) {
 template <typename Answer>
 Answer QueryHost(const GpuDevice& device, HostHandle resource, uint32_t subresource, HostSurfaceQuery query,
                  Answer answer = {}) {
-    if (const auto ask = Host().HostQueryAllocationInfo) {
+    if (const auto ask = Host().HostQueryAllocationInfo)
         ask(device.HostDevice(), resource, subresource, static_cast<uint32_t>(query), &answer);
-    }
     return answer;
 }
 
@@ -88,7 +87,8 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
     }
     auto surface = std::make_unique<Dx9VideoSurface>(*device, *arguments, subresource, *allocation);
     allocation->format = arguments->format;
-    if (arguments->flags & HostCreateArguments::kDecodeTarget && arguments->resource != 0 &&
+    const bool isOfApplication = arguments->resource != 0;  // else the library has asked for the surface
+    if (arguments->flags & HostCreateArguments::kDecodeTarget && isOfApplication &&
         IsNv12OrP010(surface->format_)) {
         const HeapType heapType = DecodeCapsOf(*device).Heaps().target;
         const HeapPreference preference = HeapTypeModule(*device).GetHeapPreference(heapType);
@@ -96,7 +96,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
         allocation->heapCount = preference.count;
         allocation->heaps = preference.heaps;
     }
-    if (arguments->flags & HostCreateArguments::kOverlay && arguments->resource != 0) {
+    if (arguments->flags & HostCreateArguments::kOverlay && isOfApplication) {
         allocation->flags &= ~uint32_t{kNoOverlay};
         if (!surface->UseOverlayPlane()) return Ticket::None;
     }
@@ -211,7 +211,7 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
     constexpr uint32_t kDecodes = HostCreateArguments::kDecodeTarget | HostCreateArguments::kCompressedBuffer;
     const Settings& settings = SettingsOf(device);
     decodes_ = arguments.flags & kDecodes;
-    shared_ = arguments.resource != 0;
+    shared_ = arguments.resource != 0;  // the library's own surfaces have no resource here
     beginsWithRed_ = arguments.format == kAbgr2101010;
     heapType_ = kHeapOfPool[arguments.pool];
     // Video in these formats may be read by encode engines, some of which need memory with physical access.
@@ -273,9 +273,8 @@ Status Dx9VideoSurface::SetupAllocation() {
     const bool isInRows = !hasOwnLayout_ && layout.tileMode == 0 && layout.swizzleMode == 0;
     if (!isAnswered && !isInRows) return Status::Failed;
     // `Rows` includes chroma, which has half as many rows as luma: two thirds of all rows are luma.
-    if (format_ == SurfaceFormat::NV12 || format_ == SurfaceFormat::P010) {
+    if (format_ == SurfaceFormat::NV12 || format_ == SurfaceFormat::P010)
         layout.chromaOffset = uint64_t{layout.pitch} * layout.height * 2 / 3;
-    }
     // Keep planes whose memory hasn't moved: other threads may be using them.
     if (MainPlane() && laidOutAs_ == format_ && AreSame(layout, layout_)) {
         // The CPU can't read a layout of the library's own, but a decoder may have cleared the flag. It is
@@ -333,9 +332,8 @@ Status Dx9VideoSurface::Lock(uint32_t flags) {
 
 Status Dx9VideoSurface::Unlock(uint32_t hostFlags) {
     if (!locked_) return Status::Failed;
-    if (const auto unlock = Host().HostUnlockAllocation) {
+    if (const auto unlock = Host().HostUnlockAllocation)
         unlock(device_.HostDevice(), resource_, subresource_, hostFlags);
-    }
     ClearPlaneCpuAddresses();
     locked_ = false;
     return Status::Ok;
@@ -365,9 +363,8 @@ HostHandle Dx9VideoSurface::AskForAllocation() {
 }
 
 void Dx9VideoSurface::SetProperty(const HostAllocationProperty& property) {
-    if (const auto set = Host().HostSetAllocationProperty) {
+    if (const auto set = Host().HostSetAllocationProperty)
         set(device_.HostDevice(), resource_, subresource_, &property);
-    }
 }
 
 /// `kPlain` says that the surface has a picture of its own, so that no other stands in for it (`LinkTo`).
@@ -387,9 +384,8 @@ void Dx9VideoSurface::LinkTo(Dx9VideoSurface* other) {
 }
 
 void Dx9VideoSurface::SetColorConversion(const HostColorConversion* conversion) {
-    if (const auto set = Host().HostSetColorConversion) {
+    if (const auto set = Host().HostSetColorConversion)
         set(device_.HostDevice(), resource_, subresource_, conversion);
-    }
 }
 
 /// Tells the host that the GPU is going to read or write the surface.
@@ -414,11 +410,8 @@ uint32_t Dx9VideoSurface::CachedAllocationNumber() {
 }
 
 // Nothing in the library asks for these three values, of which only the host knows the meaning.
-
 bool Dx9VideoSurface::IsHostInfo13Set() const { return Query<uint32_t>(HostSurfaceQuery::Word13) == 1; }
-
 uint32_t Dx9VideoSurface::QueryHostInfo14() const { return Query<uint32_t>(HostSurfaceQuery::Word14); }
-
 uint32_t Dx9VideoSurface::QueryHostInfo15() const { return Query<uint32_t>(HostSurfaceQuery::Word15); }
 
 }  // namespace mmd

@@ -5,11 +5,10 @@
 
 namespace mmd {
 
-const std::vector<Dx9VideoSurface*>& ExtensionDevice::SurfacesOf(const HostExtensionBlit& blit) {
+std::span<VideoSurface*> ExtensionDevice::SurfacesOf(const HostExtensionBlit& blit) {
     surfaces_.clear();
-    if (!blit.samples) return surfaces_;
-    surfaces_.reserve(blit.sampleCount);
-    for (uint32_t i = 0; i < blit.sampleCount; ++i) surfaces_.push_back(SurfaceOf(blit.samples[i]));
+    for (uint32_t i = 0; blit.samples && i < blit.sampleCount; ++i)
+        surfaces_.push_back(SurfaceOf(blit.samples[i]));
     return surfaces_;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "mmd/extension_records.h"
@@ -10,6 +11,7 @@ namespace mmd {
 
 class Dx9VideoSurface;
 class Dx9GpuDevice;
+class VideoSurface;
 
 /// What an application creates through the host's entries for video processors: a processor, or a private
 /// device that takes commands (mmd/private_devices.h). Each operation is one of the entries
@@ -30,12 +32,12 @@ protected:
     explicit ExtensionDevice(Dx9GpuDevice& device) : device_(device) {}
 
     /// The surface of each sample; null if the library has none. The list is valid until the next call.
-    const std::vector<Dx9VideoSurface*>& SurfacesOf(const HostExtensionBlit& blit);
+    std::span<VideoSurface*> SurfacesOf(const HostExtensionBlit& blit);
     Dx9VideoSurface* SurfaceOf(const HostVideoSample& sample) const;
 
 private:
     Dx9GpuDevice& device_;
-    std::vector<Dx9VideoSurface*> surfaces_;
+    std::vector<VideoSurface*> surfaces_;
 };
 
 }  // namespace mmd

@@ -72,9 +72,8 @@ uint32_t MmdCreateExtensionDevice(HostHandle host, void* argument) try {
     if (kind == std::end(kExtensionKinds)) return kNotImplemented;
     auto extension = kind->make(*device);
     const uint32_t result = extension->Create(*request);
-    if (result == kOk) {
+    if (result == kOk)
         request->extension = static_cast<HostHandle>(device->Hosted().Add(std::move(extension)));
-    }
     return result;
 } catch (const std::bad_alloc&) {
     return kOutOfMemory;

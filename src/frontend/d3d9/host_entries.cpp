@@ -96,6 +96,5 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.QueryKernelValue = MmdQueryKernelValue;
     entries.SetSurfaceSize = Dx9VideoSurface::SetSize;
 
-    const uint32_t callerSize = std::exchange(table->size, 0);
-    std::memcpy(table, &entries, std::min<size_t>(callerSize, sizeof(entries)));
+    std::memcpy(table, &entries, std::min<size_t>(table->size, sizeof(entries)));
 }

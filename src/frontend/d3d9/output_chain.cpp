@@ -16,17 +16,10 @@ using Answer = DisplayPlane::Answer;
 constexpr uint32_t kReserve = 2;  // the frame that is shown, and the one that is drawn
 
 CompositionResult ResultOf(Answer answer) {
-    switch (answer) {
-        case Answer::Done:
-            return Ok;
-        case Answer::Busy:
-            return Busy;
-        case Answer::Waiting:
-            return Waiting;
-        case Answer::Failed:
-            break;
-    }
-    return Refused;
+    return answer == Answer::Done      ? Ok
+           : answer == Answer::Busy    ? Busy
+           : answer == Answer::Waiting ? Waiting
+                                       : Refused;
 }
 
 }  // namespace

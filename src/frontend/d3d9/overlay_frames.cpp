@@ -18,6 +18,9 @@
 namespace mmd {
 namespace {
 
+/// After so many ticks without a new field or picture, playback counts as paused.
+constexpr int64_t kLongestGap = platform::kTicksPerSecond / 8;
+
 /// Format for copies of the picture: NV12 in any memory layout is copied to plain NV12.
 SurfaceFormat CopyFormat(const VideoSurface& picture) {
     return IsNv12Layout(picture.GetFormat()) ? SurfaceFormat::NV12 : picture.GetFormat();
@@ -77,9 +80,10 @@ bool OverlayFrames::IsSamePicture(const VideoSurface& picture, bool isOdd) const
     const bool startsOdd = history_.back().startsOdd, isSecond = isOdd != startsOdd,
                wasFirst = wasOdd_ == startsOdd;
     // With several surfaces, the same surface means the same picture, even if the display shows a field more
-    // than once. An application with a single surface draws all pictures there: then only the second field
-    // after the first one belongs to the same picture.
-    return takesTurns_ ? isSecond || wasFirst : isSecond && wasFirst;
+    // than once, until the first field follows the second. An application with a single surface draws all
+    // pictures there: then only the second field after the first one belongs to the same picture.
+    const bool beginsAgain = !isSecond && !wasFirst;
+    return takesTurns_ ? !beginsAgain : isSecond && wasFirst;
 }
 
 /// Copies a new picture to the history, which holds `count` of them.
@@ -98,15 +102,9 @@ Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) 
     return status;
 }
 
-/// Deinterlaces the upper or lower (`isOdd`) field of `picture`, with copies of the pictures before it.
-Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
-    constexpr uint32_t kMostPictures = 3;
-    constexpr int64_t kLongestGap = platform::kTicksPerSecond / 8;
-    VideoSurface& shown = *picture;
-    const DeintMode deinterlacer = ChooseDeinterlacer(shown);
-    if (deinterlacer == DeintMode::None) return Status::Ok;
-    // Each better deinterlacer needs one more picture, up to three.
-    const uint32_t count = std::min(static_cast<uint32_t>(deinterlacer), kMostPictures);
+/// Finds out whether a new picture has come, and copies it to the history of `count` pictures. A deinterlacer
+/// that needs only one picture reads the application's surface, and has no history.
+Status OverlayFrames::Follow(VideoSurface& shown, bool isOdd, size_t count) {
     const int64_t now = platform::Ticks();
     if (now - std::exchange(flipped_, now) > kLongestGap) ForgetFields();
     const bool isSame = IsSamePicture(shown, isOdd);
@@ -123,9 +121,12 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     }
     last_ = shown.GetTicket();
     wasOdd_ = isOdd;
-    if (status == Status::Ok) status = EnsureSurface(device_, frame_, shown, CopyFormat(shown));
-    if (status != Status::Ok) return status;
+    return status;
+}
 
+/// Describes the blit that deinterlaces the field: its pictures, and when the one that is shown has come.
+BlitParams OverlayFrames::DescribeBlit(VideoSurface& shown, bool isOdd, DeintMode deinterlacer,
+                                       size_t count) {
     BlitParams params{.target = WholeRect(shown), .wantedDeinterlacer = deinterlacer};
     std::vector<BlitSample> samples;
     const auto add = [&](VideoSurface& surface, bool startsOdd) {
@@ -139,8 +140,10 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
         add(*history_.back().picture, history_.back().startsOdd);
     else
         add(shown, isOdd);
-    const bool isNextNear = playback_.ComesSoon(kLongestGap, kLongestGap);
-    AddSamples(params, samples, isNextNear ? std::nullopt : std::optional<uint32_t>(0));
+    // If the next picture should come soon, the one before the newest may be due, as deinterlacers also read
+    // the picture after it. Else the newest is due, and no future one follows.
+    const bool isNextNear = playback_.ComesSoon(/*longestInterval=*/kLongestGap, /*longestStay=*/kLongestGap);
+    AddSamples(params, samples, /*futureSamples=*/isNextNear ? std::nullopt : std::optional<uint32_t>(0));
     params.showsOddField = isOdd;
     delay_.ChooseField(params);
     // The application gives no times, but features need them to follow playback. The picture that is shown
@@ -151,7 +154,21 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     present.start = pace.LastNewPictureTime();
     present.end = pace.LastNewPictureTime() + pace.Interval();
     params.lastNewPictureTime = playback_.LastNewPictureTime();
+    return params;
+}
 
+/// Deinterlaces the upper or lower (`isOdd`) field of `picture`, with copies of the pictures before it.
+Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
+    constexpr size_t kMostPictures = 3;
+    VideoSurface& shown = *picture;
+    const DeintMode deinterlacer = ChooseDeinterlacer(shown);
+    if (deinterlacer == DeintMode::None) return Status::Ok;
+    // Each better deinterlacer needs one more picture, up to three.
+    const size_t count = std::min(static_cast<size_t>(deinterlacer), kMostPictures);
+    Status status = Follow(shown, isOdd, count);
+    if (status == Status::Ok) status = EnsureSurface(device_, frame_, shown, CopyFormat(shown));
+    if (status != Status::Ok) return status;
+    const BlitParams params = DescribeBlit(shown, isOdd, deinterlacer, count);
     Announce(params, shown);
     if (!process_) process_ = std::make_unique<VideoProcess>(device_);
     PerfMonitor& monitor = device_.GetPerfMonitor();

@@ -59,6 +59,8 @@ private:
     DeintMode ChooseDeinterlacer(const VideoSurface& picture) const;
     bool IsSamePicture(const VideoSurface& picture, bool isOdd) const;
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
+    Status Follow(VideoSurface& shown, bool isOdd, size_t count);
+    BlitParams DescribeBlit(VideoSurface& shown, bool isOdd, DeintMode deinterlacer, size_t count);
     void Announce(const BlitParams& params, VideoSurface& shown);
 
     GpuDevice& device_;

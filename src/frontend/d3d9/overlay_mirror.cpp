@@ -1,7 +1,6 @@
 #include "frontend/d3d9/overlay_mirror.h"
 
 #include <algorithm>
-#include <span>
 
 #include "capability/control_panel.h"
 #include "frontend/d3d9/display_plane.h"
@@ -75,8 +74,7 @@ bool OverlayMirror::Notify(OverlayNotice::State state) {
                                .width = width_,
                                .height = height_,
                                .pitch = first ? first->MainPlane()->GetPitchInFormat(HwFormat::R8G8B8A8) : 0};
-    EscapeBlock<32> answer{32};  // begins with its own size, in bytes
-    return device_.Escape(notice.kCode, std::as_bytes(std::span(&notice, 1)), answer.Bytes()) == 0;
+    return Ask<OverlayFlipAnswer>(device_, notice.kCode, notice).has_value();
 }
 
 }  // namespace mmd

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "frontend/d3d9/dx9_device.h"
-#include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
 #include "frontend/shader_test.h"
 
@@ -11,12 +10,10 @@ namespace mmd {
 
 /// Runs the job `function` on the blit's surfaces. `repeat` is the address of the number of runs; 0: one run.
 uint32_t ShaderTestCommand::Execute(const HostExtensionBlit& blit) {
-    const std::vector<Dx9VideoSurface*>& found = SurfacesOf(blit);
-    const std::vector<VideoSurface*> surfaces(found.begin(), found.end());
     uint32_t repeats = 1;
     const uint64_t address = blit.repeat;
     if (address != 0) std::memcpy(&repeats, reinterpret_cast<const void*>(address), sizeof repeats);
-    return RunShaderTest(Device(), blit.function, surfaces, {.data = blit.data}, repeats)
+    return RunShaderTest(Device(), blit.function, SurfacesOf(blit), {.data = blit.data}, repeats)
                ? host_result::kOk
                : host_result::kFailed;
 }

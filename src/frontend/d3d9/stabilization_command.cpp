@@ -1,10 +1,7 @@
 #include "frontend/d3d9/stabilization_command.h"
 
-#include <vector>
-
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/dx9_device.h"
-#include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
 
 namespace mmd {
@@ -13,9 +10,7 @@ StabilizationCommand::StabilizationCommand(Dx9GpuDevice& device) : ExtensionDevi
 
 uint32_t StabilizationCommand::Execute(const HostExtensionBlit& blit) {
     const QueuePause pause(Device());
-    const std::vector<Dx9VideoSurface*>& found = SurfacesOf(blit);
-    const std::vector<VideoSurface*> surfaces(found.begin(), found.end());
-    const Status status = runner_.Run(SteadyingStep{blit.function}, surfaces, blit.data);
+    const Status status = runner_.Run(SteadyingStep{blit.function}, SurfacesOf(blit), blit.data);
     // Applications get the same code for every failure; why this one isn't known.
     return status == Status::Ok ? host_result::kOk : host_result::kOutOfMemory;
 }

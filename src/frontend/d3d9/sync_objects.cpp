@@ -50,7 +50,7 @@ bool HostSyncObject::WaitForUse(HostHandle context) {
 /// host that refuses is asked a second time.
 void HostSyncObject::Pass(PassCallback callback, HostHandle context) {
     const auto ask = [&] { return CallHost(callback, device_, context, 1, &object_); };
-    ask() || ask();
+    if (!ask()) ask();
 }
 
 std::shared_ptr<SyncObjects> SyncObjects::Create(HostHandle device) {

@@ -13,7 +13,6 @@
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/host_result.h"
 #include "gpu/instruments/perf_monitor.h"
-#include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_services.h"
 #include "module/process_state.h"
@@ -89,19 +88,18 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     if (target->RefreshAllocation() != Status::Ok) return kFailed;
 
     NoteChromaSiting(*target, blit.format);
-    std::vector<BlitSample>& samples = samples_;
-    samples.clear();
+    samples_.clear();
     for (const HostVideoSample& sample : std::span(blit.samples, blit.sampleCount)) {
         VideoSurface* const surface =
             Dx9VideoSurface::ResolveHostSurface(Device(), sample.resource, sample.subresource);
         if (!surface) return kFailed;
         NoteChromaSiting(*surface, sample.format);
-        samples.push_back({.start = sample.startTime,
-                           .end = sample.endTime,
-                           .surface = surface,
-                           .source = ToSurfaceRect(sample.source),
-                           .destination = ToSurfaceRect(sample.destination),
-                           .format = PictureFormat(sample.format)});
+        samples_.push_back({.start = sample.startTime,
+                            .end = sample.endTime,
+                            .surface = surface,
+                            .source = ToSurfaceRect(sample.source),
+                            .destination = ToSurfaceRect(sample.destination),
+                            .format = PictureFormat(sample.format)});
     }
     BlitParams& params = params_;
     params.pictures.clear();
@@ -118,7 +116,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
                         .pictures = std::move(params.pictures),
                         .overlays = std::move(params.overlays),
                         .wantedDeinterlacer = deinterlacer_};
-    AddSamples(params, samples);
+    AddSamples(params, samples_);
     if (params.pictures.empty()) return kFailed;  // subtitles alone aren't a video
     FindProgress(params);
     AdapterCore& adapter = Device().Adapter();
