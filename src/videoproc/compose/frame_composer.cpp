@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <mutex>
-#include <span>
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
@@ -19,7 +18,6 @@
 #include "videoproc/compositor/kernel_compositor.h"
 #include "videoproc/passes/packed_video.h"
 #include "videoproc/passes/picture_part.h"
-#include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -50,7 +48,7 @@ FrameLayer MakeBackground(const ComposedFrame::Background& background, const Pix
                           const FrameFacts& facts) {
     // Convert YUV by the frame's own matrix: YUV frames convert the result back to exactly the given values.
     PictureColors shown = facts.colors;
-    // For RGB frames in BT.2020, `isStudio` is the range of RGB, but here it has to be that of YUV: limited.
+    // For RGB in BT.2020, `isStudio` is the frame's range, but `ToRgb` takes it for that of YUV: limited.
     if (!IsYuv(facts.format)) shown.isStudio |= shown.matrix == PictureColors::Matrix::Bt2020;
     const std::array<float, 3> color =
         background.isYuv ? CscMatrix(shown.ToRgb()).Convert(background.color) : background.color;
@@ -182,26 +180,26 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts&
     return Status::Ok;
 }
 
-/// Adds a stream's layer to `layers_`, and the grey one that limits its RGB range, if `range` asks for that.
-/// The grey one lies below the video, which lets a little of it through, or above (`FrameLayer::LimitRange`).
+/// Adds a stream's layer to `layers_`, and a grey one if `range` asks for it: blending with grey limits RGB
+/// to 16 to 235. It lies below the video, which becomes a little transparent (`LimitRange`), or above.
 Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
                                 VideoSurface& target, const TargetColors& colors) {
-    const bool isLimitedLast = range == StreamPlan::Range::ByGreyLayer;
+    const bool needsGrey = range == StreamPlan::Range::ByGreyLayer;
     const bool isOpaque = layer.alpha == 255 && !layer.key;
-    // What lets anything through needs something below it.
-    if (isLimitedLast && !isOpaque && layers_.empty())
+    // Below the lowest layer, put black for what shows through it.
+    if (needsGrey && !isOpaque && layers_.empty())
         layers_.push_back({.destination = layer.destination, .color = kBlack});
-    // Some GPUs have kernels that convert HDR for a single layer only. If it lies on nothing but black, they
-    // can still fade it by its alpha; the grey is then blended above, in a step of its own.
+    // Some GPUs have kernels that convert HDR for a single layer only. So a translucent video on nothing but
+    // black replaces that: its alpha still fades it to black. Grey is then blended above, in another step.
     const bool needsHdrConversion = layer.kind == FrameLayer::Kind::Video &&
                                     !layer.colorimetry.IsLike(colors.colorimetry) &&
                                     KernelCompositor::ComposesHdr(device_);
-    const bool fadesAlone = needsHdrConversion && !layer.key && IsBlack(layers_);
-    layer.replaces |= fadesAlone;
-    const bool isLimitedFromAbove = isLimitedLast && needsHdrConversion && (isOpaque || fadesAlone);
-    if (isLimitedLast && !isLimitedFromAbove) layers_.push_back(layer.LimitRange());
+    const bool fadesToBlack = needsHdrConversion && !layer.key && IsBlack(layers_);
+    layer.replaces |= fadesToBlack;
+    const bool isGreyAbove = needsGrey && needsHdrConversion && (isOpaque || fadesToBlack);
+    if (needsGrey && !isGreyAbove) layers_.push_back(layer.LimitRange());
     const Status status = AddLayer(view, layer, target, colors);
-    if (isLimitedFromAbove) layers_.push_back(layer.LimitRangeFromAbove());
+    if (isGreyAbove) layers_.push_back(layer.LimitRangeFromAbove());
     return status;
 }
 
@@ -392,7 +390,7 @@ Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const Target
         }
         const SurfaceFormat format = layer.surface ? layer.surface->GetFormat() : SurfaceFormat::Invalid;
         // Kernels take packed video's chroma for sited in the middle, so for 4:2:0 targets with another
-        // siting it becomes NV12, whose chroma can move. Not at twice the width, where it hardly shows.
+        // siting it becomes NV12, whose chroma can be moved. At twice the width, that hardly shows.
         const bool isUnpacked = format == SurfaceFormat::YUY2 && usesKernels_ && layer.Scale()[0] > 0.5f &&
                                 HasPlanes(*layer.surface) && IsTwoPlane420(target.GetFormat()) &&
                                 target.GetChromaSiting() != ChromaSiting::Middle;
@@ -434,7 +432,8 @@ Status FrameComposer::ColorToPicture(FrameLayer& color, OwnedSurface& picture, b
 /// Prepares layers whose size changes, as the compositor only has bilinear filters: downscales pictures, and
 /// lets `PremultipliedGraphics` turn each graphics layer with alpha into two. Also resamples videos' chroma.
 Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetColors& colors) {
-    // Not the lowest layer, as its alpha is ignored. Nor sources beyond their surface; why isn't known.
+    // Not the lowest layer, as its alpha is ignored. Nor sources that reach beyond their surface: why isn't
+    // known.
     const auto isScaledGraphic = [&](const FrameLayer& layer) {
         return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Graphics && !layer.replaces &&
                HasAlpha(layer.surface->GetFormat()) && layer.IsScaled() &&
@@ -465,6 +464,7 @@ Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetCol
         const auto& [shadow, additive] = graphics_.LayersOf(next++);
         // The shadow darkens what lies below, and the other layer adds the colours. Put the shadow below
         // earlier colours that it doesn't touch, so that one step draws several shadows, and another colours.
+        // The search ends at the lowest layer, which is never additive.
         auto position = originals_.end();
         while (position[-1].isAdditive && Intersect(position[-1].destination, shadow.destination).IsEmpty())
             --position;
@@ -475,7 +475,8 @@ Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetCol
     return Status::Ok;
 }
 
-/// Copies a 4:2:0 video's chroma to the middle of 2x2 pixels, where kernels expect it, and the target's, too.
+/// Resamples a 4:2:0 video's chroma, as kernels take that of source and target for centred in 2x2 pixels:
+/// makes up for the siting of the source and, for 4:2:0 targets, for theirs.
 void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target) {
     if (!usesKernels_ || !layer.surface || layer.view != PlaneRole::Frame ||
         !IsTwoPlane420(layer.surface->GetFormat()) || !FindPlane(*layer.surface, 1))
@@ -498,10 +499,10 @@ void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurfac
     if (!layer.surface || layer.view != PlaneRole::Frame) return;
     const bool hasAlpha = layer.surface->GetFormat() != SurfaceFormat::XRGB8888;
     const PictureReader::Use use{.isProtected = NeedsProtection(target, *layer.surface),
-                                 .toFinalSize = true,
+                                 .toFinalSize = true,  // the compositor only has two taps
                                  .hasFullChroma = !IsTwoPlane420(target.GetFormat()),
                                  .keepsAlpha = index != 0 && !layer.replaces && hasAlpha,
-                                 .isOneSurface = true,
+                                 .isOneSurface = true,  // `ResampleChroma` reads the chroma there
                                  .rotation = layer.rotation};
     // Keep at least one source pixel around what the frame shows, for filters.
     const std::array<float, 2> scale = layer.Scale();

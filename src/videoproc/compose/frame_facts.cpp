@@ -22,8 +22,8 @@ HdrSupport HdrSupportOf(GpuDevice& device) {
 }
 
 /// Whether videos may be drawn straight onto the frame, before the compositor adds the other layers. Not if a
-/// stream reads an output, which they would overwrite, and not if the compositor draws the layers one by one,
-/// as it does when any is rotated: only if it plans them together, it looks for what the target holds.
+/// stream reads an output, which they would overwrite. Nor if the compositor draws the layers one by one, as
+/// it does when any is rotated: only its plan for all together expects layers that the target holds already.
 bool DrawsVideosFirst(const ComposedFrame& frame, const GpuDevice& device) {
     if (SettingsOf(device).GetValue(Setting::VForcePCOMMultipass) == 1) return false;
     return std::ranges::none_of(frame.streams, [&](const FrameStream& stream) {
@@ -35,7 +35,8 @@ bool DrawsVideosFirst(const ComposedFrame& frame, const GpuDevice& device) {
 }
 
 /// Returns the colours of a frame whose application tells none. RGB is SDR, or linear in half floats. YUV has
-/// those of the lowest video, which then needn't be converted, unless it is HDR or on an opaque picture.
+/// those of the lowest video, which then needn't be converted. If that is HDR, or lies on an opaque picture
+/// such as a desktop, the frame has the colours that are usual for its size.
 PictureColors DefaultColors(const ComposedFrame& frame, HdrSupport hdrSupport) {
     const VideoSurface* const output = frame.outputs[0];
     if (!output || !IsYuv(output->GetFormat())) {
@@ -43,20 +44,21 @@ PictureColors DefaultColors(const ComposedFrame& frame, HdrSupport hdrSupport) {
         return {.matrix = PictureColors::Matrix::Bt709,
                 .curve = isLinear ? TransferFunction::Linear : TransferFunction::Sdr};
     }
-    const auto video = std::ranges::find_if(
+    const auto lowest = std::ranges::find_if(
         frame.streams, [](const FrameStream& stream) { return stream.IsVideo() || !stream.alpha; });
-    if (video == frame.streams.end() || !video->IsVideo()) return PictureColors::UsualFor(*output);
+    if (lowest == frame.streams.end() || !lowest->IsVideo()) return PictureColors::UsualFor(*output);
     // Without support for HDR, its values are shown as if they were SDR.
-    PictureColors colors = ColorsOf(*video, *video->views[0].surface);
+    PictureColors colors = ColorsOf(*lowest, *lowest->views[0].surface);
     if (hdrSupport == HdrSupport::None) colors.curve = TransferFunction::Sdr;
-    const bool isPlain =
+    const bool isShownAsSdr =
         hdrSupport == HdrSupport::None || colors.ToColorimetry() == PictureColors{}.ToColorimetry();
-    return isPlain ? colors : PictureColors::UsualFor(*output);
+    return isShownAsSdr ? colors : PictureColors::UsualFor(*output);
 }
 
-/// Returns where videos need their chroma samples for the compositor. Kernels expect them where the frame has
-/// its own, and in the middle for RGB. Empty if shaders compose, which know each video's siting. Some GPUs
-/// have kernels for HDR conversion only, and use them as soon as a stream of the frame needs that.
+/// Returns where videos need their chroma samples for the compositor. That depends on the GPU, which composes
+///     with kernels                these expect chroma where the frame has its own, and in the middle for RGB
+///     with shaders                these know each video's siting: returns nothing
+///     with kernels only for HDR   like the first if the frame may need these, else like the second
 std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFacts& facts,
                                        const AdapterCore& adapter) {
     const bool compositorConvertsAll = facts.hdrSupport == HdrSupport::WhileCompositing;

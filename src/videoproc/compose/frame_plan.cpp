@@ -30,6 +30,7 @@ SurfaceFormat ToneMappedFormat(const StreamFacts& stream, const FrameFacts& fram
     if (frame.gamma != 1 || stream.hasKey || !IsRgbFrame(frame))
         return isDeep || frame.format == P010 ? P010 : NV12;
     if (frame.format == RGB2101010_XR_BIAS) return P010;
+    // Videos that are drawn onto the frame get its format, others one without alpha.
     return isDeep || stream.canBeDrawnDirectly ? frame.format : XRGB8888;
 }
 
@@ -47,20 +48,23 @@ bool CanBecomeRgb(const StreamFacts& stream) {
     return !stream.hasKey && !stream.needsHdrConversion && !(IsPacked(stream.format) && stream.isProcessed);
 }
 
-/// Returns the format of video that is scaled, processed or gets its chroma moved before the compositor.
+/// Returns the format of video that is scaled, processed or gets its chroma moved before the compositor:
+///     XRGB8888   for frames of 8-bit RGB or with XR bias, if the video can become RGB at once
+///     P010       for NV12 that gets values between 8-bit steps, if the frame can show them
+///     its own    for P010, unless the frame is NV12, and for packed video if the frame is alike
+///     NV12       for all others
 SurfaceFormat ProcessedFormat(const StreamFacts& stream, const FrameFacts& frame) {
     // The best filters make 8-bit RGB at once, so that no chroma is lost in between.
     if (CanBecomeRgb(stream) && (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010_XR_BIAS))
         return XRGB8888;
     const bool staysPacked = IsPacked(stream.format) && stream.format == frame.format;
-    // Filters find values between the steps of eight bits, which these frames can show.
     const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F || frame.format == P010;
     const bool isFiltered = stream.isScaled || stream.hasOtherSiting;
     if (isDeep && isFiltered && stream.format == NV12 && !stream.hasKey) return P010;
-    // Without an output yet, that matters for moved chroma: rounded to eight bits, it would tint the picture.
-    const bool onlyMoves =
+    // Moved chroma would tint the picture if it were rounded to eight bits before the output is known.
+    const bool onlyMovesChroma =
         frame.format == SurfaceFormat::Invalid && stream.hasOtherSiting && !stream.isScaled;
-    if (onlyMoves && stream.format == NV12 && !stream.hasKey) return P010;
+    if (onlyMovesChroma && stream.format == NV12 && !stream.hasKey) return P010;
     // On NV12 frames, only luma keys and HDR conversion need the finer steps of ten bits.
     const bool staysDeep =
         stream.format == P010 && (frame.format != NV12 || stream.needsHdrConversion || stream.hasKey);
@@ -75,7 +79,8 @@ bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const Fr
         return false;
     if (IsRgbFrame(frame))
         return plan.format == frame.format || (IsPlainRgb(plan.format) && IsRgbOfEightBits(frame.format));
-    // YUV frames need the same YUV, with colour controls applied; for packed frames, that is done before.
+    // YUV frames need the same YUV, whatever range it would have as RGB, with colour controls applied. Packed
+    // frames always get pictures with these applied (`isAdjustedFirst` in `PlanStream`).
     const bool hasSameYuv =
         plan.hdrState == Converted || (stream.colors.ToColorimetry().IsLike(frame.colors.ToColorimetry()) &&
                                        stream.colors.InFullRgb().ToRgb() == frame.colors.ToRgb());
@@ -104,7 +109,8 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
     // Keyed video that HDR conversion has prepared is SDR in YUV by now, whose matrix can limit the range.
     if (stream.needsHdrConversion && stream.hasKey && frame.hdrSupport == HdrSupport::BeforeCompositing)
         return ByMatrix;
-    // BT.2020 and HDR only become full-range RGB, and gamma follows the matrix: a grey layer limits these.
+    // A grey layer limits BT.2020 and HDR, which matrices only convert to full range, and videos with the
+    // user's gamma, which is applied after the matrix.
     return IsBt2020(stream.colors) || stream.needsHdrConversion || frame.gamma != 1 ? ByGreyLayer : ByMatrix;
 }
 
@@ -124,12 +130,12 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
         plan.format = stream.isVideo ? ToneMappedFormat(stream, frame) : ConvertedRgbFormat(frame);
     } else if (stream.isVideo && (needsProcessing || stream.hasOtherSiting)) {
         plan.format = ProcessedFormat(stream, frame);
-        // 10-bit RGB at once saves a pass. Not when downscaling, which would round to eight bits on the way,
-        // nor for 10-bit video on older GPUs, which enlarge its chroma better as a plane.
+        // Drawing 10-bit RGB onto the frame at once saves a pass. Not when downscaling, whose steps round RGB
+        // to eight bits, nor for 10-bit video on older GPUs, which enlarge its chroma better as a plane.
         const bool isScaledAsYuv =
             stream.isDownscaled || (stream.isScaled && stream.format == P010 && !stream.composerMovesChroma);
-        const StreamPlan atOnce{.range = plan.range, .format = RGB2101010};
-        if (CanBecomeRgb(stream) && !isScaledAsYuv && CanDrawDirectly(atOnce, stream, frame))
+        const StreamPlan asTenBitRgb{.range = plan.range, .format = RGB2101010};
+        if (CanBecomeRgb(stream) && !isScaledAsYuv && CanDrawDirectly(asTenBitRgb, stream, frame))
             plan.format = RGB2101010;
     } else {
         // Blits downscale RGB better than the compositor, and cost no more if they end on the frame.

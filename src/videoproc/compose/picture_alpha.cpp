@@ -1,7 +1,5 @@
 #include "videoproc/compose/picture_alpha.h"
 
-#include <array>
-
 #include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/common/ensure_surface.h"
@@ -20,11 +18,11 @@ Status DrawArea(const ShaderPass& pass, VideoSurface& target, VideoSurface& sour
                    {.targets = {target.MainPlane()}, .images = {source.MainPlane()}, .to = all, .from = all});
 }
 
-/// Takes even elements of a row from `first`, odd ones from `second`, `shift` elements further right.
-/// `element`: one or two components of a pixel, of `perPixel`. The kernel is made to interleave stereo views.
+/// Takes even elements of a row from `first`, odd ones from `second`, `shift` elements further right. A pixel
+/// has `perPixel` elements of one or two components each. The kernel is made to interleave stereo views.
 Status Interleave(VideoSurface& target, VideoSurface& first, VideoSurface& second,
                   compute::ChannelOrder element, int32_t perPixel, const PixelRect& area, int32_t shift = 0) {
-    // `first` is shown in even columns (x1) of any row (y1). x0 and y0, for checkerboards, are off.
+    // The kernel takes x0, x1, y0 and y1: it shows `first` in column x0 of row y0, and in x1 of y1, modulo 2.
     constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
     const auto type = target.GetFormat() == SurfaceFormat::R16G16B16A16F ? compute::ChannelType::UnsignedInt16
                                                                          : compute::ChannelType::UnsignedInt8;
@@ -39,7 +37,9 @@ Status Interleave(VideoSurface& target, VideoSurface& first, VideoSurface& secon
 }
 
 /// `JoinAlpha` for GPUs without the shader. No kernel writes alpha alone, so two steps take it from `alpha`:
-/// interleaved single components give R, A's G, B, A's alpha; interleaved pairs then `colors`' R and G.
+///     interleave                          the result's red, green, blue and alpha are from
+///     components of `colors` and `alpha`  `colors`, `alpha`, `colors`, `alpha`
+///     pairs of `colors` and that result   `colors`, `colors`, `colors`, `alpha`
 Status JoinByKernels(VideoSurface& target, VideoSurface& colors, VideoSurface& alpha, const PixelRect& area,
                      AlphaSource from) {
     const auto parts = target.Device().Get<BlitResources>();

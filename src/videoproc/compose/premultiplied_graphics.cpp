@@ -26,7 +26,8 @@ SurfaceRect RectAt(const std::array<int32_t, 2>& position, const std::array<uint
     return {left, top, left + static_cast<float>(size[0]), top + static_cast<float>(size[1])};
 }
 
-/// Whether the region nearly keeps its size. `Brighten` would then take some colours from the next pixel.
+/// Whether the region nearly keeps its size. If `Brighten` scaled it, it would take some colours from the
+/// next pixel. Why that ends at two percent isn't known.
 bool NearlyKeepsSize(const ComposeRegion& part) {
     const auto isNear = [](float ratio) { return std::fabs(ratio - 1) < 0.02f; };
     return std::ranges::all_of(RatiosOf(ToSurfaceRect(part.area), part.sources[0]), isNear);
@@ -205,9 +206,10 @@ Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
     if (steps == 0) return Status::Ok;
     const auto [across, down] = batch_[0]->firstScale;
     AtlasPacker packer(AtlasPacker::kMostSide / down);
-    // The next step's parts: first each graphic, into a new, smaller atlas, and later the whole atlas.
-    std::vector<ComposeRegion>& parts = brightenStep_.regions;
-    parts.clear();
+    // What the next step scales: first each graphic, into a new, smaller atlas, and later the whole atlas.
+    // `Brighten` draws what is left here at the end.
+    std::vector<ComposeRegion>& regions = brightenStep_.regions;
+    regions.clear();
     for (Graphic* const graphic : batch_) {
         const auto [left, top] = graphic->position = packer.Next(graphic->size[0], graphic->size[1]);
         SurfaceRect from = graphic->layer.source, part = RectAt({left, top}, graphic->size);
@@ -224,28 +226,28 @@ Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
         graphic->layer.source = part;
         const SurfaceRect to = RectAt({left * static_cast<int32_t>(across), top * static_cast<int32_t>(down)},
                                       {graphic->size[0] * across, graphic->size[1] * down});
-        parts.push_back({ToPixels(to), {from}});
+        regions.push_back({ToPixels(to), {from}});
     }
     atlas.downscaled.resize(std::max(atlas.downscaled.size(), steps));
     for (size_t step = 0; step < steps; ++step) {
         const SurfaceRect last = RectAt({}, atlas.size);
         atlas.size = {packer.Size()[0] * std::max(across >> step, 1u),
                       packer.Size()[1] * std::max(down >> step, 1u)};
-        if (step != 0) parts.assign(1, {ToPixels(RectAt({}, atlas.size)), {last}});
+        if (step != 0) regions.assign(1, {ToPixels(RectAt({}, atlas.size)), {last}});
         // `Brighten` scales as well, so it does the last step of the colours.
-        const bool isAlphaOnly = step + 1 == steps && std::ranges::none_of(parts, NearlyKeepsSize);
+        const bool isAlphaOnly = step + 1 == steps && std::ranges::none_of(regions, NearlyKeepsSize);
         for (size_t i = 0; i < (isAlphaOnly ? 1 : 2); ++i) {
             OwnedSurface& next = atlas.downscaled[step][i];
             Status status = EnsureScratch(device_, next, atlas.size[0], atlas.size[1],
                                           atlas.latest[i]->GetFormat(), isProtected);
-            for (const auto& [to, from] : parts)
+            for (const auto& [to, from] : regions)
                 if (status == Status::Ok)
                     status = ScaleWithAlpha(*next->MainPlane(), *atlas.latest[i]->MainPlane(),
                                             ToSurfaceRect(to), from[0]);
             if (status != Status::Ok) return status;
             atlas.latest[i] = next.get();
         }
-        if (!isAlphaOnly) parts.assign(1, {ToPixels(RectAt({}, atlas.size)), {RectAt({}, atlas.size)}});
+        if (!isAlphaOnly) regions.assign(1, {ToPixels(RectAt({}, atlas.size)), {RectAt({}, atlas.size)}});
     }
     return Status::Ok;
 }

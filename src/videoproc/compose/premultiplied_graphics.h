@@ -4,7 +4,6 @@
 #include <array>
 #include <cstddef>
 #include <functional>
-#include <span>
 #include <vector>
 
 #include "gpu/surface_layout_policy.h"
@@ -54,7 +53,8 @@ private:
 /// Scales the graphics layers of a frame. Filters would mix the colours of transparent pixels into visible
 /// ones, so colours are multiplied by alpha first. Programs can't blend such pictures, so a graphics layer
 /// becomes two: a black one with its alpha, which darkens what lies below, and the premultiplied colours,
-/// which are added. As programs can't add, these are nearly transparent and as much brighter.
+/// which are added. Programs only blend: colour * alpha + below * (1 - alpha). To add a colour, they get it
+/// multiplied by a large gain, with an alpha of 1 / gain (`FrameLayer::kAdditiveGain`).
 class PremultipliedGraphics {
 public:
     explicit PremultipliedGraphics(GpuDevice& device) : device_(device) {}
@@ -85,7 +85,7 @@ private:
         PixelRect destination{};  ///< without that pixel
         PixelRect footprint{};    ///< the pixels that filters read
         size_t steps = 0;         ///< of downscaling
-        Size firstScale{};        ///< size after the first step by `size`: 1, 2, 4 ...
+        Size firstScale{};        ///< how many times `size` it has after the first step: 1, 2, 4 ...
         std::array<bool, 2> keepsSize{};    ///< width and height, if they aren't scaled
         Size size{};                        ///< after the last step
         std::array<int32_t, 2> position{};  ///< in the latest surfaces of the atlas
@@ -106,7 +106,8 @@ private:
     /// Blends the pictures with black, which multiplies them by alpha.
     ComposeStep premultiplyStep_{
         .layers = {.hasColor = true, .graphicsAbove = 1}, .color = 0xFF000000, .skipsGamma = true};
-    /// Multiplies colours by the gain. It reads them as video, as only that has a matrix.
+    /// Multiplies colours by the gain. It reads them as video, as only that has a matrix. Its regions are set
+    /// before: by `Premultiply`, and by `Downscale` if that leaves the last step of scaling to it.
     ComposeStep brightenStep_{.layers = {.videos = 1}, .skipsGamma = true};
     std::vector<Atlas> atlases_;
 };

@@ -82,8 +82,9 @@ Status SubsampledComposer::Draw(std::span<const FrameLayer> layers, const Compos
     Status status = Status::Ok;
     for (auto next = layers_.begin(); next != layers_.end() && status == Status::Ok;) {
         const bool isBlended = needsBlending(*next), isLowest = next == layers_.begin();
-        // Unblended layers that are drawn together get black between them, which only the lowest may have. A
-        // blended one that fills the frame needs nothing around it, so it costs less alone.
+        // Draw this layer together with the next ones that are alike, except for unblended layers above
+        // others: drawn together, they would get black between them. The lowest layer is also drawn alone if
+        // it is blended and fills the frame, which costs less.
         const bool isDrawnAlone = isBlended ? isLowest && next->destination == chromaAligned_ : !isLowest;
         auto end = next + 1;
         while (!isDrawnAlone && end != layers_.end() && needsBlending(*end) == isBlended) ++end;
@@ -101,7 +102,8 @@ Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const Compo
     const FrameLayer& lowest = layers[0];
     const PixelRect& area = lowest.destination;
     chromaShift_ = FindChromaShift(layers, output.target);
-    // A single layer that covers whole chroma samples needs no second draw: the first is read again, moved.
+    // A single layer that covers whole chroma samples needs no second draw: instead of moving the layer right
+    // and down, `WriteBack` reads the first draw again, further left and up.
     const bool isSingle = layers.size() == 1 && lowest.IsOpaque() && area == AlignToChroma(area);
     direct_ = isSingle && area == chromaAligned_ && CanReadDirectly(lowest, output) ? &lowest : nullptr;
     if (direct_) {
@@ -114,7 +116,7 @@ Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const Compo
         if (status != Status::Ok) return status;
         writeStep_.inputs = {{.surface = canvas_.get(), .colorimetry = output.colors.colorimetry}};
     }
-    if (isSingle) shifted_ = {-chromaShift_[0], -chromaShift_[1]};
+    if (isSingle) secondDraw_ = {-chromaShift_[0], -chromaShift_[1]};
     const Status status = WriteBack(writeStep_, {}, bounds_, output);
     if (status != Status::Ok || chromaShift_ == Offset{}) return status;
     chromaStep_.inputs = {DescribeTarget(output), writeStep_.inputs[0]};
@@ -127,12 +129,13 @@ Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const Compo
         if (layer.destination.left == bounds_.left) mixed.left = chromaAligned_.left + 2 * chromaShift_[0];
         if (layer.destination.top == bounds_.top) mixed.top = chromaAligned_.top + 2 * chromaShift_[1];
     }
-    return WriteBack(chromaStep_, shifted_, mixed, output);
+    return WriteBack(chromaStep_, secondDraw_, mixed, output);
 }
 
 /// Returns by how many pixels graphics layers are moved in a second draw. Programs compute a chroma sample as
-/// the mean of its 2x2 pixels, which is right in their middle. If the target has it at the left or upper
-/// ones, it becomes the mean of both draws, and so depends on the pixels before, too. {}: one draw is enough.
+/// the mean of its 2x2 pixels, which is right in their middle (`ChromaSiting` 0). If the target has it
+/// further left or up, it becomes the mean of both draws, and so depends on the pixels before, too. {}: no
+/// second draw.
 SubsampledComposer::Offset SubsampledComposer::FindChromaShift(std::span<const FrameLayer> layers,
                                                                const VideoSurface& target) {
     const ChromaSiting siting = target.GetChromaSiting();
@@ -184,9 +187,10 @@ void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
 Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, const VideoSurface& target) {
     const PixelRect whole{0, 0, static_cast<int32_t>(regionsSize_[0]), static_cast<int32_t>(regionsSize_[1])};
     canvasLayers_.clear();
-    size_t atlases = 0;
-    // Layers from `first` on don't intersect, so they may share the atlases from `firstAtlas` on.
-    size_t first = 0, firstAtlas = 0;
+    size_t usedAtlases = 0;
+    // Layers from `firstApart` on don't intersect, so they may share atlases. `canvasLayers_` has these
+    // atlases from `lowestAtlas` on. New ones are inserted there, below the layers that came since.
+    size_t firstApart = 0, lowestAtlas = 0;
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer layer = layers[i];
         const auto region = std::ranges::find_if(
@@ -204,26 +208,26 @@ Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, c
         const auto intersects = [&](const FrameLayer& other) {
             return !Intersect(other.destination, layers[i].destination).IsEmpty();
         };
-        if (std::ranges::any_of(layers.subspan(first, i - first), intersects)) {
-            first = i;
-            firstAtlas = canvasLayers_.size();
+        if (std::ranges::any_of(layers.subspan(firstApart, i - firstApart), intersects)) {
+            firstApart = i;
+            lowestAtlas = canvasLayers_.size();
         }
         const auto isAlike = [&](const FrameLayer& other) {
             return other.destination == whole && other.surface->GetFormat() == layer.surface->GetFormat() &&
                    other.alpha == layer.alpha && other.colorimetry == layer.colorimetry;
         };
-        const auto next = canvasLayers_.begin() + static_cast<ptrdiff_t>(firstAtlas);
-        auto atlas = std::find_if(next, canvasLayers_.end(), isAlike);
+        const auto lowest = canvasLayers_.begin() + static_cast<ptrdiff_t>(lowestAtlas);
+        auto atlas = std::find_if(lowest, canvasLayers_.end(), isAlike);
         Status status = Status::Ok;
         if (atlas == canvasLayers_.end()) {
-            if (atlases_.size() == atlases) atlases_.emplace_back();
-            OwnedSurface& surface = atlases_[atlases++];
+            if (atlases_.size() == usedAtlases) atlases_.emplace_back();
+            OwnedSurface& surface = atlases_[usedAtlases++];
             status =
                 EnsureScratch(device_, surface, regionsSize_[0], regionsSize_[1], layer.surface->GetFormat(),
                               target.IsProtected() || layer.surface->IsProtected());
             if (status == Status::Ok) status = ClearOnGpu(*surface);
             if (status != Status::Ok) return status;
-            atlas = canvasLayers_.insert(next, layer);
+            atlas = canvasLayers_.insert(lowest, layer);
             atlas->surface = surface.get();
             atlas->source = ToSurfaceRect(whole);
             atlas->destination = whole;
@@ -242,8 +246,8 @@ Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLay
     // Where each draw lies on the canvas, and how far its graphics layers are moved.
     FixedList<std::pair<Offset, Offset>, 2> draws{{all.Next(regionsSize_[0], regionsSize_[1]), {}}};
     if (isDrawnTwice) {
-        shifted_ = all.Next(regionsSize_[0], regionsSize_[1]);
-        draws.push_back({shifted_, chromaShift_});
+        secondDraw_ = all.Next(regionsSize_[0], regionsSize_[1]);
+        draws.push_back({secondDraw_, chromaShift_});
     }
     // Ten-bit RGB takes half the memory of half floats. But programs that write it interpolate a video's
     // chroma with that of its surroundings, which only does no harm where a single layer covers these.
@@ -256,6 +260,7 @@ Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLay
     if (status != Status::Ok) return status;
     const ComposeInput targetInput = DescribeTarget(output);
     blended_.clear();
+    // A single draw is also read for the second one's chroma, from the pixels before each region.
     const auto drawn = [&](const Region& region) {
         return isDrawnTwice ? region.area : WithPreceding(region.area);
     };

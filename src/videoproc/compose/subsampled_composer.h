@@ -14,7 +14,9 @@
 namespace mmd {
 
 /// Draws layers on 4:2:0 targets, where no program can blend. Layers that are translucent, or end within a
-/// chroma sample, are blended with the target's picture on an RGB canvas, which is written back.
+/// chroma sample, are blended with the target's picture on an RGB canvas, which is written back. Programs
+/// write chroma for the middle of 2x2 pixels. If the target has it elsewhere, the canvas gets a second draw
+/// with moved graphics layers, and chroma becomes the mean of both draws.
 class SubsampledComposer {
 public:
     SubsampledComposer(GpuDevice& device, bool usesKernels, Compositor& compositor)
@@ -59,10 +61,10 @@ private:
     const FrameLayer* direct_ = nullptr;  ///< the only layer, if it can be written without a canvas
     std::vector<Region> regions_;
     std::array<uint32_t, 2> regionsSize_{};  ///< of all regions together
-    Offset shifted_{};  ///< where the canvas has the second draw, whose graphics layers are moved
-    /// The layers where they lie on the canvas; these above the target's picture, as they are drawn there.
-    std::vector<FrameLayer> canvasLayers_, blended_;
-    std::vector<OwnedSurface> atlases_;  ///< with several graphics layers each
+    Offset secondDraw_{};                    ///< where the canvas has the second draw
+    std::vector<FrameLayer> canvasLayers_;   ///< the layers, where the first draw has them on the canvas
+    std::vector<FrameLayer> blended_;        ///< all that is drawn on the canvas, with the target's picture
+    std::vector<OwnedSurface> atlases_;      ///< with several graphics layers each
     OwnedSurface canvas_;
     /// Converts the canvas to the target's YUV.
     ComposeStep writeStep_{.layers = {.graphicsBelow = 1}, .skipsGamma = true};

@@ -73,7 +73,8 @@ bool ComposePlan::PlanTogether(std::span<const FrameLayer> layers, StepMaker& ma
             return false;
         filled_.insert(filled_.end(), parts_.begin(), parts_.end());
     }
-    // Layers that the target holds already come last, as copies onto themselves.
+    // Layers that the target holds already come last, as copies onto themselves. The caller skips these, but
+    // an empty list would mean that no program can draw the frame.
     for (const FrameLayer& layer : layers)
         if (maker.IsOnTarget(layer)) maker.AddCopy(layer, {&layer.destination, 1});
     return true;
@@ -117,11 +118,12 @@ bool ComposePlan::AddTranslucent(const FrameLayer& layer, StepMaker& maker) {
 /// Lets the steps below the layer draw it, too. That saves reading and writing the target again. False if any
 /// of them can't: it would draw too many layers, or has areas outside of the layer.
 bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
-    // If the last step below has drawn exactly the layer's area, it hides all earlier ones there.
-    const auto same = std::ranges::find_if(
+    // If the latest step there has drawn exactly the layer's area, it hides all earlier ones. At most one
+    // such area isn't covered, as each step covers what earlier ones drew in its areas.
+    const auto topmost = std::ranges::find_if(
         drawn_, [&](const Drawn& drawn) { return drawn.area == layer.destination && !drawn.isCovered; });
     const auto isBelow = [&](const Drawn& drawn) {
-        return same == drawn_.end() ? Intersects(drawn.area, layer.destination) : &drawn == &*same;
+        return topmost == drawn_.end() ? Intersects(drawn.area, layer.destination) : &drawn == &*topmost;
     };
     merges_.assign(stacks_.size(), false);
     for (const Drawn& drawn : drawn_) {
@@ -153,7 +155,8 @@ bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
 }
 
 /// Fills the space between layers with black: in each band of lines with the same layers, from the leftmost
-/// to the rightmost. Not if one layer contains all others, or if the frame shows what the target held.
+/// to the rightmost. Not if one layer contains all others, or if the frame shows what the target held. Beside
+/// the layers, pixels stay as they are.
 bool ComposePlan::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker) {
     const auto holdsAll = [&](const FrameLayer& layer) {
         return layer.isFromTarget || std::ranges::all_of(layers, [&](const FrameLayer& other) {

@@ -37,11 +37,12 @@ std::array<float, 2> ComposeInput::KeyLimits() const {
     const auto [low, high] = *key;
     if (surface->GetFormat() != SurfaceFormat::P010)
         return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
-    // In P010, 8-bit white is 0xFF00 of 0xFFFF, unless an 8-bit picture was filtered there: then it's 1, and
-    // values lie between 8-bit steps. So limits are half a step wider, and else a little, for rounding.
+    // P010 has 8-bit values in the upper bits, so that white is 0xFF00 of 0xFFFF: limits are a little wider,
+    // for rounding. But 8-bit pictures that programs wrote there have 1 for white (`CountsTo255`), and values
+    // between 8-bit steps after filters: limits are half a step wider.
     const bool wasEightBits = surface->CountsTo255();
-    const float unit = wasEightBits ? 1.0f / 255 : 256.0f / 65535, tolerance = wasEightBits ? 0.5f : 0.1f;
-    return {(static_cast<float>(low) - tolerance) * unit, (static_cast<float>(high) + tolerance) * unit};
+    const float step = wasEightBits ? 1.0f / 255 : 256.0f / 65535, tolerance = wasEightBits ? 0.5f : 0.1f;
+    return {(static_cast<float>(low) - tolerance) * step, (static_cast<float>(high) + tolerance) * step};
 }
 
 /// Returns how many elements of a plane filters may read.

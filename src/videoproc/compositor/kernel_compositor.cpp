@@ -24,7 +24,8 @@ namespace {
 using programs::ComposedLayers;
 using programs::ComposedTarget;
 
-/// How a kernel finds texture coordinates: rotates a pixel's position, multiplies it by `step`, adds `start`.
+/// How a kernel finds texture coordinates for pixel (x, y) of the area: it rotates the position, and returns
+///     start + step * (cosine * x - sine * y, sine * x + cosine * y)
 struct Placement {
     int32_t sine = 0;  ///< of the rotation
     int32_t cosine = 1;
@@ -86,8 +87,8 @@ float ToUnit(uint8_t value) { return static_cast<float>(value) / 255; }
 
 using Rows = std::array<CscMatrix::Row, 3>;
 
-/// Returns the matrix as kernels take it. `hasOffsetsInKernel`: the kernel handles the offsets of black and
-/// grey, which are taken out of the matrix. Brightness and the offsets of other ranges remain.
+/// Returns the matrix as kernels take it. `hasOffsetsInKernel`: the kernel itself subtracts black and grey
+/// from YUV, or adds them, so the matrix mustn't. Brightness and the offsets of other ranges remain.
 Rows RowsFor(const CscMatrix& matrix, const VideoSurface& planes, bool hasOffsetsInKernel) {
     Rows rows = matrix.For(planes).Rows();
     if (!hasOffsetsInKernel) return rows;
@@ -113,7 +114,8 @@ void AddRows(KernelLaunch& launch, const Rows& rows, RowOrder order = RowOrder::
     for (size_t i = 0; i < 3; ++i) launch.Set(rows[order == RowOrder::BlueFirst ? 2 - i : i]);
 }
 
-/// Passes the target's matrix to a kernel that copies video colours. It expects columns for rows, blue first.
+/// Passes the target's matrix to a kernel that copies video colours. It expects columns for rows, blue first,
+/// and with each its product with the offsets. What it does with these isn't known.
 void AddTransposedToYuv(KernelLaunch& launch, ColorConversion toYuv) {
     const CscMatrix matrix(toYuv);
     const auto& [y, u, v] = matrix.Rows();
@@ -197,7 +199,9 @@ const programs::Nv12Kernels& KernelsToNv12(const ComposeInput& input) {
     return input.surface->GetFormat() == SurfaceFormat::YUY2 ? programs::kYuy2ToNv12 : programs::kVideoToNv12;
 }
 
-/// Adds the last arguments of HDR kernels: gamut, transfer function and luminance of background and pictures.
+/// Adds the last arguments of HDR kernels, in the order of `AddLight` in programs/kernels/compositions.h.
+/// They divide graphics by their factor for luminance, and multiply planar videos. The gamut of YUY2 contains
+/// it.
 void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
     const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
     const auto addGamut = [&](const Matrix3& gamut, float factor) {
@@ -206,7 +210,6 @@ void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t pla
     if (step.layers.hasColor) addGamut(kIdentity3, 1);
     for (const ComposeInput& input : step.inputs) {
         const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
-        // Other inputs have an argument for the factor.
         addGamut(GamutMatrix(input.colorimetry.gamut, step.colors.colorimetry.gamut),
                  isPacked ? peakFactor(input) : 1);
     }
@@ -220,11 +223,12 @@ void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t pla
             if (input.isVideo && input.surface->GetFormat() != SurfaceFormat::YUY2) add(input);
     };
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(peakFactor(input)); });
-    if (planarVideos == 0) launch.Set(1.0f);  // kernels without such videos take a factor, too
+    if (planarVideos == 0) launch.Set(1.0f);  // kernels without planar videos take a factor for one, too
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(int32_t{IsP010(*input.surface)}); });
 }
 
-/// Adds the arguments for HDR of kernels that draw a single picture to NV12 or P010.
+/// Adds the arguments for HDR of kernels that draw a single picture to NV12 or P010. They divide graphics by
+/// the factor for luminance. The gamut of videos contains it.
 void AddSingleHdrArguments(KernelLaunch& launch, const ComposeStep& step) {
     const ComposeInput& input = step.inputs[0];
     const float factor = PeakFactorOf(step, input);
@@ -240,20 +244,22 @@ void AddVideoPosition(KernelLaunch& launch, const ComposeInput& input, const Com
     const Placement placement(input, region.sources[0], region.area);
     const SurfaceRect& source = region.sources[0];
     const int32_t across = region.area.right - region.area.left, down = region.area.bottom - region.area.top;
-    const std::array items = SizeOf(ToSurfaceRect(region.area), input.rotation);
+    const std::array upright = SizeOf(ToSurfaceRect(region.area), input.rotation);
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const auto [width, height] = input.ExtentOf(*view.GetPlaneResource(0));
-    launch.Set(across, down, items[0], items[1], (source.left + 0.5f) / width, (source.top + 0.5f) / height);
+    launch.Set(across, down, upright[0], upright[1], (source.left + 0.5f) / width,
+               (source.top + 0.5f) / height);
     if (input.surface->GetFormat() != SurfaceFormat::YUY2) {
+        // The first chroma sample is in the middle of two pixels, so at 1.
         const auto chroma = input.ExtentOf(*view.GetPlaneResource(1));
         launch.Set((source.left + 1) / chroma[0], (source.top + 1) / chroma[1]);
     }
-    constexpr int32_t kWholeImage = 0;  // which has no other lines than those of the view
-    const bool isFarAcross = input.rotation == 180 || input.rotation == 270;
-    const bool isFarDown = input.rotation == 90 || input.rotation == 180;
-    launch.Set(placement.step[0], placement.step[1], placement.sine, placement.cosine, int32_t{isFarAcross},
-               int32_t{isFarDown}, kWholeImage, source.left, source.top,
-               (source.right - source.left) / items[0], (source.bottom - source.top) / items[1]);
+    constexpr int32_t kHasOnlyReadLines = 0;  // `BindsFieldsOnly`: the image lacks the other field's lines
+    const bool startsRight = input.rotation == 180 || input.rotation == 270;
+    const bool startsBelow = input.rotation == 90 || input.rotation == 180;
+    launch.Set(placement.step[0], placement.step[1], placement.sine, placement.cosine, int32_t{startsRight},
+               int32_t{startsBelow}, kHasOnlyReadLines, source.left, source.top,
+               (source.right - source.left) / upright[0], (source.bottom - source.top) / upright[1]);
 }
 
 /// Whether `ConvertHdrFirst` can draw the step: a single packed video, or one video over the target. Not with
@@ -288,9 +294,10 @@ bool KernelCompositor::Supports(const ComposeStep& step) const {
                (!convertsHdr || device_.Get<KernelLibrary>()->Has(KernelsToNv12(step.inputs[0]).withLight));
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
     if (target != ComposedTarget::Rgb || !kernel) return false;
-    // Some GPUs lack HDR kernels for several pictures. One, also over the target, goes by `ConvertHdrFirst`.
-    const bool isRequired = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
-    return isRequired || !convertsHdr || device_.Get<KernelLibrary>()->Has(kernel->withLight);
+    // Some GPUs lack HDR kernels for several pictures. One, also over the target, can always be drawn: by
+    // `ConvertHdrFirst`, or else without HDR conversion.
+    const bool canAlwaysDraw = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
+    return canAlwaysDraw || !convertsHdr || device_.Get<KernelLibrary>()->Has(kernel->withLight);
 }
 
 Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
@@ -323,13 +330,13 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
     const OutputCurve curve = step.GetCurve();
     const bool usesHdrKernel = (NeedsHdrConversion(step) || HasHighBitDepth(step)) &&
                                device_.Get<KernelLibrary>()->Has(kernel->withLight);
-    // If that isn't possible, either, HDR is shown without conversion.
+    // If `ConvertHdrFirst` can't draw the step, either, HDR is shown without conversion.
     if (!usesHdrKernel && NeedsHdrConversion(step) && ComposesHdr(device_) && CanConvertHdrFirst(step))
         return ConvertHdrFirst(step, region);
     KernelLaunch launch(device_, usesHdrKernel         ? kernel->withLight
                                  : curve.exponent == 1 ? kernel->plain
                                                        : kernel->withCurve);
-    launch.BindsFieldsOnly();
+    launch.BindsFieldsOnly();  // if an input is a field, its image lacks the lines of the other field
     for (const ComposeInput& input : step.inputs) AddPicture(launch, step, input, usesHdrKernel);
     launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target, usesHdrKernel));
     if (step.layers.hasColor) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.color));
@@ -349,6 +356,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
             AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && IsP010(*input.surface)),
                     usesHdrKernel ? HdrRowOrder(step) : RowOrder::RedFirst);
     }
+    // The kernels for a single graphics layer, also over a colour, expect the steps before the starts.
     const auto addSteps = [&] {
         for (const Placement& each : placements) launch.Set(each.step[0], each.step[1]);
     };
@@ -406,12 +414,12 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
     const OutputCurve curve = step.GetCurve();
     // A video that already has the target's colours is copied by a kernel that doesn't convert to RGB and
     // back. In full range, ten-bit white isn't four times the 8-bit one, so a copy would change it.
-    const bool keepsValues = fromP010 == toP010 || !IsFullRange(step.colors.toYuv);
-    const bool keepsColors = !isPacked && keepsValues && step.KeepsColors(curve);
-    if (keepsColors && fromP010 != toP010 &&
+    const bool canCopy = fromP010 == toP010 || !IsFullRange(step.colors.toYuv);
+    const bool copiesColors = !isPacked && canCopy && step.KeepsColors(curve);
+    if (copiesColors && fromP010 != toP010 &&
         !device_.Get<KernelLibrary>()->Has(programs::kNv12ToNv12.withLight))
         return ConvertDepthFirst(step, region);
-    const programs::Nv12Kernels& kernels = keepsColors ? programs::kNv12ToNv12 : KernelsToNv12(input);
+    const programs::Nv12Kernels& kernels = copiesColors ? programs::kNv12ToNv12 : KernelsToNv12(input);
     const bool usesHdrKernel = (NeedsHdrConversion(step) || HasHighBitDepth(step)) &&
                                device_.Get<KernelLibrary>()->Has(kernels.withLight);
     KernelLaunch launch(device_, usesHdrKernel ? kernels.withLight : kernels.plain);
@@ -419,12 +427,12 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
     AddPicture(launch, step, input, usesHdrKernel);
     launch.Image(*target.GetPlaneResource(0), compute::ChannelOrder::R)
         .Image(chroma, compute::ChannelOrder::RG);
-    if (!keepsColors) launch.Image(chroma, compute::ChannelOrder::RG).Set(input.alpha);
+    if (!copiesColors) launch.Image(chroma, compute::ChannelOrder::RG).Set(input.alpha);
     if (input.isVideo) {
         launch.Set(curve.exponent, curve.slope);
-        AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && !keepsColors && fromP010));
+        AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && !copiesColors && fromP010));
     }
-    if (keepsColors)
+    if (copiesColors)
         AddTransposedToYuv(launch, step.colors.toYuv);
     else
         AddRows(launch, RowsFor(CscMatrix(step.colors.toYuv), *step.target, usesHdrKernel && toP010));
@@ -436,18 +444,20 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
         launch.Set(placement.start[0], placement.start[1], placement.step[0], placement.step[1],
                    placement.sine, placement.cosine);
     constexpr uint32_t kMovesChroma = 0;  // the caller has resampled chroma for the target's siting
-    if (!keepsColors) launch.Set(kMovesChroma);
-    if (usesHdrKernel && !keepsColors) AddSingleHdrArguments(launch, step);
-    const bool changesDepth = !keepsColors || fromP010 != toP010;
-    if (usesHdrKernel && input.isVideo && !isPacked) launch.Set(int32_t{fromP010 && changesDepth});
-    if (usesHdrKernel) launch.Set(int32_t{toP010 && changesDepth});
+    if (!copiesColors) launch.Set(kMovesChroma);
+    if (usesHdrKernel && !copiesColors) AddSingleHdrArguments(launch, step);
+    // Kernels that copy colours only have to know which side is P010 if the other one isn't.
+    const bool tellsDepth = !copiesColors || fromP010 != toP010;
+    if (usesHdrKernel && input.isVideo && !isPacked) launch.Set(int32_t{fromP010 && tellsDepth});
+    if (usesHdrKernel) launch.Set(int32_t{toP010 && tellsDepth});
     return launch.Run(static_cast<uint64_t>(region.area.right - region.area.left),
                       static_cast<uint64_t>(region.area.bottom - region.area.top));
 }
 
 /// Blends an RGB picture with the chroma plane of an NV12 target only. There is no kernel for that, so this
-/// uses the one that blends a video over an RGB picture: the chroma plane is bound as that picture, with U as
-/// blue and V as green, and the RGB picture as the video, with a matrix that converts it to U and V.
+/// uses the one that blends a video over an RGB picture. It gets the chroma plane as that picture, with U as
+/// blue and V as green, and the RGB picture as the video: blue, red and green as Y, U and V or, if red is
+/// first in memory, red, blue and green. The matrix converts these to U and V.
 Status KernelCompositor::BlendChroma(const ComposeStep& step, const ComposeRegion& region) {
     const ComposeInput& above = step.inputs[1];
     const HwSurface &chroma = *FindPlane(*step.target, 1), &pixels = *above.surface->MainPlane();
@@ -461,9 +471,9 @@ Status KernelCompositor::BlendChroma(const ComposeStep& step, const ComposeRegio
     launch.Set(kOpaque, above.alpha, kHasKey, kNoLimit, kNoLimit, kNoCurve, kNoSlope);
     const auto [y, u, v] = CscMatrix(step.colors.toYuv).For(*step.target).Rows();
     const bool isRedFirst = IsRedFirst(step.colors, above.surface->GetFormat());
-    for (const CscMatrix::Row& row : {y, v, u}) {  // as red, which the plane lacks, green and blue
+    for (const CscMatrix::Row& row : {y, v, u}) {  // for red, green and blue
         const auto& [red, green, blue, added] = row;
-        // In the order in which the kernel gets the picture's components: as Y, U and V.
+        // Factors for what the kernel takes for Y, U and V.
         launch.Set(isRedFirst ? CscMatrix::Row{red, blue, green, added}
                               : CscMatrix::Row{blue, red, green, added});
     }

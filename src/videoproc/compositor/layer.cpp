@@ -92,7 +92,8 @@ bool FrameLayer::IsOpaque() const {
         case Kind::Graphics:
             return false;  // its pixels may have an alpha
         case Kind::Color:
-            // Fades raise `alpha`, and have 0 in the colour. With 255 there, it hides all, as hosts are told.
+            // A colour has two alphas. With 255 in its highest byte, it hides all below, whatever `alpha` is,
+            // as `CompositionStream::color` promises to hosts. Fades have 0 there, and raise `alpha`.
             return alpha == 255 || color >> 24 == 0xFF;
     }
     return false;
@@ -164,14 +165,14 @@ FrameLayer FrameLayer::LimitRange() {
     constexpr uint32_t kOpaque = 0xFF000000;
     constexpr float kWhole = 255, kVideoPart = kVideoParts / kWhole;
     const float videoPart = kVideoPart * static_cast<float>(alpha) / kWhole;
-    // Both layers together let as much of what lies below through as the video did.
+    // Both together let as much through as the video did: (1 - greyAlpha) * (1 - videoPart) = 1 - alpha.
     const float greyAlpha = 1 - (1 - static_cast<float>(alpha) / kWhole) / (1 - videoPart);
     const bool isOpaque = alpha == 255;
     alpha = static_cast<uint8_t>(std::lround(videoPart * kWhole));
     replaces = false;
     FrameLayer below{.destination = destination,
                      .alpha = static_cast<uint8_t>(std::lround(greyAlpha * kWhole)),
-                     .color = isOpaque ? kOpaque | kGrey : kGrey};
+                     .color = isOpaque ? kOpaque | kGrey : kGrey};  // see `IsOpaque`
     if (!key) return below;
     // With a luma key, the grey has to be transparent in the same pixels: it is the video, with a matrix that
     // makes all grey. As videos get the display's gamma, the grey is chosen such that it is right afterwards.

@@ -65,7 +65,8 @@ Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCur
 }
 
 /// Returns the shader's faster variant without gamma ("unbent"), if gamma is 1 and there is one: for videos
-/// on RGB targets, but not if the lowest picture is packed video.
+/// on RGB targets, but not if the lowest picture is packed video. `Shader` lists these first, and of them
+/// those with a video lowest.
 Shader VariantFor(const ComposeStep& step, Shader program, float gamma) {
     const bool drawsVideosToRgb = program <= programs::kLastBentMode;
     const bool hasVideoLowest = program < Shader::ComposeVideoOverPlane;
@@ -209,7 +210,7 @@ private:
 Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader program,
                       const OutputCurve& curve) {
     Constants constants;
-    std::array<float, 4> alphas{};
+    std::array<float, 4> alphas{};  // enough: if there are five, one belongs to the keyed video
     size_t nextAlpha = 0, video = 0;
     for (const ComposeInput& input : step.inputs) {
         if (input.isVideo)
@@ -226,9 +227,9 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader pro
     const auto part = [&](uint32_t shift) { return static_cast<float>(step.color >> shift & 0xFF) / 255; };
     if (step.layers.hasColor) constants.Set(kBackground, {part(0), part(8), part(16), part(24)});
     const bool hasGamma = step.layers.videos != 0 || program == Shader::ComposePlaneOverTarget;
-    const uint32_t number = NumberOf(program) - NumberOf(programs::kFirstMode) + 1;
+    const uint32_t mode = NumberOf(program) - NumberOf(programs::kFirstMode) + 1;
     constants.Set(kProgramAndGamma,
-                  {static_cast<float>(number), hasGamma ? curve.exponent : 0, hasGamma ? curve.slope : 0, 0});
+                  {static_cast<float>(mode), hasGamma ? curve.exponent : 0, hasGamma ? curve.slope : 0, 0});
     // Other shaders that write YUV have the matrix built in.
     if (target == ComposedTarget::Nv12 || program == Shader::ConvertVideoToOther)
         constants.Set(kMatrixToYuv, CscMatrix(step.colors.toYuv).For(*step.target));
@@ -333,7 +334,8 @@ void ShaderCompositor::Lists::Add(const ComposeStep& step) {
     }
 }
 
-/// Fills `pieces`, those with the same mask one after the other.
+/// Fills `pieces`, those with the same mask one after the other. Cuts a region where only some pixels of an
+/// element belong to it: at odd edges on NV12 targets, whose elements have 2x2 pixels.
 void ShaderCompositor::Lists::CutIntoPieces(const ComposeStep& step) {
     const bool isNv12 = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12;
     const int32_t perElement = isNv12 ? 2 : 1;

@@ -58,13 +58,13 @@ ViewLayout LayoutOf(uint32_t mode) {
     return mode == kRows ? ViewLayout::Rows : ViewLayout::Columns;
 }
 
-/// Returns the indices of the views for the left and the right eye, by `CompositionOutput::Flags`. The first
-/// view is for the right eye unless a flag says otherwise. If there is only one, both eyes see it.
+/// Returns the indices of the views for the left and the right eye. The flags say which views are shown. If
+/// it's one, both eyes see it; of two, the first is for the right eye, unless they change places.
 std::array<size_t, 2> ViewsFor(uint32_t flags) {
-    const size_t usual = (flags & CompositionOutput::kFirstView) == 0 ? 1 : 0;
-    const size_t other = (flags & CompositionOutput::kSecondView) != 0 ? 1 : usual;
-    if ((flags & CompositionOutput::kViewsChangePlaces) != 0) return {usual, other};
-    return {other, usual};
+    const size_t right = (flags & CompositionOutput::kFirstView) == 0 ? 1 : 0;
+    const size_t left = (flags & CompositionOutput::kSecondView) != 0 ? 1 : right;
+    if ((flags & CompositionOutput::kViewsChangePlaces) != 0) return {right, left};
+    return {left, right};
 }
 
 /// Describes the last main and second video for the capability engine, which chooses the features by that.
@@ -140,6 +140,7 @@ CompositionSession::CompositionSession(GpuDevice& device)
     manager.AddHoldReference();
 }
 
+/// Reacts to what the host has reported, and then tells the capability engine that the session has ended.
 CompositionSession::~CompositionSession() {
     const AdapterCore& adapter = device_.Adapter();
     adapter.Dispatcher().HandleQueued(device_);
@@ -147,7 +148,8 @@ CompositionSession::~CompositionSession() {
     adapter.Quality().ReleaseHoldReference();
 }
 
-/// Checks the request. Callers with an open overlay ask for host surfaces, and pass the overlay's as outputs.
+/// Checks the request. Applications get the error of the first check that fails. Drawing to the overlay is
+/// always refused: callers that show one ask for host surfaces, and pass the overlay's as outputs.
 CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened, bool hasPairs) {
     if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Result::Invalid;
     const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;
@@ -231,7 +233,7 @@ CompositionResult CompositionSession::ComposeFrame() {
     VideoSurface& target = isCopied ? *composed_ : *output;
     const CompositionResult result = IsStereo() ? ComposeStereo(target) : ComposeView(0, target);
     if (result != Result::Ok || !isCopied) return result;
-    const SequenceWatch watch;
+    const SequenceWatch watch;  // notices commands that don't get to the GPU
     const SurfaceRect place = ToSurfaceRect(place_);
     const Status status = BlitSurface(*output, target, place, place);
     device_.MainWriter()->SubmitAndTime();
@@ -369,7 +371,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
         const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
         if (result != Result::Ok) return result;
     }
-    const SequenceWatch watch;
+    const SequenceWatch watch;  // notices commands that don't get to the GPU
     const SurfaceRect to = ToSurfaceRect(place_);
     const SurfacePoint start{to.left, to.top};
     // Programs that combine views don't convert pixels, so other formats than the views' need another step.

@@ -84,7 +84,8 @@ VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
 
 constexpr uint32_t kPixelsInMemory = Fourcc("ARGB");
 
-/// Returns where `part` of the picture is in the reduced one, without edge pixels that show more than it.
+/// Returns where `part` of the picture is in the reduced one, without edge pixels that show more than it. The
+/// edges are even there, as a 4:2:0 chroma sample covers 2x2 pixels.
 SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, const VideoSurface& reduced) {
     const float across = static_cast<float>(reduced.GetWidth()) / static_cast<float>(whole.GetWidth()),
                 down = static_cast<float>(reduced.GetHeight()) / static_cast<float>(whole.GetHeight());
@@ -300,12 +301,11 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         layer = MakeStreamLayer(stream, surface);
         layer.wholeSource = part;
     }
-    // Graphics surfaces that lie above others are noted: if one is the lowest later, its alpha counts. In
-    // surfaces that always lie lowest, applications may leave alpha unset.
+    // Graphics above other layers have valid alpha: note that, as they may lie lowest in a later frame.
     if (layers.all.empty())
         AddBackground(stream, layer, layers);
-    else if (layer.kind == FrameLayer::Kind::Graphics && !HasBeenAbove(*surface))
-        graphicsAbove_[nextAbove_++ % graphicsAbove_.size()] = surface->GetTicket();
+    else if (layer.kind == FrameLayer::Kind::Graphics && !HasValidAlpha(*surface))
+        withValidAlpha_[nextValidAlpha_++ % withValidAlpha_.size()] = surface->GetTicket();
     const bool isFirst = stream.kind == Stream::kMainVideo && !layers.lastVideos[Stream::kMainVideo];
     if (isFirst && (stream.flags & Stream::kHasRate) != 0) layers.rate = stream.rate;
     layers.Add(layer, isColor ? StreamColors() : StreamColors(stream, *surface));
@@ -326,7 +326,7 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
         return NoRoom;
     {
         const std::scoped_lock graphics(device_.GraphicsLock());
-        const SequenceWatch watch;
+        const SequenceWatch watch;  // notices commands that don't get to the GPU
         const Status status = BlitSurface(*reduced_, *surface);
         device_.MainWriter()->SubmitAndTime();
         if (watch.Judge(status) != Status::Ok) return NoRoom;
@@ -356,17 +356,17 @@ CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layer
     return Ok;
 }
 
-bool StreamIntake::HasBeenAbove(const VideoSurface& plane) const {
-    return std::ranges::find(graphicsAbove_, plane.GetTicket()) != graphicsAbove_.end();
+bool StreamIntake::HasValidAlpha(const VideoSurface& plane) const {
+    return std::ranges::find(withValidAlpha_, plane.GetTicket()) != withValidAlpha_.end();
 }
 
 /// Adds a colour below the lowest layer if that doesn't cover the whole target.
 void StreamIntake::AddBackground(const Stream& stream, const FrameLayer& lowest, ViewLayers& layers) const {
-    // Only surfaces that have been above others count as transparent: in the rest, alpha may be unset.
     const bool isOpaque = lowest.kind == FrameLayer::Kind::Graphics
-                              ? lowest.alpha == 255 && !HasBeenAbove(*lowest.surface)
+                              ? lowest.alpha == 255 && !HasValidAlpha(*lowest.surface)
                               : lowest.IsOpaque();
     if (isOpaque && lowest.destination.Contains(target_)) return;
+    // A colour as the lowest stream fills the whole target. Below pictures, the background is black.
     layers.Add({.destination = target_, .color = lowest.surface ? 0 : stream.color});
 }
 

@@ -80,12 +80,11 @@ private:
                                  std::span<VideoSurface*> surfaces);
     CompositionResult ReadPicture(CompositionStream& stream, MemoryPlane& plane);
     CompositionResult Add(CompositionStream& stream, VideoSurface*& surface, ViewLayers& layers);
-    /// Scales the main video to 720 x 480 first, if the application asks for that (`kIsReduced`).
     CompositionResult Reduce(CompositionStream& stream, VideoSurface*& surface);
     CompositionResult AddParts(const CompositionStream& stream, ViewLayers& layers) const;
-    /// Whether the graphics surface has been above other layers in this frame or a recent one. Only then its
-    /// alpha counts when it is the lowest layer: applications may leave that unset in others.
-    bool HasBeenAbove(const VideoSurface& plane) const;
+    /// Whether the graphics surface's alpha counts when it is the lowest layer: only if it has been above
+    /// other layers in this frame or a recent one, as applications may leave alpha unset in the rest.
+    bool HasValidAlpha(const VideoSurface& plane) const;
     void AddBackground(const CompositionStream& stream, const FrameLayer& lowest, ViewLayers& layers) const;
 
     GpuDevice& device_;
@@ -95,8 +94,8 @@ private:
     OwnedSurface reduced_;                              ///< by `Reduce`: the main video at 720 x 480
     bool mayReduce_ = false;  ///< `Reduce` hasn't been used for this frame: it has only one surface
     std::array<Ticket, CompositionStreams::kMost>
-        graphicsAbove_{};   ///< the latest surfaces for `HasBeenAbove`
-    size_t nextAbove_ = 0;  ///< index at which the next one is stored
+        withValidAlpha_{};       ///< the latest surfaces for `HasValidAlpha`
+    size_t nextValidAlpha_ = 0;  ///< index at which the next one is stored
 };
 
 }  // namespace mmd

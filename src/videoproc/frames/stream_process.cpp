@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "capability/quality_manager.h"
 #include "gpu/packet_writer.h"
@@ -99,9 +98,10 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     const ColorControls controls =
         isForDisplay ? ColorsOf(device_, {.application = &stream.controls, .usesUserColors = true})
                      : stream.controls;
+    // What is left to do for the compositor. The steps below remove from it what they do themselves.
     shown.processed = {stream.destination, known.colors, controls, plan.range};
-    if (plan.usesSource) return Status::Ok;
-    if (picture_) picture_->SetCountsTo1020(false);  // set below, if this one does
+    if (plan.usesSource) return Status::Ok;          // it reads the application's own picture
+    if (picture_) picture_->SetCountsTo1020(false);  // that was true of the last picture, if at all
     if (plan.hdrState != Unchanged) {
         shown.processed->colors = facts.colors;
         shown.processed->controls = {};
@@ -243,7 +243,8 @@ Status StreamProcess::ConvertRgb(FrameStream& stream, size_t view, OwnedSurface&
     return status;
 }
 
-/// Converts RGB to the frame's transfer function and gamut.
+/// Converts RGB to the frame's transfer function and gamut: crops it to what is shown, converts that to P010,
+/// and this to the frame's colours.
 Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFrame& frame,
                              const FrameFacts& facts, SurfaceFormat format) {
     FrameStream::View& shown = stream.views[view];
@@ -263,13 +264,13 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     if (status != Status::Ok) return status;
     const bool hasPlanes = IsTwoPlane420(format);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
-    // If it gets its alpha back, it becomes RGB again, for which the chroma has to be in the middle.
-    const ChromaSiting wanted = hasPlanes && facts.siting && !hasAlpha && !shown.matte
-                                    ? facts.siting->TurnedBack(stream.rotation)
-                                    : ChromaSiting::Middle;
-    // HDR conversion can't put chroma on the second column, as rotation by 180 degrees needs: it moves later.
-    const ChromaSiting siting = wanted.right > 0 ? ChromaSiting::Middle : wanted;
-    picture_->SetChromaSiting(siting);
+    // A picture that gets its alpha back becomes RGB again, for which the chroma has to be in the middle.
+    const ChromaSiting wantedSiting = hasPlanes && facts.siting && !hasAlpha && !shown.matte
+                                          ? facts.siting->TurnedBack(stream.rotation)
+                                          : ChromaSiting::Middle;
+    // HDR conversion can't put chroma on the second column, as rotation by 180 degrees needs: it moves below.
+    const ChromaSiting writtenSiting = wantedSiting.right > 0 ? ChromaSiting::Middle : wantedSiting;
+    picture_->SetChromaSiting(writtenSiting);
     if (!hdrBlit_) hdrBlit_.emplace(device_);
     PictureColors colors = ColorsOf(stream, picture);
     // At twice the size, 4:2:0 has a chroma sample for each pixel, so nothing is lost on the way.
@@ -279,12 +280,12 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     const bool toHlg = facts.colors.curve == TransferFunction::Hlg && !IsTwoPlane420(facts.format);
     status = ConvertToP010(picture, colors, toHlg, scale);
     if (status == Status::Ok)
-        status = hdrBlit_->Recode(*picture_, *planes_, colors, toHlg ? kAsSdr : facts.colors,
+        status = hdrBlit_->Recode(*picture_, *asP010_, colors, toHlg ? kAsSdr : facts.colors,
                                   static_cast<float>(scale));
-    if (status == Status::Ok && siting != wanted) {
-        status = device_.Get<ChromaResampler>()->Place(*picture_,
-                                                       {picture_->GetWidth(), picture_->GetHeight()}, wanted);
-        picture_->SetChromaSiting(wanted);
+    if (status == Status::Ok && writtenSiting != wantedSiting) {
+        status = device_.Get<ChromaResampler>()->Place(
+            *picture_, {picture_->GetWidth(), picture_->GetHeight()}, wantedSiting);
+        picture_->SetChromaSiting(wantedSiting);
     }
     if (status != Status::Ok) {
         DropHdrBlit();
@@ -296,22 +297,23 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     return Status::Ok;
 }
 
-/// Converts RGB to YUV in `planes_`, `scale` times as large, and adapts `colors`. `toHlg`: the frame has HLG.
+/// Converts RGB to YUV in `asP010_`, `scale` times as large, and adapts `colors`. `toHlg`: the frame has HLG.
 Status StreamProcess::ConvertToP010(VideoSurface& picture, PictureColors& colors, bool toHlg,
                                     uint32_t scale) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     const Status status =
-        EnsureScratch(planes_, *picture_, AlignToChroma(scale * width), AlignToChroma(scale * height),
+        EnsureScratch(asP010_, *picture_, AlignToChroma(scale * width), AlignToChroma(scale * height),
                       SurfaceFormat::P010, picture_->IsProtected());
     if (status != Status::Ok) return status;
     const bool fromHlg = colors.curve == TransferFunction::Hlg;
     const PictureColors had = fromHlg ? kAsSdr : colors;
     const PictureColors wanted = fromHlg ? kAsSdr : toHlg ? kHlgYuv : kPqYuv;
     colors = fromHlg ? kHlgYuv : toHlg ? kAsSdr : kPqYuv;
-    return hdrBlit_->Recode(*planes_, picture, had, wanted, 1 / static_cast<float>(scale));
+    return hdrBlit_->Recode(*asP010_, picture, had, wanted, 1 / static_cast<float>(scale));
 }
 
-/// Collects the blit's parameters: the picture with its neighbours and, to convert the rate, the due frame.
+/// Blits the part `from` of the view's picture to `to` of the target, with the picture's neighbours and, to
+/// convert the rate, the due frame.
 Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                           const SurfaceRect& from, const SurfaceRect& to) {
     const FrameStream::View& shown = stream.views[view];
@@ -361,22 +363,25 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
                isAhead = mayConvert && (isNextKnown || lastAhead_ != CountedFrame());
     if (!isAhead || step == PhaseWatch::Step::Jumps) lastAhead_ = {};
     const Status status = isAhead ? RunAhead(target, stream, params, step == PhaseWatch::Step::Stays)
-                                  : process_.Blit(target, params, stream.isMain);
+                                  : features_.Blit(target, params, stream.isMain);
     pictures_ = std::move(params.pictures);
     return status;
 }
 
 /// Passes frames to the frame rate converter before they are due, as its output is late. The application says
 /// which is due now; this finds the one due when the output appears, and passes on all up to it that are new.
+/// `stays`: the frame is repeated.
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params,
                                bool stays) {
-    // Phases of the ratio, frames by which the converter is late, and how many it needs after a jump.
+    // The converter is late by the frames of two pictures, and by another one where frames lie evenly between
+    // pictures. After a jump, it needs some frames before, to know what moves.
     const RateRatio ratio = params.rates.ratio;
     const int now = static_cast<int>(params.rates.phase), present = static_cast<int>(params.current);
     const bool isFiveForTwo = ratio == RateRatio::FiveForTwo;
     const int phases = isFiveForTwo ? 5 : 2, framesLate = isFiveForTwo ? 6 : 4,
               framesBefore = isFiveForTwo ? 11 : 8;
-    // Frames are numbered from the one that is shown now, which is 0. Phases begin with 1.
+    // Frames are numbered from the one that is shown now, which is 0. With five frames for two pictures, the
+    // converter gets frame 6 now, or frames -5 to 6 after a jump. Phases begin with 1.
     const auto phaseOf = [&](int frame) {
         return static_cast<uint32_t>((now - 1 + frame + framesBefore * phases) % phases + 1);
     };
@@ -404,7 +409,7 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
         params.playback = {.isRepeated = !begins && next.first == before.first,
                            .isDiscontinuous = begins,
                            .isImmediate = begins};
-        const Status status = process_.Blit(target, params, stream.isMain);
+        const Status status = features_.Blit(target, params, stream.isMain);
         if (status != Status::Ok) return status;
         lastAhead_ = next;
     }

@@ -18,7 +18,7 @@ namespace mmd {
 /// their HDR is converted. Graphics take `ConvertRgb` for another range, and `Recode` for another curve.
 class StreamProcess {
 public:
-    explicit StreamProcess(GpuDevice& device) : device_(device), process_(device) {}
+    explicit StreamProcess(GpuDevice& device) : device_(device), features_(device) {}
 
     /// Whether work on this picture has to be submitted as protected, which can only write protected
     /// surfaces. Videos only need that if they are protected themselves, graphics also if the frame is.
@@ -26,7 +26,7 @@ public:
 
     /// Drops the history of its pictures.
     void DropHistory() {
-        process_.DropHistory();
+        features_.DropHistory();
         lastAhead_ = {};
     }
     /// Replaces the view's picture by one to compose as it is, until the next call, or draws it on the frame.
@@ -54,15 +54,12 @@ private:
     Status Recode(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                   SurfaceFormat format);
     Status ConvertToP010(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale);
-    /// Blits the part `from` of the view's picture to `to` of the target.
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
-    /// The same for frame rate conversion, whose output is some frames late. If the application also passes
-    /// the next pictures, the converter gets them ahead, so output is in time. `stays`: the frame repeats.
     Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params, bool stays);
 
     GpuDevice& device_;
-    DemoSplit process_;
+    DemoSplit features_;   ///< runs the features; in demo modes, leaves a part of the picture without them
     Look look_;            ///< of the last picture, but for RGB in another place than the one before
     SurfaceRect place_{};  ///< destination rectangle of that picture
     /// The picture of an output frame, and its phase.
@@ -75,7 +72,7 @@ private:
     OwnedSurface picture_;                        ///< the result for videos and `Recode`
     OwnedSurface unbiased_;                       ///< RGB without XR bias
     OwnedSurface ranged_;                         ///< RGB in another range
-    OwnedSurface planes_;                         ///< RGB as YUV, for `Recode`
+    OwnedSurface asP010_;                         ///< RGB as YUV, for `Recode`
     OwnedSurface keyed_;                          ///< a keyed video before HDR conversion
     std::optional<HdrBlit> hdrBlit_;              ///< made on demand
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <utility>
 
 #include "platform/clock.h"
 #include "videoproc/common/ensure_surface.h"
@@ -48,7 +47,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         const Kept& present = kept_[due];
         const bool staysOnLast =
             delay_.StaysOnLastField(present.surface->GetTicket(), present.start, due == 1);
-        first = present.part == Part::Frame || first_ == Part::Frame ? present.part : first_;
+        first = present.part == Part::Frame || firstField_ == Part::Frame ? present.part : firstField_;
         if (first == Part::Frame || part == Part::Frame) part = first;
         if (staysOnLast) part = SecondFieldOf(first);
     }
@@ -84,7 +83,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         view.future.push_back(kept_[0].Picture());
     }
     if (isKept && FollowsPrevious(due)) view.past.push_back(kept_[due + 1].Picture());
-    // `facts` are those of no output, so colours stay as they are.
+    // `facts` describe a frame without an output, so colours aren't converted: the compositor does that.
     const Status status = process_.Prepare(stream, 0, frame, facts);
     if (status != Status::Ok || view.surface == picture) return status;
     video.surface = view.surface;
@@ -96,7 +95,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
 
 /// Copies a new picture, which may soon be overwritten, to the front of `kept_`. Second fields aren't new.
 Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
-    const Part last = std::exchange(last_, shown.part);
+    const Part last = std::exchange(lastDue_, shown.part);
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
     if (isSecondField) return Status::Ok;
     std::ranges::rotate(kept_, kept_.end() - 1);
@@ -114,17 +113,18 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     kept_[0].start = shown.start;
     kept_[0].end = shown.end;
     kept_[0].part = shown.part;
-    // Which field is first is only sure while both play: players that step or drop fields may differ.
-    const bool hadBoth = shown.part != Part::Frame && last == SecondFieldOf(shown.part) &&
-                         pace_.Interval() < 2 * (shown.end - shown.start);
-    if (hadBoth && kept_[1].part == shown.part && FollowsPrevious(0)) first_ = shown.part;
+    // Pictures certainly begin with this field if two in a row do, and the earlier one showed both its fields
+    // in time. Players that step or drop fields may begin with either.
+    const bool lastShowedBoth = shown.part != Part::Frame && last == SecondFieldOf(shown.part) &&
+                                pace_.Interval() < 2 * (shown.end - shown.start);
+    if (lastShowedBoth && kept_[1].part == shown.part && FollowsPrevious(0)) firstField_ = shown.part;
     return status;
 }
 
 /// Whether playback is normal. After pauses, seeks and steps, pictures are shown unconverted, without delay.
 bool VideoFrames::PlaysNormally(const VideoTime& shown) {
     const auto [ratio, phase] = std::pair(shown.rates.ratio, shown.rates.phase);
-    const int64_t duration = shown.end - shown.start, now = platform::Ticks(), longest = 4 * duration;
+    const int64_t duration = shown.end - shown.start, now = platform::Ticks(), longestStay = 4 * duration;
     if (!shown.rates.IsWanted() || duration <= 0) return true;
     if (const std::pair frame(shown.start, phase); frame != frame_) {
         const auto last = std::exchange(frame_, frame);
@@ -132,12 +132,14 @@ bool VideoFrames::PlaysNormally(const VideoTime& shown) {
         const int64_t step = shown.start - last.first,
                       usual = RateConverter::IsNewInputPhase(ratio, phase) ? duration : 0;
         const bool follows = phase == last.second % phases + 1 && 2 * std::abs(step - usual) < duration;
-        // Players that are late drop a frame now and then. That doesn't count as a seek.
-        const bool followed = std::exchange(follows_, follows), isNext = last < frame && step <= 2 * duration;
-        playsNormally_ = (follows || (followed && isNext)) && now - frameCame_ < longest;
+        // Players that are late drop a frame now and then. A single gap to a frame soon after isn't a seek.
+        const bool followed = std::exchange(follows_, follows),
+                   isSoonAfter = last < frame && step <= 2 * duration;
+        playsNormally_ = (follows || (followed && isSoonAfter)) && now - frameCame_ < longestStay;
         frameCame_ = now;
     }
-    playsNormally_ = playsNormally_ && now - frameCame_ < longest;
+    // A frame that is shown again for long means that the player is paused.
+    playsNormally_ = playsNormally_ && now - frameCame_ < longestStay;
     return playsNormally_;
 }
 

@@ -58,9 +58,9 @@ private:
     StreamProcess process_;
     std::array<Kept, 3> kept_;  ///< copies, the last one first
     PlaybackPace pace_;
-    PictureColors colors_;     ///< of the last picture
-    VideoTime::Part last_{};   ///< what was due last
-    VideoTime::Part first_{};  ///< the field with which pictures begin; `Frame` until that is certain
+    PictureColors colors_;          ///< of the last picture
+    VideoTime::Part lastDue_{};     ///< what was due last
+    VideoTime::Part firstField_{};  ///< the field with which pictures begin; `Frame` until that is certain
     DelayWatch delay_;
     // For `PlaysNormally`, of the last frame:
     std::pair<int64_t, uint32_t> frame_;  ///< the start of its picture, and its phase

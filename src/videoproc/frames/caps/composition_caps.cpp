@@ -34,9 +34,10 @@ bool ImprovesVideos(GpuDevice& device) {
     constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
                                            BlueStretch, MosquitoNR,    DeBlock};
     QualityManager& features = QualityOf(device);
-    const QualityManager::ScopedModes own(features);
+    // Until the function returns, this thread's queries get the modes for the video that is described here.
+    const QualityManager::ScopedModes trial(features);
     StreamDescriptor video;
-    video.isShown = false;
+    video.isShown = false;  // requests no clocks
     video.streamCount = 1;
     video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
     video.deinterlaceMode = HighestDeinterlacing(features.QueryAvailable(Deinterlace));
