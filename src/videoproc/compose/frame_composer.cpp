@@ -390,7 +390,7 @@ Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const Target
         }
         const SurfaceFormat format = layer.surface ? layer.surface->GetFormat() : SurfaceFormat::Invalid;
         // Kernels take packed video's chroma for sited in the middle, so for 4:2:0 targets with another
-        // siting it becomes NV12, whose chroma can be moved. At twice the width, that hardly shows.
+        // siting it becomes NV12, whose chroma can be moved. At twice the width, siting hardly shows.
         const bool isUnpacked = format == SurfaceFormat::YUY2 && usesKernels_ && layer.Scale()[0] > 0.5f &&
                                 HasPlanes(*layer.surface) && IsTwoPlane420(target.GetFormat()) &&
                                 target.GetChromaSiting() != ChromaSiting::Middle;
@@ -432,8 +432,7 @@ Status FrameComposer::ColorToPicture(FrameLayer& color, OwnedSurface& picture, b
 /// Prepares layers whose size changes, as the compositor only has bilinear filters: downscales pictures, and
 /// lets `PremultipliedGraphics` turn each graphics layer with alpha into two. Also resamples videos' chroma.
 Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetColors& colors) {
-    // Not the lowest layer, as its alpha is ignored. Nor sources that reach beyond their surface: why isn't
-    // known.
+    // Not the lowest layer, as its alpha is ignored. Nor sources beyond their surface, for an unknown reason.
     const auto isScaledGraphic = [&](const FrameLayer& layer) {
         return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Graphics && !layer.replaces &&
                HasAlpha(layer.surface->GetFormat()) && layer.IsScaled() &&

@@ -35,8 +35,8 @@ bool DrawsVideosFirst(const ComposedFrame& frame, const GpuDevice& device) {
 }
 
 /// Returns the colours of a frame whose application tells none. RGB is SDR, or linear in half floats. YUV has
-/// those of the lowest video, which then needn't be converted. If that is HDR, or lies on an opaque picture
-/// such as a desktop, the frame has the colours that are usual for its size.
+/// those of the lowest video, which then needn't be converted. If that is HDR or BT.2020, or lies on an
+/// opaque picture such as a desktop, the frame has the colours that are usual for its size.
 PictureColors DefaultColors(const ComposedFrame& frame, HdrSupport hdrSupport) {
     const VideoSurface* const output = frame.outputs[0];
     if (!output || !IsYuv(output->GetFormat())) {

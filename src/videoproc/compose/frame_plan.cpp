@@ -9,8 +9,9 @@ using programs::TransferFunction;
 using SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::R16G16B16A16F, SurfaceFormat::RGB2101010,
     SurfaceFormat::RGB2101010_XR_BIAS, SurfaceFormat::UYVY, SurfaceFormat::XRGB8888, SurfaceFormat::YUY2;
 
-/// With BT.2020, `isStudio` is the range of the picture itself, and not that of the RGB which video becomes.
 bool IsBt2020(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
+/// Whether RGB has studio range by these colours. With BT.2020, `isStudio` is the range of YUV instead.
+bool HasStudioRgb(const PictureColors& colors) { return colors.isStudio && !IsBt2020(colors); }
 bool IsRgbFrame(const FrameFacts& frame) {
     return ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
 }
@@ -48,11 +49,11 @@ bool CanBecomeRgb(const StreamFacts& stream) {
     return !stream.hasKey && !stream.needsHdrConversion && !(IsPacked(stream.format) && stream.isProcessed);
 }
 
-/// Returns the format of video that is scaled, processed or gets its chroma moved before the compositor:
+/// Returns the format of video that is scaled, processed or gets its chroma moved before the compositor.
+/// It is NV12 except for these:
 ///     XRGB8888   for frames of 8-bit RGB or with XR bias, if the video can become RGB at once
 ///     P010       for NV12 that gets values between 8-bit steps, if the frame can show them
 ///     its own    for P010, unless the frame is NV12, and for packed video if the frame is alike
-///     NV12       for all others
 SurfaceFormat ProcessedFormat(const StreamFacts& stream, const FrameFacts& frame) {
     // The best filters make 8-bit RGB at once, so that no chroma is lost in between.
     if (CanBecomeRgb(stream) && (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010_XR_BIAS))
@@ -95,15 +96,14 @@ bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const Fr
 StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::Range;
     if (!stream.isVideo) {
-        const bool wantsStudio = IsRgbFrame(frame) && !IsHdr(frame) && !IsBt2020(frame.colors) &&
-                                 frame.colors.isStudio && frame.userRange != RgbRange::Full;
-        const bool hasStudio = stream.colors.isStudio && !IsBt2020(stream.colors);
+        const bool wantsStudio = IsRgbFrame(frame) && !IsHdr(frame) && HasStudioRgb(frame.colors) &&
+                                 frame.userRange != RgbRange::Full;
+        const bool hasStudio = HasStudioRgb(stream.colors);
         return wantsStudio == hasStudio ? Unchanged : wantsStudio ? ByMatrix : Widened;
     }
     if (!IsRgbFrame(frame)) return Unchanged;
-    const auto isStudio = [](const PictureColors& colors) { return colors.isStudio && !IsBt2020(colors); };
     const RgbRange wanted =
-        isStudio(stream.colors) || isStudio(frame.colors) ? RgbRange::Studio : RgbRange::Full;
+        HasStudioRgb(stream.colors) || HasStudioRgb(frame.colors) ? RgbRange::Studio : RgbRange::Full;
     if (frame.userRange.value_or(wanted) != RgbRange::Studio) return Unchanged;
     if (IsHdr(frame)) return IsBt2020(stream.colors) ? Unchanged : ByMatrix;
     // Keyed video that HDR conversion has prepared is SDR in YUV by now, whose matrix can limit the range.

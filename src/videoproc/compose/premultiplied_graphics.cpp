@@ -78,7 +78,7 @@ void PremultipliedGraphics::Add(const FrameLayer& graphic) {
 PixelRect PremultipliedGraphics::WholeOf(const Graphic& graphic) {
     const PixelRect all = mmd::WholeOf(*graphic.layer.surface);
     const SurfaceRect& whole = graphic.layer.wholeSource;
-    return IsEmpty(whole) ? all : Intersect(all, Widened(FootprintOf(whole), -1));
+    return IsEmpty(whole) ? all : Intersect(all, ToPixels(Around(whole)));
 }
 
 /// Plans the steps of downscaling. They end at about twice the final size, as the compositor does the rest.

@@ -132,10 +132,9 @@ Status SubsampledComposer::Blend(std::span<const FrameLayer> layers, const Compo
     return WriteBack(chromaStep_, secondDraw_, mixed, output);
 }
 
-/// Returns by how many pixels graphics layers are moved in a second draw. Programs compute a chroma sample as
-/// the mean of its 2x2 pixels, which is right in their middle (`ChromaSiting` 0). If the target has it
-/// further left or up, it becomes the mean of both draws, and so depends on the pixels before, too. {}: no
-/// second draw.
+/// Returns by how many pixels graphics layers are moved in a second draw; {} if one is enough. Programs
+/// compute a chroma sample as the mean of its 2x2 pixels, which is right in their middle (`ChromaSiting` 0).
+/// If the target has it further left or up, it becomes the mean of both draws.
 SubsampledComposer::Offset SubsampledComposer::FindChromaShift(std::span<const FrameLayer> layers,
                                                                const VideoSurface& target) {
     const ChromaSiting siting = target.GetChromaSiting();

@@ -155,8 +155,7 @@ bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
 }
 
 /// Fills the space between layers with black: in each band of lines with the same layers, from the leftmost
-/// to the rightmost. Not if one layer contains all others, or if the frame shows what the target held. Beside
-/// the layers, pixels stay as they are.
+/// to the rightmost. Not if one layer contains all others, or if the frame shows what the target held.
 bool ComposePlan::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker) {
     const auto holdsAll = [&](const FrameLayer& layer) {
         return layer.isFromTarget || std::ranges::all_of(layers, [&](const FrameLayer& other) {

@@ -72,36 +72,16 @@ bool ComposeStep::KeepsColors(const OutputCurve& curve) const {
 }
 
 ComposedTarget ComposedTargetOf(SurfaceFormat format) {
-    switch (format) {
-        case SurfaceFormat::XRGB8888:
-        case SurfaceFormat::ARGB8888:
-        case SurfaceFormat::RGB2101010:
-        case SurfaceFormat::ARGB8888_SRGB:
-        case SurfaceFormat::ABGR8888:
-        case SurfaceFormat::ABGR8888_SRGB:
-        case SurfaceFormat::RGB2101010_XR_BIAS:
-        case SurfaceFormat::R16G16B16A16F:
-            return ComposedTarget::Rgb;
-        case SurfaceFormat::NV12:
-        case SurfaceFormat::P010:
-            return ComposedTarget::Nv12;
-        default:
-            return ComposedTarget::Other;
-    }
+    using enum SurfaceFormat;
+    if (format == NV12 || format == P010) return ComposedTarget::Nv12;
+    const bool isRgb = IsWindowRgb(format) || format == RGB2101010_XR_BIAS || format == R16G16B16A16F;
+    return isRgb ? ComposedTarget::Rgb : ComposedTarget::Other;
 }
 
 bool IsRedFirst(const TargetColors& colors, SurfaceFormat format) {
-    switch (format) {
-        case SurfaceFormat::ABGR8888:
-        case SurfaceFormat::ABGR8888_SRGB:
-        case SurfaceFormat::R16G16B16A16F:
-            return true;
-        case SurfaceFormat::RGB2101010:
-        case SurfaceFormat::RGB2101010_XR_BIAS:
-            return colors.tenBitsBeginWithRed;
-        default:
-            return false;
-    }
+    using enum SurfaceFormat;
+    if (format == RGB2101010 || format == RGB2101010_XR_BIAS) return colors.tenBitsBeginWithRed;
+    return IsAbgr(format) || format == R16G16B16A16F;
 }
 
 std::unique_ptr<Compositor> MakeCompositor(GpuDevice& device, bool usesKernels) {

@@ -158,14 +158,8 @@ bool HasHighBitDepth(const ComposeStep& step) {
 
 /// Returns the luminance of a value of 1, in nits. Linear half floats have the same white as SDR.
 float PeakOf(programs::TransferFunction curve) {
-    switch (curve) {
-        case programs::TransferFunction::Pq:
-            return 10'000;
-        case programs::TransferFunction::Hlg:
-            return 1'000;
-        default:
-            return 80;
-    }
+    using enum programs::TransferFunction;
+    return curve == Pq ? 10'000 : curve == Hlg ? 1'000 : 80;
 }
 
 /// Whether an input has another transfer function or gamut than the target. Only HDR kernels convert these.
@@ -200,8 +194,7 @@ const programs::Nv12Kernels& KernelsToNv12(const ComposeInput& input) {
 }
 
 /// Adds the last arguments of HDR kernels, in the order of `AddLight` in programs/kernels/compositions.h.
-/// They divide graphics by their factor for luminance, and multiply planar videos. The gamut of YUY2 contains
-/// it.
+/// They divide graphics by their factor for luminance, and multiply planar videos. YUY2 has it in the gamut.
 void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
     const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
     const auto addGamut = [&](const Matrix3& gamut, float factor) {
@@ -228,7 +221,7 @@ void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t pla
 }
 
 /// Adds the arguments for HDR of kernels that draw a single picture to NV12 or P010. They divide graphics by
-/// the factor for luminance. The gamut of videos contains it.
+/// their factor for luminance. Videos have it in the gamut.
 void AddSingleHdrArguments(KernelLaunch& launch, const ComposeStep& step) {
     const ComposeInput& input = step.inputs[0];
     const float factor = PeakFactorOf(step, input);
@@ -471,9 +464,8 @@ Status KernelCompositor::BlendChroma(const ComposeStep& step, const ComposeRegio
     launch.Set(kOpaque, above.alpha, kHasKey, kNoLimit, kNoLimit, kNoCurve, kNoSlope);
     const auto [y, u, v] = CscMatrix(step.colors.toYuv).For(*step.target).Rows();
     const bool isRedFirst = IsRedFirst(step.colors, above.surface->GetFormat());
-    for (const CscMatrix::Row& row : {y, v, u}) {  // for red, green and blue
+    for (const CscMatrix::Row& row : {y, v, u}) {  // for red, green and blue, with factors for Y, U and V
         const auto& [red, green, blue, added] = row;
-        // Factors for what the kernel takes for Y, U and V.
         launch.Set(isRedFirst ? CscMatrix::Row{red, blue, green, added}
                               : CscMatrix::Row{blue, red, green, added});
     }

@@ -86,17 +86,10 @@ FrameLayer::Kind FrameLayer::KindOf(const VideoSurface& picture) {
 
 bool FrameLayer::IsOpaque() const {
     if (replaces) return true;
-    switch (kind) {
-        case Kind::Video:
-            return alpha == 255 && !key;
-        case Kind::Graphics:
-            return false;  // its pixels may have an alpha
-        case Kind::Color:
-            // A colour has two alphas. With 255 in its highest byte, it hides all below, whatever `alpha` is,
-            // as `CompositionStream::color` promises to hosts. Fades have 0 there, and raise `alpha`.
-            return alpha == 255 || color >> 24 == 0xFF;
-    }
-    return false;
+    if (kind == Kind::Video) return alpha == 255 && !key;
+    // A colour has two alphas. With 255 in its highest byte, it hides all below, whatever `alpha` is, as
+    // `CompositionStream::color` promises to hosts. Fades have 0 there, and raise `alpha`.
+    return kind == Kind::Color && (alpha == 255 || color >> 24 == 0xFF);  // pixels of graphics have their own
 }
 
 /// Returns the part of the source that `area` shows: finds it in the rotated source, and rotates it back.

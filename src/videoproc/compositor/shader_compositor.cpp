@@ -65,11 +65,10 @@ Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCur
 }
 
 /// Returns the shader's faster variant without gamma ("unbent"), if gamma is 1 and there is one: for videos
-/// on RGB targets, but not if the lowest picture is packed video. `Shader` lists these first, and of them
-/// those with a video lowest.
+/// on RGB targets, the first ones in `Shader`, but not if the lowest picture is packed video.
 Shader VariantFor(const ComposeStep& step, Shader program, float gamma) {
     const bool drawsVideosToRgb = program <= programs::kLastBentMode;
-    const bool hasVideoLowest = program < Shader::ComposeVideoOverPlane;
+    const bool hasVideoLowest = program < Shader::ComposeVideoOverPlane;  // `Shader` has these before others
     const bool isPackedLowest = hasVideoLowest && step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
     return gamma == 1 && drawsVideosToRgb && !isPackedLowest ? UnbentComposition(program) : program;
 }
@@ -121,19 +120,10 @@ struct TargetForm {
 /// Returns how the RGB target is bound. Shaders write blue first, so red-first targets exchange channels.
 TargetForm FormOf(const ComposeStep& step) {
     const SurfaceFormat format = step.target->GetFormat();
-    const ChannelOrder order = IsRedFirst(step.colors, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba;
-    switch (format) {
-        case SurfaceFormat::XRGB8888:
-        case SurfaceFormat::ARGB8888:
-        case SurfaceFormat::ARGB8888_SRGB:
-        case SurfaceFormat::ABGR8888:
-        case SurfaceFormat::ABGR8888_SRGB:
-            return {HwFormat::R8G8B8A8, order};
-        case SurfaceFormat::R16G16B16A16F:
-            return {HwFormat::R16G16B16A16F, order};
-        default:
-            return {HwFormat::R10G10B10A2, order};
-    }
+    const HwFormat bound = IsRgbOfEightBits(format)                 ? HwFormat::R8G8B8A8
+                           : format == SurfaceFormat::R16G16B16A16F ? HwFormat::R16G16B16A16F
+                                                                    : HwFormat::R10G10B10A2;
+    return {bound, IsRedFirst(step.colors, format) ? ChannelOrder::Bgra : ChannelOrder::Rgba};
 }
 
 /// A plane that a shader reads, and how it is bound.
@@ -179,16 +169,10 @@ void AddInput(const ComposeStep& step, const ComposeInput& input, Textures& text
 std::array<float, 4> StepOf(const ComposeInput& input) {
     const auto [width, height] = input.ExtentOf(*input.surface->GetPlane(input.view)->GetPlaneResource(0));
     const float x = input.scale[0] / width, y = input.scale[1] / height;
-    switch (input.rotation) {
-        case 90:
-            return {0, 0, -y, x};
-        case 180:
-            return {-x, -y, 0, 0};
-        case 270:
-            return {0, 0, y, -x};
-        default:
-            return {x, y, 0, 0};
-    }
+    if (input.rotation == 90) return {0, 0, -y, x};
+    if (input.rotation == 180) return {-x, -y, 0, 0};
+    if (input.rotation == 270) return {0, 0, y, -x};
+    return {x, y, 0, 0};
 }
 
 /// The constants of a shader, by register.

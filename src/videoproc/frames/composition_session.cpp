@@ -41,16 +41,10 @@ bool CombinesViews(uint32_t mode) {
 PixelRect RotateToOutput(const VideoSurface& picture, const PixelRect& place, uint32_t rotation) {
     const auto [left, top, right, bottom] = place;
     const PixelRect whole = WholeOf(picture);
-    switch (rotation) {
-        case 90:
-            return {whole.right - bottom, left, whole.right - top, right};
-        case 180:
-            return {whole.right - right, whole.bottom - bottom, whole.right - left, whole.bottom - top};
-        case 270:
-            return {top, whole.bottom - right, bottom, whole.bottom - left};
-        default:
-            return place;
-    }
+    if (rotation == 90) return {whole.right - bottom, left, whole.right - top, right};
+    if (rotation == 270) return {top, whole.bottom - right, bottom, whole.bottom - left};
+    if (rotation != 180) return place;
+    return {whole.right - right, whole.bottom - bottom, whole.right - left, whole.bottom - top};
 }
 
 ViewLayout LayoutOf(uint32_t mode) {
@@ -113,16 +107,10 @@ SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
     using enum SurfaceFormat;
     const SurfaceFormat output = target.GetFormat();
     if (ComposedTargetOf(output) != programs::ComposedTarget::Other) return output;
-    switch (output) {
-        case AYUV8888:
-            return isDeep ? output : NV12;  // shaders write AYUV with ten bits for each component only
-        case YUY2:
-            return NV12;
-        case YV12:  // kernels can't write it
-            return UsesKernels(target.Device()) ? Invalid : NV12;
-        default:
-            return Invalid;
-    }
+    // Shaders write AYUV with ten bits for each component only.
+    if (output == AYUV8888) return isDeep ? output : NV12;
+    // The frame is converted from NV12 later. Kernels can't write YV12.
+    return output == YUY2 || (output == YV12 && !UsesKernels(target.Device())) ? NV12 : Invalid;
 }
 
 }  // namespace
@@ -277,7 +265,6 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         layers.isReady = true;
     }
     if (layers.all.empty()) layers.Add({.destination = target_});  // black
-    // The user may have chosen a range for video, known since `Announce`, which the matrices don't have yet.
     const FrameFacts frame{.format = target.GetFormat(),
                            .gamma = GetOutputCurve(device_).exponent,
                            .userRange = UsersRange(device_)};
@@ -290,15 +277,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
         if (&target == composed_.get())
             layer.MoveEdges(place_, WithChromaMargin(place_, target));  // see `WithChromaMargin`
-        if (layer.kind == FrameLayer::Kind::Video && isUsersRange) {
-            StreamColors told = layers.colors[i];
-            const StreamPlan::Range range =
-                PlanRange({.format = layer.surface->GetFormat(), .colors = told.colors}, frame);
-            told.colors = told.colors.InRange(range == StreamPlan::Range::ByMatrix);
-            layer.matrix = told.ToRgb(device_);
-            if (range == StreamPlan::Range::ByGreyLayer && (layer.IsOpaque() || !shown_.empty()))
-                shown_.push_back(layer.LimitRange());
-        }
+        if (layer.kind == FrameLayer::Kind::Video && isUsersRange) AdaptRange(layer, layers.colors[i], frame);
         shown_.push_back(layer);
     }
     TargetColors colors{.tenBitsBeginWithRed = beginsWithRed_};
@@ -307,7 +286,20 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     return composer_.Compose(shown_, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
-/// Runs the features on the view's videos, and makes their layers show the results.
+/// Gives a video the range of RGB that the user has chosen, which only counts since `Announce`, after the
+/// layer got its matrix. If no matrix can limit the range, a grey layer below does (`LimitRange`).
+void CompositionSession::AdaptRange(FrameLayer& video, StreamColors told, const FrameFacts& frame) {
+    const StreamPlan::Range range =
+        PlanRange({.format = video.surface->GetFormat(), .colors = told.colors}, frame);
+    told.colors = told.colors.InRange(range == StreamPlan::Range::ByMatrix);
+    video.matrix = told.ToRgb(device_);
+    // The grey below a translucent video is translucent, too, so it can't be the lowest layer.
+    if (range == StreamPlan::Range::ByGreyLayer && (video.IsOpaque() || !shown_.empty()))
+        shown_.push_back(video.LimitRange());
+}
+
+/// Runs the features on the view's videos, and makes their layers show the results. Targets of earlier blits
+/// have been through them already: these are only downscaled, if at all.
 void CompositionSession::RunFeatures(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     std::array<size_t, 2> counts{};  // how many main and second videos there were so far
@@ -317,33 +309,32 @@ void CompositionSession::RunFeatures(size_t view, VideoSurface& target) {
         VideoFrames& frames = ofKind[counts[kind]++];
         FrameLayer& layer = layers.all[place];
         VideoSurface* const picture = layer.surface;
-        FrameLayer made = layer;
-        made.destination = RotateToOutput(target, layer.destination, rotation_);
-        made.rotation = rotation_;
+        FrameLayer result = layer;
+        result.destination = RotateToOutput(target, layer.destination, rotation_);
+        result.rotation = rotation_;
         // Downscale videos here, as the compositor's filter would skip pixels, unless another layer shows the
         // same picture in another size. For RGB outputs, `FrameComposer` does so, and keeps more chroma.
         const bool isReduced = IsTwoPlane420(picture->GetFormat()) && !IsRgb(target.GetFormat()) &&
                                !layer.key && Shrinks(layer) &&
                                std::ranges::count(layers.all, picture, &FrameLayer::surface) == 1;
-        // Features have run already on targets of earlier blits.
-        const bool comesFromBlit = ComesFromBlit(*picture);
-        if (comesFromBlit && !isReduced) {
+        const bool needsFeatures = !ComesFromBlit(*picture);
+        if (!needsFeatures && !isReduced) {
             frames.DropHistory();
             continue;
         }
-        VideoTime time = comesFromBlit ? VideoTime{} : due;
+        VideoTime time = needsFeatures ? due : VideoTime{};
         time.colors = layers.colors[place].colors;
-        time.rates.strength = comesFromBlit ? 0 : rateStrength_;
+        time.rates.strength = needsFeatures ? rateStrength_ : 0;
         const std::scoped_lock graphics(device_.GraphicsLock());
         // After a failure, the picture is shown without features.
-        if (frames.Replace(made, time, isReduced ? &target : nullptr) != Status::Ok) continue;
+        if (frames.Replace(result, time, isReduced ? &target : nullptr) != Status::Ok) continue;
         if (isReduced) {
-            layer.surface = made.surface;
-            layer.source = made.source;
-            layer.wholeSource = made.wholeSource;
+            layer.surface = result.surface;
+            layer.source = result.source;
+            layer.wholeSource = result.wholeSource;
         }
         for (FrameLayer& other : layers.all)  // further places of the same video
-            if (other.surface == picture) other.surface = made.surface;
+            if (other.surface == picture) other.surface = result.surface;
     }
     // Resets the features of videos that the frame leaves out: they would show older pictures after it.
     for (size_t kind = 0; kind < counts.size(); ++kind)

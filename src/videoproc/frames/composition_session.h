@@ -71,6 +71,7 @@ private:
     CompositionResult ComposeView(size_t view, VideoSurface& target);
     void Announce(const ViewLayers& layers, const VideoSurface& target);
     void RunFeatures(size_t view, VideoSurface& target);
+    void AdaptRange(FrameLayer& video, StreamColors told, const FrameFacts& frame);
     CompositionResult ComposeStereo(VideoSurface& target);
     CompositionResult CombineViews(VideoSurface& target, const std::array<size_t, 2>& views);
 

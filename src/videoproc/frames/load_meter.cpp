@@ -3,16 +3,20 @@
 #include <algorithm>
 
 namespace mmd {
+namespace {
 
-/// Counts the pixels that layers cover and read. Cuts the frame into cells at the edges of all layers, and
-/// goes through the layers of each cell from the top down.
-ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
-    // In `open_`: whether the cell still counts for a group, and whether layers below are visible there.
-    constexpr uint8_t kMain = 1, kOther = 2, kVisible = 4;
+/// Bits of `open_`: the cell hasn't been counted yet for a group, or no opaque layer hides what lies below.
+constexpr uint8_t kMain = 1, kOther = 2, kVisible = 4;
+
+}  // namespace
+
+/// Lists the layers in `parts_`, and cuts the frame into cells at their edges.
+void LoadMeter::CutIntoCells(const ViewLayers& layers) {
     const VideoSurface* const main =
         layers.lastVideos[0] ? layers.all[*layers.lastVideos[0]].surface : nullptr;
     parts_.clear();
-    for (std::vector<int32_t>* const edges : {&columns_, &lines_}) edges->clear();
+    columns_.clear();
+    lines_.clear();
     for (const FrameLayer& layer : layers.all) {
         const auto& [left, top, right, bottom] = layer.destination;
         if (layer.destination.IsEmpty()) continue;
@@ -25,21 +29,26 @@ ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
         std::ranges::sort(*edges);
         edges->erase(std::ranges::unique(*edges).begin(), edges->end());
     }
+}
+
+/// Counts the pixels that layers cover and read: goes through the layers of each cell from the top down.
+ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
+    CutIntoCells(layers);
     std::array<int64_t, kOther + 1> shown{};
     for (size_t line = 0; line + 1 < lines_.size(); ++line) {
         open_.assign(columns_.size(), kMain | kOther | kVisible);
         for (auto part = parts_.rbegin(); part != parts_.rend(); ++part) {
             const auto& [left, top, right, bottom] = part->layer->destination;
             if (top > lines_[line] || bottom <= lines_[line]) continue;
-            // An opaque layer hides all below; each group counts once in a cell.
-            const auto closed = static_cast<uint8_t>(part->layer->IsOpaque() ? ~0 : part->group);
+            const bool isOpaque = part->layer->IsOpaque();
             const auto first = std::ranges::lower_bound(columns_, left);
             for (auto column = first; *column < right; ++column) {
                 uint8_t& open = open_[static_cast<size_t>(column - columns_.begin())];
                 const int64_t pixels = int64_t{column[1] - column[0]} * (lines_[line + 1] - lines_[line]);
                 if (open & kVisible) part->visible += pixels;
                 if (open & part->group) shown[part->group] += pixels;
-                open &= static_cast<uint8_t>(~closed);
+                // Each group counts once in a cell.
+                open &= static_cast<uint8_t>(isOpaque ? 0 : ~part->group);
             }
         }
     }

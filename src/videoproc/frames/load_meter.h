@@ -14,6 +14,8 @@ public:
     ComposingReport Measure(const ViewLayers& layers);
 
 private:
+    void CutIntoCells(const ViewLayers& layers);
+
     struct Part {
         const FrameLayer* layer;
         uint8_t group;        ///< the main video, or all others; a bit of `open_`

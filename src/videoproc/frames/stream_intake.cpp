@@ -29,6 +29,14 @@ bool IsVideo(const Stream& stream) {
     return stream.kind == Stream::kMainVideo || stream.kind == Stream::kSecondVideo;
 }
 
+/// Whether the stream has what its kind needs: a colour, or a surface with YUV for videos and RGB for others.
+bool IsValid(const Stream& stream, const VideoSurface* surface) {
+    if (stream.kind == Stream::kPlane && stream.surface == 0) return (stream.flags & Stream::kIsColor) != 0;
+    if (stream.surface == 0 || !surface) return false;
+    if (IsVideo(stream)) return FrameLayer::KindOf(*surface) == FrameLayer::Kind::Video;
+    return stream.kind == Stream::kPlane && IsPlainRgb(surface->GetFormat());
+}
+
 bool IsInvisible(const Stream& stream) {
     return (stream.flags & Stream::kHasAlpha) != 0 && (stream.alpha & 0xFF) == 0;
 }
@@ -277,17 +285,9 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
 
 /// Checks a stream, and adds a layer for it and, for the main video, for each further place that shows it.
 CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, ViewLayers& layers) {
-    const bool isColor = stream.kind == Stream::kPlane && stream.surface == 0;
-    if (isColor) {
-        if ((stream.flags & Stream::kIsColor) == 0) return Invalid;
-    } else {
-        if (stream.surface == 0 || !surface) return Invalid;
-        const SurfaceFormat format = surface->GetFormat();
-        const bool isRgb = IsPlainRgb(format);
-        const bool isYuv = FrameLayer::KindOf(*surface) == FrameLayer::Kind::Video;
-        if (IsVideo(stream) ? !isYuv : stream.kind != Stream::kPlane || !isRgb) return Invalid;
-        if (IsVideo(stream)) SettleColors(stream, *surface, isRgb_);
-    }
+    if (!IsValid(stream, surface)) return Invalid;
+    const bool isColor = stream.surface == 0;
+    if (IsVideo(stream)) SettleColors(stream, *surface, isRgb_);
     if (IsInvisible(stream)) return Ok;
     FrameLayer layer = MakeStreamLayer(stream, isColor ? nullptr : surface);
     if (!layer.ClipTo(target_)) return Ok;
@@ -346,7 +346,8 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
 CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layers) const {
     if (stream.partCount > stream.parts.size()) return Invalid;
     for (const CompositionPart& part : std::span(stream.parts).first(stream.partCount)) {
-        for (uint32_t video = 0; video <= part.withSecondVideo && part.withSecondVideo <= 1; ++video) {
+        if (part.withSecondVideo > 1) continue;  // unknown values show nothing
+        for (uint32_t video = Stream::kMainVideo; video <= part.withSecondVideo; ++video) {
             if (!layers.lastVideos[video]) return Invalid;
             FrameLayer layer = layers.all[*layers.lastVideos[video]];
             layer.destination = ToPixelRect(part.place);

@@ -80,17 +80,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     const bool isVideo = FrameLayer::KindOf(*shown.surface) == FrameLayer::Kind::Video,
                hasFields = isVideo && stream.fields != HostSampleFormat::Progressive,
                isImproved = isVideo && WantsFeatures(stream, *shown.surface, facts);
-    // Features would show older pictures after one that they don't get, so drop their history there. The same
-    // when colours or rotation change, as delayed pictures would be shown with those of the present one.
-    // Neither packed pictures, which get features on some targets, nor those from earlier blits count.
-    const Look look{isImproved || IsPacked(shown.surface->GetFormat()), ColorsOf(stream, *shown.surface),
-                    stream.rotation};
-    // RGB in another place is a logo or a button, which the application draws with a blit of its own.
-    const bool isBeside = ComesFromBlit(*shown.surface) || (!isVideo && stream.destination != place_);
-    if (!isBeside) {
-        place_ = stream.destination;
-        if (std::exchange(look_, look) != look) DropHistory();
-    }
+    CheckHistory(stream, *shown.surface, isImproved);
     const StreamFacts known = FactsOf(stream, shown, frame, facts, isImproved || hasFields);
     const StreamPlan plan = PlanStream(known, facts);
     // The user's colour controls are for displays, so YUV frames only get the application's.
@@ -138,6 +128,19 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     return status;
 }
 
+/// Drops the features' history if this picture doesn't continue it: features would show older pictures after
+/// one that they don't get, and delayed ones with the colours and the rotation of this one.
+void StreamProcess::CheckHistory(const FrameStream& stream, VideoSurface& picture, bool isImproved) {
+    // RGB in another place is a logo or a button, which the application draws with a blit of its own. Neither
+    // that nor a picture from an earlier blit interrupts the video.
+    const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
+    if (ComesFromBlit(picture) || (!isVideo && stream.destination != place_)) return;
+    place_ = stream.destination;
+    // Packed pictures only get features on some targets, so they always count as improved.
+    const Look look{isImproved || IsPacked(picture.GetFormat()), ColorsOf(stream, picture), stream.rotation};
+    if (std::exchange(look_, look) != look) DropHistory();
+}
+
 /// Whether features or frame rate conversion have to work on the video.
 bool StreamProcess::WantsFeatures(const FrameStream& stream, const VideoSurface& picture,
                                   const FrameFacts& facts) const {
@@ -170,10 +173,11 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
                            OwnedSurface& kept) {
     FrameStream::View& shown = stream.views[view];
     const PicturePlace place = FindDrawn(stream, shown, frame);
-    const SurfaceRect from = IsEmpty(place.source) ? WholeRect(*shown.surface) : place.source;
-    const SurfaceRect& size = IsEmpty(place.source) ? from : place.destination;
+    const bool hasPlace = !IsEmpty(place.source);  // else, as without an output, all of it is drawn unscaled
+    const SurfaceRect from = hasPlace ? place.source : WholeRect(*shown.surface);
+    const SurfaceRect& size = hasPlace ? place.destination : from;
     SurfaceRect to{0, 0, size.right - size.left, size.bottom - size.top};
-    if (stream.rotation % 180 != 0 && !IsEmpty(place.source)) std::swap(to.right, to.bottom);
+    if (stream.rotation % 180 != 0 && hasPlace) std::swap(to.right, to.bottom);
     const Status status =
         EnsureScratch(kept, *shown.surface, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom),
                       format, WorksOnProtected(*shown.surface, frame));
@@ -184,7 +188,7 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     const Status drawn = Run(*kept, stream, view, std::move(params), from, to);
     if (drawn != Status::Ok) return drawn;
     shown.surface = kept.get();
-    if (IsEmpty(place.source)) return Status::Ok;
+    if (!hasPlace) return Status::Ok;
     shown.source = to;
     shown.processed->destination = place.destination;
     return Status::Ok;
@@ -243,8 +247,7 @@ Status StreamProcess::ConvertRgb(FrameStream& stream, size_t view, OwnedSurface&
     return status;
 }
 
-/// Converts RGB to the frame's transfer function and gamut: crops it to what is shown, converts that to P010,
-/// and this to the frame's colours.
+/// Converts RGB to the frame's transfer function and gamut, by way of YUV in P010.
 Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFrame& frame,
                              const FrameFacts& facts, SurfaceFormat format) {
     FrameStream::View& shown = stream.views[view];
@@ -305,15 +308,20 @@ Status StreamProcess::ConvertToP010(VideoSurface& picture, PictureColors& colors
         EnsureScratch(asP010_, *picture_, AlignToChroma(scale * width), AlignToChroma(scale * height),
                       SurfaceFormat::P010, picture_->IsProtected());
     if (status != Status::Ok) return status;
+    // What programs are told of the RGB, of the YUV that they make, and of that when they read it.
+    struct Told {
+        PictureColors rgb, made, read;
+    };
     const bool fromHlg = colors.curve == TransferFunction::Hlg;
-    const PictureColors had = fromHlg ? kAsSdr : colors;
-    const PictureColors wanted = fromHlg ? kAsSdr : toHlg ? kHlgYuv : kPqYuv;
-    colors = fromHlg ? kHlgYuv : toHlg ? kAsSdr : kPqYuv;
-    return hdrBlit_->Recode(*asP010_, picture, had, wanted, 1 / static_cast<float>(scale));
+    const Told told = fromHlg ? Told{kAsSdr, kAsSdr, kHlgYuv}
+                      : toHlg ? Told{colors, kHlgYuv, kAsSdr}
+                              : Told{colors, kPqYuv, kPqYuv};
+    colors = told.read;
+    return hdrBlit_->Recode(*asP010_, picture, told.rgb, told.made, 1 / static_cast<float>(scale));
 }
 
-/// Blits the part `from` of the view's picture to `to` of the target, with the picture's neighbours and, to
-/// convert the rate, the due frame.
+/// Blits the part `from` of the view's picture to `to` of the target. Programs also get the pictures around
+/// it.
 Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                           const SurfaceRect& from, const SurfaceRect& to) {
     const FrameStream::View& shown = stream.views[view];
@@ -339,28 +347,15 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     params.pictures = std::move(pictures_);
     AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
-    // If the application wants another frame rate, find which frame is due, and how playback came there.
-    auto step = PhaseWatch::Step::Jumps;
     const bool mayConvert =
         stream.rates.IsWanted() && FrameRateConverter::MayConvert(device_, *shown.surface);
-    // Players may still fetch the next pictures when a video begins. Once `RunAhead` has enough, begin anew.
-    const size_t wanted = stream.rates.ratio == RateRatio::FiveForTwo ? 3 : 2;
-    if (mayConvert && lastAhead_ == CountedFrame() && shown.future.size() >= wanted) phase_ = {};
-    if (stream.rates.IsWanted()) {
-        std::vector<PhaseWatch::Picture> pictures;
-        for (const BlitSample& picture : params.pictures) pictures.push_back(IdentityOf(picture));
-        const BlitSample& sample = params.Current();
-        // Count frames by the time that has passed since the last one, as times are rounded.
-        const auto duration = static_cast<double>(std::max<int64_t>(sample.end - sample.start, 1)),
-                   passed = static_cast<double>(sample.start) - static_cast<double>(time_);
-        number_ += std::llround(std::clamp(passed / duration, -1e6, 1e6));
-        time_ = sample.start;
-        const bool isKnown = pictures.size() > 1 || IsOfDecoder(*sample.surface);
-        step = phase_.Follow(params.rates, number_, std::move(pictures),
-                             static_cast<ptrdiff_t>(params.current), isKnown);
-    }
+    // Players may still fetch the next pictures when a video begins. Once there are enough for `RunAhead`,
+    // forget the frames so far: this one counts as a jump, and `RunAhead` begins with it.
+    const size_t enough = stream.rates.ratio == RateRatio::FiveForTwo ? 3 : 2;
+    if (mayConvert && !lastAhead_ && shown.future.size() >= enough) phase_ = {};
+    const PhaseWatch::Step step = FollowPlayback(params);
     const bool isNextKnown = !shown.future.empty() && step != PhaseWatch::Step::Stays,
-               isAhead = mayConvert && (isNextKnown || lastAhead_ != CountedFrame());
+               isAhead = mayConvert && (isNextKnown || lastAhead_);
     if (!isAhead || step == PhaseWatch::Step::Jumps) lastAhead_ = {};
     const Status status = isAhead ? RunAhead(target, stream, params, step == PhaseWatch::Step::Stays)
                                   : features_.Blit(target, params, stream.isMain);
@@ -368,11 +363,26 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
     return status;
 }
 
+/// If the application wants another frame rate, finds which frame is due, and how playback came there.
+PhaseWatch::Step StreamProcess::FollowPlayback(BlitParams& params) {
+    if (!params.rates.IsWanted()) return PhaseWatch::Step::Jumps;
+    std::vector<PhaseWatch::Picture> pictures;
+    for (const BlitSample& picture : params.pictures) pictures.push_back(IdentityOf(picture));
+    const BlitSample& sample = params.Current();
+    // Count frames by the time that has passed since the last one, as times are rounded.
+    const auto duration = static_cast<double>(std::max<int64_t>(sample.end - sample.start, 1)),
+               passed = static_cast<double>(sample.start) - static_cast<double>(time_);
+    number_ += std::llround(std::clamp(passed / duration, -1e6, 1e6));
+    time_ = sample.start;
+    const bool isKnown = pictures.size() > 1 || IsOfDecoder(*sample.surface);
+    return phase_.Follow(params.rates, number_, std::move(pictures), static_cast<ptrdiff_t>(params.current),
+                         isKnown);
+}
+
 /// Passes frames to the frame rate converter before they are due, as its output is late. The application says
 /// which is due now; this finds the one due when the output appears, and passes on all up to it that are new.
-/// `stays`: the frame is repeated.
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params,
-                               bool stays) {
+                               bool isRepeated) {
     // The converter is late by the frames of two pictures, and by another one where frames lie evenly between
     // pictures. After a jump, it needs some frames before, to know what moves.
     const RateRatio ratio = params.rates.ratio;
@@ -399,14 +409,15 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     int frame = framesLate;
     while (frame > framesLate - framesBefore && frameAt(frame) != lastAhead_) --frame;
     bool begins = frameAt(frame) != lastAhead_;
-    const int last = stays && !begins ? frame : framesLate;
+    const int last = isRepeated && !begins ? frame : framesLate;
     if (!begins && frame < last) ++frame;
     params.isAhead = true;
     for (; frame <= last; ++frame, begins = false) {
-        const CountedFrame next = frameAt(frame), before = std::exchange(lastAhead_, {});
+        const CountedFrame next = frameAt(frame);
+        const auto before = std::exchange(lastAhead_, {});
         params.current = pictureAt(frame);
         params.rates.phase = next.second;
-        params.playback = {.isRepeated = !begins && next.first == before.first,
+        params.playback = {.isRepeated = !begins && next.first == before->first,
                            .isDiscontinuous = begins,
                            .isImmediate = begins};
         const Status status = features_.Blit(target, params, stream.isMain);

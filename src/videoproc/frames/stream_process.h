@@ -42,6 +42,7 @@ private:
         bool operator==(const Look&) const = default;
     };
 
+    void CheckHistory(const FrameStream& stream, VideoSurface& picture, bool isImproved);
     bool WantsFeatures(const FrameStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
     Status Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                 SurfaceFormat format, BlitParams params, OwnedSurface& kept);
@@ -56,7 +57,8 @@ private:
     Status ConvertToP010(VideoSurface& picture, PictureColors& colors, bool toHlg, uint32_t scale);
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                const SurfaceRect& from, const SurfaceRect& to);
-    Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params, bool stays);
+    PhaseWatch::Step FollowPlayback(BlitParams& params);
+    Status RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params, bool isRepeated);
 
     GpuDevice& device_;
     DemoSplit features_;   ///< runs the features; in demo modes, leaves a part of the picture without them
@@ -66,7 +68,7 @@ private:
     using CountedFrame = std::pair<PhaseWatch::Picture, uint32_t>;
     PhaseWatch phase_;
     int64_t time_ = 0, number_ = 0;               ///< of the last frame, for `phase_`
-    CountedFrame lastAhead_;                      ///< the last one that `RunAhead` passed on; empty: none
+    std::optional<CountedFrame> lastAhead_;       ///< the last one that `RunAhead` passed on
     std::vector<BlitSample> samples_, pictures_;  ///< members, so that their memory is reused
     OwnedSurface part_;                           ///< the visible part of RGB, for `Recode`
     OwnedSurface picture_;                        ///< the result for videos and `Recode`

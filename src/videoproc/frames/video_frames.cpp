@@ -39,18 +39,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     } else {
         kept_ = {};
     }
-    // The index in `kept_` of the picture that is shown: the latest one, or the one before.
-    const size_t due = isKept && WaitsForNext() ? 1 : 0;
-    // Find the field that is shown, and the first one of its picture.
-    Part part = shown.part, first = part;
-    if (isKept) {
-        const Kept& present = kept_[due];
-        const bool staysOnLast =
-            delay_.StaysOnLastField(present.surface->GetTicket(), present.start, due == 1);
-        first = present.part == Part::Frame || firstField_ == Part::Frame ? present.part : firstField_;
-        if (first == Part::Frame || part == Part::Frame) part = first;
-        if (staysOnLast) part = SecondFieldOf(first);
-    }
+    const auto [due, part, first] = isKept ? FindDueField(shown.part) : DueField{0, shown.part, shown.part};
     const FrameFacts facts = FactsOf(ComposedFrame{}, device_);
     const bool hasChromaInPlace = !facts.siting || picture->GetChromaSiting() == *facts.siting;
     // Features reduce pictures to eight bits, so progressive 10-bit video goes without them.
@@ -91,6 +80,17 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     video.source = view.source;
     video.wholeSource = {};
     return status;
+}
+
+/// Finds the picture that is due, the latest or the one before, and its field: `told`, or the first one if
+/// `told` or the picture is a whole frame.
+VideoFrames::DueField VideoFrames::FindDueField(Part told) {
+    const size_t due = WaitsForNext() ? 1 : 0;
+    const Kept& present = kept_[due];
+    const bool staysOnLast = delay_.StaysOnLastField(present.surface->GetTicket(), present.start, due == 1);
+    const Part first = present.part == Part::Frame || firstField_ == Part::Frame ? present.part : firstField_;
+    if (staysOnLast) return {due, SecondFieldOf(first), first};
+    return {due, first == Part::Frame || told == Part::Frame ? first : told, first};
 }
 
 /// Copies a new picture, which may soon be overwritten, to the front of `kept_`. Second fields aren't new.
@@ -162,7 +162,9 @@ bool VideoFrames::WaitsForNext() const {
     // A video may also play at half its speed. Slides and stills have no next picture soon.
     constexpr int64_t kLongest = platform::kTicksPerSecond / 8;
     const int64_t duration = kept_[0].end - kept_[0].start;
-    return duration <= kLongest && pace_.ComesSoon((delay_.IsLate() ? 4 : 2) * duration, 2 * duration);
+    // Once the video is delayed, a single picture that comes late doesn't end that.
+    const int64_t longestInterval = (delay_.IsLate() ? 4 : 2) * duration, longestStay = 2 * duration;
+    return duration <= kLongest && pace_.ComesSoon(longestInterval, longestStay);
 }
 
 }  // namespace mmd

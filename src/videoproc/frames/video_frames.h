@@ -49,7 +49,15 @@ private:
         FrameStream::Picture Picture() const { return {surface.get(), start, end}; }
     };
 
+    /// What is shown: a picture, by its index in `kept_`, and one of its fields, or `Frame` for all of it.
+    struct DueField {
+        size_t picture = 0;
+        VideoTime::Part field{};
+        VideoTime::Part first{};  ///< the field with which the picture begins
+    };
+
     Status Keep(VideoSurface& picture, const VideoTime& shown);
+    DueField FindDueField(VideoTime::Part told);
     bool PlaysNormally(const VideoTime& shown);
     bool FollowsPrevious(size_t index) const;
     bool WaitsForNext() const;

@@ -114,20 +114,13 @@ DeintMode BestForFields(const AdapterCore& adapter) {
     return std::max(DearestDeintMode(features), DeintMode::Bob);
 }
 
-/// The cases are brightness, contrast, hue (degrees) and saturation, each with {least, most, usual, step}.
+/// Columns of the ranges: least, most, usual, step.
 std::optional<ControlRange> FindControlRange(uint32_t control) {
-    switch (control) {
-        case 1:
-            return ControlRange{-100, 100, 0, 0.1f};
-        case 2:
-            return ControlRange{0, 2, 1, 0.01f};
-        case 4:
-            return ControlRange{-180, 180, 0, 1};
-        case 8:
-            return ControlRange{0, 3, 1, 0.01f};
-        default:
-            return {};
-    }
+    if (control == 1) return ControlRange{-100, 100, 0, 0.1f};  // brightness
+    if (control == 2) return ControlRange{0, 2, 1, 0.01f};      // contrast
+    if (control == 4) return ControlRange{-180, 180, 0, 1};     // hue, in degrees
+    if (control == 8) return ControlRange{0, 3, 1, 0.01f};      // saturation
+    return {};
 }
 
 }  // namespace mmd
