@@ -95,12 +95,12 @@ bool BankedAddressing::ComputeMacroAlignments(const LayoutRequest& request, Tile
     const uint32_t pipes = GetPipes(info);
     const uint32_t tileBytes =
         std::max(std::min(info.tileSplitBytes, MicroTileBytes(mode, request.bpp, samples)), 1u);
-    const uint32_t interleave = pipeInterleave_ * bankInterleave_;
-
-    // A macro tile's part on one bank fills at least the memory's interleave.
-    info.bankHeight = std::max(info.bankHeight, interleave / (tileBytes * info.bankWidth));
+    // Bytes on a pipe before addresses move on to the next bank. A macro tile's part on a bank takes at least
+    // as many. So does a row of its micro tiles on all pipes, but only with one sample; why isn't known.
+    const uint32_t bankInterleave = pipeInterleave_ * bankInterleave_;
+    info.bankHeight = std::max(info.bankHeight, bankInterleave / (tileBytes * info.bankWidth));
     if (samples == 1) {
-        info.macroAspect = std::max(info.macroAspect, interleave / (tileBytes * info.bankWidth * pipes));
+        info.macroAspect = std::max(info.macroAspect, bankInterleave / (tileBytes * info.bankWidth * pipes));
     }
     if (!FitRowSize(request, samples, tileBytes, info)) return false;
     info.macroAspect = std::min({info.macroAspect, info.banks, kMaxBankSize});
@@ -170,7 +170,7 @@ AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, Til
     if (request.flags.stereo && output.stereoInfo) {
         extent.height = AlignUp(extent.height, GetEyeAlignment(output, mode, request.bpp, samples));
     }
-    if (ChangesPitchInChain(request, mode, samples, extent, output)) {
+    if (LevelsNeedMicroTiles(request, mode, samples, extent, output)) {
         return LayOutMicro(request, TileMode::MicroThin, samples, output);
     }
     if (options_.reportNextLevel && samples == 1) {
@@ -181,9 +181,9 @@ AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, Til
     return StoreExtent(extent, request.bpp, samples, output);
 }
 
-/// Chooses a mip level's tile mode: thinner if it has few slices, and micro-tiled if it is smaller than the
-/// macro tile in `output`. Thin ones are also micro-tiled if a macro tile's row, or its part on a bank, is
-/// smaller than the memory's interleave.
+/// Chooses a mip level's tile mode. Levels with fewer slices than a tile get thinner tiles, except on
+/// families 120 to 135. Levels smaller than the macro tile in `output` get micro tiles, and so do thin ones
+/// if a row of the macro tile, or its part on a bank, is smaller than the memory's interleave.
 TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples,
                                             const Extent& level, const SurfaceLayoutOutput& output) const {
     if (level.slices < Thickness(mode) && thinLevels_ && !GetTileModeTraits(mode).prt) {
@@ -191,18 +191,19 @@ TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32
     }
     const TileInfo& info = output.tileInfo;
     const uint32_t tileBytes = std::min(MicroTileBytes(mode, bits, samples), info.tileSplitBytes);
-    const uint32_t interleave = pipeInterleave_ * bankInterleave_;
+    const uint32_t bankInterleave = pipeInterleave_ * bankInterleave_;
     const uint32_t rowBytes = tileBytes * info.bankWidth * GetPipes(info) * info.macroAspect;
     const uint32_t bankBytes = tileBytes * info.bankWidth * info.bankHeight;
     const bool filled = level.pitch >= output.pitchAlign && level.height >= output.heightAlign;
-    const bool interleaved = interleave <= std::min(rowBytes, bankBytes);
-    return filled && (interleaved || Thickness(mode) > 1) ? mode : MicroModeFor(mode);
+    const bool fillsInterleave = bankInterleave <= std::min(rowBytes, bankBytes);
+    return filled && (fillsInterleave || Thickness(mode) > 1) ? mode : MicroModeFor(mode);
 }
 
-/// Whether a surface of family 110 whose mip levels must all be tiled alike can't have macro tiles, because a
-/// level's pitch differs between padding to macro tiles and to `pitchAlign`, which displays may enlarge.
-bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMode mode, uint32_t samples,
-                                           const Extent& extent, const SurfaceLayoutOutput& output) const {
+/// Whether a surface of family 110 whose mip levels must all be tiled alike needs micro tiles. It does if a
+/// level would have another pitch in whole macro tiles than in multiples of `pitchAlign`, which displays may
+/// enlarge: a width of 48 is three macro tiles of 16, but 64 if a display needs multiples of 32.
+bool BankedAddressing::LevelsNeedMicroTiles(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                                            const Extent& extent, const SurfaceLayoutOutput& output) const {
     if (FamilyClass() != kFamily110 || !request.flags.arrayTiling || request.mipLevel != 0) return false;
     for (uint32_t i = 1; i < std::min(request.numMipLevels, 32u); ++i) {
         const uint64_t slices =
@@ -216,8 +217,9 @@ bool BankedAddressing::ChangesPitchInChain(const LayoutRequest& request, TileMod
     return false;
 }
 
-/// Whether the mip level after the requested one, which has half its size, is micro-tiled. Engine 8 only
-/// reports that for levels above 0, engine 10 for sizes that are padded to powers of two.
+/// Whether the mip level after the requested one, which has half its size, is micro-tiled. Only callers read
+/// that. Engine 8 reports it just for levels above 0, engine 10 just for sizes that are padded to powers of
+/// two; why they differ isn't known.
 bool BankedAddressing::IsNextLevelMicroTiled(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                              uint64_t pitch, const SurfaceLayoutOutput& output) const {
     if (engine_ == 8 ? request.mipLevel == 0 : !request.flags.pow2Pad) return false;
@@ -225,7 +227,7 @@ bool BankedAddressing::IsNextLevelMicroTiled(const LayoutRequest& request, TileM
     if (engine_ == 8) {
         width = std::bit_ceil(std::max(request.width / 2, 1u));
     } else if (request.basePitch != 0 && request.mipLevel > 0) {
-        width = request.basePitch >> std::min(request.mipLevel + 1, 31u);
+        width = request.basePitch >> std::min(request.mipLevel + 1, 31u);  // as AdjustLayoutInput will do
     }
     uint64_t height = request.pixelHeight / 2;
     if (IsBlockFormat(request.format)) height = (height + 3) / 4;
@@ -260,14 +262,14 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
     const std::span<const uint64_t> splitBits = tileBits.subspan(splitAt);
 
     // The offset on one bank of one pipe: bits in the micro tile, then of the tile's column, then of its row.
-    // Tiles of other pipes lie between neighbouring columns, so these count from bit `tileX` of x.
+    // Bits 3 to `tileX` - 1 of x tell pipes apart, so the columns on a bank count from bit `tileX` on.
     const uint32_t tileX = 3 + Log2(pipes);
     block.row = BitRow(tileBits.first(splitAt));
     for (uint32_t i = 0; i < Log2(info.bankWidth); ++i) block.row.Append(CoordBit(Axis::X, tileX + i));
     for (uint32_t i = 0; i < Log2(info.bankHeight); ++i) block.row.Append(CoordBit(Axis::Y, 3 + i));
 
-    // Each bit of the bank's number XORs a column bit and a row bit of the banks, the rows in reverse order.
-    // From eight banks on, bit 1 has the highest row bit, too.
+    // With x and y for the banks' columns and rows, the bits of a bank's number are x0^y1 and x1^y0 for four
+    // banks; x0^y2, x1^y1^y2 and x2^y0 for eight; x0^y3, x1^y2^y3, x2^y1 and x3^y0 for 16.
     const uint32_t banksLog2 = Log2(info.banks);
     const auto x = [&](uint32_t i) { return CoordBit(Axis::X, tileX + Log2(info.bankWidth) + i); };
     const auto y = [&](uint32_t i) { return CoordBit(Axis::Y, 3 + Log2(info.bankHeight) + i); };

@@ -58,8 +58,8 @@ private:
                                  SurfaceLayoutOutput& output) const;
     TileMode GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples, const Extent& level,
                               const SurfaceLayoutOutput& output) const;
-    bool ChangesPitchInChain(const LayoutRequest& request, TileMode mode, uint32_t samples,
-                             const Extent& extent, const SurfaceLayoutOutput& output) const;
+    bool LevelsNeedMicroTiles(const LayoutRequest& request, TileMode mode, uint32_t samples,
+                              const Extent& extent, const SurfaceLayoutOutput& output) const;
     bool IsNextLevelMicroTiled(const LayoutRequest& request, TileMode mode, uint32_t samples, uint64_t pitch,
                                const SurfaceLayoutOutput& output) const;
 };

@@ -10,8 +10,8 @@ struct ElementFormat {
         Plain,            ///< a pixel is an element
         ThreeComponents,  ///< a pixel is three elements, each with a third of its bits
         PixelBits,        ///< an element of a byte holds eight pixels of one bit
-        CompressedBlock,  ///< an element is a compressed block of 4 x 4 pixels
-        Block,            ///< an element is another block of expandX x expandY pixels
+        CompressedBlock,  ///< an element is a block of 4 x 4 pixels; early engine 8 drops incomplete ones
+        Block,            ///< later formats: an element is a block of expandX x expandY pixels
     };
 
     uint8_t bits = 0;  ///< of a pixel, or of a block of pixels; 0 if the format has no fixed size
@@ -28,7 +28,8 @@ struct ElementFormat {
 /// The format with this code, which is the addressing library's own. Unknown codes have 0 bits.
 ElementFormat GetElementFormat(uint32_t code);
 
-/// Whether pixels are in compressed blocks. Such surfaces are first padded to whole blocks of 4 x 4 pixels.
+/// Whether pixels are in compressed blocks. Layouts first pad all such surfaces to multiples of 4 x 4 pixels,
+/// and then to whole blocks of the format's own size, such as 5 x 4.
 constexpr bool IsBlockFormat(uint32_t code) {
     return (code >= 49 && code <= 55) || (code >= 64 && code <= 79);
 }

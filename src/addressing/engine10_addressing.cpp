@@ -142,7 +142,8 @@ BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
         default:
             return {};
     }
-    return movesPipeBits_ ? BitRow{bits[1], bits[2], bits[3], bits[0]} : bits;
+    // The latest chips of family 130 number the same 16 pipes differently.
+    return rotatesPipeBits_ ? BitRow{bits[1], bits[2], bits[3], bits[0]} : bits;
 }
 
 /// Coordinate bits that are XORed onto the lowest bit of a bank's number. There are some in the two pipe
@@ -221,7 +222,7 @@ void AddressingE10::PrepareTileMode(LayoutRequest& request) const {
             request.tileMode = TileMode::Macro3dThick;
             break;
         default:
-            return;
+            return;  // also for PrtMacroThin and Prt3dThin; why these stay isn't known
     }
     request.flags.prt = true;
 }
@@ -285,10 +286,11 @@ AddressingStatus AddressingE10::ComputeClassLayout(const LayoutRequest& request,
 void AddressingE10::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                    SurfaceLayoutOutput& output) const {
     const SurfaceLayoutFlags& flags = request.flags;
-    const bool plainOrder =
+    // The table has no rows in display order for these surfaces.
+    const bool needsThinOrder =
         !IsLinear(mode) && (request.bpp == 128 || Thickness(mode) > 1 || flags.fragmentMask || flags.prt);
     output.tileType = flags.depth || flags.stencil ? TileType::Depth
-                      : plainOrder                 ? TileType::Thin
+                      : needsThinOrder             ? TileType::Thin
                                                    : request.tileType;
     output.prt = flags.prt;
     if (request.tileInfo != TileInfo{}) {
@@ -308,7 +310,14 @@ void AddressingE10::ChooseTileInfo(const LayoutRequest& request, TileMode mode, 
     output.tileType = tileModes_[*entry].type;
 }
 
-/// The table row for a surface, or nothing. The kernel driver writes the table in this fixed order.
+/// The table row for a surface, or nothing. The kernel driver writes the table in this fixed order:
+///   0, 1, 2  macro-tiled depth of 1, up to 4, 8 samples      13         micro-tiled
+///   3        other macro-tiled depth                         14 to 17   macro-tiled: 8, 16, 32, more bits
+///   3, 6     partially resident depth: 16, 32 bits           18         micro-tiled with four slices
+///   5, 7     the same, multisampled                          19, 20     macro-tiled with eight, four slices
+///   4, 8     micro-tiled depth, linear                       21 to 25   partially resident: 8 to 128 bits
+///   9        micro-tiled for displays                        23-25, 30  the same, multisampled: 8 to 64 bits
+///   10 to 12 macro-tiled for displays: 8, 16, more bits      26 to 30   partially resident, several slices
 std::optional<uint32_t> AddressingE10::ChooseTableEntry(const LayoutRequest& request, TileMode mode,
                                                         TileType type, uint32_t samples) const {
     const SurfaceLayoutFlags& flags = request.flags;

@@ -78,7 +78,7 @@ protected:
 
     std::array<TableEntry, kMaxTileModes> tileModes_{};
     uint32_t tileModeCount_ = 0;
-    bool movesPipeBits_ = false;  ///< with 16 pipes, the bits of a pipe's number are rotated by one
+    bool rotatesPipeBits_ = false;  ///< with 16 pipes, the bits of a pipe's number are rotated by one
 
 private:
     static constexpr uint32_t kMaxEquations = 80;

@@ -48,7 +48,8 @@ std::optional<AddressEquation> ToEquation(const TiledBlock& block, uint32_t bits
                 ++count;
             }
         };
-        // The first term is the lowest bit of x, if there is one. For the bank, it must lie in the block.
+        // Callers know the terms in this order: the lowest bit of x, then y, the rest of x, and z. In bits
+        // that choose the bank, that of x only comes first if it lies in the block.
         const uint64_t word = block.row[i + 3];
         const uint64_t columns = word & LowCoordBits(Axis::X, kBitsPerAxis);
         const bool inBankField = i + 3 >= block.bank.shift && i + 3 < block.bank.shift + block.bank.log2;

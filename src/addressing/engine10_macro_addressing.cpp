@@ -43,7 +43,8 @@ TileMode DecodeMacroTileMode(uint32_t code) {
     }
 }
 
-/// Whether volumes in this format have thin tiles: compressed blocks (49 to 55), some for unknown reasons.
+/// Whether volumes in this format have thin tiles: compressed blocks (49 to 55) and, for unknown reasons,
+/// 28 (64 bits), 37 and 38 (single bits), 39 and 40 (pixel pairs), 41 and 42 (32 bits), and the unused 56.
 bool NeedsThinTiles(uint32_t format) {
     return format == 28 || (format >= 37 && format <= 42) || (format >= 49 && format <= 56);
 }
@@ -70,7 +71,7 @@ uint32_t AddressingE10Macro::ClassifyFamily(uint32_t familyId, uint32_t revision
             if (isIn(90, 109)) pipes_ = 4;
             if (isIn(60, 79) || revision >= 110) pipes_ = 16;
             alignsCompressed_ = isIn(60, 79);
-            movesPipeBits_ = revision >= 110;
+            rotatesPipeBits_ = revision >= 110;
             return kFamily130;
         default:
             return kFamily130;
@@ -118,7 +119,7 @@ bool AddressingE10Macro::InitFromRegisters(const SurfaceAddressingCreateInput& i
     }
     // The driver may have filled row 18 for thick micro tiles in the order of thin ones.
     const TableEntry& thickEntry = tileModes_[18];
-    thickAsThinEntry_ =
+    offersThickAsThin_ =
         thickAsThin_ || (thickEntry.mode == TileMode::MicroThick && thickEntry.type == TileType::Thin);
     pipes_ = GetPipes(tileModes_[0].info);
     BuildEquations();
@@ -145,7 +146,7 @@ uint32_t AddressingE10Macro::GetTileSplit(const TableEntry& entry, uint32_t bits
 }
 
 /// The tile parameters that a surface gets from row `index` of the tile-mode table, and from the row of the
-/// macro-mode table for the bytes that its micro tiles have.
+/// macro-mode table for the bytes that its micro tiles have. `bits` of fragment masks count all samples.
 AddressingE10::TableTile AddressingE10Macro::GetTableTile(uint32_t index, const SurfaceLayoutFlags& flags,
                                                           uint32_t bits, uint32_t samples) const {
     const TableEntry& entry = tileModes_[index];
@@ -184,7 +185,7 @@ void AddressingE10Macro::ChooseTileMode(LayoutRequest& request) const {
     if (flags.rotated) {
         request.tileType = TileType::Rotated;
     } else if (flags.volume) {
-        const bool thinOrder = thickAsThin_ || (thickAsThinEntry_ && flags.color);
+        const bool thinOrder = thickAsThin_ || (offersThickAsThin_ && flags.color);
         request.tileType = request.numSlices < 4 || thinOrder ? TileType::Thin : TileType::Thick;
         if (request.numSlices >= 4) request.tileMode = TileMode::MacroThick;
         if (request.numSlices >= 8) request.tileMode = TileMode::MacroExtraThick;
@@ -233,7 +234,7 @@ void AddressingE10Macro::OptimizeClassTileMode(LayoutRequest& request) const {
         const bool staysThick = thickness > 1 && macroBytes <= kPrtTileBytes;
         request.tileMode = staysThick ? TileMode::PrtThick : TileMode::PrtThin;
     }
-    if (request.maxBaseAlign != 0) request.padForCompression = false;
+    if (request.maxBaseAlign != 0) request.padForCompression = false;  // reason unknown
 }
 
 /// Lays the surface out. Depth whose stencil surface needs matching tiles gets up to three attempts.
@@ -282,15 +283,16 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
         output.macroModeIndex =
             GetTableTile(output.tileIndex, request.flags, request.bpp, output.numSamples).macroModeIndex;
     }
+    // Only family 110 reports surfaces without macro tiles as kNoMacroMode.
     if (output.macroModeIndex == kNoMacroMode) output.macroModeIndex = kNoIndex;
 
     // A mip level may have got another mode than asked for. Then its keys only have known addresses if a row
     // of memory holds what its micro tiles store together.
     const bool hasOtherMode = request.mipLevel > 0 && output.tileMode != request.tileMode;
     if (hasOtherMode && output.addressableKeys && FamilyClass() == kFamily130) {
-        const uint32_t splitFactor = hasEntry ? tileModes_[output.tileIndex].info.tileSplitBytes : 0;
+        const uint32_t splitSamples = hasEntry ? tileModes_[output.tileIndex].info.tileSplitBytes : 0;
         const uint32_t splitBytes =
-            std::max(MicroTileBytes(output.tileMode, request.bpp) * splitFactor, 256u);
+            std::max(MicroTileBytes(output.tileMode, request.bpp) * splitSamples, 256u);
         output.addressableKeys = macroTiled && (output.tileType == TileType::Depth || splitBytes <= rowSize_);
     }
     return AddressingStatus::Success;
@@ -319,16 +321,20 @@ TileType AddressingE10Macro::ChooseTileType(const LayoutRequest& request, TileMo
     if (flags.depth || flags.stencil) return TileType::Depth;
     if (IsLinear(mode)) return request.tileType;
     if (Thickness(mode) == 1) {
-        const bool plainOrder = request.bpp == 128 || flags.fragmentMask || mode == TileMode::Macro3dThin ||
-                                mode == TileMode::Prt3dThin;
-        return plainOrder ? TileType::Thin : request.tileType;
+        const bool needsThinOrder = request.bpp == 128 || flags.fragmentMask ||
+                                    mode == TileMode::Macro3dThin || mode == TileMode::Prt3dThin;
+        return needsThinOrder ? TileType::Thin : request.tileType;
     }
-    const bool asked =
-        thickAsThinEntry_ && request.tileType == TileType::Thin && !GetTileModeTraits(mode).prt;
-    return thickAsThin_ || asked ? TileType::Thin : TileType::Thick;
+    const bool asksForThinOrder =
+        offersThickAsThin_ && request.tileType == TileType::Thin && !GetTileModeTraits(mode).prt;
+    return thickAsThin_ || asksForThinOrder ? TileType::Thin : TileType::Thick;
 }
 
 /// Uses the tile parameters that the caller gave, or a row of the tile-mode table that serves such surfaces.
+///
+/// Compression keys can have known addresses (`addressableKeys`) if the caller asks for that, on families 130
+/// and 135. A row of memory must hold what a micro tile stores together; for colour, only tiles from the
+/// table are checked for that. The table's row must use all pipes.
 void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                         SurfaceLayoutOutput& output) const {
     const bool isDepth = request.flags.depth || request.flags.stencil;
@@ -431,7 +437,8 @@ std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& req
     return samples == 1 ? 0 : samples == 8 ? 2 : 1;
 }
 
-/// Aligns compressed surfaces on other pipes than the GPU's to 256 columns, for some chips of family 130.
+/// On some chips of family 130, aligns the pitch of compressed surfaces to 256 elements if they use another
+/// number of pipes than the GPU has, and no longer reports that (`otherPipes`). The reasons aren't known.
 void AddressingE10Macro::AdjustMacroAlignments(const LayoutRequest& request, TileMode mode, uint32_t,
                                                SurfaceLayoutOutput& output) const {
     const bool isCompressed = request.padForCompression && request.mipLevel == 0;
@@ -455,6 +462,8 @@ void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, u
     const uint64_t evenElements = evenBytes / std::max(request.bpp / 8, 1u) / splitSamples;
     const uint64_t macroElements = uint64_t{output.pitchAlign} * output.heightAlign;
     if (evenElements % macroElements != 0) return;
+    // Widen the surface by whole columns of macro tiles. To add up to eight tiles, four rows of them need
+    // only two columns.
     uint64_t columns = evenElements / macroElements;
     for (uint64_t rows = extent.height / output.heightAlign; rows > 1 && rows % 2 == 0 && columns % 2 == 0;
          rows /= 2) {
@@ -467,7 +476,8 @@ void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, u
 /// Lays out a fragment mask, which tells for each sample of a pixel which stored colour (fragment) it has.
 AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMaskInput& input,
                                                                FragmentMaskLayout& layout) const {
-    // Its macro tile is chosen by the bits of all samples together. Rows 14 and 15 are for such surfaces.
+    // Its macro tile is chosen by the bits of all samples together: each has the number of a stored colour
+    // and, if there are fewer colours than samples, one bit more. Rows 14 and 15 are for such surfaces.
     const uint32_t samples = std::max(input.numSamples, 1u);
     const uint32_t frags = input.numFrags != 0 ? input.numFrags : samples;
     uint32_t bits = (std::has_single_bit(frags) ? std::countr_zero(frags) : 0) + (samples > frags ? 1 : 0);
@@ -488,18 +498,19 @@ AddressingStatus AddressingE10Macro::ComputeFragmentMaskLayout(const FragmentMas
 AddressingStatus AddressingE10Macro::ComputeCompressionSize(const CompressionSizeInput& input,
                                                             CompressionSize& size) const {
     if (FamilyClass() != kFamily130 || !IsMacroTiled(input.tileMode)) return AddressingStatus::NotSupported;
-    const uint32_t interleaves = pipeInterleave_ * GetPipes(input.tileInfo);
-    size = {.bytes = input.surfSize / 256, .baseAlign = interleaves * input.alignFactor};
+    const uint32_t allPipesBytes = pipeInterleave_ * GetPipes(input.tileInfo);
+    size = {.bytes = input.surfSize / 256, .baseAlign = allPipesBytes * input.alignFactor};
     size.clearBytes = size.bytes;
     const uint32_t tileBytes = input.bpp * input.numSamples * 8;
+    // If micro tiles are split, a clear writes the metadata of one split. It must fill all pipes evenly.
     if (input.numSamples > 1 && input.tileInfo.tileSplitBytes < tileBytes) {
         size.clearBytes = size.bytes * input.tileInfo.tileSplitBytes / tileBytes;
-        if (size.clearBytes % interleaves != 0) size.clearBytes = 0;
+        if (size.clearBytes % allPipesBytes != 0) size.clearBytes = 0;
     }
-    size.wholeInterleave = size.bytes % interleaves == 0;
+    size.wholeInterleave = size.bytes % allPipesBytes == 0;
     size.wasAligned = size.baseAlign != 0 && size.bytes % size.baseAlign == 0;
     if (!size.wasAligned) {
-        const uint64_t padded = AlignUp(size.bytes, interleaves);
+        const uint64_t padded = AlignUp(size.bytes, allPipesBytes);
         if (size.clearBytes == size.bytes) size.clearBytes = padded;
         size.bytes = padded;
     }

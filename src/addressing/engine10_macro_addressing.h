@@ -90,9 +90,9 @@ private:
 
     std::array<TileInfo, kMaxMacroModes> macroModes_{};
     uint32_t macroModeCount_ = 0;
-    bool thickAsThin_ = false;       ///< thick micro tiles have the element order of thin ones
-    bool thickAsThinEntry_ = false;  ///< the tile-mode table has a row for such thick tiles
-    bool alignsCompressed_ = false;  ///< partially resident surfaces with compression need a wider pitch
+    bool thickAsThin_ = false;        ///< on this chip, all thick tiles have the element order of thin ones
+    bool offersThickAsThin_ = false;  ///< callers may ask for that order, as the table has a row for it
+    bool alignsCompressed_ = false;   ///< partially resident surfaces with compression need a wider pitch
 };
 
 }  // namespace mmd

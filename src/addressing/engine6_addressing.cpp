@@ -210,7 +210,8 @@ AddressingStatus AddressingE6::ComputeClassLayout(const LayoutRequest& request,
     if (IsMicroTiled(mode)) return LayOutMicro(request, mode, request.numSamples, output);
 
     if (request.mipLevel > 0 && Thickness(request.tileMode) > 1 && Thickness(mode) == 1) {
-        // A thin level of a thick volume keeps macro tiles only if it would also fill the thick ones.
+        // A thin level of a thick volume keeps macro tiles only if it would also fill the thick ones. Callers
+        // expect this rule, even if it compares the width with a height.
         const MacroAlignments thick = ComputeMacroAlignments(request, request.tileMode);
         const uint32_t tilesPerInterleave = std::max(pipeInterleave_ / 8 / request.bpp, 1u);
         if (request.width < tilesPerInterleave * GetMacroTile(request.tileMode).height ||
@@ -235,7 +236,8 @@ AddressingStatus AddressingE6::LayOutMacro(const LayoutRequest& request, TileMod
     output.depthAlign = thickness;
     Extent extent = PadDimensions(request, mode, output.pitchAlign, output.heightAlign);
 
-    // Two macro tiles share a memory page on the oldest chips, so their number should be even.
+    // On the oldest chips, two macro tiles share a memory page, so rows get an even number of them. A single
+    // column stays if its number of tiles is odd; why isn't known.
     const uint32_t tileBytes = request.bpp * samples * 8;
     const bool oneTilePerInterleave =
         output.pitchAlign == GetMacroTile(mode).width && tileBytes >= pipeInterleave_;
@@ -259,7 +261,9 @@ uint32_t AddressingE6::GetBankSwapWidth(TileMode mode, uint32_t bits, uint32_t s
     const uint32_t splits = samplesPerSplit == 0 ? 1 : std::max(samples / samplesPerSplit, 1u);
     const uint32_t stored = Thickness(mode) > 1 ? 4 : samples;  // slices or samples of a tile
     const uint32_t storedBits = std::max(stored * bits / splits, 1u);
-    // So many columns fill a row of memory on each bank. Fewer do if they keep whole groups together.
+    // So many columns fill a row of memory on each bank. That is the distance if it is below `least`, which
+    // the GPU's group size gives. Else it is `least` or, if larger, what fills a pipe interleave on each
+    // bank.
     uint32_t swapWidth = rowSize_ * banks_ / (GetMacroAspect(mode) * storedBits);
     const uint32_t least = std::max(groupSize_ / 2 / bits, 1u) * banks_ * 8;
     if (swapWidth >= least) swapWidth = std::max(least, pipeInterleave_ * banks_ / storedBits);

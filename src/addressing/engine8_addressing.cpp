@@ -65,7 +65,7 @@ bool AddressingE8::InitFromRegisters(const SurfaceAddressingCreateInput& input) 
     pipeRule_ = 1 + ruleCode;
     groupWidth_ = 16 << groupCode;
     plainThinPipes_ = 1 << field(30, 1);
-    linearTextures_ = false;
+    linearTextures_ = false;  // textures of a single row stay tiled
     if (FamilyClass() == kLateEngine8) maxSamples_ = 16;
     return bankInterleave_ * pipeInterleave_ <= rowSize_;
 }
@@ -84,9 +84,10 @@ AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
     output.tileMode = request.tileMode;
     output.baseAlign = rowSize_ * banks_ * pipes_;
     output.pitchAlign = AlignForDisplay(request.flags, /*pitchAlign=*/8);
-    output.heightAlign = output.pitchAlign;
+    output.heightAlign = output.pitchAlign;  // even if only a display's pitch needs it
     output.depthAlign = 1;
     Extent extent = PadDimensions(request, request.tileMode, output.pitchAlign, output.heightAlign);
+    // Widen the surface until its size is a multiple of the base alignment.
     extent.pitch =
         GrowSide(extent.pitch, output.pitchAlign, extent.height * request.bpp / 8, output.baseAlign);
     return StoreExtent(extent, request.bpp, /*samples=*/1, output);
@@ -133,6 +134,7 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
     if (std::max({info.banks, info.bankWidth, info.bankHeight, info.macroAspect}) > 16)
         return info;  // invalid; refused later
     // Bytes of a micro tile that are stored together: at most a row of memory, less with several samples.
+    // What the numbers for depth follow from isn't known.
     if (info.tileSplitBytes == 0) {
         info.tileSplitBytes = rowSize_;
         if (IsColor(flags) && samples > 1) {
@@ -161,6 +163,7 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
 
 /// Chooses how many micro tiles of a macro tile lie on each bank, `bankWidth` x `bankHeight`, unless both are
 /// given. Together they take at least 256 bytes and, if possible, no more than a row of the bank's memory.
+/// The sizes from which that starts are what callers expect; what they follow from isn't known.
 void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                   uint32_t tileBytes, TileInfo& info) const {
     constexpr uint32_t kLeastBytes = 256;  // of a macro tile on one bank
@@ -207,7 +210,8 @@ void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, u
     }
 }
 
-/// Chooses how many banks lie side by side in a macro tile. More make it wider and lower.
+/// Chooses how many banks lie side by side in a macro tile. More make it wider and lower. Later rules replace
+/// what earlier ones have found.
 uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t samples,
                                          const TileInfo& info) const {
     const SurfaceLayoutFlags& flags = request.flags;
@@ -229,8 +233,8 @@ uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t 
     }
     // A row of banks should fill the memory's interleave.
     if (pipes_ <= 2 && aspect == 1 && samples > 1 && IsColor(flags)) {
-        const uint32_t tileBytes = samples == 8 ? 256 : 64;
-        aspect = std::max(aspect, interleave / (tileBytes * info.bankWidth * pipes_));
+        const uint32_t assumedTileBytes = samples == 8 ? 256 : 64;
+        aspect = std::max(aspect, interleave / (assumedTileBytes * info.bankWidth * pipes_));
     }
     const bool prefersWide = flags.wideMacroTiles && (samples == 1 || !IsColor(flags));
     if ((prefersWide && info.bankHeight >= 4) || (IsColor(flags) && info.bankHeight == 4)) aspect = 2;
@@ -244,20 +248,22 @@ uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t 
 /// Rule 2 only says how to choose among eight pipes.
 bool AddressingE8::CheckTileInfo(const TileInfo&) const { return pipeRule_ == 1 || pipes_ == 8; }
 
-/// Shrinks width, then height on a bank until it fits a memory row. Wide depth elements may exceed it.
+/// Shrinks width, then height on a bank until it fits a memory row. Wide depth elements may exceed it. The
+/// height stays large enough to fill the memory's interleave on the bank.
 bool AddressingE8::FitRowSize(const LayoutRequest& request, uint32_t samples, uint32_t tileBytes,
                               TileInfo& info) const {
     const auto fits = [&] { return info.bankWidth * info.bankHeight * tileBytes <= rowSize_; };
     if (fits()) return true;
     while (!fits() && info.bankWidth > 1) info.bankWidth /= 2;
-    const uint32_t tiles = bankInterleave_ * pipeInterleave_ / (info.bankWidth * tileBytes);
-    if (samples == 1) info.macroAspect = std::max(info.macroAspect, tiles / pipes_);
+    const uint32_t leastHeight = bankInterleave_ * pipeInterleave_ / (info.bankWidth * tileBytes);
+    if (samples == 1) info.macroAspect = std::max(info.macroAspect, leastHeight / pipes_);
     if (!IsColor(request.flags) && request.bpp >= 64) return true;
-    while (!fits() && info.bankHeight > std::max(tiles, 1u)) info.bankHeight /= 2;
+    while (!fits() && info.bankHeight > std::max(leastHeight, 1u)) info.bankHeight /= 2;
     return fits();
 }
 
 /// The coordinate bits whose XOR gives each bit of the pipe's number. Bits 0 to 2 are in a micro tile.
+/// Callers can ask for the rule of the engine's first chips (PixelSurface::plainPipes).
 BitRow AddressingE8::GetPipeBits(const TileInfo&, bool plainPipes) const {
     switch (pipes_) {
         case 2:

@@ -81,8 +81,9 @@ uint32_t Family141Addressing::ComputePipeBankXor(const PipeBankXorRequest& reque
 
 /// Finds the offset from which one slice of a mip level can be used as a surface of its own.
 uint64_t Family141Addressing::ComputeSubresourceOffset(const SubresourceOffsetRequest& request) const {
-    // The slice begins at `tailOffset ^ inBlock` in its block. A surface made of it also XORs its offsets
-    // with `inBlock`, which moves its offset 0 to `inBlock`: so it has to begin by as much earlier.
+    // `blockOffset` leads to the level's first block, `tailOffset` from there to the level. In the block, the
+    // slice begins at `tailOffset ^ inBlock`: at 0x900 for 0x800 and 0x100. But a surface made of it XORs its
+    // own offsets with `inBlock`, too. To have its offset 0 at 0x900, it must begin 0x100 earlier, at 0x800.
     const uint64_t inBlock = uint64_t{ComputeSlicePipeBankXor(request.slice)} << config_.interleave;
     return request.slice.slice * request.sliceSize + (request.tailOffset ^ inBlock) + request.blockOffset -
            inBlock;

@@ -33,7 +33,7 @@ protected:
     AddressingStatus LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
                                     SwizzledMetaLayout& layout) const override;
     AddressingStatus CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
-                                      uint32_t selector) const override;
+                                      uint32_t firstAxis) const override;
     SwizzledMetaAddress LocateMetadata(MetadataKind kind, const SwizzledMetaAddressRequest& request,
                                        const SwizzledMetaLayout& layout) const override;
     bool AcceptsSurface(const SwizzledSurface& surface) const override;
@@ -82,9 +82,9 @@ private:
         uint64_t BlockAt(uint64_t address) const;
     };
 
-    /// Finds how a metadata block scatters its entries. With `selector` 1, their order begins with y, not x.
+    /// Finds how a metadata block scatters its entries. Their order begins with `firstAxis`: 0 x, 1 y.
     MetaPattern BuildMetaPattern(MetadataKind kind, const SwizzledMetaSurface& surface,
-                                 const SwizzledMetaLayout& layout, uint32_t selector) const;
+                                 const SwizzledMetaLayout& layout, uint32_t firstAxis) const;
     BitRow MetaPipeEquations(MetadataKind kind, const SwizzledMetaSurface& surface) const;
     /// The equations of the bits that choose a render back end, a unit that writes pixels to memory.
     BitRow BackendEquations() const;

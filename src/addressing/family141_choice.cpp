@@ -38,7 +38,8 @@ struct Family141Addressing::Options {
     bool spread = false;       ///< choose an X mode
 };
 
-/// Finds which modes suit a surface, by what it is used for and by its format.
+/// Finds which modes suit a surface, by what it is used for and by its format. Callers expect all of these
+/// rules; where none is given, the reason isn't known.
 AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& request, Options& options) const {
     using enum SwizzleType;
     const SwizzledSurfaceFlags& flags = request.flags;
@@ -51,7 +52,7 @@ AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& requ
         options.blocks = kBlock4k | kBlock64k;
         options.types = kTypeZ;
         options.preferred = Depth;
-        const bool deepPixels =  // many bits for each pixel
+        const bool deepPixels =  // 64 bits or more, which callers may not want to be spread (`strictBlocks`)
             (bits == 16 && request.fragments >= 4) || (bits == 32 && request.fragments >= 2);
         if (request.strictBlocks && flags.depth && deepPixels) options.withinBlock = options.spread = false;
     } else if (IsBlockFormat(request.format)) {

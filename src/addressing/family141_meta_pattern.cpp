@@ -76,6 +76,7 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
     BitRow data;
     uint32_t start = config_.interleave;
     if (isCompression) {
+        // Thick depth order stays as in the data, all others become the standard one; why isn't known.
         const SwizzleType type = thick && mode.type == SwizzleType::Depth ? mode.type : SwizzleType::Standard;
         data = PlainSequence(type, thick, elementLog2, kOrderBits);
     } else {
@@ -101,7 +102,7 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
             const uint32_t partner = start + pipes + partners * (pipes - i) - 1 - k;
             if (partner < reach) equation ^= data[partner];
         }
-        if (mode.IsSpreadByPosition() && !thick && fragmentsLog2 == 0) {
+        if (mode.IsSpreadByPosition() && !thick && fragmentsLog2 == 0) {  // slices begin on different pipes
             equation ^= CoordBit(Axis::Z, pipes - 1 - i);
         }
         equations.Append(equation);
@@ -109,7 +110,8 @@ BitRow Family141Addressing::MetaPipeEquations(MetadataKind kind, const SwizzledM
     return equations;
 }
 
-/// The coordinate bits whose XOR gives each back end bit. They number blocks of 16 or 32 pixels.
+/// The coordinate bits whose XOR gives each bit of a back end's number. The next back end follows after 16
+/// pixels, or after 32 if each engine has only one.
 BitRow Family141Addressing::BackendEquations() const {
     const uint32_t count = config_.engines + config_.backendsPerEngine;
     BitRow equations;
@@ -124,7 +126,8 @@ BitRow Family141Addressing::BackendEquations() const {
         nextX = nextY = 5;
         first = 1;
     }
-    // y and x bits alternate, up through the equations and down again.
+    // y and x bits alternate, up through the equations and down again: two back ends of one engine have the
+    // equation y4^x4, four have y4^x5 and x4^y5.
     for (uint32_t i = 0; i < 2 * (count - first); ++i) {
         const uint32_t at = i + first < count ? first + i : first + 2 * (count - first) - 1 - i;
         equations[at] ^= i % 2 == 0 ? CoordBit(Axis::Y, nextY++) : CoordBit(Axis::X, nextX++);
@@ -136,7 +139,7 @@ BitRow Family141Addressing::BackendEquations() const {
 Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataKind kind,
                                                                        const SwizzledMetaSurface& surface,
                                                                        const SwizzledMetaLayout& layout,
-                                                                       uint32_t selector) const {
+                                                                       uint32_t firstAxis) const {
     const bool isCompression = kind == MetadataKind::Compression;
     const bool thick = HasThickMetadata(kind, surface);
     const uint32_t fragmentsLog2 = isCompression ? Log2(surface.fragments) : 0;
@@ -145,35 +148,37 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
     // The plain order, as far as one block reaches.
     BitRow order;
     if (!thick) AppendSamples(order, 0, ownFragments);
-    const std::string_view cycle = isCompression && selector != 0 ? "yxz" : "xyz";
+    const std::string_view cycle = isCompression && firstAxis != 0 ? "yxz" : "xyz";
     ExtendRow(order, cycle.substr(0, thick ? 3 : 2), kOrderBits);
     const uint64_t inBlock = layout.block.CoordBits() | kSampleLane;
     order = Without(order, ~inBlock | layout.compressed.CoordBits());
 
-    // Each pipe or back end equation makes a coordinate bit superfluous, unless it follows from the others.
+    // The address gets the bits of pipe and back end, too. Each of them makes a coordinate bit in `order`
+    // superfluous, as that follows from the others: with the pipe bits x3^y3 and x4^y4, x3 y3 x4 y4 x5
+    // becomes y3 y4 x5. Only equations that follow from earlier ones, and so become 0, add nothing.
     const BitRow pipes = MetaPipeEquations(kind, surface);
-    BitRow openPipes = Without(pipes, ~inBlock);
+    BitRow unsolvedPipes = Without(pipes, ~inBlock);
     const BitRow backends = surface.backendAligned ? BackendEquations() : BitRow();
-    BitRow openBackends = backends;
+    BitRow unsolvedBackends = backends;
     for (size_t i = 0; i < backends.size(); ++i) {
-        if (std::ranges::find(openPipes, backends[i]) != openPipes.end()) openBackends[i] = 0;
+        if (std::ranges::find(unsolvedPipes, backends[i]) != unsolvedPipes.end()) unsolvedBackends[i] = 0;
     }
-    for (size_t i = 0; i < openPipes.size(); ++i) {
-        const uint64_t equation = openPipes[i];
+    for (size_t i = 0; i < unsolvedPipes.size(); ++i) {
+        const uint64_t equation = unsolvedPipes[i];
         if (equation == 0) continue;
         order = Without(order, PivotOf(equation));
-        Eliminate(openPipes, i + 1, equation);
-        Eliminate(openBackends, 0, equation);
+        Eliminate(unsolvedPipes, i + 1, equation);
+        Eliminate(unsolvedBackends, 0, equation);
     }
-    BitRow chosen = pipes;
-    for (size_t i = 0; i < openBackends.size(); ++i) {
-        const uint64_t equation = openBackends[i];
+    BitRow inserted = pipes;
+    for (size_t i = 0; i < unsolvedBackends.size(); ++i) {
+        const uint64_t equation = unsolvedBackends[i];
         if (equation == 0) continue;
-        chosen.Append(backends[i]);
+        inserted.Append(backends[i]);
         order = Without(order, PivotOf(equation));
-        Eliminate(openBackends, i + 1, equation);
+        Eliminate(unsolvedBackends, i + 1, equation);
     }
-    AppendSamples(chosen, ownFragments, fragmentsLog2);
+    AppendSamples(inserted, ownFragments, fragmentsLog2);
 
     // The lowest address bits lie inside an entry. All count units of four bits.
     MetaPattern pattern;
@@ -183,7 +188,7 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
     pattern.gapStart = static_cast<uint32_t>(row.size());
     while (row.size() < config_.interleave + 1) row.Append(0);
     pattern.gapBits = static_cast<uint32_t>(row.size()) - pattern.gapStart;
-    for (size_t i = 0; i < chosen.size(); ++i) row.Insert(config_.interleave + 1 + i, chosen[i]);
+    for (size_t i = 0; i < inserted.size(); ++i) row.Insert(config_.interleave + 1 + i, inserted[i]);
     return pattern;
 }
 
@@ -191,7 +196,7 @@ Family141Addressing::MetaPattern Family141Addressing::BuildMetaPattern(MetadataK
 SwizzledMetaAddress Family141Addressing::LocateMetadata(MetadataKind kind,
                                                         const SwizzledMetaAddressRequest& request,
                                                         const SwizzledMetaLayout& layout) const {
-    const MetaPattern pattern = BuildMetaPattern(kind, request.surface, layout, request.selector);
+    const MetaPattern pattern = BuildMetaPattern(kind, request.surface, layout, request.firstAxis);
     const ElementCoord& at = request.element;
     const uint64_t block = (at.z >> layout.block.z) * layout.blocksPerSlice +
                            uint64_t{at.y >> layout.block.y} * (layout.pitch >> layout.block.x) +
@@ -207,14 +212,14 @@ AddressingStatus Family141Addressing::ComputeDepthMetaCoord(const SwizzledMetaSu
                                                             uint64_t offset, uint32_t pipeBankXor,
                                                             ElementCoord& element) const {
     const SwizzledMetaSurface surface = Complete(described);
-    AddressingStatus status = CheckMetaAddress(MetadataKind::Depth, surface, /*selector=*/0);
+    AddressingStatus status = CheckMetaAddress(MetadataKind::Depth, surface, /*firstAxis=*/0);
     if (status != AddressingStatus::Success) return status;
     SwizzledMetaLayout layout;
     status = ComputeMetaInfo(MetadataKind::Depth, surface, layout);
     if (status != AddressingStatus::Success) return status;
     if (offset >= layout.totalSize) return AddressingStatus::InvalidParameter;
 
-    const MetaPattern pattern = BuildMetaPattern(MetadataKind::Depth, surface, layout, /*selector=*/0);
+    const MetaPattern pattern = BuildMetaPattern(MetadataKind::Depth, surface, layout, /*firstAxis=*/0);
     const uint64_t pipe = pipeBankXor & ((1u << MetaPipeBits(surface)) - 1);
     const uint64_t address = (offset ^ (pipe << config_.interleave)) << 1;
     const uint64_t block = pattern.BlockAt(address);

@@ -44,8 +44,12 @@ bool PlaceTailLevels(const SwizzledMetaSurface& surface, bool thick, uint32_t fi
     // Positions of the small levels, relative to the first that is at most 32 wide.
     constexpr ElementCoord kSmallPlaces[] = {{0, 0},   {32, 0}, {0, 32},  {16, 32}, {32, 32},
                                              {48, 32}, {0, 48}, {16, 48}, {32, 48}, {48, 48}};
-    // What follows a level wider than `limit` lies alternately below and beside it. The next levels have
-    // squares of that size, two in a row.
+    // Levels wider than `limit` are followed below and to the right by turns. The others have squares of that
+    // size, two in a row. In a block of 1024 x 1024, where `limit` is 256, levels 0 to 5 of the tail lie so:
+    //     0 0 0 0
+    //     0 0 0 0
+    //     1 1 2 3
+    //         4 5 (and all smaller ones)
     const uint32_t blockHeight = layout.block.Height() << thick;
     const uint32_t limit = (blockHeight >= 1024 ? 256 : blockHeight >= 512 ? 128 : 64) >> thick;
 
@@ -97,7 +101,7 @@ std::optional<ElementCoord> PlaceMipLevels(const SwizzledMetaSurface& surface, b
     }
 
     // Level 1 lies below level 0 (beside it with the chain along y), and needs half as many blocks there, but
-    // two if level 3 has its place below level 2.
+    // two if level 3 has its place below level 2. Why the surface's own chain has another rule isn't known.
     const Axis chain = MipChainAxis(total, thick);
     if (!fitsTail(first)) {
         uint32_t& grown = chain == Axis::Y ? total.x : total.y;
@@ -168,7 +172,7 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
         totalAlignment = alignment;
     } else {
         // Depth and mask metadata has an entry for each tile of 8 x 8 pixels, of 4 bytes or 4 bits. A block
-        // has at least 4 KiB, and has to reach over all render back ends.
+        // has at least 4 KiB, which 2^10 or 2^13 entries fill, and has to reach over all render back ends.
         const bool isDepth = kind == MetadataKind::Depth;
         const uint32_t tiles =
             std::max(10 + (spanLog2 != 0 ? backends : 0), isDepth ? 10u : 13u);  // 2^n in a block
@@ -177,7 +181,7 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
         layout.block = {3 + across, 3 + tiles - across};
         layout.compressed = {3, 3};
         blockSize = isDepth ? uint64_t{4} << tiles : uint64_t{1} << (tiles - 1);
-        if (isDepth && !mode.spread && pipeBits >= 2) {
+        if (isDepth && !mode.spread && pipeBits >= 2) {  // half a block for each pipe; why isn't known
             totalAlignment = std::max(alignment, uint64_t{2} << (pipeBits + tiles));
         }
         if (!isDepth) area.mipLevels = 1;
@@ -196,7 +200,9 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
     return AddressingStatus::Success;
 }
 
-/// Bytes of compression metadata in a block, for one fragment. `spans`: over all pipes and render back ends.
+/// Bytes of compression metadata in a block, for one fragment. With `spans`, it reaches over all pipes and
+/// back ends: then it has 1 KiB (thick: 256 KiB) or more for each back end, but describes 2^27 elements at
+/// most.
 uint32_t Family141Addressing::CompressionBlockSize(const SwizzledMetaSurface& surface, bool thick,
                                                    bool spans) const {
     const uint32_t size = (thick ? 65536 : 4096) / surface.fragments;
@@ -206,12 +212,13 @@ uint32_t Family141Addressing::CompressionBlockSize(const SwizzledMetaSurface& su
     return std::min(std::max(size, forBackends), surface.bitsPerElement * 65536);
 }
 
-/// Refuses metadata whose entries have no known addresses, such as that of mip levels.
+/// Refuses metadata whose entries have no known addresses, such as that of mip levels. For compression
+/// metadata, callers expect UnsupportedMipCount also if it is linear or `firstAxis` is unknown.
 AddressingStatus Family141Addressing::CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
-                                                       uint32_t selector) const {
+                                                       uint32_t firstAxis) const {
     const bool single = surface.mipLevels == 1;
     if (kind == MetadataKind::Compression) {
-        if (!single || surface.linear || selector > 1) return AddressingStatus::UnsupportedMipCount;
+        if (!single || surface.linear || firstAxis > 1) return AddressingStatus::UnsupportedMipCount;
         // Linear surfaces have compression metadata, but no blocks by which its entries could be found.
         const bool tiled = Mode(surface.swizzleMode).block > SwizzleMode::Block::Linear;
         return tiled ? AddressingStatus::Success : AddressingStatus::InvalidParameter;

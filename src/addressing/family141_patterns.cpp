@@ -105,7 +105,8 @@ Family141Addressing::Pattern Family141Addressing::BuildPattern(ResourceKind kind
     plain = PlainSequence(displayVolume ? SwizzleType::Standard : mode.type, thick, elementLog2, reach);
     if (plain.size() == 0) return pattern;
 
-    // Depth has the samples of an element side by side, other types at the top of the block.
+    // Depth has the samples of an element side by side. Other types have them at the top of the block,
+    // instead of coordinate bits, or XORed onto these if the block's position helps to choose the pipe.
     const BitRow samples = SampleBits(fragmentsLog2);
     for (size_t i = 0; i < samples.size(); ++i) {
         if (mode.type == SwizzleType::Depth) {
@@ -152,7 +153,8 @@ BitRow Family141Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
 std::optional<AddressEquation> Family141Addressing::BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                                   uint32_t elementLog2) const {
     const bool depthOrder = Mode(swizzleMode).type == SwizzleType::Depth;
-    if (kind == ResourceKind::Plane && elementLog2 == 4 && depthOrder) return std::nullopt;  // reason unknown
+    // The reason isn't known, as ComputeSurfaceAddress can address such planes.
+    if (kind == ResourceKind::Plane && elementLog2 == 4 && depthOrder) return std::nullopt;
     if (FindPatternRow(kind, swizzleMode, elementLog2, /*fragments=*/1).size() == 0) return std::nullopt;
 
     const bool thick = IsThick(kind, swizzleMode);
@@ -162,7 +164,7 @@ std::optional<AddressEquation> Family141Addressing::BuildEquation(ResourceKind k
         equation.addr[bit] = EquationTerm(pattern.plain[bit], elementLog2);
         // The bits that are XORed on follow, the highest first, then that of the slice.
         uint64_t rest = pattern.row[bit] ^ pattern.plain[bit];
-        // Thick blocks XOR pairs onto a bit. If only the lower exists, the place of the upper is empty.
+        // Thick blocks XOR two bits onto one. `xor1` is the higher, or empty if the block ends below it.
         const bool halfPair = thick && std::has_single_bit(rest);
         const auto add = [&](uint64_t coordBit) {
             auto& terms = halfPair || equation.xor1[bit] ? equation.xor2 : equation.xor1;

@@ -36,7 +36,7 @@ protected:
     AddressingStatus LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
                                     SwizzledMetaLayout& layout) const override;
     AddressingStatus CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
-                                      uint32_t selector) const override;
+                                      uint32_t firstAxis) const override;
     SwizzledMetaAddress LocateMetadata(MetadataKind kind, const SwizzledMetaAddressRequest& request,
                                        const SwizzledMetaLayout& layout) const override;
 

@@ -29,7 +29,7 @@ uint32_t PossibleBlocks(const SwizzleModeRequest& request) {
     } else if (depthOrStencil || flags.fragmentMask || flags.partiallyResident || HasManySamples(request)) {
         blocks = kBlock64k;
     } else if (PacksPixelPairs(request.format) || IsBlockFormat(request.format)) {
-        blocks = kBlock4k | kBlock64k;  // why such formats have no blocks of 256 bytes isn't known
+        blocks = kBlock4k | kBlock64k;  // callers expect no blocks of 256 bytes; why isn't known
     }
     return blocks & ~request.forbiddenBlocks;
 }
@@ -40,7 +40,8 @@ struct Types {
     SwizzleType preferred = SwizzleType::Standard;
 };
 
-/// Finds the types that a surface may have in blocks of size `block`, by what it is used for.
+/// Finds the types that a surface may have in blocks of size `block`, by what it is used for. Callers expect
+/// all of these rules; where none is given, the reason isn't known.
 Types PossibleTypes(const SwizzleModeRequest& request, uint32_t block) {
     using enum SwizzleType;
     const SwizzledSurfaceFlags& flags = request.flags;
@@ -87,14 +88,14 @@ uint32_t Family143Addressing::ChooseBlock(const SwizzleModeRequest& request, uin
     if (std::has_single_bit(blocks)) return blocks;
     // How much space a larger block may take, in halves of what the smaller one takes: 4 is twice as much, 3
     // half as much again, 2 no more. Why surfaces with an alignment of their own get 2 isn't known.
-    const uint32_t factor = request.alignment != 0 ? 2 : request.tightPadding ? 3 : 4;
+    const uint32_t halves = request.alignment != 0 ? 2 : request.tightPadding ? 3 : 4;
     uint32_t chosen = 0;
     uint64_t chosenSize = 0;
     // Modes 1, 21 and 25 stand for their block sizes.
     const auto consider = [&](uint32_t block, uint32_t swizzleMode) {
         if (!(blocks & block)) return;
         const uint64_t size = PaddedElements(request, swizzleMode);
-        if (chosen != 0 && size * 2 > chosenSize * factor) return;
+        if (chosen != 0 && size * 2 > chosenSize * halves) return;
         chosen = block;
         chosenSize = size;
     };

@@ -9,8 +9,8 @@ namespace {
 /// The offset of level `tailLevel` (0: the tail's first) in the mip tail, or nothing if the tail lacks room.
 std::optional<uint32_t> TailOffset(uint32_t blockLog2, bool thick, uint32_t tailLevel) {
     if (thick) blockLog2 -= (blockLog2 - 8) / 3;  // levels shrink faster, so fewer fill the block
-    // The smallest seven levels begin 256 bytes apart, the others at powers of two from 2 KiB on.
-    // As many levels fit as there are such offsets up to the middle of the block, where the first begins.
+    // The smallest seven levels begin 256 bytes apart, the others at powers of two from 2 KiB on, the first
+    // in the middle of the block. So 64 KiB have twelve: at 32, 16, 8, 4 and 2 KiB, 1536, 1280 and so on.
     const uint32_t places = blockLog2 <= 11 ? (1u << (blockLog2 - 9)) + 1 : blockLog2 - 4;
     if (tailLevel >= places) return std::nullopt;
     const uint32_t place = places - 1 - tailLevel;
@@ -84,7 +84,8 @@ AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, Swi
     if (hasTail) layout.sliceSize += blockSize >> block.z;
     layout.surfaceSize = layout.depth * layout.sliceSize;
 
-    // In memory the tail comes first and level 0 last.
+    // In memory the tail comes first and level 0 last. `levelOffset` is as if each level had all its slices
+    // together, `offset` counts from the start of the slices that share blocks.
     uint64_t levelOffset = hasTail ? (layout.depth >> block.z) * blockSize : 0;
     uint64_t offset = hasTail ? blockSize : 0;
     for (uint32_t i = firstTailLevel; i-- > 0;) {

@@ -53,6 +53,7 @@ AddressingStatus Family143Addressing::LayOutMetadata(MetadataKind kind, const Sw
             return AddressingStatus::InvalidParameter;
         }
         const bool isDepth = kind == MetadataKind::Depth;
+        // A block has a pipe interleave on each pipe, for depth 2 KiB, and 4 KiB or more in all.
         blockLog2 = std::max({config_.interleave + config_.pipes, 12u, isDepth ? config_.pipes + 11 : 0});
         pixelsLog2 = blockLog2 + (isDepth ? 4 : 7);  // 16 or 128 pixels for each byte
     }
@@ -90,13 +91,13 @@ AddressingStatus Family143Addressing::LayOutMetadata(MetadataKind kind, const Sw
 
 /// Refuses metadata without known entry addresses. For compression, only ordinary render targets have some.
 AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
-                                                       uint32_t selector) const {
+                                                       uint32_t firstAxis) const {
     switch (kind) {
         case MetadataKind::Compression: {
             const bool supported = surface.kind == ResourceKind::Plane &&
                                    surface.swizzleMode == kRenderMode && !surface.linear &&
                                    surface.mipLevels == 1 && surface.samples == 1 && surface.fragments == 1 &&
-                                   selector == 0;
+                                   firstAxis == 0;
             return supported ? AddressingStatus::Success : AddressingStatus::NotSupported;
         }
         case MetadataKind::Depth:
@@ -124,6 +125,7 @@ SwizzledMetaAddress Family143Addressing::LocateMetadata(MetadataKind kind,
     } else if (surface.pipeAligned) {
         row = BitRow(kPatternCompressionMeta[PipePatternRow(interleave, pipes, elementLog2)]);
     } else {
+        // GPUs with 1, 2 and more pipes have different orders even here; why isn't known.
         row = BitRow(kPatternCompressionMetaUnaligned[std::min(pipes, 2u)][elementLog2]);
     }
 

@@ -59,6 +59,7 @@ AddressingStatus TileModeAddressing::ComputeFragmentMaskLayout(const FragmentMas
     request.width = std::max(input.width, 1u);
     request.height = std::max(input.height, 1u);
     request.numSlices = std::max(input.numSlices, 1u);
+    // On engine 6, `depth` keeps the pitch from growing to an even number of macro tiles.
     request.flags = {.depth = engine_ == 6, .fragmentMask = true};
     request.tileInfo = input.tileInfo;
     request.tileType = TileType::Thin;
@@ -78,7 +79,7 @@ AddressingStatus TileModeAddressing::ComputeFragmentMaskLayout(const FragmentMas
               .tileMode = output.tileMode,
               .tileInfo = output.tileInfo,
               .tileIndex = engine_ == 10 ? output.tileIndex : kNoIndex,
-              .macroModeIndex = kNoIndex};
+              .macroModeIndex = kNoIndex};  // AddressingE10Macro finds it
     return AddressingStatus::Success;
 }
 

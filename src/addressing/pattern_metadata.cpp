@@ -59,19 +59,21 @@ constexpr auto MaskRow(uint32_t interleave, uint32_t pipes, uint32_t size) {
                           /*start=*/interleave + 1, PipeSpan(interleave, pipes));
 }
 
-/// The row for depth metadata, with entries of four bytes: 3 address bits lie inside one.
+/// The row for depth metadata, with entries of four bytes: 3 address bits lie inside one. A block has 2 KiB
+/// on each pipe, and at least 4 KiB. Why many fragments leave out slice bits isn't known.
 constexpr auto DepthRow(uint32_t interleave, uint32_t pipes, uint32_t fragmentsLog2) {
     const BitRow equations = PipeEquations(pipes, SliceBits(std::min(pipes, 6 - fragmentsLog2)));
     return PlacePipes<18>(ParseRow(kPlainBits[pipes]), equations, /*leading=*/3, /*start=*/interleave + 1,
                           std::max<size_t>(13, pipes + 12));
 }
 
-/// The row for compression metadata. A byte describes 256 bytes of data: few large elements, so lower
-/// coordinate bits take part, or many small ones, so some are left out. They have 2^element bytes.
+/// The row for compression metadata, for elements of 2^element bytes. A byte describes 256 bytes of data: 8 x
+/// 8 elements of four bytes, whose row has the common bits. 16 x 16 or 16 x 8 smaller elements lack the first
+/// of these; for 8 x 4 or 4 x 4 larger ones, y2 or both x2 and y2 come before them.
 constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t element) {
     BitRow thirdBits = SliceBits(pipes);
     std::string_view first = element == 3 ? "y2" : element == 4 ? "x2 y2" : "";
-    std::string_view afterSix;  // also in a pipe equation, so the GPU has them later: after six plain bits
+    std::string_view afterSix;  // bits that are in a pipe equation, too. They come after six plain bits
     if (element == 3 && pipes == 6) {
         thirdBits = ParseRow("z4 z3 z2 z1 y2 z0");
         first = "", afterSix = "y2";
@@ -110,7 +112,8 @@ constexpr PipePatterns<17> CompressionPatterns() {
     return table;
 }
 
-/// Compression metadata that ignores pipes, in blocks of 4 KiB. Only small elements have pipe bits lowest.
+/// Compression metadata that ignores pipes, in blocks of 4 KiB. If the GPU has several, the lowest bits for
+/// small elements are still XORs as in pipe equations; why isn't known.
 constexpr std::array<uint64_t, 17> UnalignedCompressionRow(uint32_t pipes, uint32_t element) {
     constexpr std::string_view kStarts[kPatternElementSizes] = {"x4 y4", "y3 x4 y4", "x3 y3 x4 y4",
                                                                 "y2 x3 y3 x4 y4", "x2 y2 x3 y3 x4 y4"};

@@ -24,7 +24,8 @@ enum class Spread {
     WithinBlock,  ///< T: bits of the block alone
 };
 
-/// Makes a row from the plain sequence, each pipe bit XORed with its mirror image in the bits above them.
+/// Makes a row from the plain sequence, each pipe bit XORed with its mirror image in the bits above them:
+/// with four pipes from bit 8 on, bit 8 gets bit 11, and bit 9 gets bit 10.
 template <size_t kBits>
 constexpr std::array<uint64_t, kBits> PlanarRow(const BitRow& sequence, Spread spread, uint32_t interleave,
                                                 uint32_t pipes) {
@@ -37,7 +38,8 @@ constexpr std::array<uint64_t, kBits> PlanarRow(const BitRow& sequence, Spread s
                 sequence[interleave + 2 * count - 1 - i] ^ CoordBit(Axis::Z, count - 1 - i);
         }
     } else if (spread == Spread::WithinBlock) {
-        // Where the block ends too early for all mirror images, the lowest pipe bits have none.
+        // Where the block ends too early for all mirror images, the lowest pipe bits have none: in 16 bits,
+        // with 32 pipes from bit 8 on, only 10 to 12 get 15 to 13.
         const uint32_t end = std::min<uint32_t>(interleave + 2 * pipes, kBits);
         const uint32_t start = interleave + (interleave + 2 * pipes - end);
         for (uint32_t i = 0; start + 2 * i + 1 < end; ++i) row[start + i] ^= sequence[end - 1 - i];

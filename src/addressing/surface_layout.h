@@ -38,7 +38,7 @@ struct SurfaceLayoutFlags {
     bool volume = false;            ///< slices are the depth of a volume
     bool fragmentMask = false;      ///< tells which stored colour each sample has
     bool cubeAsArray = false;       ///< pads a cube's slices even with SurfaceAddressingOptions::plainCubes
-    bool depthSampleIndex = false;  ///< a depth surface's tile parameters follow from its sample count
+    bool depthSampleIndex = false;  ///< engine 8, family 110: a depth surface's tiles follow from its samples
     bool display = false;           ///< shown by a display, whose pitch is a multiple of 32 elements
     bool noStencil = false;         ///< a depth surface that needn't share its pitch with a stencil surface
     bool displayMinPitch = false;   ///< as `display`, with the library's least pitch or more
@@ -47,11 +47,11 @@ struct SurfaceLayoutFlags {
     bool stereo = false;            ///< a picture for each eye, the right one after the left
     bool pow2Pad = false;           ///< width, height and slices grow to powers of two
     bool interleavedRows = false;   ///< engine 10: linear rows start at whole pipe interleaves
-    bool addressableKeys = false;   ///< macro tiles stay even if they waste space; see the output's flag
+    bool addressableKeys = false;   ///< keeps macro tiles, so that compression keys have known addresses
     bool displayOrder = false;      ///< engine 8: 128-bit elements lie in display order in a tile
     bool compressed = false;        ///< the surface has compression metadata
     bool wholePages = false;        ///< a micro-tiled surface takes whole pages of 4 KiB
-    bool depthBySize = false;       ///< a depth surface's tile parameters follow from its tiles' bytes
+    bool depthBySize = false;       ///< families 120 to 135: a depth surface's tiles follow from their bytes
     bool noLinear = false;          ///< no linear layout, not even for a single row
     bool arrayTiling = false;       ///< all slices and mip levels have the same tile mode
     bool keepTileIndex = false;     ///< return the tile index as chosen, even if the parameters changed
@@ -118,7 +118,7 @@ struct SurfaceLayoutOutput {
     uint32_t tileIndex = 0;             ///< row of the tile-mode table, kNoIndex or kLinearGeneralIndex
     uint32_t macroModeIndex = 0;        ///< row of the macro-mode table, kNoIndex or kNoMacroMode
     bool nextLevelMicroTiled = false;   ///< the next mip level is too small for macro tiles
-    bool addressableKeys = false;       ///< AddressingE10Macro::ComputeColorKeyAddress and its sibling work
+    bool addressableKeys = false;       ///< the addresses of its compression metadata can be computed
     bool otherPipes = false;            ///< the surface is spread over more or fewer pipes than the GPU has
     bool prt = false;                   ///< partially resident
     uint32_t equationIndex = kNoIndex;  ///< in SurfaceAddressingLib::GetEquationTable

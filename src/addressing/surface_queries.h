@@ -95,7 +95,8 @@ struct FragmentMaskLayout {
     TileMode tileMode = TileMode::MacroThin;
     TileInfo tileInfo{};
     uint32_t tileIndex = kNoIndex;
-    uint32_t macroModeIndex = kNoMacroMode;  ///< row of the GPU's table of macro tiles, or kNoIndex
+    uint32_t macroModeIndex =
+        kNoMacroMode;  ///< row of the table of macro tiles; layouts give kNoIndex for none
 };
 
 }  // namespace mmd

@@ -191,7 +191,8 @@ void SwizzledAddressing::LayOutFlat(const SwizzledSurface& surface, uint32_t pit
 /// Rounds the height such that one XOR value fits all of the right eye's picture, which follows below.
 uint32_t SwizzledAddressing::AlignStereoHeight(const SwizzledSurface& surface, uint32_t height,
                                                SwizzledLayout& layout) const {
-    // The highest y bit that helps to choose pipe and bank must not change within the picture of one eye.
+    // The right eye's picture begins at a multiple of the highest y bit that helps to choose pipe and bank.
+    // Its rows have the lower y bits of the left eye's, then, and flip the highest either all or not at all.
     const BitRow row =
         FindPatternRow(surface.kind, surface.swizzleMode, ElementLog2(surface.bitsPerElement), 1);
     const auto rowBits = [&row](size_t bit) {

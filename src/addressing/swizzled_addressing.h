@@ -120,9 +120,9 @@ protected:
     /// The family's part of ComputeMetaInfo.
     virtual AddressingStatus LayOutMetadata(MetadataKind kind, const SwizzledMetaSurface& surface,
                                             SwizzledMetaLayout& layout) const = 0;
-    /// Refuses metadata that the family can lay out, but not address. `selector` 1: its order begins with y.
+    /// Refuses metadata that the family can lay out, but not address. `firstAxis`: see the address request.
     virtual AddressingStatus CheckMetaAddress(MetadataKind kind, const SwizzledMetaSurface& surface,
-                                              uint32_t selector) const = 0;
+                                              uint32_t firstAxis) const = 0;
     /// The family's part of ComputeMetaAddress, for an element that the surface has.
     virtual SwizzledMetaAddress LocateMetadata(MetadataKind kind, const SwizzledMetaAddressRequest& request,
                                                const SwizzledMetaLayout& layout) const = 0;

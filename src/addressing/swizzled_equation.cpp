@@ -39,17 +39,17 @@ AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2
         }
     };
 
-    // A coordinate bit that stands alone, or is the only one of the block, is the address bit's own. `open`
-    // keeps the bits among which the own one still has to be found.
-    uint64_t open[AddressEquation::kMaxBits] = {};
-    uint64_t used = 0;  // coordinate bits that have their address bit
+    // A coordinate bit that stands alone, or is the only one of the block, is the address bit's own. For
+    // others, `candidates` has the bits among which the own one still has to be found.
+    uint64_t candidates[AddressEquation::kMaxBits] = {};
+    uint64_t taken = 0;  // coordinate bits that have their address bit
     for (size_t bit = elementLog2; bit < row.size(); ++bit) {
         if (std::has_single_bit(row[bit])) {
             equation.addr[bit] = EquationTerm(row[bit], elementLog2);
-            used |= row[bit];
+            taken |= row[bit];
             continue;
         }
-        open[bit] = row[bit] & block.CoordBits();
+        candidates[bit] = row[bit] & block.CoordBits();
         uint64_t outside = row[bit] & ~block.CoordBits();
         if (block.z == 0) {  // the slices of a plane keep to the last term
             equation.xor2[bit] = EquationTerm(outside & kSliceBits, elementLog2);
@@ -58,18 +58,18 @@ AddressEquation MakeEquation(std::span<const uint64_t> row, uint32_t elementLog2
         addFurther(bit, outside);
     }
 
-    // Of several, the own one is that which no other address bit has.
+    // Remove candidates that are another bit's own, until one is left: x4^y5 gets x4 once y5 is taken.
     for (size_t pass = 0; pass < row.size(); ++pass) {
         for (size_t bit = elementLog2; bit < row.size(); ++bit) {
-            if (open[bit] == 0) continue;
-            if (!std::has_single_bit(open[bit])) {
-                addFurther(bit, open[bit] & used);
-                open[bit] &= ~used;
+            if (candidates[bit] == 0) continue;
+            if (!std::has_single_bit(candidates[bit])) {
+                addFurther(bit, candidates[bit] & taken);
+                candidates[bit] &= ~taken;
             }
-            if (!std::has_single_bit(open[bit])) continue;
-            equation.addr[bit] = EquationTerm(open[bit], elementLog2);
-            used |= open[bit];
-            open[bit] = 0;
+            if (!std::has_single_bit(candidates[bit])) continue;
+            equation.addr[bit] = EquationTerm(candidates[bit], elementLog2);
+            taken |= candidates[bit];
+            candidates[bit] = 0;
         }
     }
     return equation;

@@ -45,7 +45,7 @@ AddressingStatus SwizzledAddressing::ComputeMetaAddress(MetadataKind kind,
                                                         SwizzledMetaAddress& address) const {
     SwizzledMetaAddressRequest request = described;
     request.surface = Complete(described.surface);
-    AddressingStatus status = CheckMetaAddress(kind, request.surface, request.selector);
+    AddressingStatus status = CheckMetaAddress(kind, request.surface, request.firstAxis);
     if (status != AddressingStatus::Success) return status;
     SwizzledMetaLayout layout;
     status = ComputeMetaInfo(kind, request.surface, layout);

@@ -61,7 +61,7 @@ struct SwizzledMetaAddressRequest {
     SwizzledMetaSurface surface{};
     ElementCoord element{};    ///< only compression metadata of families 141 and 142 needs the sample
     uint32_t pipeBankXor = 0;  ///< the surface's own value
-    uint32_t selector = 0;     ///< 1: the order of compression metadata begins with y; families 141 and 142
+    uint32_t firstAxis = 0;    ///< axis with which compression metadata's order begins: 0 x, 1 y (141, 142)
 };
 
 struct SwizzledMetaAddress {

@@ -85,7 +85,8 @@ constexpr BlockBits ThickTile(uint32_t elementLog2) {
 constexpr BlockBits ThinBlock(uint32_t blockLog2, uint32_t elementLog2, uint32_t fragmentsLog2) {
     const BlockBits tile = ThinTile(elementLog2);
     const uint32_t grown = blockLog2 - 8;
-    const uint32_t fromHeight = (fragmentsLog2 + blockLog2 % 2) / 2;  // halvings; the others are of the width
+    // Doublings of the fragments halve width and height by turns, first the one that grew last.
+    const uint32_t fromHeight = (fragmentsLog2 + blockLog2 % 2) / 2;
     return {.x = tile.x + grown / 2 - (fragmentsLog2 - fromHeight),
             .y = tile.y + grown - grown / 2 - fromHeight};
 }

@@ -16,11 +16,11 @@ constexpr uint64_t kTileX1 = CoordBit(Axis::X, 4);
 constexpr uint64_t kTileY0 = CoordBit(Axis::Y, 3);
 constexpr uint64_t kTileY1 = CoordBit(Axis::Y, 4);
 
-/// The order in which engine 10 stores the entries of those of 4 x 4 tiles that lie on the same pipe.
+/// The order in which engine 10 stores the entries of a group of 4 x 4 tiles.
 struct TileOrder {
-    uint32_t groupShift = 0;  ///< 2^n of the 16 tiles lie on one pipe
-    /// Coordinate bits that number a tile's entry. Each bit above `groupShift` doubles the neighbouring
-    /// groups that mix their entries: in configuration 8, two groups of 4 tiles share 8 entries.
+    uint32_t groupShift = 0;  ///< a group has 2^n entries on each pipe
+    /// Coordinate bits that number a tile's entry. If there are more than `groupShift`, neighbouring groups
+    /// are numbered together: in configuration 8, two groups of 4 entries share the numbers 0 to 7.
     BitRow tile{};
 };
 
@@ -55,7 +55,7 @@ TileOrder GetTileOrder(uint32_t pipeConfig) {
         case 18:
             return {0, {kTileX1 ^ kTileY0, kTileX1}};
         default:
-            return {};
+            return {};  // the GPU has no others; KnowsPipes refuses them
     }
 }
 
@@ -71,7 +71,7 @@ bool HasLargeEngineBlock(uint32_t pipeConfig) {
 AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest& request,
                                                            MetadataLayout& layout) const {
     const uint32_t pipes = GetPipes(request.tileInfo);
-    const uint32_t interleaves = pipes * pipeInterleave_;
+    const uint32_t allPipesBytes = pipes * pipeInterleave_;
     const uint64_t slices = std::max(request.numSlices, 1u);
     uint32_t bits = 32;  // of an entry
     if (engine_ == 6) bits = (request.compactDepth ? 32 : 64) << request.doubleDepth;
@@ -79,7 +79,8 @@ AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest
 
     MetadataLayout result{.bitsPerTile = bits};
     if (!request.engineBlock) {
-        // As square as possible, with whole rows of tiles on all pipes.
+        // On each pipe, a block has 2 KiB of depth entries, or 128 bytes of colour entries. It begins as a
+        // row of tiles for each pipe, and becomes as square as possible.
         uint32_t columns = request.color ? 256 : 16384 / bits;
         uint32_t rows = pipes;
         while (columns > 2 * rows && columns % 2 == 0) {
@@ -99,8 +100,9 @@ AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest
                   .height = AlignUp(request.height, result.blockHeight),
                   .slices = slices};
     const uint64_t rowBits = extent.pitch / 8 * bits;  // of a row of tiles
-    if (request.color) {                               // a slice takes whole pipe interleaves of all pipes
-        extent.height = GrowSide(extent.height, result.blockHeight, rowBits, uint64_t{interleaves} * 64);
+    // A slice takes whole pipe interleaves of all pipes. A row of tiles has 8 lines, a byte 8 bits: hence 64.
+    if (request.color) {
+        extent.height = GrowSide(extent.height, result.blockHeight, rowBits, uint64_t{allPipesBytes} * 64);
     }
     const std::optional<uint64_t> surfaceBytes = GetSurfaceBytes(extent, bits);
     if (request.pitch == 0 || request.height == 0 || !surfaceBytes || request.tileInfo.banks > 16) {
@@ -112,10 +114,10 @@ AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest
 
     // Depth metadata takes whole pages, of 2 KiB on each pipe.
     const uint64_t pages = uint64_t{pipes} * 2048;
-    result.baseAlign = interleaves;
+    result.baseAlign = allPipesBytes;
     if (request.largeAlign) {
-        result.baseAlign = engine_ == 6 ? std::max<uint32_t>(interleaves, pages)
-                                        : interleaves * std::max(GetBanks(request.tileInfo), 1u);
+        result.baseAlign = engine_ == 6 ? std::max<uint32_t>(allPipesBytes, pages)
+                                        : allPipesBytes * std::max(GetBanks(request.tileInfo), 1u);
     }
     if (request.color) {
         result.size = result.sliceSize * slices;
@@ -149,7 +151,7 @@ uint64_t TileModeAddressing::GetMetadataOffset(const MetadataRequest& request, c
         return offset + innerX % half / 8 * 8 + innerX / half * 4;
     }
 
-    // Engine 10: groups of 4 x 4 tiles follow each other in a block or, with small blocks, all along the row.
+    // Engine 10: groups of 4 x 4 tiles follow each other in a block or, if blocks are small, in the surface.
     const TileOrder order = GetTileOrder(request.tileInfo.pipeConfig);
     uint64_t group = uint64_t{innerY / 32} * (layout.blockWidth / 32) + innerX / 32;
     if (request.engineBlock) group = uint64_t{y / 32} * (layout.pitch / 32) + x / 32;
@@ -226,6 +228,7 @@ AddressingStatus TileModeAddressing::CoordFromMetadataAddress(const MetadataRequ
         coord = tile;
         return true;
     };
+    // Engines 6 and 8: the address tells the column of tiles, and their row except for the pipe.
     if (engine_ != 10) {
         const uint32_t rowBits = layout.blockWidth / 8 * bits;
         const uint32_t inRow = static_cast<uint32_t>(inBlock % rowBits);
@@ -238,6 +241,7 @@ AddressingStatus TileModeAddressing::CoordFromMetadataAddress(const MetadataRequ
         return AddressingStatus::InvalidParameter;
     }
 
+    // Engine 10: the address tells the group of 4 x 4 tiles, or the groups that are numbered together.
     const TileOrder order = GetTileOrder(request.tileInfo.pipeConfig);
     const uint64_t index = (request.engineBlock ? offset % sliceBits : inBlock) / bits;
     const uint64_t firstGroup = index >> order.tile.size() << order.tile.size() >> order.groupShift;

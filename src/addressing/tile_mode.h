@@ -30,12 +30,12 @@ enum class TileMode : uint32_t {
     Macro3dThickSwap = 15,
     MacroExtraThick = 16,
     Macro3dExtraThick = 17,
-    PlainThin = 18,  ///< engine 8: tiles of 64 bytes, one after the other
-    PrtThin = 19,
-    PrtMacroThin = 20,
+    PlainThin = 18,     ///< engine 8: tiles of 64 bytes, one after the other
+    PrtThin = 19,       ///< all macro tiles use pipes and banks alike, wherever they lie
+    PrtMacroThin = 20,  ///< a macro tile's position also changes its pipes and banks
     Prt3dThin = 21,
-    PrtThick = 22,
-    PrtMacroThick = 23,
+    PrtThick = 22,       ///< as PrtThin
+    PrtMacroThick = 23,  ///< as PrtMacroThin
     Prt3dThick = 24,
     AutoTileMode = 25,  ///< in requests: the library chooses
 };

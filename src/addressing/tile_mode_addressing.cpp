@@ -109,7 +109,7 @@ AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& inp
         if (input.numSlices > 1 && input.slice == input.numSlices - 1) {
             output.sliceSize *= output.depth - std::min(input.slice, output.depth - 1);
         } else if (input.numSlices > 1 && options_.reportNextLevel) {
-            output.nextLevelMicroTiled = false;
+            output.nextLevelMicroTiled = false;  // only reported for the last slice; why isn't known
         }
     }
     // Registers hold numbers of micro tiles, less 1.
@@ -193,7 +193,7 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
         macro = GetMacroAlignments(request);
         if (!macro) return;
     }
-    const uint32_t baseAlign = macro ? macro->base : 0;
+    const uint32_t baseAlign = macro ? macro->base : 0;  // of the requested mode, even if it changes below
     const uint64_t area = uint64_t{request.width} * request.height;
     const auto paddedArea = [&](uint32_t pitchAlign, uint32_t heightAlign) {
         return AlignUp(request.width, pitchAlign) * AlignUp(request.height, heightAlign);
@@ -218,7 +218,7 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
                 request.tileMode = thinner;
                 macro = GetMacroAlignments(request);
                 if (!macro) return;
-                if (isWasteful()) request.tileMode = TileMode::MicroThick;
+                if (isWasteful()) request.tileMode = TileMode::MicroThick;  // even if `thinner` is thin
             }
         }
     }
@@ -233,7 +233,7 @@ void TileModeAddressing::SaveSpace(LayoutRequest& request) const {
         if (request.numSamples == 1 && request.maxBaseAlign < kPrtTileBytes) {
             request.tileMode = MicroModeFor(request.tileMode);
         } else if (request.numSamples == 1 && flags.stencilMatch) {
-            request.tileMode = TileMode::MicroThin;
+            request.tileMode = TileMode::MicroThin;  // a stencil surface can always match these
         } else {
             ChoosePrtMode(request);
         }
@@ -281,12 +281,14 @@ uint64_t TileModeAddressing::GrowSide(uint64_t length, uint64_t alignment, uint6
 /// Lays out a surface whose rows follow each other. `samples` are those stored for each pixel.
 AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, TileMode mode,
                                                   uint32_t samples, SurfaceLayoutOutput& output) const {
-    // An aligned row fills whole pipe interleaves. Engine 10 only aligns it to 64 bytes.
+    // On engines 6 and 8, an aligned row fills whole pipe interleaves and has 64 elements or more. On engine
+    // 10, 64 bytes and 8 elements are enough, as only whole slices fill interleaves (except with
+    // `interleavedRows`). Elements smaller than a byte count as a byte, but not on engine 6.
     const uint32_t bytes = (request.bpp + 7) / 8;
-    const uint32_t interleaved = engine_ == 6 ? pipeInterleave_ * 8 / request.bpp : pipeInterleave_ / bytes;
-    const uint32_t interleavedRow = std::max(interleaved, 64u);
+    const uint32_t perInterleave = engine_ == 6 ? pipeInterleave_ * 8 / request.bpp : pipeInterleave_ / bytes;
+    const uint32_t interleavedRow = std::max(perInterleave, 64u);
     const bool aligned = mode == TileMode::LinearAligned;
-    const bool tight = engine_ == 10 && aligned;  // short rows, but whole interleaves in all
+    const bool hasShortRows = engine_ == 10 && aligned;
     output.tileMode = mode;
     output.baseAlign = aligned ? pipeInterleave_ : std::max(request.bpp / 8, 1u);
     output.pitchAlign = 1;
@@ -294,7 +296,7 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     output.depthAlign = 1;
     if (aligned) {
         output.pitchAlign =
-            tight && !request.flags.interleavedRows ? std::max(64 / bytes, 8u) : interleavedRow;
+            hasShortRows && !request.flags.interleavedRows ? std::max(64 / bytes, 8u) : interleavedRow;
     }
     output.pitchAlign = AlignForDisplay(request.flags, output.pitchAlign);
 
@@ -307,7 +309,7 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     if (thirds) extent.pitch *= 3;
 
     // The surface fills whole pipe interleaves, though its rows don't.
-    if (tight) {
+    if (hasShortRows) {
         extent.pitch = GrowSide(extent.pitch, output.pitchAlign, extent.height * samples, interleavedRow);
         output.heightAlign = interleavedRow / static_cast<uint32_t>(std::gcd(extent.pitch, interleavedRow));
     }

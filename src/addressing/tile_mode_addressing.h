@@ -153,7 +153,7 @@ protected:
     uint32_t rowSize_ = 0;         ///< bytes of a row of a memory bank
     uint32_t maxSamples_ = 8;
     bool linearTextures_ = true;  ///< textures of a single row become linear
-    bool thinLevels_ = true;      ///< small mip levels of volumes get tiles of fewer slices
+    bool thinLevels_ = true;      ///< mip levels of few slices get thinner tiles; not on families 120 to 135
 
 private:
     bool SettleSize(LayoutRequest& request) const;
