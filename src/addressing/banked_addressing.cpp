@@ -135,23 +135,12 @@ AddressingStatus BankedAddressing::ComputeClassLayout(const LayoutRequest& reque
         return AddressingStatus::InvalidParameter;
     }
     if (IsMicroTiled(mode)) return LayOutMicro(request, mode, samples, output);
-    switch (mode) {
-        case TileMode::MacroThin:
-        case TileMode::MacroThick:
-        case TileMode::Macro3dThin:
-        case TileMode::Macro3dThick:
-        case TileMode::MacroExtraThick:
-        case TileMode::Macro3dExtraThick:
-        case TileMode::PrtThin:
-        case TileMode::PrtMacroThin:
-        case TileMode::Prt3dThin:
-        case TileMode::PrtThick:
-        case TileMode::PrtMacroThick:
-        case TileMode::Prt3dThick:
-            return LayOutMacro(request, mode, samples, output);
-        default:
-            return AddressingStatus::InvalidParameter;
+    // Only engine 6 has the other macro-tiled modes.
+    const bool hasAspect = mode == TileMode::MacroThinAspect2 || mode == TileMode::MacroThinAspect4;
+    if (!IsMacroTiled(mode) || GetTileModeTraits(mode).bankSwapped || hasAspect) {
+        return AddressingStatus::InvalidParameter;
     }
+    return LayOutMacro(request, mode, samples, output);
 }
 
 /// Lays out a macro-tiled surface, or a mip level of one. Small levels are micro-tiled.

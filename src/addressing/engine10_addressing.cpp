@@ -57,8 +57,8 @@ uint64_t AddressingE10::GetMaxBaseAlignment() const {
     for (const TableEntry& entry : std::span(tileModes_).first(tileModeCount_)) {
         if (!IsMacroTiled(entry.mode) || GetTileModeTraits(entry.mode).prt) continue;
         const TileInfo& info = entry.info;
-        const uint32_t bankBytes = std::max(
-            std::min(info.tileSplitBytes, 8192u) * info.bankWidth * info.bankHeight, pipeInterleave_);
+        const uint32_t bankBytes =
+            std::max(info.tileSplitBytes * info.bankWidth * info.bankHeight, pipeInterleave_);
         largest = std::max(largest, uint64_t{bankBytes} * info.banks * pipes);
     }
     return largest;
@@ -80,28 +80,11 @@ AddressingStatus AddressingE10::RegisterFieldsToTileInfo(const TileInfo& codes, 
 
 /// The number of pipes that the surface's pipe configuration uses. Without one, the GPU's.
 uint32_t AddressingE10::GetPipes(const TileInfo& info) const {
-    switch (info.pipeConfig) {
-        case 1:
-            return 2;
-        case 5:
-        case 6:
-        case 7:
-        case 8:
-            return 4;
-        case 9:
-        case 10:
-        case 11:
-        case 12:
-        case 13:
-        case 14:
-        case 15:
-            return 8;
-        case 17:
-        case 18:
-            return 16;
-        default:
-            return pipes_;
-    }
+    const uint32_t config = info.pipeConfig;
+    if (config == 1) return 2;
+    if (config >= 5 && config <= 8) return 4;
+    if (config >= 9 && config <= 15) return 8;
+    return config == 17 || config == 18 ? 16 : pipes_;
 }
 
 /// The rule of each pipe configuration: the coordinate bits whose XOR gives each bit of the pipe's number.
@@ -331,9 +314,10 @@ std::optional<uint32_t> AddressingE10::ChooseTableEntry(const LayoutRequest& req
         return thickness == 1 ? 13 : 18;
     }
     if (flags.prt) {
-        if (isDepth) {  // of 16 bits in rows 3 and 5 (multisampled), of 32 bits in rows 6 and 7
+        if (isDepth) {
             if (size != 1 && size != 2) return std::nullopt;
-            return samples == 1 ? size * 3 : 3 + size * 2;
+            if (size == 1) return samples == 1 ? 3 : 5;
+            return samples == 1 ? 6 : 7;
         }
         if (samples == 1) return (thickness == 1 ? 21 : 26) + size;
         if (size > 3) return std::nullopt;

@@ -237,33 +237,38 @@ void AddressingE10Macro::OptimizeClassTileMode(LayoutRequest& request) const {
     if (request.maxBaseAlign != 0) request.padForCompression = false;  // reason unknown
 }
 
-/// Lays the surface out. Depth whose stencil surface needs matching tiles gets up to three attempts.
+/// Lays the surface out. Depth whose stencil surface needs matching tiles gets up to three attempts: as
+/// requested, without known addresses of the compression keys, and with micro tiles.
 AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& request,
                                                         SurfaceLayoutOutput& output) const {
     const SurfaceLayoutOutput blank = output;
     AddressingStatus status = LayOutOnce(request, output);
     if (!request.flags.stencilMatch || !request.flags.depth) return status;
 
-    // The stencil surface needs a row of the table whose tiles lie in the same places. If there is none, give
-    // up known addresses of the compression keys, then macro tiles.
+    // The stencil surface needs a row of the table whose tiles lie in the same places.
+    const auto findStencilEntry = [&] {
+        if (status == AddressingStatus::Success) output.stencilTileIndex = FindStencilEntry(request, output);
+    };
+    const auto lacksStencilEntry = [&] {
+        return status == AddressingStatus::Success && output.tileIndex < kMicroDepthEntry &&
+               output.stencilTileIndex == kNoIndex;
+    };
     LayoutRequest other = request;
     if (options_.useTileIndex && request.tileIndex != kNoIndex) other.tileInfo = {};
     other.tileIndex = kNoIndex;
-    const auto needsOther = [&] {
-        if (status != AddressingStatus::Success) return false;
-        output.stencilTileIndex = FindStencilEntry(request, output);
-        return output.tileIndex < kMicroDepthEntry && output.stencilTileIndex == kNoIndex;
+    const auto tryOther = [&] {
+        output = blank;
+        status = LayOutOnce(other, output);
+        findStencilEntry();
     };
-    if (needsOther() && output.addressableKeys) {
+    findStencilEntry();
+    if (lacksStencilEntry() && output.addressableKeys) {
         other.flags.addressableKeys = false;
-        output = blank;
-        status = LayOutOnce(other, output);
+        tryOther();
     }
-    if (needsOther() && request.numSamples == 1) {
+    if (lacksStencilEntry() && request.numSamples == 1) {
         other.tileMode = TileMode::MicroThin;
-        output = blank;
-        status = LayOutOnce(other, output);
-        needsOther();
+        tryOther();
     }
     return status;
 }
@@ -360,15 +365,17 @@ void AddressingE10Macro::ChooseTileInfo(const LayoutRequest& request, TileMode m
     if (!entry) return;
     TableTile tile = GetTableTile(*entry, request.flags, request.bpp, samples);
     const bool residentTiles = mode == TileMode::PrtThin || mode == TileMode::PrtThick;
-    const bool hasSecondRow = *entry + 1 < tileModeCount_ && tileModes_[*entry + 1].mode == mode;
+    const uint32_t nextEntry = *entry + 1;
+    const bool hasSecondRow = nextEntry < tileModeCount_ && tileModes_[nextEntry].mode == mode;
     if (residentTiles && hasSecondRow && GetPipes(tile.info) >= 8) {
         // The next row spreads its macro tiles over fewer pipes, so that they take 64 KiB.
         const uint64_t macroBytes = uint64_t{MicroTileBytes(mode, request.bpp)} * samples *
                                     GetPipes(tile.info) * tile.info.banks * tile.info.bankWidth *
                                     tile.info.bankHeight;
         if (macroBytes != kPrtTileBytes) {
-            tile = GetTableTile(++*entry, request.flags, request.bpp, samples);
-            output.otherPipes = true;
+            entry = nextEntry;
+            tile = GetTableTile(nextEntry, request.flags, request.bpp, samples);
+            output.otherPipes = true;  // may widen the pitch (AdjustMacroAlignments)
             output.addressableKeys = false;
         }
     }

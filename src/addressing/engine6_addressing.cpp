@@ -132,15 +132,9 @@ TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const L
     const uint64_t rowBytes = uint64_t{bits} * align.pitch * tile.height / 8;
     // The base is aligned to the macro tiles that the pitch is aligned to, with all samples or four slices.
     // Splits of micro tiles are stored apart, so each has its share only.
-    uint64_t base = 0;
-    if (thickness == 1) {
-        const uint32_t tiles = FamilyClass() == kFamily70 && samples == 1 ? 2 : samples;
-        base = std::max<uint64_t>(uint64_t{macroBytes} * tiles, rowBytes * samples);
-    } else {
-        base = std::max<uint64_t>(pipeInterleave_, rowBytes * 4);
-    }
+    uint64_t base = thickness == 1 ? rowBytes * samples : std::max<uint64_t>(pipeInterleave_, rowBytes * 4);
     base /= std::max(tileBytes / splitSize_, 1u);
-    // On the oldest chips, two macro tiles share a memory page.
+    // On the oldest chips, two macro tiles share a memory page, so an odd number of them gets one more.
     if (FamilyClass() == kFamily70 && base / macroBytes % 2 == 1) base += macroBytes;
     align.base = static_cast<uint32_t>(std::min<uint64_t>(base, UINT32_MAX));
     return align;
@@ -149,14 +143,9 @@ TileModeAddressing::MacroAlignments AddressingE6::ComputeMacroAlignments(const L
 /// Replaces modes that don't work with the surface's samples, with depth, or with the GPU's memory: aspects 2
 /// and 4 need a `splitSize_` of at least 2 and 4 pipe interleaves.
 TileMode AddressingE6::AdjustTileMode(const LayoutRequest& request, TileMode mode) const {
-    const uint32_t samples = request.numSamples;
-    const bool thinOnly = samples > 1 || request.flags.depth;
     switch (mode) {
         case TileMode::MicroThin:
-            if (samples > 1) mode = TileMode::MacroThin;
-            break;
-        case TileMode::MicroThick:
-            if (thinOnly) mode = samples == 2 || samples == 4 ? TileMode::MacroThick : TileMode::MicroThin;
+            if (request.numSamples > 1) mode = TileMode::MacroThin;
             break;
         case TileMode::MacroThinAspect2:
             if (pipeInterleave_ * 2 > splitSize_) mode = TileMode::MacroThin;
@@ -171,7 +160,7 @@ TileMode AddressingE6::AdjustTileMode(const LayoutRequest& request, TileMode mod
             if (pipeInterleave_ * 4 > splitSize_) mode = TileMode::MacroThinAspect2Swap;
             break;
         default:
-            if (thinOnly) mode = ThinMode(mode);
+            if (request.flags.depth) mode = ThinMode(mode);
             break;
     }
     return pipes_ == 1 ? DropPipeShift(mode) : mode;

@@ -138,7 +138,7 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
     if (info.tileSplitBytes == 0) {
         info.tileSplitBytes = rowSize_;
         if (IsColor(flags) && samples > 1) {
-            const uint32_t splitSamples = std::bit_ceil(static_cast<uint32_t>(std::countr_zero(samples)));
+            const uint32_t splitSamples = samples >= 8 ? 4 : samples / 2;
             info.tileSplitBytes = std::clamp(request.bpp / 8 * splitSamples * 64, 256u, rowSize_);
         } else if (!IsColor(flags) && flags.depthSampleIndex) {
             info.tileSplitBytes = samples == 1 ? 64 : samples <= 4 ? 128 : samples == 8 ? 256 : 512;
@@ -196,7 +196,7 @@ void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, u
             std::min(info.tileSplitBytes, Thickness(mode) * samples * 64);  // 1-byte elements
         const uint32_t tiles = pipeInterleave_ / byteTile;
         if (tiles > 1) {
-            width = tiles >= 5 ? 2 : 1;
+            width = tiles >= 8 ? 2 : 1;
             height = tiles / width;
         }
     }

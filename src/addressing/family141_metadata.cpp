@@ -156,7 +156,6 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
     }
 
     const bool thick = HasThickMetadata(kind, surface);
-    SwizzledMetaSurface area = surface;
     uint64_t blockSize = 0;  // bytes of metadata, for one fragment
     uint64_t totalAlignment = alignment;
     uint32_t fragments = 1;
@@ -176,18 +175,16 @@ AddressingStatus Family141Addressing::LayOutMetadata(MetadataKind kind, const Sw
         const bool isDepth = kind == MetadataKind::Depth;
         const uint32_t tiles =
             std::max(10 + (spanLog2 != 0 ? backends : 0), isDepth ? 10u : 13u);  // 2^n in a block
-        const bool wide = !isDepth || surface.mipLevels == 1;
-        const uint32_t across = wide ? (tiles + 1) / 2 : tiles / 2;
+        const uint32_t across = surface.mipLevels == 1 ? (tiles + 1) / 2 : tiles / 2;
         layout.block = {3 + across, 3 + tiles - across};
         layout.compressed = {3, 3};
         blockSize = isDepth ? uint64_t{4} << tiles : uint64_t{1} << (tiles - 1);
         if (isDepth && !mode.spread && pipeBits >= 2) {  // half a block for each pipe; why isn't known
             totalAlignment = std::max(alignment, uint64_t{2} << (pipeBits + tiles));
         }
-        if (!isDepth) area.mipLevels = 1;
     }
 
-    const std::optional<ElementCoord> blocks = PlaceMipLevels(area, thick, layout);
+    const std::optional<ElementCoord> blocks = PlaceMipLevels(surface, thick, layout);
     if (!blocks) return AddressingStatus::InvalidParameter;
     layout.pitch = blocks->x << layout.block.x;
     layout.height = blocks->y << layout.block.y;

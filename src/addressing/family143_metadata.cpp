@@ -8,33 +8,27 @@
 // channels) of its data. Tables say which coordinate bits are XORed for each bit of an entry's offset.
 
 namespace mmd {
-/// The size of a block of compression metadata, as 2^n bytes. It has 4 KiB or more, unless the surface's own
-/// blocks are smaller, and reaches over all pipes if metadata follows them. For that, each bit of a pipe's
-/// number doubles the block, and those that come from beyond the elements of 256 bytes do so twice.
-uint32_t Family143Addressing::CompressionBlockLog2(const SwizzledMetaSurface& surface) const {
-    const SwizzleMode mode = Mode(surface.swizzleMode);
-    const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
-    const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
-    const uint32_t pipes = config_.pipes;
-    const uint32_t allPipes = config_.interleave + pipes;  // bytes of a pipe interleave on each pipe
-    const uint32_t sizeLog2 = 8 - elementLog2;             // elements in 256 bytes
-    const bool standard = mode.type == SwizzleType::Standard;
 
+/// The size of a block of compression metadata, as 2^n bytes. It has 4 KiB or more. If metadata lies on the
+/// pipes of its data, it also has a pipe interleave on each pipe. Some surfaces need more; why isn't known.
+uint32_t Family143Addressing::CompressionBlockLog2(const SwizzledMetaSurface& surface) const {
+    if (!surface.pipeAligned) return 12;
+    const SwizzleType type = Mode(surface.swizzleMode).type;
+    const uint32_t elementLog2 = ElementLog2(surface.bitsPerElement);
+    const uint32_t usual = std::max(config_.interleave + config_.pipes, 12u);
     if (IsThick(surface.kind, surface.swizzleMode)) {
-        if (!surface.pipeAligned) return 12;
-        const uint32_t inSlice = sizeLog2 / 3 + (sizeLog2 % 3 == 2);
-        const uint32_t beyond = standard || pipes < inSlice ? 0 : pipes - inSlice;
-        return std::max({pipes + beyond + 6, allPipes, 12u});
+        // For elements of 1 to 16 bytes in display order and 32 pipes. Half the pipes need a quarter of that.
+        constexpr uint32_t kWith32Pipes[] = {13, 14, 14, 14, 15};
+        const uint32_t forDisplay = kWith32Pipes[elementLog2] - 2 * (5 - config_.pipes);
+        return type == SwizzleType::Display ? std::max(usual, forDisplay) : usual;
     }
-    if (!surface.pipeAligned) return std::min(blockLog2, 12u);
-    if (standard || mode.type == SwizzleType::Display) return std::min(std::max(allPipes, 12u), blockLog2);
-    if (pipes < 5) return std::max(allPipes, 12u);
-    // With 32 pipes, the bits that choose the pipe reach beyond the elements of 256 bytes.
-    const uint32_t fragmentsLog2 = Log2(surface.fragments);
-    const uint32_t reach = mode.type == SwizzleType::Depth ? sizeLog2 - fragmentsLog2 : sizeLog2;
-    // Elements of 16 bytes with 8 fragments share one bit more; why isn't known.
-    const uint32_t shared = reach + (elementLog2 == 4 && fragmentsLog2 == 3);
-    return std::max(pipes - std::min(pipes, shared) + pipes + 6, allPipes);
+    // In these orders, a block of metadata is no larger than one of the surface.
+    if (type == SwizzleType::Standard || type == SwizzleType::Display)
+        return std::min(usual, BlockLog2(surface.swizzleMode));
+    // Depth whose pixels have 64 bytes or more, with all fragments, needs 16 KiB for 32 pipes.
+    const bool isLargeDepth =
+        type == SwizzleType::Depth && config_.pipes == 5 && elementLog2 + Log2(surface.fragments) >= 6;
+    return isLargeDepth ? std::max(usual, 14u) : usual;
 }
 
 /// Finds the size of a surface's metadata: first what one block describes, then how many the mip levels need.

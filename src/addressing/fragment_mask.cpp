@@ -18,29 +18,18 @@ FragmentMaskFormat TileModeAddressing::GetFragmentMaskFormat(uint32_t numSamples
         return {.bits = hasMask ? static_cast<uint32_t>(std::countr_zero(samples)) : 0, .samples = samples};
     }
     uint32_t frags = numFrags != 0 ? numFrags : samples;
-    if (FamilyClass() == kEarlyEngine8) {  // engine 8's first chips store every sample
+    if (FamilyClass() == kEarlyEngine8) {  // engine 8's first chips store every sample, and 2 as 4
         if (samples == 2) samples = 4;
         frags = samples;
     }
-    // As many colours as samples: enough bits to number them.
-    if (frags == samples) {
-        const uint32_t bits = samples == 2 ? 1 : samples == 4 ? 2 : samples == 8 ? 4 : 0;
-        if (resolved) return {.bits = bits == 0 ? 0 : std::max(bits * samples, 8u)};
-        return {.bits = bits, .samples = samples == 2 ? 8 : samples};
-    }
-    // Fewer colours than samples: at least one bit more than their numbers take.
-    switch (frags) {
-        case 1:
-            return resolved ? FragmentMaskFormat{.bits = std::max(samples, 8u)}
-                            : FragmentMaskFormat{.bits = 1, .samples = std::max(samples, 8u)};
-        case 2:
-        case 4:
-            return resolved ? FragmentMaskFormat{.bits = frags * samples}
-                            : FragmentMaskFormat{.bits = frags, .samples = samples};
-        default:
-            return resolved ? FragmentMaskFormat{.bits = 64}
-                            : FragmentMaskFormat{.bits = 4, .samples = samples};
-    }
+    // Bits for each sample. As many colours as samples: enough to number them. Fewer: at least one bit more.
+    uint32_t bits = frags <= 2 ? frags : 4;
+    if (frags == samples) bits = samples == 2 ? 1 : samples == 4 ? 2 : samples == 8 ? 4 : 0;
+    const uint32_t storedSamples = bits == 1 ? std::max(samples, 8u) : samples;  // to fill a byte
+    if (!resolved) return {.bits = bits, .samples = storedSamples};
+    // All other masks have 64 bits. Of these, GPUs only have that of 8 colours for 16 samples.
+    const bool dependsOnSamples = frags == samples || frags <= 2 || frags == 4;
+    return {.bits = dependsOnSamples ? bits * storedSamples : 64};
 }
 
 /// Lays the mask out as a surface of its own, with the tile mode of the colour surface.

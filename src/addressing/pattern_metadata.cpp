@@ -126,7 +126,7 @@ constexpr std::array<uint64_t, 17> UnalignedCompressionRow(uint32_t pipes, uint3
         sets[0] = pair3;
     }
     for (const uint64_t set : ParseRow("x5 y5 x6 y6 x7 y7 x8 y8 x9 y9")) sets.Append(set);
-    return PlacePipes<17>(sets, {}, /*leading=*/1, /*start=*/17, /*length=*/13);
+    return PlacePipes<17>(sets, /*pipes=*/{}, /*leading=*/1, /*start=*/0, /*length=*/13);
 }
 
 /// A table for GPUs with 1, 2 and more pipes each, which has a row for each element size.

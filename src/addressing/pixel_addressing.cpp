@@ -169,29 +169,11 @@ AddressingStatus TileModeAddressing::CoordFromAddress(const PixelSurface& surfac
 /// modes, else by nearly half of the banks. Partially resident surfaces don't shift slices.
 SliceShift TileModeAddressing::GetSliceShift(TileMode mode, const TileInfo& info) const {
     const uint32_t pipes = GetPipes(info);
+    const TileModeTraits traits = GetTileModeTraits(mode);
     SliceShift shift{.carries = engine_ == 6};
-    switch (mode) {
-        case TileMode::MacroThin:
-        case TileMode::MacroThinAspect2:
-        case TileMode::MacroThinAspect4:
-        case TileMode::MacroThick:
-        case TileMode::MacroThinSwap:
-        case TileMode::MacroThinAspect2Swap:
-        case TileMode::MacroThinAspect4Swap:
-        case TileMode::MacroThickSwap:
-        case TileMode::MacroExtraThick:
-            shift.step = (GetBanks(info) / 2 - 1) * pipes;
-            break;
-        case TileMode::Macro3dThin:
-        case TileMode::Macro3dThick:
-        case TileMode::Macro3dThinSwap:
-        case TileMode::Macro3dThickSwap:
-        case TileMode::Macro3dExtraThick:
-            shift.step = pipes < 4 ? 1 : pipes / 2 - 1;
-            break;
-        default:
-            break;
-    }
+    if (!IsMacroTiled(mode) || traits.prt) return shift;
+    const uint32_t pipeStep = pipes < 4 ? 1 : pipes / 2 - 1;
+    shift.step = traits.shiftsPipes ? pipeStep : (GetBanks(info) / 2 - 1) * pipes;
     return shift;
 }
 

@@ -155,9 +155,9 @@ uint64_t TileModeAddressing::GetMetadataOffset(const MetadataRequest& request, c
     const TileOrder order = GetTileOrder(request.tileInfo.pipeConfig);
     uint64_t group = uint64_t{innerY / 32} * (layout.blockWidth / 32) + innerX / 32;
     if (request.engineBlock) group = uint64_t{y / 32} * (layout.pitch / 32) + x / 32;
-    group <<= order.groupShift;
-    if (order.tile.size() != order.groupShift) group = group >> order.tile.size() << order.tile.size();
-    const uint64_t tile = group + EvaluateRow(order.tile, PackCoord({.x = x, .y = y}));
+    // Groups that are numbered together begin at the same entry.
+    const uint64_t firstEntry = group << order.groupShift >> order.tile.size() << order.tile.size();
+    const uint64_t tile = firstEntry + EvaluateRow(order.tile, PackCoord({.x = x, .y = y}));
     return tile * bits + (request.engineBlock ? 0 : block * blockBits);
 }
 

@@ -447,7 +447,7 @@ TEST(SwizzledMetadata, RefusesWhatItCannotAddress) {
         {{"levels", Compression, [](auto& r) { r.surface.mipLevels = 2; }, Status::UnsupportedMipCount},
          {"linear metadata", Compression, [](auto& r) { r.surface.linear = true; },
           Status::UnsupportedMipCount},
-         {"selector", Compression, [](auto& r) { r.firstAxis = 2; }, Status::UnsupportedMipCount},
+         {"first axis", Compression, [](auto& r) { r.firstAxis = 2; }, Status::UnsupportedMipCount},
          {"linear surface", Compression, [](auto& r) { r.surface.swizzleMode = 0; },
           Status::InvalidParameter},
          {"24 bits", Compression, [](auto& r) { r.surface.bitsPerElement = 24; }, Status::InvalidParameter}});
@@ -457,7 +457,7 @@ TEST(SwizzledMetadata, RefusesWhatItCannotAddress) {
          {"fragments", Compression, [](auto& r) { r.surface.samples = 2; }, Status::NotSupported},
          {"samples that share a fragment", Compression,
           [](auto& r) { r.surface.samples = 2, r.surface.fragments = 1; }, Status::NotSupported},
-         {"selector", Compression, [](auto& r) { r.firstAxis = 1; }, Status::NotSupported},
+         {"first axis", Compression, [](auto& r) { r.firstAxis = 1; }, Status::NotSupported},
          {"another mode", Compression, [](auto& r) { r.surface.swizzleMode = 25; }, Status::NotSupported},
          {"depth in another mode", Depth, [](auto& r) { r.surface.swizzleMode = 25; },
           Status::InvalidParameter},
