@@ -4,6 +4,7 @@
 
 namespace mmd {
 
+/// Makes the simple panel, or the detailed one if a setting says that the simple one isn't available.
 std::unique_ptr<ControlPanel> CreateControlPanel(const Settings& settings) {
     if (settings.GetValue(Setting::QMXNextVideoSettings_NA) == 1)
         return std::make_unique<DetailedPanel>(settings);

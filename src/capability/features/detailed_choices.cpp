@@ -170,6 +170,7 @@ float DetailedChoices::ShakeStrength() const {
 /// Converts the values of the rows, and those without a row.
 FeatureStrengths DetailedChoices::MakeStrengths() const {
     constexpr float kDetailSteps = 10;  // one step of super resolution is 10 of detail enhancement
+        // Rows for gains and angles alternate, so those of the next range are two rows further.
     FeatureStrengths strengths{
         .denoise = StrengthOf({DNStrength, SRDNStrength}, block_.denoiseStrength),
         .detail = rows_.IsOffered(EdgeEnhancement)   ? rows_.Value(EEStrength)

@@ -127,6 +127,8 @@ void DetailedPanel::SupportShakeRows() {
     if (!HasProgramOf(CS2DispLogo, Adapter().Variant())) rows_.Support(CS2DispLogo, false);
     rows_.SetAttribute(CSStrength, CSZoom, kStrengthAttribute, !isNewerKind);
     rows_.SetAttribute(CS2Simple, CS2Simple, kStrengthAttribute, isNewerKind);
+    // On battery, stabilisation may stay on: the newer kind on GPUs whose users choose what runs then, the
+    // older kind on other GPUs whose capability class allows it.
 
     const bool isShakeKept = Adapter().GetSystemInfo().AllowsQualityOnBattery()
                                  ? isNewerKind

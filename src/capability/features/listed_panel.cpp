@@ -149,6 +149,7 @@ Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
     if (unread_ == Unread::Due) {
         ReadFeatureStates(device);
     } else if (unread_ == Unread::Refused) {
+        // This call is for the event whose question the driver has refused. Only the next event asks again.
         unread_ = Unread::Due;
     }
     // The answers change first, so that they are right even if the driver refuses the rows.

@@ -37,8 +37,6 @@ constexpr UseCaseRow kUseCases58[] = {{1},     {3},     {7},      {5},      {6},
                                       {10},    {8},     {9},      {2},      {4},      {11},    {13},
                                       {2, 12}, {4, 12}, {13, 12}, {12, 19}, {10, 19}, {4, 19}, {2, 19}};
 
-/// The use cases of a capability class, and the modes that it supports of each feature (see `vq_feature.h`).
-/// Features that aren't listed are the same for all classes.
 struct BuiltInClass {
     uint32_t capabilityClass;
     std::span<const UseCaseRow> useCases;
@@ -107,7 +105,6 @@ constexpr ScenarioRow kScenarios[] = {
     {1, 1, 6, 2, 3, 1, 1, 0, 1, 8, 1}, {1, 1, 0, 2, 3, 1, 1, 2, 1, 8, 1},
 };
 
-/// Converts the rows to scenarios, whose codes count from 1.
 std::vector<ModelScenario> MakeScenarios() {
     std::vector<ModelScenario> scenarios;
     for (const ScenarioRow& row : kScenarios) {
@@ -148,6 +145,8 @@ constexpr TypeRow Interlaced(TypeRow row) {
 /// The types from 1 on, in the order of `RecordKind`.
 constexpr std::array<TypeRow, 13> kTypes{Interlaced(kHd),               // HdInterlaced
                                          kHd,                           // Hd
+// A picture takes about as much as an NV12 surface of 1024x480, 2048x1088 or 4096x2304 pixels. It isn't known
+// which buffers of the decoder count.
                                          Interlaced(kSd),               // SdInterlaced
                                          kSd,                           // Sd
                                          Interlaced(Beside(kHd, kHd)),  // TwoComposedHdInterlaced

@@ -17,6 +17,9 @@ using Feature = FeaturePart;
 
 // A capability class is a group of GPUs: 53 and 54 of family 125, 56 and 59 of family 130, 58 of family 135.
 // Each has use cases: the features that run for certain streams, with their clocks. These rules change them.
+//
+// A few GPUs of class 54 have a "power floor": while videos play, the library requests limits from the
+// settings, such as a lowest engine clock, instead of the clocks that a use case needs.
 
 // Device ids with rules of their own.
 constexpr uint32_t kSmallDevice = 39140, kWeakFloorDevice = 4874;
@@ -24,7 +27,7 @@ constexpr uint32_t kSmallDevice = 39140, kWeakFloorDevice = 4874;
 // Masks of deinterlacing methods: the simpler ones, up to `MA2`, or all up to `CAF7Y`.
 constexpr uint32_t kSimpleMethods = 7, kMostMethods = 15;
 
-/// Turns all features off, except for the simplest deinterlacing.
+/// Turns all features off, except for the simplest deinterlacing and conversions of the range of RGB.
 void TurnOff(FeaturePart& features) {
     for (const auto word : kFeatureWords) features.*word = 0;
     features.lcdOverdrive = features.yuvPcomShaders = 0;
@@ -60,7 +63,8 @@ constexpr std::array<uint32_t FeaturePart::*, 23> kFeatureWords{
 /// Whether the GPU is one of the later revisions of class 58, which get fewer features.
 bool ClassRules::IsLateRevision() const { return gpu_.revision >= 97 && gpu_.revision <= 254; }
 
-/// Whether there are one or two displays of limited size. A single unscaled one may be six times larger.
+/// Whether there are one or two displays of limited size. A single one whose desktop isn't scaled may have
+/// about six times as many pixels; why isn't known.
 bool ClassRules::DoesDesktopFit() const {
     const uint64_t maxDisplay = class_ == 58 ? 8294400 : 4147200;    // pixels: 3840x2160 and half of that
     const uint64_t maxDesktop = class_ == 58 ? 49766400 : 24576000;  // six of 3840x2160, and of 2560x1600
@@ -70,7 +74,7 @@ bool ClassRules::DoesDesktopFit() const {
            gpu_.GetLargestDisplay() <= (isUnscaled ? maxDesktop : maxDisplay);
 }
 
-/// Whether fixed limits from the settings are requested for the GPU, instead of the clocks of use cases.
+/// Whether the GPU is one of the devices with a power floor, which the top of this file explains.
 bool ClassRules::HasPowerFloor() const {
     constexpr uint32_t kDevices[] = {4873, 4874, 4875, 4888, 4891};
     return class_ == 54 && gpu_.family == 125 &&
@@ -103,15 +107,16 @@ uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
     return isStrong && HasNewerShaders() ? 3 : 2;
 }
 
-/// Whether denoising, details and contrast run in a single large program: on small GPUs of class 58, in use
-/// cases that don't deinterlace.
+/// Whether denoising, details and contrast run in a single large program instead of one after the other: on
+/// slower GPUs of class 58, in use cases that don't deinterlace. Why only on these revisions isn't known.
 bool ClassRules::IsConsolidated(const FeaturePart& features) const {
     return class_ == 58 && GetMaxLevel(RecordKind::Sd) < 3 && HasNewerShaders() && gpu_.revision >= 16 &&
            gpu_.revision <= 32 && settings_.IsOn(Setting::CmMode_SilverConsolidate) &&
            features.deinterlace == 0;
 }
 
-/// Turns frame rate conversion off on GPUs of class 54 with few compute units.
+/// Turns frame rate conversion off on GPUs of class 54 with few compute units, and on one device for which
+/// the reason isn't known. What remains is a basic use case, which only runs if no candidate fits.
 void ClassRules::LimitFrameRate(CapabilityRecord& record) const {
     if (class_ != 54 || record.features.frameRateConv == 0) return;
     const uint32_t needed = OverrideOf(settings_, Setting::Cm_MinCUForCorvaleFrc).value_or(6);
@@ -120,7 +125,7 @@ void ClassRules::LimitFrameRate(CapabilityRecord& record) const {
     record.mode.usable = 0;
 }
 
-/// Turns all features off on two devices of class 53 that only decode on newer 32-bit systems.
+/// Turns all features off on two devices of class 53 with newer 32-bit systems. The reason isn't known.
 void ClassRules::ApplyDecodeDeviceRule(CapabilityRecord& record) const {
     const bool isDecodeDevice = gpu_.deviceId == 38995 || gpu_.deviceId == 38998;
     if (class_ != 53 || gpu_.family != 125 || !isDecodeDevice || gpu_.systemGeneration < 5) return;
@@ -192,6 +197,7 @@ void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
     TurnOff(features);
     const bool isSdInterlaced = kind == RecordKind::SdInterlaced;
     const bool isSd = isSdInterlaced || kind == RecordKind::Sd || kind == RecordKind::ComposedSd;
+    // The clocks of the engines that process and decode video.
     if (shake != 0) {
         if (!isSd) return;  // stays off: such GPUs only stabilise SD
         features.cameraShake = shake;

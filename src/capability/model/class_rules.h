@@ -24,7 +24,8 @@ public:
     bool DoesDesktopFit() const;
     /// The highest level of features, 0 (fewest) to 4 (most), that use cases of this type may run.
     uint32_t GetMaxLevel(uint32_t useCaseType) const;
-    /// Whether fixed limits from the settings are requested for the GPU, instead of the clocks of use cases.
+    /// Whether the GPU has a "power floor": while videos play, the library requests limits from the settings,
+    /// such as a lowest engine clock, instead of the clocks that a use case needs.
     bool HasPowerFloor() const;
 
     // Apply the rules to the modes that the class supports, and to a use case that `planner` has planned.

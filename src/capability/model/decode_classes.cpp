@@ -3,6 +3,7 @@
 namespace mmd {
 namespace {
 
+/// GPUs support decoding by classes of streams, which are bits.
 struct CodecClasses {
     uint32_t codecs;  ///< a set of `CodecFlag`
     decode_class::OfCodec classes;
@@ -37,7 +38,8 @@ uint32_t DecodeClassesOf(CodecFlag codec, uint32_t width, uint32_t height) {
     return 0;
 }
 
-/// The HD class of the same codec and scan type as a single SD class. 0 if there is none.
+/// The HD class of the same codec as an SD class, also interlaced or progressive; 0 if there is none. SD
+/// streams may also run in use cases for that class.
 uint32_t HighDefinitionClassOf(uint32_t sdClass) {
     for (const auto& [codecs, classes, hasUhd] : kCodecClasses) {
         if (sdClass == classes[0]) return classes[2];

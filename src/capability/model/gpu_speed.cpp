@@ -64,7 +64,8 @@ std::optional<GpuSpeed> GpuSpeed::Make(const GpuFacts& gpu, const Settings& sett
 }
 
 /// Finds clock and compute units: the highest that the driver reports, for one family those that the GPU can
-/// sustain. Settings replace them for GPUs that only reach their highest clock for a short time ("boosted").
+/// sustain. Settings replace them for GPUs that only reach their highest clock for a short time ("boosted"),
+/// and for those with a power floor, which run at least with the clock and units in the settings.
 bool GpuSpeed::ReadEngine(const GpuFacts& gpu, const Settings& settings, bool hasPowerFloor) {
     constexpr uint32_t kSustainedFamily = 135, kBoostedDevice = 38993;
     if (gpu.highestClocks) {
@@ -136,7 +137,8 @@ double GpuSpeed::SizeOf(const ModelExtent& extent) const {
 }
 
 /// The time in which a pass reads and writes memory, with the bandwidth that displays and decoder leave. One
-/// family divides it by the pass's efficiency, as one would expect; the others multiply. Why isn't known.
+/// family divides it by the pass's efficiency, as one would expect; the others multiply. Why isn't known, nor
+/// why `kUsablePart` reduces the bandwidth in addition to the efficiency of the memory's type.
 double GpuSpeed::TransferTime(const ModelPass& pass) const {
     constexpr double kUsablePart = 0.8;
     const double bytes = SizeOf(pass.traffic);
@@ -150,7 +152,7 @@ double GpuSpeed::TransferTime(const ModelPass& pass) const {
 /// Estimates the time of a pass. Memory transfers, arithmetic and texture reads overlap: the slowest counts.
 FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
     // Of a compute unit: pixels or work items at once, texture reads per cycle, and registers for each of
-    // these. Each shader also takes `kSetupCycles` to start.
+    // these. Each shader also takes `kSetupCycles` to start; why kernels don't isn't known.
     constexpr double kLanesPerUnit = 64, kTexturesPerUnit = 4, kSetupCycles = 7400, kRegisters = 256;
     const double transfer = TransferTime(pass);
     // If there are only registers for one group of threads, no other group runs while it waits for an

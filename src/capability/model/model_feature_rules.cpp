@@ -90,6 +90,7 @@ bool IsValueWanted(uint32_t id, uint32_t value, const FeaturePart& scenario) {
     if (!rule) return false;
     if (id == kCmOutput || id == kCmStereo) return value == 1;  // always on, so no scenario lists them
     if (id == kCmCameraShake) return (value & scenario.cameraShake) != 0;
+    // One of two fields is enough for colours, unlike for other features; why isn't known.
     if (id == kCmColors) return value == scenario.fleshtoneEnhance || value == scenario.colorStretch;
     const Words& wanted = rule->wanted[0] ? rule->wanted : rule->written;
     return HoldsForAll(wanted, scenario, [value](uint32_t mode) { return mode == value; });

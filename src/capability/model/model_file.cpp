@@ -101,7 +101,8 @@ constexpr FeatureAttribute kAttributes[] = {
     {"frameRateConv", &FeaturePart::frameRateConv},
 };
 
-/// Reads all modes that the class supports. False if an attribute is missing.
+/// Reads all modes that the class supports. False if an attribute is missing. Files have no attributes for
+/// some features, such as denoising and the removal of banding, so these are off with a model from a file.
 bool ReadCeiling(const XMLElement& element, FeaturePart& features) {
     return std::ranges::all_of(kAttributes, [&](const FeatureAttribute& attribute) {
         const auto value = Number<uint32_t>(element, attribute.name);
@@ -123,6 +124,7 @@ void ReadPlane(const XMLElement& plane, ModelPass& pass) {
 }
 
 /// Reads how much a pass computes: a shader's rectangles or a kernel's work groups. False without either.
+/// Only the first rectangle counts, unless the element "PCOMRectList" says that the shader draws all of them.
 bool ReadSize(const XMLElement& shader, ModelPass& pass) {
     const bool isList = shader.FirstChildElement("PCOMRectList") != nullptr;
     const XMLElement* rectangle = shader.FirstChildElement("Rectangle");
@@ -188,8 +190,8 @@ public:
             return ReadCeiling(element, data_.ceilings.emplace_back().features);
         });
         if (!isRead) return {};
-        // The first element has the modes that the class supports; without one, it supports none. Further
-        // elements only matter until use cases are calculated: all elements stand in for these.
+        // The first element has the modes that the class supports; without one, it supports none. Until the
+        // use cases are calculated, the engine uses all "SupportedFeatures" as use cases.
         if (data_.ceilings.empty()) data_.ceilings.emplace_back();
         if (!ForEach(*capClass, "Pipeline", [this](const XMLElement& each) { return ReadUseCase(each); })) {
             return {};

@@ -14,7 +14,7 @@ constexpr uint64_t NumberSet(std::initializer_list<uint32_t> numbers) {
 
 constexpr bool Has(uint64_t set, uint32_t number) { return (set >> number & 1) != 0; }
 
-/// A shader or kernel of a video-quality feature, for the capability model.
+/// A shader or kernel of video-quality features, for the capability model.
 struct ShaderKind {
     uint32_t kind;  ///< its number in the model
     bool isKernel;

@@ -128,6 +128,8 @@ bool UseCaseModel::UsesPowerFloor(const GpuFacts& gpu) const {
 }
 
 /// Estimates the GPU's speed, then plans all use cases for it.
+/// Whether the GPU has a power floor (limits of the clocks from the settings, instead of those that use cases
+/// need), and the settings apply it.
 bool UseCaseModel::Evaluate(const GpuFacts& gpu, bool hasAllFeatures) {
     const ClassRules rules = RulesFor(gpu);
     modes_.clear();
@@ -170,7 +172,8 @@ uint32_t UseCaseModel::LevelFor(const GpuFacts& gpu, bool hasAllFeatures, const 
     return gpu.playbackLevel == 1 || gpu.playbackLevel == 2 ? 1 : kHighest;
 }
 
-/// Updates the supported modes: the class's, as far as a feature set within the GPU's highest level has them.
+/// Finds the modes that the GPU supports: those of its class. If the class has scenarios (fixed feature
+/// sets), modes are dropped that only occur in scenarios above the GPU's highest level.
 void UseCaseModel::NarrowSupported(const ClassRules& rules) {
     // The level of progressive SD videos is the highest. The first feature set is always allowed.
     constexpr uint32_t kAlwaysThere = 1;
@@ -202,7 +205,7 @@ void UseCaseModel::ListModes(const ClassRules& rules) {
     std::ranges::reverse(modes_);  // those that were added last come first
 }
 
-/// Adds use cases that aren't calculated. Some are made from `useCases` (`displayFlags` 8: for kernels).
+/// Adds use cases that aren't calculated. Some are made from `useCases`.
 void UseCaseModel::AddOwnRecords(const ClassRules& rules, std::span<const CapabilityRecord> useCases) {
     const double lowestMemoryClock = hardware_->LowestMemoryClock();
     modes_.push_back(MakeBasicRecord(8192, 8192, lowestMemoryClock));

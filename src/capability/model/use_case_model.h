@@ -36,9 +36,9 @@ public:
     std::span<const CapabilityRecord> Records() const { return modes_.empty() ? data_.ceilings : modes_; }
     /// All modes that the class supports on this GPU.
     const CapabilityRecord& SupportedFeatures() const { return supported_; }
-    /// Whether fixed limits from the settings are requested for the GPU, instead of the clocks of use cases.
+    /// Whether the GPU has a power floor, see `ClassRules::HasPowerFloor`, and the settings apply it.
     bool UsesPowerFloor(const GpuFacts& gpu) const;
-    /// Whether the user's power scheme limits how much the use cases run.
+    /// Whether the user's power scheme limits the features. It only limits the level of scenarios.
     bool FollowsPowerScheme() const { return !data_.scenarios.empty(); }
 
 private:

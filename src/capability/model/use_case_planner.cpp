@@ -81,9 +81,9 @@ double UseCasePlanner::PictureTime(const Conditions& conditions) const {
     return BudgetPart(conditions) / rate;
 }
 
-/// Plans the use case for this GPU: chooses its features one by one. If the model has scenarios (fixed sets
-/// of features), the highest one up to `level` that the GPU can run makes the use case instead; the first
-/// choice then only matters for `DropLesserFeatures`. Returns false if the GPU has too little memory.
+/// Plans the use case for this GPU: chooses its features one by one. If the model has scenarios, one of them
+/// makes the use case instead, and the first choice only tells `DropLesserFeatures` which features don't run
+/// in their best mode. Returns false if the GPU has too little memory.
 bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, uint32_t level) {
     record_.reset();
     cost_ = {};
@@ -169,8 +169,8 @@ bool UseCasePlanner::StepDown(const GpuSpeed& hardware) {
     return false;
 }
 
-/// Makes the use case with the features of a scenario. Empty if they don't fit into `time`, or if only one of
-/// the two is for frame rate conversion, stabilisation or super resolution.
+/// Makes the use case with the features of a scenario. Empty if they don't fit into `time`, or if only the
+/// use case or only the scenario has frame rate conversion, stabilisation or super resolution.
 std::optional<CapabilityRecord> UseCasePlanner::TryScenario(const GpuSpeed& hardware, double time,
                                                             const ModelScenario& scenario,
                                                             const Conditions& conditions) {
@@ -197,6 +197,7 @@ std::optional<CapabilityRecord> UseCasePlanner::TryScenario(const GpuSpeed& hard
     if (!(cost.time <= time)) return {};
     for (size_t i = 0; i < values.size(); ++i) choices_[i].value = values[i];
     features.chosenLevel = LevelOfScenario(scenario.code);
+        // Counts as the best mode for `DropLesserFeatures`, even if the scenario is refused; why isn't known.
     features.levelCost = static_cast<float>(cost.time);
     cost_ = cost;
     return MakeRecord(hardware, time, cost, features, conditions);
