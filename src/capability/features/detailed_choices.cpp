@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "capability/engine/deinterlacing.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -13,43 +14,13 @@ using enum VqRow;
 // An application's profile has named values. These tables say for which row of the control panel (a switch or
 // slider) each name stands, or for which choice without a row.
 
-/// The values that replace the state of a row.
-struct ProfileRow {
-    std::string_view name;
-    VqRow row;
-};
-constexpr ProfileRow kProfileRows[] = {
-    {"ColorStretchStd", ColorStretchStd},
-    {"ColorStretchAdv", ColorStretchAdv},
-    {"ColStretchGain", ColStretchGain},
-    {"ColStretchGain1", ColStretchGain1},
-    {"ColStretchGain2", ColStretchGain2},
-    {"ColStretchGain3", ColStretchGain3},
-    {"ColStretchGain4", ColStretchGain4},
-    {"ColStretchGain5", ColStretchGain5},
-    {"ColStretchGain6", ColStretchGain6},
-    {"ColStretchAngl1", ColStretchAngl1},
-    {"ColStretchAngl2", ColStretchAngl2},
-    {"ColStretchAngl3", ColStretchAngl3},
-    {"ColStretchAngl4", ColStretchAngl4},
-    {"ColStretchAngl5", ColStretchAngl5},
-    {"ColStretchAngl6", ColStretchAngl6},
-    {"EdgeEnhancement", EdgeEnhancement},
-    {"EEStrength", EEStrength},
-    {"DeNoise", DeNoise},
-    {"DNStrength", DNStrength},
-    {"DynamicContrast", DynamicContrast},
-    {"DeintAutoDetect", DeintAutoDetect},
-    {"DeintMethod", DeintMethod},
-    {"DeintPullDown", DeintPullDown},
-    {"MosquitoNoise", MosquitoNoise},
-    {"AutomaticMNR", AutomaticMNR},
-    {"MNRStrength", MNRStrength},
-    {"FalseContour", FalseContour},
-    {"FCStrength", FCStrength},
-    {"VQOnDX11", VQOnDX11},
-    {"BSAllFeatures", BSAllFeatures},
-};
+/// The values that replace the state of a row, and have its name.
+constexpr VqRow kProfileRows[] = {
+    ColorStretchStd, ColorStretchAdv, ColStretchGain,  ColStretchGain1, ColStretchGain2, ColStretchGain3,
+    ColStretchGain4, ColStretchGain5, ColStretchGain6, ColStretchAngl1, ColStretchAngl2, ColStretchAngl3,
+    ColStretchAngl4, ColStretchAngl5, ColStretchAngl6, EdgeEnhancement, EEStrength,      DeNoise,
+    DNStrength,      DynamicContrast, DeintAutoDetect, DeintMethod,     DeintPullDown,   MosquitoNoise,
+    AutomaticMNR,    MNRStrength,     FalseContour,    FCStrength,      VQOnDX11,        BSAllFeatures};
 
 /// The values that replace choices without a row. A profile can only turn these on.
 constexpr struct {
@@ -91,8 +62,8 @@ void DetailedChoices::Take(const VideoProfile& profile) {
 
 /// Replaces the choice for which a value of the application's profile stands.
 void DetailedChoices::Take(const ProfileValue& value) {
-    for (const auto& [name, row] : kProfileRows) {
-        if (value.name != name) continue;
+    for (const VqRow row : kProfileRows) {
+        if (value.name != RuleOf(row).name) continue;
         FeatureState& state = rows_.StateOf(row);
         switch (RuleOf(row).type) {
             case VqValueType::Switch:
@@ -126,8 +97,9 @@ float DetailedChoices::StrengthOf(std::initializer_list<VqRow> rows, uint32_t ot
     return static_cast<float>(otherwise);
 }
 
-/// Sets the choices that come from the switches of rows.
-void DetailedChoices::FillSwitches(UserChoices& choices, bool scalesWithDetail) const {
+/// Sets the choices that come from the switches of rows. `CameraShake` turns both kinds of stabilisation on;
+/// which one runs depends on the GPU. `CS2MvDect` is the detection of shaky videos.
+void DetailedChoices::FillSwitches(UserChoices& choices, bool allowsSuperResolution) const {
     const struct {
         bool UserChoices::*choice;
         VqRow row;
@@ -141,7 +113,7 @@ void DetailedChoices::FillSwitches(UserChoices& choices, bool scalesWithDetail) 
     for (const auto& [choice, row] : switches) choices.*choice = rows_.IsOn(row);
     choices.denoise = rows_.IsOn(DeNoise) || rows_.IsOn(SRDeNoise);
     choices.detail = rows_.IsOn(EdgeEnhancement) || rows_.IsOn(SuperResolution);
-    choices.superResolution = rows_.IsOn(SuperResolution) && scalesWithDetail;
+    choices.superResolution = rows_.IsOn(SuperResolution) && allowsSuperResolution;
     choices.colorStretch =
         rows_.IsOn(settings_.IsOn(Setting::ColorUseAdvancedControls) ? ColorStretchAdv : ColorStretchStd);
     choices.direct3D11 = rows_.IsEnabled(VQOnDX11) && rows_.IsSupported(VQOnDX11);
@@ -170,7 +142,6 @@ float DetailedChoices::ShakeStrength() const {
 /// Converts the values of the rows, and those without a row.
 FeatureStrengths DetailedChoices::MakeStrengths() const {
     constexpr float kDetailSteps = 10;  // one step of super resolution is 10 of detail enhancement
-        // Rows for gains and angles alternate, so those of the next range are two rows further.
     FeatureStrengths strengths{
         .denoise = StrengthOf({DNStrength, SRDNStrength}, block_.denoiseStrength),
         .detail = rows_.IsOffered(EdgeEnhancement)   ? rows_.Value(EEStrength)
@@ -199,6 +170,7 @@ FeatureStrengths DetailedChoices::MakeStrengths() const {
     const auto usualAngle =
         static_cast<float>(static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF)));
     for (size_t i = 0; i < strengths.colorStretch.size(); ++i) {
+        // Rows for gains and angles alternate, so those of the next range are two rows further.
         const auto row = [i](VqRow first) { return static_cast<VqRow>(static_cast<size_t>(first) + 2 * i); };
         strengths.colorStretch[i] =
             isEachOwn ? FeatureStrengths::StretchedColor{rows_.Value(row(ColStretchAngl1)),
@@ -209,8 +181,9 @@ FeatureStrengths DetailedChoices::MakeStrengths() const {
 }
 
 /// Converts the rows, and the choices without a row in `block_`, to what the library asks the panel for.
-ListedPanel::Answers DetailedChoices::MakeAnswers(const BatteryRows& battery, bool scalesWithDetail) const {
-    constexpr uint32_t kLastMethod = 5;
+ListedPanel::Answers DetailedChoices::MakeAnswers(const BatteryRows& battery,
+                                                  bool allowsSuperResolution) const {
+    constexpr auto kLastMethod = static_cast<uint32_t>(DeintMode::FiveFields);
     const uint32_t method = rows_.Choice(DeintMethod).value_or(0);
     UserChoices choices{.deinterlaceMethod = method <= kLastMethod ? method : 0,
                         .isDeinterlaceAutomatic = rows_.IsEnabled(DeintAutoDetect),
@@ -230,10 +203,10 @@ ListedPanel::Answers DetailedChoices::MakeAnswers(const BatteryRows& battery, bo
                         .mirrorsOverlays = block_.underlayMode == 1,
                         .lrtcCoefficient = static_cast<float>(block_.lrtcCoefficient),
                         .brightness = static_cast<float>(block_.brightness),
-                        .contrast = static_cast<float>(block_.contrast) / 100,
-                        .hue = static_cast<float>(block_.hue) / 10,
-                        .saturation = static_cast<float>(block_.saturation) / 100};
-    FillSwitches(choices, scalesWithDetail);
+                        .contrast = static_cast<float>(block_.contrast) / 100,  // from percent
+                        .hue = static_cast<float>(block_.hue) / 10,             // from tenths of a degree
+                        .saturation = static_cast<float>(block_.saturation) / 100};  // from percent
+    FillSwitches(choices, allowsSuperResolution);
 
     std::optional<ColorControls> colors;
     if (!choices.hasUsualColors)

@@ -23,12 +23,12 @@ public:
 
     /// Replaces the user's general choices by those for an application.
     void Take(const VideoProfile& profile);
-    /// `scalesWithDetail`: detail is enhanced after scaling, which is super resolution.
-    ListedPanel::Answers MakeAnswers(const BatteryRows& battery, bool scalesWithDetail) const;
+    /// `allowsSuperResolution`: the GPU may enhance details after scaling.
+    ListedPanel::Answers MakeAnswers(const BatteryRows& battery, bool allowsSuperResolution) const;
 
 private:
     void Take(const ProfileValue& value);
-    void FillSwitches(UserChoices& choices, bool scalesWithDetail) const;
+    void FillSwitches(UserChoices& choices, bool allowsSuperResolution) const;
     FeatureStrengths MakeStrengths() const;
     float ShakeStrength() const;
     float StrengthOf(std::initializer_list<VqRow> rows, uint32_t otherwise) const;

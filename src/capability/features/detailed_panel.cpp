@@ -71,8 +71,8 @@ void DetailedPanel::Support() {
     const uint32_t denoise = modes(VqFeature::Denoise);
     const uint32_t detail = modes(VqFeature::DetailEnhance);
     // GPUs that compensate motion have their own rows for denoising, those of super resolution ("SR").
-    const bool scales = (denoise & DenoiseModes::kAlongMotion) != 0,
-               isPlain = !scales && (denoise & DenoiseModes::kPlain) != 0;
+    const bool usesSrRows = (denoise & DenoiseModes::kAlongMotion) != 0,
+               usesPlainRows = !usesSrRows && (denoise & DenoiseModes::kPlain) != 0;
 
     SupportShakeRows();
     rows_.Support(FalseContour, FCStrength, modes(VqFeature::FalseContour) != 0);
@@ -81,17 +81,16 @@ void DetailedPanel::Support() {
     rows_.Support(ColorVibrance, CVStrength, has(VqFeature::ColorVibrance));
     rows_.Support(ChromaCorrector, CCStrength, HasProgramOf(ChromaCorrector, Adapter().Variant()));
 
-    rows_.Support(SuperResolution, SRDEStrength, detail != 0 && scales);
-    // Super resolution enhances details after scaling. It only runs if there is no other mode for details.
-    scalesWithDetail_ =
-        !rows_.IsSupported(SuperResolution) ||
+    rows_.Support(SuperResolution, SRDEStrength, detail != 0 && usesSrRows);
+    // Super resolution enhances details after scaling. It only runs if none of these modes does so before.
+    allowsSuperResolution_ =
         (detail & (DetailModes::kDrawn | DetailModes::kByKernels | DetailModes::kFurther)) == 0;
     rows_.Support(EdgeEnhancement, EEStrength, detail != 0 && !rows_.IsSupported(SuperResolution));
 
-    rows_.Support(SRDeNoise, SRDNStrength, scales);
-    rows_.Support(DeNoise, DNStrength, isPlain);
-    rows_.Support(SRAutomaticDN, scales && adapts);
-    rows_.Support(AutomaticDN, isPlain && adapts);
+    rows_.Support(SRDeNoise, SRDNStrength, usesSrRows);
+    rows_.Support(DeNoise, DNStrength, usesPlainRows);
+    rows_.Support(SRAutomaticDN, usesSrRows && adapts);
+    rows_.Support(AutomaticDN, usesPlainRows && adapts);
     rows_.Support(MosquitoNoise, MNRStrength, modes(VqFeature::MosquitoNR) != 0);
     rows_.Support(AutomaticMNR, modes(VqFeature::MosquitoNR) != 0 && adapts);
     rows_.Support(DeBlocking, DBStrength, has(VqFeature::DeBlock));
@@ -127,9 +126,9 @@ void DetailedPanel::SupportShakeRows() {
     if (!HasProgramOf(CS2DispLogo, Adapter().Variant())) rows_.Support(CS2DispLogo, false);
     rows_.SetAttribute(CSStrength, CSZoom, kStrengthAttribute, !isNewerKind);
     rows_.SetAttribute(CS2Simple, CS2Simple, kStrengthAttribute, isNewerKind);
+
     // On battery, stabilisation may stay on: the newer kind on GPUs whose users choose what runs then, the
     // older kind on other GPUs whose capability class allows it.
-
     const bool isShakeKept = Adapter().GetSystemInfo().AllowsQualityOnBattery()
                                  ? isNewerKind
                                  : (shake & ShakeModes::kOlder) != 0 && manager.IsStabilizationClass();
@@ -160,13 +159,13 @@ void DetailedPanel::MakeAvailable() {
     rows_.MakeAvailable(ColorVibrance, CVStrength, has(VqFeature::ColorVibrance));
     rows_.MakeAvailable(ChromaCorrector, CCStrength, !settings_.IsOn(Setting::ChromaCorrector_NA));
 
-    const bool scales = rows_.IsSupported(SRDeNoise);
-    const bool isPlain = !scales && (denoise & DenoiseModes::kPlain) != 0;
+    const bool usesSrRows = rows_.IsSupported(SRDeNoise);
+    const bool usesPlainRows = !usesSrRows && (denoise & DenoiseModes::kPlain) != 0;
     const bool removesNoise = (denoise & (DenoiseModes::kPlain | DenoiseModes::kAlongMotion)) != 0;
-    rows_.MakeAvailable(SRDeNoise, SRDNStrength, removesNoise && scales);
-    rows_.MakeAvailable(DeNoise, DNStrength, isPlain);
-    rows_.MakeAvailable(SRAutomaticDN, removesNoise && scales && adapts);
-    rows_.MakeAvailable(AutomaticDN, isPlain && adapts);
+    rows_.MakeAvailable(SRDeNoise, SRDNStrength, removesNoise && usesSrRows);
+    rows_.MakeAvailable(DeNoise, DNStrength, usesPlainRows);
+    rows_.MakeAvailable(SRAutomaticDN, removesNoise && usesSrRows && adapts);
+    rows_.MakeAvailable(AutomaticDN, usesPlainRows && adapts);
     rows_.MakeAvailable(MosquitoNoise, MNRStrength, modes(VqFeature::MosquitoNR) != 0);
     rows_.MakeAvailable(AutomaticMNR, modes(VqFeature::MosquitoNR) != 0 && adapts);
     rows_.MakeAvailable(DeBlocking, DBStrength, has(VqFeature::DeBlock));
@@ -194,7 +193,7 @@ void DetailedPanel::OfferDeinterlacing() {
 ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) const {
     DetailedChoices choices(settings_, rows_, block_);
     choices.Take(profile);
-    return choices.MakeAnswers(battery_, scalesWithDetail_);
+    return choices.MakeAnswers(battery_, allowsSuperResolution_);
 }
 
 /// Sends the driver a mask of available features, most of which have no row, then the rows. On newer GPUs,

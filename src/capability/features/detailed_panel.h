@@ -24,9 +24,9 @@ private:
     void MakeAvailable();
     void OfferDeinterlacing();
 
-    HostVideoSettings block_;       ///< the user's choices without a row
-    BatteryRows battery_;           ///< depend on the GPU
-    bool scalesWithDetail_ = true;  ///< detail is enhanced after scaling, which is super resolution
+    HostVideoSettings block_;  ///< the user's choices without a row
+    BatteryRows battery_;      ///< depend on the GPU
+    bool allowsSuperResolution_ = true;
 };
 
 }  // namespace mmd

@@ -146,17 +146,18 @@ SimplePanel::Mixture SimplePanel::ChosenMixture() const {
     return preset < std::size(kPresets) ? kPresets[preset] : Mixture{};
 }
 
-/// Takes the values of the application's profile, else of the user's preset, else of the settings.
-ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const {
+/// Takes the values of the settings, which count before the user's preset is known.
+ListedPanel::Answers SimplePanel::MakeDefaults() const {
+    constexpr uint32_t kHalfPicture = 1;  // a demonstration that only improves half of it
     const HostVideoSettings block = ReadDefaultVideoSettings(settings_);
     const bool isDefault = IsDefaultPreset();
-    UserChoices choices{
+    const UserChoices choices{
         .deinterlaceMethod = block.deinterlaceMethod <= 5 ? block.deinterlaceMethod : 0,
         .isDeinterlaceAutomatic = block.deinterlaceMethod == Settings::kNotSet,
         // All presets remove pulldown, so that is also on before the user's preset is known.
         .pulldown = settings_.GetValueOrDefault(Setting::Pulldown3to2, Setting::DeintPulldown_DEF) != 0,
         .dynamicRange = block.dynamicRange <= 2 ? block.dynamicRange : 0,
-        .demoMode = rows_.IsEnabled(DemoMode) || (!hasUserStates_ && block.demoMode != 0),
+        .demoMode = rows_.IsEnabled(DemoMode) || (!hasUserStates_ && block.demoMode != 0) ? kHalfPicture : 0,
         .batteryMode =
             rows_.IsEnabled(BatteryAllVQ) ? UserChoices::BatteryMode::All : UserChoices::BatteryMode::None,
         .denoise = block.Has(HostVideoSettings::kDenoise),
@@ -176,12 +177,9 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
         .direct3D11 = !isDefault || settings_.GetValue(Setting::W7VideoExperience_ENABLE_DEF) == 1,
         .isDefaultPreset = isDefault,
         .hasUsualColors = isDefault};
-    const auto usualAngle = settings_.IsOn(Setting::ColorUseAdvancedControls)
-                                ? 0
-                                : static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF));
     // Presets have no strengths for flesh tones, deblocking and gamma. These always come from the settings:
     // with 0, the features would run without any effect.
-    FeatureStrengths strengths{
+    const FeatureStrengths strengths{
         .denoise = static_cast<float>(block.denoiseStrength),
         .detail = static_cast<float>(block.detailStrength),
         .colorVibrance = static_cast<float>(block.vibranceStrength),
@@ -191,36 +189,47 @@ ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const
         .falseContour = static_cast<float>(settings_.GetValue(Setting::FalseContourStrength_DEF)),
         .staticGamma = static_cast<float>(block.staticGamma),
         .frameRateConversion = 1};
+    return {choices, strengths, {}};
+}
 
-    // The user's preset.
-    std::optional<ColorControls> colors;
-    if (hasUserStates_) {
-        const Mixture mixture = ChosenMixture();
-        const auto& sharpness = LevelOf(kSharpnessLevels, mixture.sharpness);
-        const auto& color = LevelOf(kColorLevels, mixture.color);
-        choices.deinterlaceMethod = static_cast<uint32_t>(DeintMode::CAF7Y);
-        choices.isDeinterlaceAutomatic = choices.pulldown = true;
-        choices.denoise = choices.detail = choices.mosquitoNoise = choices.falseContour =
-            mixture.sharpness != 0;
-        choices.dynamicContrast = choices.colorVibrance = choices.colorStretch = mixture.color != 0;
-        choices.cameraShake = mixture.isStabilized;
-        choices.frameRateConv = mixture.isSmoothed;
-        strengths.denoise = sharpness.denoise;
-        strengths.mosquitoNoise = sharpness.mosquitoNoise;
-        strengths.falseContour = sharpness.falseContour;
-        strengths.detail = sharpness.detail;
-        // Without a level, the usual share stays, in case the application's profile turns contrast on.
-        if (mixture.color != 0) strengths.contrastShare = color.scale;
-        strengths.colorVibrance = color.strength;
-        strengths.colorStretch.fill({static_cast<float>(usualAngle), color.strength});
+/// Replaces the defaults by the values of the user's preset.
+void SimplePanel::ApplyPreset(Answers& answers) const {
+    UserChoices& choices = answers.choices;
+    FeatureStrengths& strengths = answers.strengths;
+    const Mixture mixture = ChosenMixture();
+    const auto& sharpness = LevelOf(kSharpnessLevels, mixture.sharpness);
+    const auto& color = LevelOf(kColorLevels, mixture.color);
+    // As in the detailed panel, the setting's angle only counts without the advanced controls.
+    const auto usualAngle = settings_.IsOn(Setting::ColorUseAdvancedControls)
+                                ? 0
+                                : static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF));
+    choices.deinterlaceMethod = static_cast<uint32_t>(DeintMode::CAF7Y);
+    choices.isDeinterlaceAutomatic = choices.pulldown = true;
+    choices.denoise = choices.detail = choices.mosquitoNoise = choices.falseContour = mixture.sharpness != 0;
+    choices.dynamicContrast = choices.colorVibrance = choices.colorStretch = mixture.color != 0;
+    choices.cameraShake = mixture.isStabilized;
+    choices.frameRateConv = mixture.isSmoothed;
+    strengths.denoise = sharpness.denoise;
+    strengths.mosquitoNoise = sharpness.mosquitoNoise;
+    strengths.falseContour = sharpness.falseContour;
+    strengths.detail = sharpness.detail;
+    // Without a level, the usual share stays, in case the application's profile turns contrast on.
+    if (mixture.color != 0) strengths.contrastShare = color.scale;
+    strengths.colorVibrance = color.strength;
+    strengths.colorStretch.fill({static_cast<float>(usualAngle), color.strength});
 
-        choices.brightness = mixture.brightness;
-        choices.contrast = mixture.contrast / 100;
-        choices.saturation = mixture.saturation / 100;
-        if (!isDefault) colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
-    }
-    choices.cameraShakeLevel = choices.cameraShake;
-    Answers answers{choices, strengths, colors};
+    choices.brightness = mixture.brightness;
+    choices.contrast = mixture.contrast / 100;
+    choices.saturation = mixture.saturation / 100;
+    if (!IsDefaultPreset())
+        answers.colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
+}
+
+/// Takes the values of the application's profile, else of the user's preset, else of the settings.
+ListedPanel::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const {
+    Answers answers = MakeDefaults();
+    if (hasUserStates_) ApplyPreset(answers);
+    answers.choices.cameraShakeLevel = answers.choices.cameraShake;
     ApplyProfile(profile, answers);
     answers.choices.superResolution = answers.choices.detail;
     answers.strengths.superResolution = answers.strengths.detail / 10;  // 0 to 10 instead of 0 to 100

@@ -20,6 +20,8 @@ private:
 
     bool IsDefaultPreset() const;
     Mixture ChosenMixture() const;
+    Answers MakeDefaults() const;
+    void ApplyPreset(Answers& answers) const;
     void PushColorAdjustments(GpuDevice& device) const;
 
     const bool isCompositor_;     ///< the process composes the desktop

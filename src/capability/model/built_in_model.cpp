@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <initializer_list>
 #include <iterator>
 #include <span>
 
@@ -11,116 +12,128 @@
 namespace mmd {
 namespace {
 
-/// A use case of a capability class: certain streams, for which the model finds the features that can run.
-struct UseCaseRow {
-    uint32_t type;         ///< its streams, as in `RecordKind`
-    uint32_t special = 0;  ///< id of a feature that only runs in use cases of its own; 0: none of these
+using enum RecordKind::Kind;
+using Part = FeaturePart;
+
+/// Use cases of a capability class, a group of GPUs: for each of `types`, one with each of `specials`. The
+/// order matters, because the engine chooses the last one of several that are equally good.
+struct UseCaseGroup {
+    std::initializer_list<uint32_t> types;     ///< the streams, as in `RecordKind`
+    std::initializer_list<uint32_t> specials;  ///< features that only run in use cases of their own
 };
-// By capability class, a group of GPUs. Types 1 to 4 are a single stream that shaders draw (HD and SD,
-// interlaced and progressive), 5 to 10 and 12 streams that kernels compose, 11 is stereo and 13 UHD. The
-// special features are 12, stabilisation, 13, super resolution, and 19, frame rate conversion.
-constexpr UseCaseRow kUseCases50[] = {{1},      {1, 12},  {3},     {3, 12}, {10},    {10, 13}, {8},
-                                      {8, 13},  {9},      {9, 13}, {7},     {7, 13}, {5},      {5, 13},
-                                      {6},      {6, 13},  {2},     {2, 12}, {4},     {4, 12},  {11},
-                                      {12, 19}, {10, 19}, {4, 19}, {2, 19}};
-constexpr UseCaseRow kUseCases53[] = {
-    {1},     {1, 12}, {1, 13}, {3}, {3, 12}, {3, 13}, {10},    {10, 13}, {8}, {8, 13}, {9},     {9, 13}, {7},
-    {7, 13}, {5},     {5, 13}, {6}, {6, 13}, {2},     {2, 12}, {2, 13},  {4}, {4, 12}, {4, 13}, {11}};
-constexpr UseCaseRow kUseCases54[] = {{1}, {3}, {7}, {5},  {6},      {1, 12},  {3, 12}, {10},   {8},
-                                      {9}, {2}, {4}, {11}, {12, 19}, {10, 19}, {2, 12}, {4, 12}};
-constexpr UseCaseRow kUseCases56[] = {
-    {1},     {1, 12}, {1, 13}, {3},  {3, 12},  {3, 13},  {10},     {10, 13}, {8},     {8, 13}, {9},
-    {9, 13}, {7},     {7, 13}, {5},  {5, 13},  {6},      {6, 13},  {2},      {2, 12}, {2, 13}, {4},
-    {4, 12}, {4, 13}, {11},    {13}, {13, 12}, {13, 13}, {12, 19}, {10, 19}, {4, 19}, {2, 19}};
-constexpr UseCaseRow kUseCases57[] = {{1}, {3}, {7}, {5}, {6}, {2}, {4}, {10}, {8}, {9}, {11}};
-constexpr UseCaseRow kUseCases58[] = {{1},     {3},     {7},      {5},      {6},      {1, 12}, {3, 12},
-                                      {10},    {8},     {9},      {2},      {4},      {11},    {13},
-                                      {2, 12}, {4, 12}, {13, 12}, {12, 19}, {10, 19}, {4, 19}, {2, 19}};
+constexpr uint32_t kNoSpecial = 0;
+constexpr std::initializer_list<uint32_t> kInterlacedTypes = {
+    HdInterlaced, SdInterlaced, ComposedHdInterlaced, TwoComposedHdInterlaced, ComposedHdAndSdInterlaced};
+constexpr std::initializer_list<uint32_t> kComposedTypes = {
+    ComposedHd,           TwoComposedHd,           ComposedHdAndSd,
+    ComposedHdInterlaced, TwoComposedHdInterlaced, ComposedHdAndSdInterlaced};
+
+constexpr UseCaseGroup kUseCases50[] = {{{HdInterlaced, SdInterlaced}, {kNoSpecial, kCmCameraShake}},
+                                        {kComposedTypes, {kNoSpecial, kCmSuperRes}},
+                                        {{Hd, Sd}, {kNoSpecial, kCmCameraShake}},
+                                        {{Stereo}, {kNoSpecial}},
+                                        {{ComposedSd, ComposedHd, Sd, Hd}, {kCmFrameRate}}};
+constexpr UseCaseGroup kUseCases54[] = {
+    {kInterlacedTypes, {kNoSpecial}},
+    {{HdInterlaced, SdInterlaced}, {kCmCameraShake}},
+    {{ComposedHd, TwoComposedHd, ComposedHdAndSd, Hd, Sd, Stereo}, {kNoSpecial}},
+    {{ComposedSd, ComposedHd}, {kCmFrameRate}},
+    {{Hd, Sd}, {kCmCameraShake}}};
+constexpr UseCaseGroup kUseCases56[] = {
+    {{HdInterlaced, SdInterlaced}, {kNoSpecial, kCmCameraShake, kCmSuperRes}},
+    {kComposedTypes, {kNoSpecial, kCmSuperRes}},
+    {{Hd, Sd}, {kNoSpecial, kCmCameraShake, kCmSuperRes}},
+    {{Stereo}, {kNoSpecial}},
+    {{Uhd}, {kNoSpecial, kCmCameraShake, kCmSuperRes}},
+    {{ComposedSd, ComposedHd, Sd, Hd}, {kCmFrameRate}}};
+constexpr auto kUseCases53 = std::span(kUseCases56).first<4>();  // without UHD and frame rate conversion
+constexpr UseCaseGroup kUseCases57[] = {
+    {kInterlacedTypes, {kNoSpecial}},
+    {{Hd, Sd, ComposedHd, TwoComposedHd, ComposedHdAndSd, Stereo}, {kNoSpecial}}};
+constexpr UseCaseGroup kUseCases58[] = {
+    {kInterlacedTypes, {kNoSpecial}},
+    {{HdInterlaced, SdInterlaced}, {kCmCameraShake}},
+    {{ComposedHd, TwoComposedHd, ComposedHdAndSd, Hd, Sd, Stereo, Uhd}, {kNoSpecial}},
+    {{Hd, Sd, Uhd}, {kCmCameraShake}},
+    {{ComposedSd, ComposedHd, Sd, Hd}, {kCmFrameRate}}};
 
 struct BuiltInClass {
     uint32_t capabilityClass;
-    std::span<const UseCaseRow> useCases;
-    uint32_t deinterlace, denoise, detailEnhance, fleshtoneEnhance, blueStretch, mosquitoNR, cameraShake,
-        scaling, trueWhite, smrhd, superRes, holisticAdapt, colorStretch, comprArtifRemov, falseContour,
-        frameRateConv;
+    std::span<const UseCaseGroup> useCases;
 };
-constexpr BuiltInClass kBuiltInClasses[] = {
-    // columns in the order of the members
-    {50, kUseCases50, 79, 3, 7, 1, 1, 1, 3, 33, 1, 0, 7, 1, 1, 1, 3, 2},
-    {51, kUseCases50, 79, 2, 5, 1, 1, 1, 3, 1, 1, 0, 7, 1, 1, 1, 1, 2},
-    {53, kUseCases53, 15, 1, 1, 1, 1, 1, 3, 1, 1, 0, 0, 0, 1, 1, 1, 0},
-    {54, kUseCases54, 15, 1, 3, 1, 1, 2, 6, 1, 1, 0, 0, 0, 1, 0, 2, 1},
-    {56, kUseCases56, 79, 2, 7, 1, 1, 1, 3, 33, 1, 0, 7, 1, 1, 1, 1, 2},
-    {57, kUseCases57, 15, 1, 1, 1, 1, 1, 3, 1, 1, 8, 0, 0, 1, 1, 1, 1},
-    {58, kUseCases58, 15, 1, 7, 0, 0, 0, 6, 1, 0, 0, 0, 0, 0, 0, 0, 2},
-    {59, kUseCases56, 79, 2, 7, 1, 1, 1, 3, 33, 1, 0, 7, 1, 1, 1, 1, 2},
+constexpr BuiltInClass kBuiltInClasses[] = {{50, kUseCases50}, {51, kUseCases50}, {53, kUseCases53},
+                                            {54, kUseCases54}, {56, kUseCases56}, {57, kUseCases57},
+                                            {58, kUseCases58}, {59, kUseCases56}};
+
+/// The modes of a feature, as bit masks that `vq_feature.h` explains, in eight classes or scenarios.
+struct ModesRow {
+    uint32_t Part::*feature;
+    std::array<uint32_t, 8> modes;
+};
+/// The modes that each class supports, for the features in which classes differ.
+constexpr ModesRow kClassModes[] = {
+    // for the classes 50, 51, 53, 54, 56, 57, 58 and 59
+    {&Part::deinterlace, {79, 79, 15, 15, 79, 15, 15, 79}},  // 15: all methods up to `CAF7Y`; 79: all
+    {&Part::denoise, {3, 2, 1, 1, 2, 1, 1, 2}},
+    {&Part::detailEnhance, {7, 5, 1, 3, 7, 1, 7, 7}},
+    {&Part::fleshtoneEnhance, {1, 1, 1, 1, 1, 1, 0, 1}},
+    {&Part::blueStretch, {1, 1, 1, 1, 1, 1, 0, 1}},
+    {&Part::mosquitoNR, {1, 1, 1, 2, 1, 1, 0, 1}},
+    {&Part::cameraShake, {3, 3, 3, 6, 3, 3, 6, 3}},
+    {&Part::scaling, {33, 1, 1, 1, 33, 1, 1, 33}},
+    {&Part::trueWhite, {1, 1, 1, 1, 1, 1, 0, 1}},
+    {&Part::smrhd, {0, 0, 0, 0, 0, 8, 0, 0}},  // filters of other makers
+    {&Part::superRes, {7, 7, 0, 0, 7, 0, 0, 7}},
+    {&Part::holisticAdapt, {1, 1, 0, 0, 1, 0, 0, 1}},
+    {&Part::colorStretch, {1, 1, 1, 1, 1, 1, 0, 1}},
+    {&Part::comprArtifRemov, {1, 1, 1, 0, 1, 1, 0, 1}},
+    {&Part::falseContour, {3, 1, 1, 2, 1, 1, 0, 1}},
+    {&Part::frameRateConv, {2, 2, 0, 1, 2, 1, 2, 2}},
 };
 
-/// All modes that a class supports.
-CapabilityRecord CeilingOf(const BuiltInClass& row) {
-    return {.mode = {},
-            .features = {.decode = 0x0FFFFFFF,  // all codecs but VP9 and AV1
-                         .decodeSecond = 0x0FFFFFFF,
-                         .deinterlace = row.deinterlace,
-                         .denoise = row.denoise,
-                         .pulldown = 1,
-                         .scaling = row.scaling,
-                         .detailEnhance = row.detailEnhance,
-                         .dynamicContrast = 1,
-                         .fleshtoneEnhance = row.fleshtoneEnhance,
-                         .trueWhite = row.trueWhite,
-                         .comprArtifRemov = row.comprArtifRemov,
-                         .frameRateConv = row.frameRateConv,
-                         .mcom = 1,
-                         .maxResWidth = 8192,
-                         .maxResHeight = 8192,
-                         .maxResBpp = 32,
-                         .maxFps = 60,
-                         .interGfx = 1,
-                         .subTitle = 1,
-                         .blueStretch = row.blueStretch,
-                         .staticGamma = 1,
-                         .smrhd = row.smrhd,
-                         .dynamicRange = 1,
-                         .decodeType = 3,  // with decoded streams and without
-                         .demoMode = 3,    // of half the picture and of the whole
-                         .mosquitoNR = row.mosquitoNR,
-                         .deblock = 1,
-                         .cameraShake = row.cameraShake,
-                         .yuy2ToNV12 = 1,
-                         .holisticAdapt = row.holisticAdapt,
-                         .colorStretch = row.colorStretch,
-                         .superRes = row.superRes,
-                         .falseContour = row.falseContour}};
+/// All modes that a class supports. `index`: its row in `kBuiltInClasses`.
+CapabilityRecord CeilingOf(size_t index) {
+    constexpr uint32_t kAllButVp9AndAv1 = 0x0FFFFFFF;  // bits as in `decode_classes.h`
+    CapabilityRecord ceiling{.mode = {},
+                             .features = {.decode = kAllButVp9AndAv1,
+                                          .decodeSecond = kAllButVp9AndAv1,
+                                          .pulldown = 1,
+                                          .dynamicContrast = 1,
+                                          .mcom = 1,  // kernels compose frames of several layers
+                                          .maxResWidth = 8192,
+                                          .maxResHeight = 8192,
+                                          .maxResBpp = 32,
+                                          .maxFps = 60,
+                                          .interGfx = 1,  // menus over the video
+                                          .subTitle = 1,
+                                          .staticGamma = 1,
+                                          .dynamicRange = 1,
+                                          .decodeType = 3,  // with decoded streams and without
+                                          .demoMode = 3,    // of half the picture and of the whole
+                                          .deblock = 1,
+                                          .yuy2ToNV12 = 1}};
+    for (const auto& [feature, modes] : kClassModes) ceiling.features.*feature = modes[index];
+    return ceiling;
 }
 
-/// The columns of class 58's scenarios. Each is a fixed set of modes, and the first has the fewest features.
-struct ScenarioRow {
-    uint32_t dynamicRange, scaling, cameraShake, detailEnhance, demoMode, denoise, pulldown, frameRateConv,
-        staticGamma, deinterlace, dynamicContrast;
-};
-constexpr ScenarioRow kScenarios[] = {
-    {0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0}, {0, 1, 0, 0, 0, 0, 1, 0, 0, 4, 0}, {0, 1, 6, 0, 3, 0, 1, 0, 0, 4, 0},
-    {1, 1, 0, 1, 3, 1, 1, 0, 1, 4, 1}, {1, 1, 6, 1, 3, 1, 1, 0, 1, 4, 1}, {1, 1, 0, 2, 3, 1, 1, 0, 1, 8, 1},
-    {1, 1, 6, 2, 3, 1, 1, 0, 1, 8, 1}, {1, 1, 0, 2, 3, 1, 1, 2, 1, 8, 1},
+/// The scenarios of class 58: fixed sets of modes, of which `UseCasePlanner` chooses the last one that is
+/// allowed and for which the GPU is fast enough. Why only this class has scenarios isn't known.
+constexpr ModesRow kScenarioModes[] = {
+    // for the scenarios 1 to 8
+    {&Part::dynamicRange, {0, 0, 0, 1, 1, 1, 1, 1}},    {&Part::scaling, {0, 1, 1, 1, 1, 1, 1, 1}},
+    {&Part::cameraShake, {0, 0, 6, 0, 6, 0, 6, 0}},     {&Part::detailEnhance, {0, 0, 0, 1, 1, 2, 2, 2}},
+    {&Part::demoMode, {0, 0, 3, 3, 3, 3, 3, 3}},        {&Part::denoise, {0, 0, 0, 1, 1, 1, 1, 1}},
+    {&Part::pulldown, {0, 1, 1, 1, 1, 1, 1, 1}},        {&Part::frameRateConv, {0, 0, 0, 0, 0, 0, 0, 2}},
+    {&Part::staticGamma, {0, 0, 0, 1, 1, 1, 1, 1}},     {&Part::deinterlace, {1, 4, 4, 4, 4, 8, 8, 8}},
+    {&Part::dynamicContrast, {0, 0, 0, 1, 1, 1, 1, 1}},
 };
 
 std::vector<ModelScenario> MakeScenarios() {
     std::vector<ModelScenario> scenarios;
-    for (const ScenarioRow& row : kScenarios) {
-        scenarios.push_back({.code = static_cast<uint32_t>(scenarios.size() + 1),
-                             .wanted = {.deinterlace = row.deinterlace,
-                                        .denoise = row.denoise,
-                                        .pulldown = row.pulldown,
-                                        .scaling = row.scaling,
-                                        .detailEnhance = row.detailEnhance,
-                                        .dynamicContrast = row.dynamicContrast,
-                                        .frameRateConv = row.frameRateConv,
-                                        .staticGamma = row.staticGamma,
-                                        .dynamicRange = row.dynamicRange,
-                                        .demoMode = row.demoMode,
-                                        .cameraShake = row.cameraShake,
-                                        .yuy2ToNV12 = 1}});
+    for (uint32_t i = 0; i < 8; ++i) {
+        ModelScenario& scenario =
+            scenarios.emplace_back(ModelScenario{.code = i + 1, .wanted = {.yuy2ToNV12 = 1}});
+        for (const auto& [feature, modes] : kScenarioModes) scenario.wanted.*feature = modes[i];
     }
     return scenarios;
 }
@@ -132,6 +145,8 @@ struct TypeRow {
     double decodeBytes;   ///< memory for decoding all streams
     bool isInterlaced = false;
 };
+// A picture takes about as much as an NV12 surface of 1024x480, 2048x1088 or 4096x2304 pixels. It isn't known
+// which buffers of the decoder count.
 constexpr TypeRow kSd{kSdPixels, 737280, 23695000}, kHd{kHdPixels, 3342300, 140750000},
     kUhd{kUhdPixels, 14156000, 800099968};
 /// Adds a second stream that is decoded besides.
@@ -145,8 +160,6 @@ constexpr TypeRow Interlaced(TypeRow row) {
 /// The types from 1 on, in the order of `RecordKind`.
 constexpr std::array<TypeRow, 13> kTypes{Interlaced(kHd),               // HdInterlaced
                                          kHd,                           // Hd
-// A picture takes about as much as an NV12 surface of 1024x480, 2048x1088 or 4096x2304 pixels. It isn't known
-// which buffers of the decoder count.
                                          Interlaced(kSd),               // SdInterlaced
                                          kSd,                           // Sd
                                          Interlaced(Beside(kHd, kHd)),  // TwoComposedHdInterlaced
@@ -174,11 +187,6 @@ struct FeatureRow {
     std::array<ValueRow, 5> values;  ///< the best one first
     uint32_t valueCount;
 };
-// "Joint" classes remove mosquito noise and blocking as one feature, and banding as another. On "split" ones,
-// mosquito noise and banding belong together.
-constexpr uint64_t kSmallClass = NumberSet({57}), kSplitClasses = NumberSet({54, 58}),
-                   kJointClasses = NumberSet({50, 51, 53, 56, 59}),
-                   kLargeClasses = kJointClasses | kSplitClasses, kAllClasses = kLargeClasses | kSmallClass;
 // For each feature: priority, classes, its modes and their number. A mode has its number (as in
 // `vq_feature.h`), passes, surfaces, and sometimes the first shader.
 constexpr FeatureRow kFeatures[] = {
@@ -206,7 +214,7 @@ constexpr FeatureRow kFeatures[] = {
 /// The memory for surfaces, in bytes, on classes that have it for each use case instead of each feature. It
 /// isn't known how the values were found, and why some are so small.
 struct SurfaceRow {
-    uint32_t type;  ///< of use cases
+    uint64_t types;  ///< a set of `RecordKind`
     uint64_t classes;
     double plain;      ///< without a special feature
     double special;    ///< with stabilisation or super resolution
@@ -214,54 +222,52 @@ struct SurfaceRow {
 };
 constexpr double kNone = 0;
 constexpr SurfaceRow kSurfaces[] = {
-    {1, NumberSet({50}), 8355800, 8355800, kNone},
-    {1, NumberSet({51}), 17039000, 17039000, kNone},
-    {2, NumberSet({50}), 8355800, 8355800, 3244000},
-    {2, NumberSet({51}), 17039000, 17039000, 3244000},
-    {3, NumberSet({50}), 8355800, 8355800, kNone},
-    {3, NumberSet({51}), 17039000, 17039000, kNone},
-    {4, NumberSet({50}), 8355800, 8355800, 737280},
-    {4, NumberSet({51}), 17039000, 17039000, 737280},
-    {5, NumberSet({50}), 14365000, 14365000, kNone},
-    {5, NumberSet({51, 54}), 4096, 4096, kNone},
-    {6, NumberSet({50}), 14365000, 14365000, kNone},
-    {6, NumberSet({51, 54}), 6144, 6144, kNone},
-    {7, NumberSet({50, 51, 54}), 14365000, 14365000, kNone},
-    {8, NumberSet({50, 51, 54}), 4096, 4096, kNone},
-    {9, NumberSet({50, 51, 54}), 4096, 4096, kNone},
-    {10, NumberSet({50}), 13730000, 13730000, 3244000},
-    {10, NumberSet({51}), 3244000, 13730000, 3244000},
-    {10, NumberSet({54}), 3244000, 3244000, 3244000},
-    {11, NumberSet({50, 51, 54, 58}), 28465000, kNone, kNone},
-    {12, NumberSet({50, 51, 54}), kNone, kNone, 737280},
-    {12, NumberSet({58}), kNone, kNone, 2852900},
-    {5, NumberSet({58}), 3342300, kNone, kNone},
-    {6, NumberSet({58}), 3342300, kNone, kNone},
-    {7, NumberSet({58}), 3342300, kNone, kNone},
-    {8, NumberSet({58}), 3317800, kNone, kNone},
-    {9, NumberSet({58}), 3317800, kNone, kNone},
-    {10, NumberSet({58}), 3317800, kNone, 3317800},
-    {1, NumberSet({54, 58}), 16384000, 16384000, kNone},
-    {2, NumberSet({54, 58}), 16384000, 16384000, 16384000},
-    {3, NumberSet({54, 58}), 16384000, 16384000, kNone},
-    {4, NumberSet({54, 58}), 16384000, 16384000, 16384000},
-    {13, NumberSet({58}), 16384000, 16384000, kNone},
+    {NumberSet({HdInterlaced, SdInterlaced}), NumberSet({50}), 8355800, 8355800, kNone},
+    {NumberSet({HdInterlaced, SdInterlaced}), NumberSet({51}), 17039000, 17039000, kNone},
+    {NumberSet({Hd}), NumberSet({50}), 8355800, 8355800, 3244000},
+    {NumberSet({Hd}), NumberSet({51}), 17039000, 17039000, 3244000},
+    {NumberSet({Sd}), NumberSet({50}), 8355800, 8355800, 737280},
+    {NumberSet({Sd}), NumberSet({51}), 17039000, 17039000, 737280},
+    {NumberSet({TwoComposedHdInterlaced, ComposedHdAndSdInterlaced}), NumberSet({50}), 14365000, 14365000,
+     kNone},
+    {NumberSet({TwoComposedHdInterlaced}), NumberSet({51, 54}), 4096, 4096, kNone},
+    {NumberSet({ComposedHdAndSdInterlaced}), NumberSet({51, 54}), 6144, 6144, kNone},
+    {NumberSet({ComposedHdInterlaced}), NumberSet({50, 51, 54}), 14365000, 14365000, kNone},
+    {NumberSet({TwoComposedHd, ComposedHdAndSd}), NumberSet({50, 51, 54}), 4096, 4096, kNone},
+    {NumberSet({ComposedHd}), NumberSet({50}), 13730000, 13730000, 3244000},
+    {NumberSet({ComposedHd}), NumberSet({51}), 3244000, 13730000, 3244000},
+    {NumberSet({ComposedHd}), NumberSet({54}), 3244000, 3244000, 3244000},
+    {NumberSet({Stereo}), NumberSet({50, 51, 54, 58}), 28465000, kNone, kNone},
+    {NumberSet({ComposedSd}), NumberSet({50, 51, 54}), kNone, kNone, 737280},
+    {NumberSet({ComposedSd}), NumberSet({58}), kNone, kNone, 2852900},
+    {NumberSet({TwoComposedHdInterlaced, ComposedHdAndSdInterlaced, ComposedHdInterlaced}), NumberSet({58}),
+     3342300, kNone, kNone},
+    {NumberSet({TwoComposedHd, ComposedHdAndSd}), NumberSet({58}), 3317800, kNone, kNone},
+    {NumberSet({ComposedHd}), NumberSet({58}), 3317800, kNone, 3317800},
+    {NumberSet({HdInterlaced, SdInterlaced}), NumberSet({54, 58}), 16384000, 16384000, kNone},
+    {NumberSet({Hd, Sd}), NumberSet({54, 58}), 16384000, 16384000, 16384000},
+    {NumberSet({Uhd}), NumberSet({58}), 16384000, 16384000, kNone},
 };
 
 /// Makes a use case of a class from the tables above. `ceiling` has all modes that the class supports.
 class UseCaseMaker {
 public:
-    UseCaseMaker(uint32_t capabilityClass, const UseCaseRow& row, const FeaturePart& ceiling)
-        : class_(capabilityClass), row_(row), type_(kTypes[row.type - 1]), ceiling_(ceiling) {}
+    /// `special`: the feature that only runs in use cases of its own, or `kNoSpecial`.
+    UseCaseMaker(uint32_t capabilityClass, uint32_t type, uint32_t special, const FeaturePart& ceiling)
+        : class_(capabilityClass),
+          type_(type),
+          special_(special),
+          needs_(kTypes[type - 1]),
+          ceiling_(ceiling) {}
 
     /// `fixedRate`: the frame rate; 0 for the usual one. How much memory class 57 needs isn't known.
     ModelUseCase Make(uint32_t fixedRate) const {
         ModelUseCase useCase{
-            .type = row_.type, .fixedRate = fixedRate, .decodeBytes = class_ == 57 ? 0 : type_.decodeBytes};
+            .type = type_, .fixedRate = fixedRate, .decodeBytes = class_ == 57 ? 0 : needs_.decodeBytes};
         for (const FeatureRow& feature : kFeatures) {
             if (!HasFeature(feature) || !IsFeatureEnabled(feature.id, ceiling_)) continue;
             // The special feature is the most important.
-            const uint32_t priority = feature.id == row_.special ? 0 : feature.priority;
+            const uint32_t priority = feature.id == special_ ? 0 : feature.priority;
             useCase.features.push_back(
                 {.id = feature.id, .priority = priority, .values = MakeValues(feature)});
         }
@@ -277,16 +283,16 @@ private:
             case kCmCameraShake:
             case kCmSuperRes:
             case kCmFrameRate:
-                return feature.id == row_.special;
+                return feature.id == special_;
             case kCmDeinterlace:
             case kCmPulldown:
-                return type_.isInterlaced;
+                return needs_.isInterlaced;
             case kCmStereo:
-                return row_.type == RecordKind::Stereo;
+                return type_ == RecordKind::Stereo;
             case kCmScaling:
-                return row_.type != RecordKind::Stereo;
+                return type_ != RecordKind::Stereo;
             case kCmNoiseAndBlocks:
-                return !Has(kSmallClass, class_) || type_.pixels == kSdPixels;  // small GPUs: only SD
+                return !Has(kSmallClass, class_) || needs_.pixels == kSdPixels;  // small GPUs: only SD
             default:
                 return true;
         }
@@ -308,17 +314,17 @@ private:
 
     /// The memory for a mode's surfaces. Classes with one value per use case have it at the output.
     double SurfaceBytes(uint32_t feature, const ValueRow& row) const {
-        constexpr double kPicturesAmongSurfaces = 0.25;  // a surface's average size, in pictures
+        constexpr double kPicturesPerSurface = 0.25;  // on average
         if (class_ == 57) return 0;
         if (class_ == 53 || class_ == 56 || class_ == 59)
-            return row.surfaces * kPicturesAmongSurfaces * type_.pictureBytes;
+            return row.surfaces * kPicturesPerSurface * needs_.pictureBytes;
         if (feature != kCmOutput) return 0;
         const auto surface = std::ranges::find_if(kSurfaces, [this](const SurfaceRow& each) {
-            return each.type == row_.type && Has(each.classes, class_);
+            return Has(each.types, type_) && Has(each.classes, class_);
         });
         if (surface == std::end(kSurfaces)) return 0;
-        if (row_.special == kCmFrameRate) return surface->frameRate;
-        return row_.special != 0 ? surface->special : surface->plain;
+        if (special_ == kCmFrameRate) return surface->frameRate;
+        return special_ != 0 ? surface->special : surface->plain;
     }
 
     /// Chooses the shaders for a mode. If they aren't known, the best mode takes the last ones of the
@@ -332,13 +338,14 @@ private:
         const auto known = std::ranges::find(kinds, row.firstShader, &ShaderKind::kind);
         if (known != kinds.end()) first = static_cast<size_t>(known - kinds.begin());
         for (size_t i = 0; i < row.passes; ++i)
-            passes.push_back(MakePass(*kinds[(first + i) % kinds.size()], class_, type_.pixels, isBest));
+            passes.push_back(MakePass(*kinds[(first + i) % kinds.size()], class_, needs_.pixels, isBest));
         return passes;
     }
 
     uint32_t class_;
-    const UseCaseRow& row_;
-    const TypeRow& type_;
+    uint32_t type_;
+    uint32_t special_;
+    const TypeRow& needs_;
     const FeaturePart& ceiling_;
 };
 
@@ -348,18 +355,22 @@ private:
 std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass) {
     const auto row = std::ranges::find(kBuiltInClasses, capabilityClass, &BuiltInClass::capabilityClass);
     if (row == std::end(kBuiltInClasses)) return {};
-    ModelTables data{
-        .capabilityClass = capabilityClass, .ceilings = {CeilingOf(*row)}, .hasClassRules = true};
+    ModelTables data{.capabilityClass = capabilityClass,
+                     .ceilings = {CeilingOf(static_cast<size_t>(row - kBuiltInClasses))},
+                     .hasClassRules = true};
     const FeaturePart& ceiling = data.ceilings.front().features;
     const bool hasRates = capabilityClass == 58;
     if (hasRates) data.scenarios = MakeScenarios();
-    for (const UseCaseRow& useCase : row->useCases) {
-        if (NeedsMissingFeature(useCase.special, ceiling)) continue;
-        const UseCaseMaker maker(capabilityClass, useCase, ceiling);
-        const bool isUhd = useCase.type == RecordKind::Uhd;
-        if (hasRates && (isUhd || useCase.type == RecordKind::Hd))
-            data.useCases.push_back(maker.Make(/*fixedRate=*/60));
-        data.useCases.push_back(maker.Make(/*fixedRate=*/hasRates && isUhd ? 30 : 0));
+    const auto addUseCases = [&](uint32_t type, uint32_t special) {
+        if (NeedsMissingFeature(special, ceiling)) return;
+        const UseCaseMaker maker(capabilityClass, type, special, ceiling);
+        if (hasRates && (type == Uhd || type == Hd)) data.useCases.push_back(maker.Make(/*fixedRate=*/60));
+        data.useCases.push_back(maker.Make(/*fixedRate=*/hasRates && type == Uhd ? 30 : 0));
+    };
+    for (const auto& [types, specials] : row->useCases) {
+        for (const uint32_t type : types) {
+            for (const uint32_t special : specials) addUseCases(type, special);
+        }
     }
     return data;
 }

@@ -24,6 +24,9 @@ using Feature = FeaturePart;
 // Device ids with rules of their own.
 constexpr uint32_t kSmallDevice = 39140, kWeakFloorDevice = 4874;
 
+// Bits of the setting `CmCustomizedSetting`.
+constexpr uint32_t kForceGamma = 1, kKeepDemo = 2;
+
 // Masks of deinterlacing methods: the simpler ones, up to `MA2`, or all up to `CAF7Y`.
 constexpr uint32_t kSimpleMethods = 7, kMostMethods = 15;
 
@@ -45,6 +48,12 @@ void RestoreBasics(FeaturePart& features) {
             &Feature::dynamicContrast, &Feature::scaling, &Feature::staticGamma, &Feature::blueStretch},
            1);
     features.demoMode = 3;  // of half the picture and of the whole
+}
+
+/// Whether the GPU has a high memory bandwidth and at least 8 compute units.
+bool IsFast(const GpuFacts& gpu) {
+    constexpr uint32_t kFastMemory = 3500;  // only the host knows the unit of `memoryFigure`
+    return gpu.memoryFigure >= kFastMemory && gpu.memoryWidth >= 128 && gpu.computeUnits >= 8;
 }
 
 /// The value of a setting, which is -1 if it's unset.
@@ -101,10 +110,7 @@ uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
     if (gpu_.memoryWidth <= 64)
         return useCaseType == RecordKind::Sd || useCaseType == RecordKind::ComposedSd ? 2 : 1;
     if (isUhd) return 1;
-    // Fast memory, 8 compute units, and a desktop of up to 1920x1200.
-    const bool isStrong = gpu_.memoryFigure >= 3500 && gpu_.memoryWidth >= 128 && gpu_.computeUnits >= 8 &&
-                          gpu_.desktopArea < 2304001;
-    return isStrong && HasNewerShaders() ? 3 : 2;
+    return IsFast(gpu_) && gpu_.desktopArea <= 1920 * 1200 && HasNewerShaders() ? 3 : 2;
 }
 
 /// Whether denoising, details and contrast run in a single large program instead of one after the other: on
@@ -122,16 +128,18 @@ void ClassRules::LimitFrameRate(CapabilityRecord& record) const {
     const uint32_t needed = OverrideOf(settings_, Setting::Cm_MinCUForCorvaleFrc).value_or(6);
     if (gpu_.computeUnits >= needed && gpu_.deviceId != kWeakFloorDevice) return;
     record.features.frameRateConv = 0;
-    record.mode.usable = 0;
+    record.mode.usable = kBasicUseCase;
 }
 
 /// Turns all features off on two devices of class 53 with newer 32-bit systems. The reason isn't known.
 void ClassRules::ApplyDecodeDeviceRule(CapabilityRecord& record) const {
+    constexpr uint32_t kFirstNewerSystem = 5;  // after version 6.1
     const bool isDecodeDevice = gpu_.deviceId == 38995 || gpu_.deviceId == 38998;
-    if (class_ != 53 || gpu_.family != 125 || !isDecodeDevice || gpu_.systemGeneration < 5) return;
+    if (class_ != 53 || gpu_.family != 125 || !isDecodeDevice) return;
+    if (gpu_.systemGeneration < kFirstNewerSystem) return;
     if (gpu_.is64Bit || gpu_.is32BitOn64Bit) return;
     TurnOff(record.features);
-    record.mode.usable = 0;
+    record.mode.usable = kBasicUseCase;
 }
 
 /// Class 54: GPUs with a power floor support fewer features.
@@ -149,7 +157,6 @@ void ClassRules::AdjustSupported54(FeaturePart& features) const {
 /// Class 58: small GPUs lack stabilisation and its demonstration. Others have them if the settings list web
 /// sites whose videos need it. `CmCustomizedSetting` overrules some of that.
 void ClassRules::AdjustSupported58(FeaturePart& features) const {
-    constexpr uint32_t kForceGamma = 1, kKeepDemo = 2;
     const uint32_t overrides = settings_.GetValue(Setting::CmCustomizedSetting);
     const bool isSmall = IsLateRevision() || gpu_.deviceId == kSmallDevice;
     if (isSmall && !(overrides & kKeepDemo) && features.demoMode && features.cameraShake) {
@@ -190,14 +197,14 @@ void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
     if (Signed(settings_, Setting::Cm_DisableCorvaleVQ) > 0) return TurnOff(features);
     if (Signed(settings_, Setting::Cm_ApplyCorvalePowerFloor) <= 0) return;
     record.mode.engineClockMHz = record.mode.memoryClockMHz = kCapabilityAny;
+    // The clocks of the engines that process and decode video.
     record.mode.thirdClockMHz = record.mode.fourthClockMHz = kCapabilityAny;
     const uint32_t kind = record.mode.recordKind, shake = features.cameraShake;
-    const bool isKnown = kind >= RecordKind::HdInterlaced && kind <= RecordKind::ComposedSd;
-    if (!isKnown && shake == 0) return;
+    const bool hasRule = kind >= RecordKind::HdInterlaced && kind <= RecordKind::ComposedSd;
+    if (!hasRule && shake == 0) return;  // other use cases only lose their features if they stabilise
     TurnOff(features);
     const bool isSdInterlaced = kind == RecordKind::SdInterlaced;
     const bool isSd = isSdInterlaced || kind == RecordKind::Sd || kind == RecordKind::ComposedSd;
-    // The clocks of the engines that process and decode video.
     if (shake != 0) {
         if (!isSd) return;  // stays off: such GPUs only stabilise SD
         features.cameraShake = shake;
@@ -221,12 +228,12 @@ void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
             break;
         case RecordKind::TwoComposedHdInterlaced:  // these are too slow on such GPUs
         case RecordKind::Stereo:
-            record.mode.usable = 0;
+            record.mode.usable = kBasicUseCase;
             if (kind == RecordKind::TwoComposedHdInterlaced) features.decodeSecond = 0;
             break;
         default:  // other interlaced streams
             if (gpu_.desktopArea > kMediumDesktop) {
-                record.mode.usable = 0;
+                record.mode.usable = kBasicUseCase;
                 break;
             }
             if (isSdInterlaced) RestoreBasics(features);
@@ -248,11 +255,12 @@ bool ClassRules::IsMemoryShort() const {
 
 /// The rules for all classes.
 void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner& planner) const {
-    constexpr uint32_t kPcomDisplays = 8, kMaxWidth = 9000, kMaxHeight = 6000;
+    constexpr uint32_t kMaxWidth = 9000, kMaxHeight = 6000;  // why these isn't known
     FeaturePart& features = record.features;
     planner.DropLesserFeatures(features);
-    // `gateWord` is 0 in use cases that only run without desktop composition.
-    features.yuvPcomShaders = record.mode.displayFlags == kPcomDisplays && record.mode.gateWord == 0;
+    // Kernels only compose frames in YUV if the use case doesn't run while the system composes the desktop.
+    const bool needsUncomposedDesktop = record.mode.gateWord == 0;
+    features.yuvPcomShaders = record.mode.displayFlags == kComposedFrames && needsUncomposedDesktop;
     // Super resolution only runs for desktops that aren't larger than the first display.
     const GpuFacts::Display& display = gpu_.displays[0];
     if (features.superRes != 0 && display.width != 0) {
@@ -269,7 +277,7 @@ void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner
     }
     if (!IsMemoryShort()) return;
     TurnOff(features);
-    record.mode.usable = 0;
+    record.mode.usable = kBasicUseCase;
 }
 
 /// Changes a use case that `planner` has planned, by the rules for all classes and those for single ones.
@@ -285,14 +293,13 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
     if (HasPowerFloor()) ApplyPowerFloor(record);
     ApplyCommonRules(record, planner);
     LimitFrameRate(record);
-    if (class_ == 56 && isUhd) {  // a setting raises the clock, for the memory's latency
+    if (class_ == 56 && isUhd) {  // raises the clock for the memory's latency; why six times isn't known
         const uint32_t percent = OverrideOf(settings_, Setting::Cm_MemoryLatencyCoefficientTW).value_or(600);
         record.mode.memoryClockMHz =
             static_cast<uint32_t>(uint64_t{record.mode.memoryClockMHz} * percent / 100);
     }
     if (class_ == 58) {
-        // Bit 0 forces gamma, as for the supported modes.
-        if ((settings_.GetValue(Setting::CmCustomizedSetting) & 1) && !features.staticGamma)
+        if ((settings_.GetValue(Setting::CmCustomizedSetting) & kForceGamma) && !features.staticGamma)
             features.staticGamma = 1;
         // A setting has the memory clock for streams that need much bandwidth.
         const bool isFast = kind == RecordKind::Hd && features.maxFps >= 30;
@@ -328,8 +335,7 @@ void ClassRules::Finish(CapabilityRecord& record) const {
 bool ClassRules::HasGoldRecords() const {
     const uint64_t width = OverrideOf(settings_, Setting::CmForceGoldFeatureMaxDeskWidth).value_or(1920);
     const uint64_t height = OverrideOf(settings_, Setting::CmForceGoldFeatureMaxDeskHeight).value_or(1200);
-    return class_ == 58 && HasNewerShaders() && gpu_.computeUnits >= 8 && gpu_.memoryFigure >= 3500 &&
-           gpu_.memoryWidth >= 128 && gpu_.desktopArea <= width * height;
+    return class_ == 58 && HasNewerShaders() && IsFast(gpu_) && gpu_.desktopArea <= width * height;
 }
 
 }  // namespace mmd

@@ -45,7 +45,7 @@ private:
     void AdjustSupported58(FeaturePart& features) const;
     bool IsMemoryShort() const;
     bool HasNewerShaders() const;
-    bool IsConsolidated(const FeaturePart& features) const;  ///< several features run in one large program
+    bool IsConsolidated(const FeaturePart& features) const;
     bool IsLateRevision() const;
 
     uint32_t class_;

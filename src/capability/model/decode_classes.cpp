@@ -5,9 +5,9 @@ namespace {
 
 /// GPUs support decoding by classes of streams, which are bits.
 struct CodecClasses {
-    uint32_t codecs;  ///< a set of `CodecFlag`
-    decode_class::OfCodec classes;
-    bool hasUhd = false;  ///< larger streams have a class of their own; otherwise they count as HD
+    uint32_t codecs;                ///< a set of `CodecFlag`
+    decode_class::OfCodec classes;  ///< SD interlaced, SD progressive, HD interlaced, HD progressive
+    bool hasUhd = false;            ///< larger streams have a class of their own; otherwise they count as HD
 };
 
 using enum CodecFlag;
@@ -32,8 +32,9 @@ uint32_t DecodeClassesOf(CodecFlag codec, uint32_t width, uint32_t height) {
     if (pixels == 0 || pixels > kLargestUhdPicture) return 0;
     for (const auto& [codecs, classes, hasUhd] : kCodecClasses) {
         if (!(codecs & static_cast<uint32_t>(codec))) continue;
-        if (pixels <= kLargestSdPicture) return classes[0] | classes[1];
-        return pixels > kLargestHdPicture && hasUhd ? decode_class::kUhd : classes[2] | classes[3];
+        const auto& [sdInterlaced, sdProgressive, hdInterlaced, hdProgressive] = classes;
+        if (pixels <= kLargestSdPicture) return sdInterlaced | sdProgressive;
+        return pixels > kLargestHdPicture && hasUhd ? decode_class::kUhd : hdInterlaced | hdProgressive;
     }
     return 0;
 }
@@ -42,8 +43,9 @@ uint32_t DecodeClassesOf(CodecFlag codec, uint32_t width, uint32_t height) {
 /// streams may also run in use cases for that class.
 uint32_t HighDefinitionClassOf(uint32_t sdClass) {
     for (const auto& [codecs, classes, hasUhd] : kCodecClasses) {
-        if (sdClass == classes[0]) return classes[2];
-        if (sdClass == classes[1]) return classes[3];
+        const auto& [sdInterlaced, sdProgressive, hdInterlaced, hdProgressive] = classes;
+        if (sdClass == sdInterlaced) return hdInterlaced;
+        if (sdClass == sdProgressive) return hdProgressive;
     }
     return 0;
 }

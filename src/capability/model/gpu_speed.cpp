@@ -78,8 +78,9 @@ bool GpuSpeed::ReadEngine(const GpuFacts& gpu, const Settings& settings, bool ha
         if (isBoosted && clock > 0) engineClock_ = clock * kHzPerMHz;
         if (isBoosted && units > 0) computeUnits_ = units;
     }
-    dividesByEfficiency_ = gpu.family == kSustainedFamily;
-    if (dividesByEfficiency_) {
+    const bool isSustained = gpu.family == kSustainedFamily;
+    dividesByEfficiency_ = isSustained;  // see `TransferTime`
+    if (isSustained) {
         if (!gpu.sustainableClocks) return false;
         engineClock_ = gpu.sustainableClocks->engine * kHzPerMHz;
         computeUnits_ = gpu.sustainableClocks->units;
@@ -155,10 +156,11 @@ FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
     // these. Each shader also takes `kSetupCycles` to start; why kernels don't isn't known.
     constexpr double kLanesPerUnit = 64, kTexturesPerUnit = 4, kSetupCycles = 7400, kRegisters = 256;
     const double transfer = TransferTime(pass);
-    // If there are only registers for one group of threads, no other group runs while it waits for an
-    // instruction. Then the latency of 4 cycles counts for each.
+    // If there are only registers for one group of threads, no other group runs while it waits for the result
+    // of an instruction. Then each instruction takes at least `kLatency` cycles.
+    constexpr double kLatency = 4;
     const bool isAlone = std::floor(kRegisters / pass.registers) == 1;
-    const double latency = isAlone ? (pass.aluOps + pass.textureOps) * 4 / engineClock_ : 0;
+    const double latency = isAlone ? (pass.aluOps + pass.textureOps) * kLatency / engineClock_ : 0;
     FeatureCost cost{.memoryCycles = transfer * memoryClock_};
     if (pass.isKernel) {
         const double rounds = std::ceil(pass.groups / std::min(computeUnits_, pass.groups));

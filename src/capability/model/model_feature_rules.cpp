@@ -26,8 +26,8 @@ constexpr FeatureRule kRules[] = {
     {kCmDetail, {&Part::detailEnhance}},
     {kCmContrast, {&Part::dynamicContrast, &Part::staticGamma}},
     // The next two only occur in model files.
-    {6, {&Part::colorVibrance, &Part::fleshtoneEnhance}, {}, {&Part::fleshtoneEnhance}},
-    {7, {&Part::blueStretch}},
+    {kCmVibrance, {&Part::colorVibrance, &Part::fleshtoneEnhance}, {}, {&Part::fleshtoneEnhance}},
+    {kCmBlueStretch, {&Part::blueStretch}},
     {kCmNoiseAndBlocks, {&Part::mosquitoNR, &Part::deblock}},
     {kCmScaling, {&Part::scaling}},
     {kCmOutput, {}},
@@ -35,7 +35,7 @@ constexpr FeatureRule kRules[] = {
     {kCmCameraShake, {&Part::cameraShake}},
     {kCmSuperRes, {&Part::superRes}},
     {kCmColors, {&Part::colorStretch, &Part::fleshtoneEnhance, &Part::blueStretch}},
-    {kCmArtifacts,
+    {kCmArtifacts,  // why the three lists differ isn't known
      {&Part::mosquitoNR, &Part::falseContour, &Part::comprArtifRemov, &Part::deblock},
      {&Part::mosquitoNR, &Part::falseContour, &Part::deblock},
      {&Part::comprArtifRemov, &Part::falseContour, &Part::deblock}},

@@ -9,10 +9,10 @@ namespace mmd {
 /// The capability model's numbers for features (`ModelFeature::id`). Some stand for several fields of a
 /// `FeaturePart`, which then all have the same value.
 inline constexpr uint32_t kCmDeinterlace = 1, kCmPulldown = 2, kCmDenoise = 3, kCmDetail = 4, kCmContrast = 5,
-                          kCmNoiseAndBlocks = 8, kCmScaling = 9, kCmOutput = 10, kCmStereo = 11,
-                          kCmCameraShake = 12, kCmSuperRes = 13, kCmColors = 14, kCmArtifacts = 15,
-                          kCmHolistic = 16, kCmFalseContour = 17, kCmCompression = 18, kCmFrameRate = 19,
-                          kCmNoiseAndContour = 20, kCmDeblock = 21;
+                          kCmVibrance = 6, kCmBlueStretch = 7, kCmNoiseAndBlocks = 8, kCmScaling = 9,
+                          kCmOutput = 10, kCmStereo = 11, kCmCameraShake = 12, kCmSuperRes = 13,
+                          kCmColors = 14, kCmArtifacts = 15, kCmHolistic = 16, kCmFalseContour = 17,
+                          kCmCompression = 18, kCmFrameRate = 19, kCmNoiseAndContour = 20, kCmDeblock = 21;
 
 /// Whether a capability class has the feature. `ceiling` has all modes that the class supports.
 bool IsFeatureEnabled(uint32_t id, const FeaturePart& ceiling);

@@ -126,12 +126,12 @@ void ReadPlane(const XMLElement& plane, ModelPass& pass) {
 /// Reads how much a pass computes: a shader's rectangles or a kernel's work groups. False without either.
 /// Only the first rectangle counts, unless the element "PCOMRectList" says that the shader draws all of them.
 bool ReadSize(const XMLElement& shader, ModelPass& pass) {
-    const bool isList = shader.FirstChildElement("PCOMRectList") != nullptr;
+    const bool drawsAll = shader.FirstChildElement("PCOMRectList") != nullptr;
     const XMLElement* rectangle = shader.FirstChildElement("Rectangle");
-    if (isList || rectangle) {
+    if (drawsAll || rectangle) {
         double area = 0;
-        auto method = ModelExtent::Method{};
-        for (; rectangle; rectangle = isList ? rectangle->NextSiblingElement("Rectangle") : nullptr) {
+        auto method = ModelExtent::Method{};  // of the last rectangle, also for the others
+        for (; rectangle; rectangle = drawsAll ? rectangle->NextSiblingElement("Rectangle") : nullptr) {
             area += Amount(*rectangle, "dstWidth") * Amount(*rectangle, "dstHeight");
             method = MethodOf(*rectangle, "destSpecMethod");
         }

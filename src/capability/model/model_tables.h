@@ -14,7 +14,7 @@ namespace mmd {
 /// What `ModePart::recordKind` says of a use case: the streams that it is for or, for use cases that aren't
 /// calculated, why it was added. Kernels compose the frames of "composed" streams; shaders draw the others.
 struct RecordKind {
-    enum : uint32_t {
+    enum Kind : uint32_t {
         Basic = 0,  ///< what every GPU can do
         HdInterlaced = 1,
         Hd,
@@ -37,6 +37,17 @@ struct RecordKind {
 
     static constexpr bool IsUhd(uint32_t kind) { return kind == Uhd || kind == ComposedUhd; }
 };
+
+/// The values of `ModePart::usable`. The engine prefers candidates.
+enum UseCaseRank : uint32_t {
+    kBasicUseCase = 0,  ///< only runs if no candidate fits
+    kCandidate = 1,
+    kLesserCandidate = 2,  ///< adds no supported modes, and isn't enough as the only candidate
+};
+
+/// Values of `ModePart::displayFlags`, the frames that a use case is for: those that shaders draw (why UHD
+/// has other bits isn't known), those that kernels compose, or all, also for stereo displays.
+inline constexpr uint32_t kDrawnFrames = 7, kDrawnUhdFrames = 6, kComposedFrames = 8, kAllFrames = 31;
 
 /// An amount of pixels or bytes, some of which depend on the size of the displays.
 struct ModelExtent {

@@ -68,6 +68,18 @@ struct ShaderWork {
     std::array<Plane, 6> planes;
 };
 constexpr double kAnyPicture = 0;
+// The planes of single shaders and kernels, for the table below.
+constexpr std::array<Plane, 6> kPlanes40 = {
+    {{1920, 1088, 1, 1}, {960, 544, 2, 1}, {128, 2, 16, 1}, {2560, 1440, 4, 1}}};
+constexpr std::array<Plane, 6> kPlanes99 = {{{480, 544, 1, 5},
+                                             {480, 1088, 1, 1},
+                                             {557060, 1, 4, 1},
+                                             {69632, 1, 4, 1},
+                                             {512, 544, 4, 2},
+                                             {32, 1, 4, 1}}};
+constexpr std::array<Plane, 6> kPlanes272 = {
+    {{960, 544, 2, 1}, {1920, 1088, 1, 1}, {256, 1, 4, 2}, {56, 1, 4, 1}, {2560, 1440, 4, 1}}};
+// The size that 147 and 191 draw isn't known. With 0, they only take memory bandwidth, and no time.
 constexpr ShaderWork kWork[] = {
     {3, kHdPixels, {480, 270}, 0, {{{480, 272, 4, 3}, {480, 272, 2, 5}}}},
     {6, kHdPixels, {240, 136}, 0, {{{256, 768, 4, 1}, {256, 192, 1, 1}}}},
@@ -76,33 +88,16 @@ constexpr ShaderWork kWork[] = {
     {22, kHdPixels, {480, 540}, 0, {{{480, 544, 4, 2}, {480, 544, 1, 2}}}},
     {32, kSdPixels, {213, 480}, 0, {{{213, 480, 1, 3}}}},
     {39, kAnyPicture, {2560, 1440}, 0, {{{2560, 1440, 1, 1}, {1280, 720, 2, 1}, {2560, 1440, 4, 1}}}},
-    {40,
-     kAnyPicture,
-     {2560, 1440},
-     0,
-     {{{1920, 1088, 1, 1}, {960, 544, 2, 1}, {128, 2, 16, 1}, {2560, 1440, 4, 1}}}},
+    {40, kAnyPicture, {2560, 1440}, 0, kPlanes40},
     {41, kHdPixels, {960, 544}, 0, {{{1920, 1088, 1, 1}, {128, 2, 16, 1}, {960, 544, 1, 1}}}},
     {45, kAnyPicture, {1024, 1}, 0, {{{1024, 1, 4, 1}}}},
     {77, kHdPixels, {1920, 1080}, 0, {{{1920, 1088, 1, 8}, {128, 1, 16, 1}}}},
-    {99,
-     kHdPixels,
-     {60, 68},
-     8 * 8,
-     {{{480, 544, 1, 5},
-       {480, 1088, 1, 1},
-       {557060, 1, 4, 1},
-       {69632, 1, 4, 1},
-       {512, 544, 4, 2},
-       {32, 1, 4, 1}}}},
+    {99, kHdPixels, {60, 68}, 8 * 8, kPlanes99},
     {105, kHdPixels, {15, 16}, 32 * 8, {{{480, 1088, 1, 2}, {1024, 1, 4, 2}}}},
     {147, kAnyPicture, {0, 0}, 0, {{{2560, 1600, 4, 1}}}},
     {191, kAnyPicture, {0, 0}, 0, {{{1920, 1080, 1, 1}, {960, 540, 2, 1}, {2560, 1600, 4, 1}}}},
     {260, kSdPixels, {14, 8}, 8 * 8 * 4, {{{216, 480, 1, 2}, {54, 30, 4, 2}, {108, 60, 4, 2}}}},
-    {272,
-     kAnyPicture,
-     {10, 720},
-     32 * 2,
-     {{{960, 544, 2, 1}, {1920, 1088, 1, 1}, {256, 1, 4, 2}, {56, 1, 4, 1}, {2560, 1440, 4, 1}}}},
+    {272, kAnyPicture, {10, 720}, 32 * 2, kPlanes272},
 };
 
 /// What was measured of the shader on this class, or the usual values.
@@ -154,9 +149,11 @@ ModelPass MakePassOf(const ShaderMetrics& metrics) {
 std::vector<const ShaderKind*> ShadersOf(uint32_t feature, uint32_t capabilityClass) {
     const uint32_t shaderClass = capabilityClass == 59 ? 56 : capabilityClass;  // they have the same shaders
     std::vector<const ShaderKind*> kinds;
-    for (const ShaderKind& kind : kShaderKinds) {
-        if (Has(kind.features, feature) && Has(kind.classes, shaderClass)) kinds.push_back(&kind);
+    for (const ShaderGroup& group : kShaderGroups) {
+        if (!Has(group.features, feature) || !Has(group.classes, shaderClass)) continue;
+        for (const ShaderKind& kind : group.kinds) kinds.push_back(&kind);
     }
+    std::ranges::sort(kinds, {}, &ShaderKind::kind);  // simple ones have lower numbers than expensive ones
     return kinds;
 }
 

@@ -4,6 +4,7 @@
 #include <ranges>
 #include <utility>
 
+#include "capability/engine/vq_feature.h"
 #include "capability/model/built_in_model.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/model/model_file.h"
@@ -14,6 +15,9 @@
 namespace mmd {
 namespace {
 
+/// The values of `ModePart::powerState`: when a use case may run.
+enum PowerState : uint32_t { kOnBattery = 0, kOnMains = 1, kStabilizingOnBattery = 2 };
+
 /// Makes a use case (the features that run for certain streams, and their clocks) with what every GPU can do,
 /// for desktops up to this size: decode, deinterlace, compose.
 CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestMemoryClock) {
@@ -21,8 +25,8 @@ CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestM
                             .features = {.decode = 0x4FFFFF,  // H.264, VC-1, MPEG-2 and MPEG-4
                                          .deinterlace = 1,
                                          .lcdOverdrive = 1,
-                                         .mcom = 1,
-                                         .yuvPcomShaders = 1,
+                                         .mcom = 1,            // kernels compose frames
+                                         .yuvPcomShaders = 1,  // and do so in YUV
                                          .maxResWidth = width,
                                          .maxResHeight = height,
                                          .maxResBpp = 32,
@@ -37,7 +41,7 @@ CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestM
     record.mode.maxWidth = width;
     record.mode.maxHeight = height;
     record.mode.powerState = kCapabilityAny;
-    record.mode.usable = 0;  // is chosen if no other fits
+    record.mode.usable = kBasicUseCase;
     record.mode.recordKind = RecordKind::Basic;
     return record;
 }
@@ -45,8 +49,8 @@ CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestM
 /// Makes the use case for computers on battery, if the user doesn't want features then.
 CapabilityRecord MakeDefaultRecord(double lowestMemoryClock) {
     CapabilityRecord record = MakeBasicRecord(1920, 1200, lowestMemoryClock);
-    record.mode.powerState = 0;  // on battery
-    record.mode.usable = 2;      // a candidate, see mode_selector.cpp
+    record.mode.powerState = kOnBattery;
+    record.mode.usable = kLesserCandidate;
     record.mode.recordKind = RecordKind::OnBattery;
     return record;
 }
@@ -66,16 +70,16 @@ CapabilityRecord MakeShakeRecord(const CapabilityRecord& source) {
                                          .decodeType = all.decodeType,
                                          .demoMode = all.demoMode,
                                          .cameraShake = all.cameraShake}};
-    record.mode.powerState = 2;  // on battery, with stabilisation only
-    record.mode.usable = 2;      // a candidate, see mode_selector.cpp
+    record.mode.powerState = kStabilizingOnBattery;
+    record.mode.usable = kLesserCandidate;
     record.mode.recordKind = RecordKind::StabilizationOnBattery;
     return record;
 }
 
 /// Makes a use case for two decoded streams that shaders draw, from one for kernels.
 CapabilityRecord MakeSecondDecodeRecord(CapabilityRecord record) {
-    record.mode.displayFlags = 7;  // for frames that shaders draw; 8 is for kernels
-    record.mode.usable = 0;
+    record.mode.displayFlags = kDrawnFrames;
+    record.mode.usable = kBasicUseCase;
     record.mode.recordKind = RecordKind::SecondDecode;
     return record;
 }
@@ -90,14 +94,15 @@ CapabilityRecord MakeGoldRecord(const Settings& settings, uint32_t kind) {
                         valueOr(Setting::CmForceGoldFeatureMaxDeskHeight, 1200), /*lowestMemoryClock=*/0);
     record.mode.engineClockMHz = valueOr(Setting::CmForceGoldFeatureMinSCLK, 514);
     record.mode.memoryClockMHz = valueOr(Setting::CmForceGoldFeatureMinMCLK, 800);
-    record.mode.powerState = 1;  // on mains
-    record.mode.usable = 1;      // a candidate, see mode_selector.cpp
+    record.mode.powerState = kOnMains;
+    record.mode.usable = kCandidate;
     record.mode.recordKind = kind;
     FeaturePart& features = record.features;
     features.deinterlace = 8;  // `DeintMode::CAF7Y`
     features.denoise = features.pulldown = features.scaling = features.dynamicContrast = 1;
     features.staticGamma = 1;
-    features.detailEnhance = features.frameRateConv = 2;  // by kernels; for all videos
+    features.detailEnhance = DetailModes::kByKernels;
+    features.frameRateConv = FrameRateModes::kWithModel;
     features.chosenLevel = 3;
     return record;
 }
@@ -123,13 +128,13 @@ ClassRules UseCaseModel::RulesFor(const GpuFacts& gpu) const {
     return {data_.hasClassRules ? data_.capabilityClass : 0, gpu, *settings_};
 }
 
+/// Whether the GPU has a power floor (limits of the clocks from the settings, instead of those that use cases
+/// need), and the settings apply it.
 bool UseCaseModel::UsesPowerFloor(const GpuFacts& gpu) const {
     return settings_->IsOn(Setting::Cm_ApplyCorvalePowerFloor) && RulesFor(gpu).HasPowerFloor();
 }
 
 /// Estimates the GPU's speed, then plans all use cases for it.
-/// Whether the GPU has a power floor (limits of the clocks from the settings, instead of those that use cases
-/// need), and the settings apply it.
 bool UseCaseModel::Evaluate(const GpuFacts& gpu, bool hasAllFeatures) {
     const ClassRules rules = RulesFor(gpu);
     modes_.clear();
@@ -175,13 +180,13 @@ uint32_t UseCaseModel::LevelFor(const GpuFacts& gpu, bool hasAllFeatures, const 
 /// Finds the modes that the GPU supports: those of its class. If the class has scenarios (fixed feature
 /// sets), modes are dropped that only occur in scenarios above the GPU's highest level.
 void UseCaseModel::NarrowSupported(const ClassRules& rules) {
-    // The level of progressive SD videos is the highest. The first feature set is always allowed.
-    constexpr uint32_t kAlwaysThere = 1;
+    // The level of progressive SD videos is the highest.
+    constexpr uint32_t kAlwaysAllowed = 1;  // the scenario with the fewest features
     supported_ = data_.ceilings.front();
     if (!data_.scenarios.empty()) {
         FeaturePart reachable;
         for (const ModelScenario& scenario : data_.scenarios) {
-            if (scenario.code != kAlwaysThere &&
+            if (scenario.code != kAlwaysAllowed &&
                 LevelOfScenario(scenario.code) > rules.GetMaxLevel(RecordKind::Sd))
                 continue;
             for (const auto word : kFeatureWords) reachable.*word |= scenario.wanted.*word;
@@ -214,8 +219,8 @@ void UseCaseModel::AddOwnRecords(const ClassRules& rules, std::span<const Capabi
         if (record.features.cameraShake != 0) modes_.push_back(MakeShakeRecord(record));
     }
     for (const CapabilityRecord& record : useCases | std::views::reverse) {
-        const bool hasSecond = record.mode.displayFlags == 8 && record.features.decodeSecond != 0;
-        if (hasSecond) modes_.push_back(MakeSecondDecodeRecord(record));
+        if (record.mode.displayFlags == kComposedFrames && record.features.decodeSecond != 0)
+            modes_.push_back(MakeSecondDecodeRecord(record));
     }
     if (!rules.HasGoldRecords()) return;
     for (const uint32_t kind : {RecordKind::ComposedHd, RecordKind::Hd})

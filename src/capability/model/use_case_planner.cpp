@@ -15,25 +15,25 @@ struct UseCaseType {
     uint32_t rate;          ///< pictures per second; 0: 24 or 30, see `PictureTime`
     uint32_t decode;        ///< the classes of the first stream
     uint32_t decodeSecond;  ///< the classes of another stream that is decoded besides; 0 for none
-    uint32_t displayFlags;  ///< 7, 6: drawn by shaders; 8: composed by kernels; 31: any, also in stereo
+    uint32_t displayFlags;  ///< the frames that it is for
 };
 using namespace decode_class;
 /// In the order of `RecordKind`, from 1 on.
 constexpr UseCaseType kUseCaseTypes[] = {
-    {60, kHdInterlaced, 0, 7},               // HdInterlaced
-    {0, kHdProgressive, 0, 7},               // Hd
-    {60, kSdInterlaced, 0, 7},               // SdInterlaced
-    {0, kSdProgressive, 0, 7},               // Sd
-    {60, kHdInterlaced, kHdInterlaced, 8},   // TwoComposedHdInterlaced
-    {60, kHdInterlaced, kSdInterlaced, 8},   // ComposedHdAndSdInterlaced
-    {60, kHdInterlaced, 0, 8},               // ComposedHdInterlaced
-    {0, kHdProgressive, kHdProgressive, 8},  // TwoComposedHd
-    {0, kHdProgressive, kSdProgressive, 8},  // ComposedHdAndSd
-    {0, kHdProgressive, 0, 8},               // ComposedHd
-    {0, kStereo, 0, 31},                     // Stereo
-    {0, kSdProgressive, 0, 8},               // ComposedSd
-    {30, kUhd, 0, 6},                        // Uhd
-    {30, kUhd, 0, 8},                        // ComposedUhd
+    {60, kHdInterlaced, 0, kDrawnFrames},                  // HdInterlaced
+    {0, kHdProgressive, 0, kDrawnFrames},                  // Hd
+    {60, kSdInterlaced, 0, kDrawnFrames},                  // SdInterlaced
+    {0, kSdProgressive, 0, kDrawnFrames},                  // Sd
+    {60, kHdInterlaced, kHdInterlaced, kComposedFrames},   // TwoComposedHdInterlaced
+    {60, kHdInterlaced, kSdInterlaced, kComposedFrames},   // ComposedHdAndSdInterlaced
+    {60, kHdInterlaced, 0, kComposedFrames},               // ComposedHdInterlaced
+    {0, kHdProgressive, kHdProgressive, kComposedFrames},  // TwoComposedHd
+    {0, kHdProgressive, kSdProgressive, kComposedFrames},  // ComposedHdAndSd
+    {0, kHdProgressive, 0, kComposedFrames},               // ComposedHd
+    {0, kStereo, 0, kAllFrames},                           // Stereo
+    {0, kSdProgressive, 0, kComposedFrames},               // ComposedSd
+    {30, kUhd, 0, kDrawnUhdFrames},                        // Uhd
+    {30, kUhd, 0, kComposedFrames},                        // ComposedUhd
 };
 constexpr UseCaseType kUnknownType{60, 0, 0, kCapabilityAny};
 
@@ -104,16 +104,22 @@ bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, 
         record_->mode.minMemoryMB =
             static_cast<uint32_t>((cost_.surfaceBytes + useCase_->decodeBytes) / kMiB);
     }
-    uint32_t best = 0;
+    ChooseScenario(hardware, time, conditions, level);
+    return true;
+}
+
+/// Makes the use case from the highest scenario up to `level` (a fixed set of features) that the GPU can run.
+void UseCasePlanner::ChooseScenario(const GpuSpeed& hardware, double time, const Conditions& conditions,
+                                    uint32_t level) {
+    uint32_t highest = 0;
     for (const ModelScenario& scenario : conditions.scenarios) {
-        const uint32_t reached = LevelOfScenario(scenario.code);
-        if (reached > level || (record_ && reached < best)) continue;
+        const uint32_t scenarioLevel = LevelOfScenario(scenario.code);
+        if (scenarioLevel > level || scenarioLevel < highest) continue;
         if (auto record = TryScenario(hardware, time, scenario, conditions)) {
             record_ = record;
-            best = reached;
+            highest = scenarioLevel;
         }
     }
-    return true;
 }
 
 /// Chooses a mode for each feature, the most important feature first: the best one that leaves enough time
@@ -191,13 +197,13 @@ std::optional<CapabilityRecord> UseCasePlanner::TryScenario(const GpuSpeed& hard
         values.push_back(isOn ? static_cast<size_t>(value - feature.values.begin()) : feature.values.size());
         if (!isOn) continue;
         cost += hardware.CostOf(*value);
+        // Counts as the best mode for `DropLesserFeatures`, even if the scenario is refused; why isn't known.
         choices_[i].priority = 1;
         WriteFeature(feature.id, value->value, features);
     }
     if (!(cost.time <= time)) return {};
     for (size_t i = 0; i < values.size(); ++i) choices_[i].value = values[i];
     features.chosenLevel = LevelOfScenario(scenario.code);
-        // Counts as the best mode for `DropLesserFeatures`, even if the scenario is refused; why isn't known.
     features.levelCost = static_cast<float>(cost.time);
     cost_ = cost;
     return MakeRecord(hardware, time, cost, features, conditions);

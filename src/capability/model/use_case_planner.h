@@ -49,6 +49,7 @@ private:
     double PictureTime(const Conditions& conditions) const;
     bool Select(const GpuSpeed& hardware, double time, FeaturePart& features);
     bool FitMemory(const GpuSpeed& hardware, const GpuFacts& gpu);
+    void ChooseScenario(const GpuSpeed& hardware, double time, const Conditions& conditions, uint32_t level);
     std::optional<CapabilityRecord> TryScenario(const GpuSpeed& hardware, double time,
                                                 const ModelScenario& scenario, const Conditions& conditions);
     CapabilityRecord MakeRecord(const GpuSpeed& hardware, double time, const FeatureCost& cost,

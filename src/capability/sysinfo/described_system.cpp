@@ -118,8 +118,9 @@ UserChoices ChoicesOf(const SystemDescription& system) {
         .demoMode = Bits(system.choices, 24, 2),
         .batteryMode =
             battery <= 2 ? static_cast<UserChoices::BatteryMode>(battery) : UserChoices::BatteryMode::None,
-        .holisticOptions = Bits(system.furtherChoices, 6),
-        .contrast = 0,    // the description has no colours
+        // One bit stands for all features that adapt, but only the removal of mosquito noise then does.
+        .holisticOptions = Bits(system.furtherChoices, 6) != 0 ? UserChoices::kMosquitoNoise : 0u,
+        .contrast = 0,    // the description has no colours, and capability engines read none
         .saturation = 0,  // likewise
     };
     for (const auto& [bit, choice] : kSwitches) choices.*choice = Bits(system.choices, bit) != 0;

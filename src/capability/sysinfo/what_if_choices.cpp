@@ -51,15 +51,17 @@ constexpr WhatIfSwitch kWhatIfSwitches[] = {
 /// The choices of a user who has turned on all features that `modes` has.
 UserChoices WhatIfChoices(const UserChoices& user, const FeatureModes& modes, bool overridesModel) {
     const auto modeOf = [&](VqFeature feature) { return modes.IsSet(feature) ? modes[feature] : 0; };
-    constexpr uint32_t kDemonstrations[] = {0, 2, 1};  // by `DemoModes`
+    // By `DemoModes`. 1 improves half of the picture. 2 stands for the whole, but shows no demonstration, as
+    // the panel's number for that is 3; why isn't known.
+    constexpr uint32_t kDemonstrations[] = {0, 2, 1}, kFullRange = 2;
     const uint32_t demo = modeOf(DemoMode);
     UserChoices choices = user;
     choices.deinterlaceMethod = MethodOf(modeOf(Deinterlace));
     choices.isDeinterlaceAutomatic = false;
-    choices.dynamicRange = (modes[ColorRange] & 1) != 0 ? 2 : 0;
+    choices.dynamicRange = (modes[ColorRange] & 1) != 0 ? kFullRange : 0;
     choices.demoMode = demo <= 2 ? kDemonstrations[demo] : 0;
     choices.overridesModel = overridesModel;
-    choices.internetVideo = false;
+    choices.internetVideo = false;  // why these don't count isn't known
     choices.direct3D11 = true;
     for (const WhatIfSwitch& row : kWhatIfSwitches)
         choices.*row.choice = (modeOf(row.feature) & row.modes) != 0;
