@@ -63,10 +63,12 @@ uint32_t WholePart(const Job& job, size_t word, uint32_t end) {
 /// Returns the clockwise rotation in degrees. Kernels refuse any but 0.
 uint32_t AngleAt(const Job& job, size_t word) { return WholePart(job, word, 360) % 360; }
 
+constexpr size_t kFrom = 0, kTo = 5;  ///< words with rectangles of floats; the one after each is reserved
+
 /// Copies or scales luma, and chroma of NV12.
 Status Copy(const Job& job) {
     constexpr size_t kRotation = 10;
-    const SurfaceRect from = job.NumberRect(0), to = job.NumberRect(5);
+    const SurfaceRect from = job.NumberRect(kFrom), to = job.NumberRect(kTo);
     if (!HoldsRect(job.Plane(0), to)) return Status::Failed;
     const BlitOptions options{.rotation = job.words.size() > kRotation ? AngleAt(job, kRotation) : 0};
     const auto copy = [&](const HwSurface& target, const HwSurface& source, const SurfaceRect& out,
@@ -125,16 +127,19 @@ void AnswerMatrix(const Job& job) {
     if (words.IsKnown()) StoreMatrix(job, words.Matrix(job));
 }
 
-/// Converts a picture to RGB, scaled and rotated as the words say.
-Status ToRgb(const Job& job) {
+/// Converts a picture to RGB, scaled and rotated as the words say. `weights`: of four taps; null: bilinearly.
+Status ToRgbBy(const Job& job, const VideoSurface* weights) {
     const RgbWords words(job);
     if (!words.IsKnown()) return Status::Failed;
     const CscMatrix matrix = words.Matrix(job);
-    return ConvertToRgb(job[0], job[1], job.NumberRect(5), job.NumberRect(0),
-                        {.rotation = AngleAt(job, RgbWords::kRotation),
+    return ConvertToRgb(job[0], job[1], job.NumberRect(kTo), job.NumberRect(kFrom),
+                        {.isSmooth = weights != nullptr,
+                         .rotation = AngleAt(job, RgbWords::kRotation),
+                         .weights = weights,
                          .matrix = &matrix,
                          .gamma = job.Number(RgbWords::kGamma)});
 }
+Status ToRgb(const Job& job) { return ToRgbBy(job, /*weights=*/nullptr); }
 
 /// Makes the filter weights that a job asks for. `kind` 1: cubic ones; 2: those that suit the scaling ratio.
 Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const SurfaceRect& from,
@@ -148,29 +153,22 @@ Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const S
 // These jobs always run the shader that they are named after, even where a blit would choose a better one.
 
 Status ToRgbByWeights(const Job& job) {
-    const RgbWords words(job);
-    if (!words.IsKnown()) return Status::Failed;
-    const CscMatrix matrix = words.Matrix(job);
-    const SurfaceRect to = job.NumberRect(5), from = job.NumberRect(0);
+    if (!RgbWords(job).IsKnown() || !IsTwoPlane420(job[1].GetFormat()) ||
+        !job.device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))
+        return Status::Failed;
     const float kind = job.Number(RgbWords::kFilter);
     OwnedSurface weights;
-    Status status = Status::Failed;
-    if (IsTwoPlane420(job[1].GetFormat()) &&
-        job.device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))
-        status = MakeWeights(job, kind == 1 ? 1 : kind == 2 ? 2 : 0, to, from, weights);
-    if (status == Status::Ok)
-        status = ConvertToRgb(job[0], job[1], to, from,
-                              {.isSmooth = true,
-                               .rotation = AngleAt(job, RgbWords::kRotation),
-                               .weights = weights.get(),
-                               .matrix = &matrix,
-                               .gamma = job.Number(RgbWords::kGamma)});
-    return status;
+    const Status status = MakeWeights(job,
+                                      kind == 1   ? 1
+                                      : kind == 2 ? 2
+                                                  : 0,
+                                      job.NumberRect(kTo), job.NumberRect(kFrom), weights);
+    return status == Status::Ok ? ToRgbBy(job, weights.get()) : status;
 }
 
 Status ScaleByWeights(const Job& job) {
     constexpr size_t kFilter = 10;
-    const SurfaceRect to = job.NumberRect(5), from = job.NumberRect(0);
+    const SurfaceRect to = job.NumberRect(kTo), from = job.NumberRect(kFrom);
     OwnedSurface weights;
     const Status status = HoldsRect(job.Plane(0), to)
                               ? MakeWeights(job, WholePart(job, kFilter, 3), to, from, weights)
@@ -345,12 +343,9 @@ Status ReportPrograms(const Job& job) {
     const KernelSet& kernels = KernelsOf(job.device);
     const bool knowsKinds = VariantOf(job.device) >= GpuVariant::Gpu130a;
     for (uint32_t i = 0; i < programs::kShaders; ++i) {
-        using Words = std::array<uint32_t, sizeof(JobProgram) / sizeof(uint32_t)>;
-        const std::span<uint32_t, std::tuple_size_v<Words>> place(&job.words[i * std::tuple_size_v<Words>],
-                                                                  std::tuple_size_v<Words>);
-        Words words;
-        std::ranges::copy(place, words.begin());
-        auto report = std::bit_cast<JobProgram>(words);
+        const size_t place = i * sizeof(JobProgram);
+        JobProgram report;
+        ReadRecord(std::as_bytes(job.words).subspan(place), report);
         const Shader shader{static_cast<uint16_t>(i)};
         report.isThere = shaders.HasProgram(shader);
         report.computes = knowsKinds && shaders.IsComputeProgram(shader);
@@ -359,7 +354,7 @@ Status ReportPrograms(const Job& job) {
         if (report.kernel != 0)
             report.isThere = report.isKernelThere =
                 kernels.Find(static_cast<KernelName>(report.kernel)) != nullptr;
-        std::ranges::copy(std::bit_cast<Words>(report), place.begin());
+        Put(std::as_writable_bytes(job.words), place, report);
     }
     return Status::Ok;
 }
@@ -381,12 +376,14 @@ Status Compose(const Job& job) {
 }
 
 constexpr JobNeeds kByTaps{.moreSurfaces = MoreSurfaces::Ignored, .rects = JobRects::WholeNumbers};
+constexpr JobNeeds kOverlay{.moreSurfaces = MoreSurfaces::IgnoredWithKernels};
+constexpr JobNeeds kStreams{.streamWords = sizeof(CompositionStream) / sizeof(uint32_t)};
 constexpr JobRow kRows[] = {
     // job, surfaces, words (1071: three for each of 357 shaders), function, needs, answer
     {Shader::Copy, 2, 11, Copy, {.kernelWords = 9, .rects = JobRects::Numbers}},  // kernels don't rotate
     {Shader::OverlayOnPlaneOld, 2, 0, BlendDrawn, {.chroma = 0b1}},
-    {Shader::OverlayOnPlane, 2, 0, Blend, {.moreSurfaces = MoreSurfaces::IgnoredWithKernels}},
-    {Shader::OverlayOnYuy2, 2, 0, Blend, {.moreSurfaces = MoreSurfaces::IgnoredWithKernels}},
+    {Shader::OverlayOnPlane, 2, 0, Blend, kOverlay},
+    {Shader::OverlayOnYuy2, 2, 0, Blend, kOverlay},
     {Shader::VideoToRgb, 2, 18, ToRgb, {.rects = JobRects::Numbers}, AnswerMatrix},
     {Shader::VideoToRgbCubic, 3, 20, ToRgbByWeights, {.rects = JobRects::Numbers}, AnswerMatrix},
     {Shader::ScalePlaneByWeights, 3, 11, ScaleByWeights, {.rects = JobRects::Numbers}},
@@ -394,12 +391,7 @@ constexpr JobRow kRows[] = {
     {Shader::PlanesToAyuv, 2, 0, PlanesToAyuv},
     {Shader::Weave, 3, 0, Weave},
     {Shader::Fill, 1, 1, Fill},
-    {Shader::VideoWithOverlay,
-     3,
-     12,
-     BlendWithVideo,
-     {.moreSurfaces = MoreSurfaces::IgnoredWithKernels},
-     AnswerStandardMatrix},
+    {Shader::VideoWithOverlay, 3, 12, BlendWithVideo, kOverlay, AnswerStandardMatrix},
     {Shader::ScaleRgbByWeights, 3, 0, ScaleWhole},
     {Shader::BlendHistory, 3, 1, BlendHistory},
     {Shader::VideoToAyuvCubic, 3, 0, ScaleWhole, {.chroma = 0b10}},
@@ -426,11 +418,7 @@ constexpr JobRow kRows[] = {
     {KernelJob::DoubleLines, 2, 0, DoubleLinesOf},
     {KernelJob::DoubleColumns, 3, 0, DoubleColumnsOf},
     {KernelJob::ReportPrograms, 0, 1071, ReportPrograms, {.moreSurfaces = MoreSurfaces::Ignored}},
-    {KernelJob::Compose,
-     JobRow::kAny,
-     2,
-     Compose,
-     {.streamWords = sizeof(CompositionStream) / sizeof(uint32_t)}},
+    {KernelJob::Compose, JobRow::kAny, 2, Compose, kStreams},
     {KernelJob::ScaleLuma, 2, 9, ScalePlaneByKernel, kByTaps},
     {KernelJob::ScaleChroma, 2, 9, ScalePlaneByKernel, kByTaps},
 };

@@ -80,22 +80,17 @@ Status GammaJob(const Job& job) {
     return launch.Run(luma.GetWidthInFormat(HwFormat::R32), (luma.height + 1) / 2, 8, 2);
 }
 
+using Memory = std::array<JobNeeds::Memory, 4>;
+constexpr Memory kChangeMemory{{{2, kColors}, {3, kColors}, {4, 2 * kColors}, {5, kSectors}}},
+    kSectorMemory{{{0, kColors}, {1, 2 * kColors}, {2, kSectors}}};
 constexpr JobRow kColorEnhancementRows[] = {
     // job, number of surfaces, of words, function, needs (`chroma`: bit per surface; `memory`: surface, size)
     {Shader::CountColors, 2, 0, CountColorJob, {.chroma = 0b10, .memory = {{{0, 3 * kTable}}}}},
     {Shader::PackColorCounts, 2, 1, PackCountsJob, {.memory = {{{0, kTable}, {1, 3 * kTable}}}}},
     {Shader::LearnSkin, 7, 1, SkinJob, {.memory = {{{0, kTable}, {1, kTable}, {2, kTable}, {3, kTable}}}}},
     {Shader::FindSkinColors, 5, 1, FindSkinJob, {.memory = {{{0, kColors}, {1, kTable}}}}},
-    {Shader::ChangeColors,
-     7,
-     0,
-     ChangeColorJob,
-     {.chroma = 0b11, .memory = {{{2, kColors}, {3, kColors}, {4, 2 * kColors}, {5, kSectors}}}}},
-    {Shader::MakeSectorTables,
-     3,
-     0,
-     SectorsJob,
-     {.memory = {{{0, kColors}, {1, 2 * kColors}, {2, kSectors}}}}},
+    {Shader::ChangeColors, 7, 0, ChangeColorJob, {.chroma = 0b11, .memory = kChangeMemory}},
+    {Shader::MakeSectorTables, 3, 0, SectorsJob, {.memory = kSectorMemory}},
     {Shader::CorrectChroma, 2, 1, CorrectChromaJob, {.chroma = 0b11}},
     {KernelJob::ChangeGamma, 6, 5, GammaJob},
 };

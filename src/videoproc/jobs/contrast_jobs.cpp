@@ -249,6 +249,7 @@ Status DelayJob(const Job& job) {
                            .numbersEToG = {0.12f, 0.15f, 0.15f}});
 }
 
+constexpr uint32_t kHistory = 4 * kLumaTableHistory;  // in bytes
 constexpr JobRow kContrastRows[] = {
     // job, number of surfaces, of words, function, needs (`chroma`: a bit for each surface that must have it;
     // `memory`: a surface and its least bytes), function that writes answers to the words
@@ -270,11 +271,7 @@ constexpr JobRow kContrastRows[] = {
     {Shader::CountLumas, 2, 0, CountJob, {.memory = {{{0, kTable}}}}},
     {Shader::MapLumas, 4, 0, MapJob, {.memory = {{{1, kTable}, {3, kTable}}}}},
     {Shader::ScaleChroma, 2, 1, ChromaJob, {.chroma = 0b11}},
-    {Shader::MakeLumaTable,
-     4,
-     4,
-     TableJob,
-     {.memory = {{{0, kTable}, {1, kTable}, {3, 4 * kLumaTableHistory}}}}},
+    {Shader::MakeLumaTable, 4, 4, TableJob, {.memory = {{{0, kTable}, {1, kTable}, {3, kHistory}}}}},
     {Shader::CopyElements, 2, 0, CopyJob},
     {Shader::CopySingles, 2, 0, CopyJob},
     {Shader::CopyPairs, 2, 0, CopyJob},

@@ -89,23 +89,19 @@ Status Deinterlace(const Job& job) {
     return status == Status::Ok && hasChroma ? RunPlane(job, Program, IsKernelJob, 1) : status;
 }
 
+using enum DeintProgram;
 constexpr JobRow kFieldJobRows[] = {
     // job, number of surfaces, of words, function (`true`: named after a kernel), bytes of the word, answer
-    {Shader::DeintMotion, 6, 1, Deinterlace<DeintProgram::Motion>, {.wordBytes = 3}, AnswerByKernels},
-    {Shader::DeintMotionChroma,
-     6,
-     1,
-     Deinterlace<DeintProgram::MotionChroma>,
-     {.wordBytes = 3},
-     AnswerByKernels},
-    {Shader::Bob, 2, 1, Deinterlace<DeintProgram::Bob>, {.wordBytes = 2}},
-    {Shader::DeintEdges, 6, 1, Deinterlace<DeintProgram::Edges>, {.wordBytes = 3}, AnswerByKernels},
-    {Shader::DeintPrevious, 3, 1, Deinterlace<DeintProgram::Previous>, {.wordBytes = 2}},
-    {Shader::UpdateMotionMap, 5, 1, Deinterlace<DeintProgram::UpdateMotion>, {.wordBytes = 2}},
-    {KernelJob::Bob, 2, 1, Deinterlace<DeintProgram::Bob, true>, {.wordBytes = 1}},
-    {KernelJob::DeintMotionChroma, 6, 1, Deinterlace<DeintProgram::MotionChroma, true>, {.wordBytes = 1}},
-    {KernelJob::UpdateMotionMap, 6, 1, Deinterlace<DeintProgram::UpdateMotion, true>, {.wordBytes = 1}},
-    {KernelJob::DeintEdges, 6, 1, Deinterlace<DeintProgram::Edges, true>, {.wordBytes = 1}},
+    {Shader::DeintMotion, 6, 1, Deinterlace<Motion>, {.wordBytes = 3}, AnswerByKernels},
+    {Shader::DeintMotionChroma, 6, 1, Deinterlace<MotionChroma>, {.wordBytes = 3}, AnswerByKernels},
+    {Shader::Bob, 2, 1, Deinterlace<Bob>, {.wordBytes = 2}},
+    {Shader::DeintEdges, 6, 1, Deinterlace<Edges>, {.wordBytes = 3}, AnswerByKernels},
+    {Shader::DeintPrevious, 3, 1, Deinterlace<Previous>, {.wordBytes = 2}},
+    {Shader::UpdateMotionMap, 5, 1, Deinterlace<UpdateMotion>, {.wordBytes = 2}},
+    {KernelJob::Bob, 2, 1, Deinterlace<Bob, true>, {.wordBytes = 1}},
+    {KernelJob::DeintMotionChroma, 6, 1, Deinterlace<MotionChroma, true>, {.wordBytes = 1}},
+    {KernelJob::UpdateMotionMap, 6, 1, Deinterlace<UpdateMotion, true>, {.wordBytes = 1}},
+    {KernelJob::DeintEdges, 6, 1, Deinterlace<Edges, true>, {.wordBytes = 1}},
 };
 
 }  // namespace

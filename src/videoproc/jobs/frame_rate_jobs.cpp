@@ -130,12 +130,9 @@ Status CompareLumaLevels(const Job& job) {
 }
 
 // Blur luma. Tools pass the target first for the older converter's kernel, the source for the newer one's.
-Status BlurLumaByOlder(const Job& job) {
-    return AreAlike(job, {0, 1}) ? BlurLuma(job.device, KernelName::OlderBlur, job.Plane(0), job.Plane(1))
-                                 : Status::Failed;
-}
-Status BlurLumaByNewer(const Job& job) {
-    return AreAlike(job, {0, 1}) ? BlurLuma(job.device, KernelName::NewerBlur, job.Plane(1), job.Plane(0))
+template <KernelName Kernel, size_t Target>
+Status BlurPlane(const Job& job) {
+    return AreAlike(job, {0, 1}) ? BlurLuma(job.device, Kernel, job.Plane(Target), job.Plane(1 - Target))
                                  : Status::Failed;
 }
 
@@ -307,7 +304,7 @@ constexpr JobRow kFrameRateRows[] = {
     {KernelJob::RefineSingleLayer, 6, 0, RefineField<KernelName::OlderRefineVectors>},
     {Shader::CountZones, 2, 0, CountLumaLevels},
     {Shader::CompareZones, 5, 0, CompareLumaLevels},
-    {KernelJob::BlurByOlder, 2, 0, BlurLumaByOlder},
+    {KernelJob::BlurByOlder, 2, 0, BlurPlane<KernelName::OlderBlur, 0>},
     {KernelJob::ShiftOlderVectors, 4, 2, ShiftOlderVectors},
     {KernelJob::FindStillPartsByOlder, 4, 0, FindStillPartsByOlder},
     {KernelJob::MergeMasks, 7, 3, MergeMasksJob},
@@ -319,7 +316,7 @@ constexpr JobRow kFrameRateRows[] = {
     {KernelJob::FindMotion, 5, 3, FindMotion},
     {KernelJob::StartMotion, 2, 1, StartMotion},
     {KernelJob::CountMotion, 3, 3, CountMotion},
-    {KernelJob::BlurByNewer, 2, 0, BlurLumaByNewer},
+    {KernelJob::BlurByNewer, 2, 0, BlurPlane<KernelName::NewerBlur, 1>},
     {KernelJob::FindStillPartsByNewer, 6, 2, FindStillPartsByNewer},
     {KernelJob::ShiftNewerVectors, 7, 2, ShiftNewerVectors},
     {KernelJob::CorrectNewerVectors, 15, 6, CorrectNewerVectors},

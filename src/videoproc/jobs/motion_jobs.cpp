@@ -47,17 +47,13 @@ programs::SearchLevel DescribeLevel(uint32_t width, uint32_t height) {
 programs::SearchLevel DescribeGrid(uint32_t width, uint32_t height) {
     constexpr uint32_t kBlock = 16;
     const uint32_t across = (width + kBlock - 1) / kBlock, down = (height + kBlock - 1) / kBlock;
-    return {.width = width,
-            .height = height,
-            .across = across,
-            .down = down,
-            .blocks = across * down,
-            .blockSize = {kBlock, kBlock},
-            .scale = {},
-            .step = {kBlock, kBlock},
-            .mode = 1,
-            .isCentred = 0,
-            .parameter = 0};
+    programs::SearchLevel level{
+        .width = width, .height = height, .across = across, .down = down, .blocks = across * down};
+    level.blockSize = level.step = {kBlock, kBlock};
+    level.scale = {};
+    level.mode = 1;  // blocks of 16x16 pixels
+    level.isCentred = level.parameter = 0;
+    return level;
 }
 BlockGrid GridOf(const programs::SearchLevel& level) {
     const std::array blocks{level.across, level.down};

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "module/device_base.h"
 #include "videoproc/common/ensure_surface.h"
 #include "videoproc/passes/plane_blit.h"
 

@@ -22,12 +22,11 @@ bool ReadsAll(float size, float wanted, const DownscaleRule& rule) {
 float LastSize(float size, float wanted, const DownscaleRule& rule) {
     // For a last step by four taps with weights, 1.5 times the wanted size looks better than twice that.
     constexpr float kWeightedFactor = 1.5f;
-    // The side keeps its length if the caller's filter suffices, and the rule doesn't want it scaled before.
-    if (ReadsAll(size, wanted, rule) && size > rule.minRatio * wanted - 1 &&
-        !(rule.lastFactor == 1 && size > wanted))
-        return size;
-    if (rule.lastFactor == 2 && rule.maxStepRatio > 2 && size > 2 * wanted)
-        return std::floor(kWeightedFactor * wanted);
+    const bool isScaledAnyway = !(size > rule.minRatio * wanted - 1),
+               endsAtFinalSize = rule.lastFactor == 1 && size > wanted,
+               hasWeightedTaps = rule.lastFactor == 2 && rule.maxStepRatio > 2;
+    if (ReadsAll(size, wanted, rule) && !isScaledAnyway && !endsAtFinalSize) return size;
+    if (hasWeightedTaps && size > 2 * wanted) return std::floor(kWeightedFactor * wanted);
     return std::min(rule.lastFactor * wanted, std::max(wanted, kLargest));
 }
 

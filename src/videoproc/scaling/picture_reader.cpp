@@ -176,10 +176,12 @@ Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const Surf
         return taps.ScaleChroma(*FindPlane(target, 1), picture, to, from, picture.GetChromaSiting());
     // The kernel scales a single plane. Without it, both are scaled, even if only luma is needed.
     const bool isLuma = planes == Planes::Luma;
-    if ((isLuma || (UsesKernels(device_) && IsTwoPlane420(target.GetFormat()))) &&
-        taps.ScaleByKernel(target, picture, to, from, /*plane=*/0, step) == Status::Ok &&
-        (isLuma || taps.ScaleByKernel(target, picture, to, from, /*plane=*/1) == Status::Ok))
-        return Status::Ok;
+    if (isLuma || (UsesKernels(device_) && IsTwoPlane420(target.GetFormat()))) {
+        Status status = taps.ScaleByKernel(target, picture, to, from, /*plane=*/0, step);
+        if (status == Status::Ok && !isLuma)
+            status = taps.ScaleByKernel(target, picture, to, from, /*plane=*/1);
+        if (status == Status::Ok) return status;
+    }
     // All steps of RGB are soft: the program that reads the picture next does the last one, which sharpens.
     return stage.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88,
                               IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);

@@ -17,7 +17,6 @@
 #include "programs/scalers.h"
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/common/output_gamma.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/kernel_launch.h"
@@ -25,7 +24,6 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/chroma_resampler.h"
 #include "videoproc/scaling/debug_text.h"
-#include "videoproc/scaling/surface_blit.h"
 
 // A polyphase filter has weights for a fixed number of positions (phases) between two source samples, and
 // takes those of the phase next to each target pixel's position. Each `ScalerShader` describes a compute
@@ -95,7 +93,7 @@ FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFir
     constexpr float kWindow = 0.97f;  // less would be sharper, but rings
     const float exact = static_cast<float>(taps) / (2 * ratio);
     const float cutoff = isFirst ? exact : exact * (1 + std::max(2 - ratio, 0.0f) / 6);
-    return {kWindow / cutoff, cutoff, taps, phases, FilterWindow::Response};
+    return {.response = kWindow / cutoff, .cutoff = cutoff, .taps = taps, .phases = phases};
 }
 
 /// Returns the filter for one direction. `ratio` is old size by new size.
@@ -247,28 +245,16 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
         return {number(rect.left), number(rect.top), number(rect.right - rect.left),
                 number(rect.bottom - rect.top)};
     };
-    const auto valueOf = [&](ScalerWord word) -> uint32_t {
-        switch (word) {
-            case ScalerWord::Gamma:
-                return std::bit_cast<uint32_t>(gamma);
-            case ScalerWord::Taps:
-                return shader->across;
-            case ScalerWord::Sharpness:
-                return sharpness;
-            case ScalerWord::LineWidth:
-                return work.lineWidth;
-            case ScalerWord::PixelsPerThread:
-                return work.pixelsPerThread;
-            case ScalerWord::SourceRows:
-                return static_cast<uint32_t>(work.sourceRows);
-            case ScalerWord::ExactSourceRows:
-                return std::bit_cast<uint32_t>(work.sourceRows);
-            case ScalerWord::Offset:
-                return 0;
-            case ScalerWord::SharedBytes:
-                return work.sharedBytes;
-        }
-        return 0;
+    const std::array<uint32_t, 9> values{
+        std::bit_cast<uint32_t>(gamma),            // ScalerWord::Gamma
+        shader->across,                            // Taps
+        sharpness,                                 // Sharpness
+        work.lineWidth,                            // LineWidth
+        work.pixelsPerThread,                      // PixelsPerThread
+        static_cast<uint32_t>(work.sourceRows),    // SourceRows
+        std::bit_cast<uint32_t>(work.sourceRows),  // ExactSourceRows
+        0,                                         // Offset: shaders take one, but it is always 0
+        work.sharedBytes,                          // SharedBytes
     };
     uint32_t next = shader->firstConstant;
     ConstantList constants{
@@ -277,7 +263,8 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
         {next + 2, {std::bit_cast<uint32_t>(ratio[0]), std::bit_cast<uint32_t>(ratio[1])}},
     };
     next += 3;
-    for (const ScalerWord word : shader->words) constants.push_back({next++, {valueOf(word)}});
+    for (const ScalerWord word : shader->words)
+        constants.push_back({next++, {values[static_cast<size_t>(word)]}});
     return constants;
 }
 
@@ -380,8 +367,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     ComputePass pass(device_, shader.shader, pass_tag::kPhases);
     pass.Constants(request.GetConstants(work, sharpness));
     const auto addImage = [&](const HwSurface& plane, Reading reading, TextureSize size) {
-        const bool readsWholeRows = shader.across == 4;  // these shaders also address what follows the part
-        if (readsWholeRows) size.width = 0;
+        if (shader.across == 4) size.width = 0;  // the whole plane's: these shaders also address what follows
         pass.Image(plane, {.reading = reading}, size);
     };
     if (shader.chromaFirst) addImage(chroma, Reading::Linear, chromaSize);
@@ -463,11 +449,10 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
     const uint32_t taps = isLuma ? kLumaTaps : kChromaTaps;
     const auto tapsFor = [&](size_t direction) {
         const float ratio = request.ratio[direction];
-        LastTaps& last = kernelTaps_[plane][direction];
         if (!isLuma && ratio == 1) return LinearTaps();
         FilterShape shape = ShapeFor(ratio, taps, kPhases, request.step);
         if (isLuma) shape.shift = request.shift[direction];
-        return last.For(shape);
+        return kernelTaps_[plane][direction].For(shape);
     };
     // Each work item does some pixels of a column. A group has `across` by `down` items, and loads the source
     // pixels that they need into shared memory. The numbers are those that the kernels expect.

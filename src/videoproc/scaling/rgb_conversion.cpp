@@ -1,7 +1,6 @@
 #include "videoproc/scaling/rgb_conversion.h"
 
 #include <array>
-#include <mutex>
 
 #include "gpu/packet_writer.h"
 #include "gpu/pass_tags.h"
@@ -123,8 +122,8 @@ Status RgbConversion::DrawCubic() const {
     const HwSurface *const luma = FindPlane(source, 0), *const chroma = FindPlane(source, 1);
     const TextureSize size = ShownSize(*luma, from);
     const auto chromas = device.Get<ChromaResampler>();
-    const auto [width, height] = size;
-    const float texelX = 1 / static_cast<float>(width), texelY = 1 / static_cast<float>(height);
+    const std::array<float, 4> pixels{static_cast<float>(size.width), static_cast<float>(size.height)},
+        texel{1 / pixels[0], 1 / pixels[1]};
     const HwSurface& centred = chromas->Centered(source, size, source.GetChromaSiting(), destination);
     return RunPass(device, passes::kNv12ToRgbCubic,
                    {.targets = {destination.MainPlane()},
@@ -133,13 +132,8 @@ Status RgbConversion::DrawCubic() const {
                     .from = from,
                     .rotation = options.rotation,
                     .sizes = {size, {}, ChromaSize(*chroma, size)},
-                    .constants = FloatConstants({rows[0],
-                                                 rows[1],
-                                                 rows[2],
-                                                 {static_cast<float>(width), static_cast<float>(height)},
-                                                 {texelX, texelY},
-                                                 {gamma}}),
-                    .step = {{texelX, texelY}}});
+                    .constants = FloatConstants({rows[0], rows[1], rows[2], pixels, texel, {gamma}}),
+                    .step = texel});
 }
 
 /// Draws with the shader for the source's layout, or the cubic one if the caller has weights for that.
@@ -198,14 +192,9 @@ Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const Surfa
         !FindPlane(source, 0))
         return Status::Failed;
     const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
-    return RgbConversion{destination,
-                         source,
-                         to,
-                         from,
-                         options,
-                         matrix.For(source, destination).Rows(),
-                         options.gamma != 0 ? options.gamma : GetOutputGamma(source.Device())}
-        .Run();
+    const auto rows = matrix.For(source, destination).Rows();
+    const float gamma = options.gamma != 0 ? options.gamma : GetOutputGamma(source.Device());
+    return RgbConversion{destination, source, to, from, options, rows, gamma}.Run();
 }
 
 Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

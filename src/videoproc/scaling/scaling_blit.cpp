@@ -14,14 +14,12 @@
 #include "services/settings.h"
 #include "services/traced.h"
 #include "services/tweak_parameters.h"
-#include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/filter_weights.h"
 #include "videoproc/common/rect_bands.h"
 #include "videoproc/passes/kernel_use.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/debug_text.h"
 #include "videoproc/scaling/rgb_conversion.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

@@ -260,21 +260,13 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     const HwSurface *const out = target.MainPlane(), *const overlay = over.surface.MainPlane();
     if (!luma || !chroma || !out || !overlay || IsEmpty(video.to) || IsEmpty(over.to) || IsEmpty(region))
         return Status::Failed;
-    const TextureSize shown = ShownSize(*luma, video.from);
+    const TextureSize size = ShownSize(*luma, video.from);
     const auto resampler = device.Get<ChromaResampler>();
     const HwSurface& centred =
-        resampler->Centered(video.surface, shown, video.surface.GetChromaSiting(), target);
-    const RgbBlend blend{*out,
-                         *luma,
-                         centred,
-                         *overlay,
-                         region,
-                         video,
-                         over,
-                         borderColor,
-                         matrix.For(video.surface).Rows(),
-                         gamma != 0 ? gamma : GetOutputGamma(device),
-                         shown};
+        resampler->Centered(video.surface, size, video.surface.GetChromaSiting(), target);
+    const auto rows = matrix.For(video.surface).Rows();
+    const float power = gamma != 0 ? gamma : GetOutputGamma(device);
+    const RgbBlend blend{*out, *luma, centred, *overlay, region, video, over, borderColor, rows, power, size};
     const Status status = UsesKernels(device) ? blend.RunKernel() : blend.Draw();
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;

@@ -293,7 +293,7 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
             colors[0] = y;
             break;
         case XX88:  // two samples: Y, then U
-            colors[0] = y | (color & 0xFF00);
+            colors[0] = y | u << 8;
             break;
         case X32B32G32R32F:  // the GPU converts the bytes to floats, red first
         case R16G16B16A16F:

@@ -1,7 +1,6 @@
 #include "videoproc/scaling/vp_scale_pass.h"
 
 #include <algorithm>
-#include <bit>
 #include <iterator>
 #include <string_view>
 
