@@ -160,12 +160,14 @@ bool HoldsMaps(const Job& job, std::initializer_list<size_t> surfaces) {
 }
 
 /// Widens edges to the pixels around them. Surfaces: map of half the size from `EdgesJob`, widened edges.
+/// Both need space for a map of the full size. Words 3 and 4: the picture's width and height.
 Status SpreadJob(const Job& job) {
     if (!HoldsMaps(job, {0, 1})) return Status::Failed;
     return SpreadEdges(job.Plane(1), job.Plane(0), MapsOf(job));
 }
 
-/// Finds noise around edges. Surfaces: edges, widened edges, result, texture, statistics. Word 1: strength.
+/// Finds noise around edges. Surfaces: edges, widened edges, result, texture, statistics. Words: strength, a
+/// reserved one, the picture's width and height.
 Status NoisyPixelsJob(const Job& job) {
     if (!HoldsMaps(job, {0, 2, 3})) return Status::Failed;
     return FindNoisyPixels(job.Plane(2), job.Plane(4), job.Plane(0), job.Plane(1), job.Plane(3), MapsOf(job),
@@ -186,10 +188,10 @@ Status AverageJob(const Job& job) {
         const HwSurface &source = job.Plane(from), &target = job.Plane(to);
         return AverageNoise(target, source, noisy, table, WholePlanePart(source, target), average);
     };
-    if (params.passes == 0) return run(3, 0);
+    if (params.passes == 0) return run(3, 0);  // 0: only one pass
     status = run(2, 0);
     if (status != Status::Ok) return status;
-    average.gain /= 2;
+    average.gain /= 2;  // why the second pass has less isn't known
     average.isSecond = true;
     return run(3, 2);
 }
@@ -221,7 +223,7 @@ Status CountEdgesJob(const Job& job) {
 }
 
 constexpr JobRow kAdaptationRows[] = {
-    // job, number of surfaces, of words, function, needs (`chroma`: bit per surface; `memory`: surface, size)
+    // job, surfaces, words (some are reserved), function, needs (`chroma`: bits; `memory`: surface, size)
     {Shader::CopyRows, 2, 0, CopyRowsJob},
     {Shader::FindFlatChroma, 2, 0, FlatChromaJob, {.chroma = 0b1}},
     {Shader::DrawSmoothChroma, 4, 7, SmoothChromaJob, {.chroma = 0b1001, .memory = {{{2, kTable}}}}},

@@ -99,7 +99,8 @@ Status BlendDrawn(const Job& job) {
     return DrawSubstream(job[0], job.Plane(1), all, all, Shader::OverlayOnPlaneOld);
 }
 
-/// Words for RGB after both rectangles: rotation, colour controls, gamma, `ColorConversion`, and filter.
+/// Words for RGB after both rectangles, by their numbers. The four from `kColors` on are colour controls, and
+/// `kConversion` is a `ColorConversion`. Words without a name are reserved.
 struct RgbWords {
     enum : size_t { kRotation = 10, kColors = 12, kGamma = 16, kConversion = 17, kFilter = 19 };
 
@@ -112,6 +113,7 @@ struct RgbWords {
         return conversion <= static_cast<uint32_t>(ColorConversion::StudioRgbToFullBt601);
     }
     CscMatrix Matrix(const Job& job) const {
+        // Only this job's colour controls count even if the user has set some; why isn't known.
         const bool ignoresUser = job.id == Shader::VideoToRgbCubic;
         return {job.device, static_cast<ColorConversion>(conversion),
                 ColorAdjustment{
@@ -240,8 +242,9 @@ CscMatrix StandardMatrix(const Job& job) {
 
 void AnswerStandardMatrix(const Job& job) { StoreMatrix(job, StandardMatrix(job)); }
 
-/// Converts a video (`job[1]`) to RGB with an AYUV picture (`job[2]`) over it, which only shaders scale to
-/// the video's size. The first word is gamma; the matrix, as the job's answer, overwrites it later.
+/// Converts a video (`job[1]`) to RGB with an AYUV picture (`job[2]`) over it. Shaders draw the size of the
+/// video, and scale the AYUV picture to it. Kernels can't scale that, and fill the whole target. The first
+/// word is gamma, until the job's answer, the matrix, replaces it.
 Status BlendWithVideo(const Job& job) {
     if (!IsRgb(job[0].GetFormat())) return Status::Failed;
     const SurfaceRect video = WholeRect(job[1]), over = WholeRect(job[2]);
@@ -337,7 +340,8 @@ Status DoubleColumnsOf(const Job& job) {
                          {StandardMatrix(job), /*gamma=*/1, kJobEdges});
 }
 
-/// Answers which programs the GPU has: a `JobProgram` for each shader, which all draw up to family 125.
+/// Answers which programs the GPU has: a `JobProgram` for each shader. Where the tool names a kernel that
+/// does the same, `isThere` is about that. Up to family 125, all shaders draw.
 Status ReportPrograms(const Job& job) {
     const auto& shaders = job.device.Get<ShaderLibrary>();
     const KernelSet& kernels = KernelsOf(job.device);
@@ -379,7 +383,9 @@ constexpr JobNeeds kByTaps{.moreSurfaces = MoreSurfaces::Ignored, .rects = JobRe
 constexpr JobNeeds kOverlay{.moreSurfaces = MoreSurfaces::IgnoredWithKernels};
 constexpr JobNeeds kStreams{.streamWords = sizeof(CompositionStream) / sizeof(uint32_t)};
 constexpr JobRow kRows[] = {
-    // job, surfaces, words (1071: three for each of 357 shaders), function, needs, answer
+    // job, surfaces, words (1071: three for each of 357 shaders), function, needs, answer. Jobs make their
+    // own
+    // weights, and ignore the surface that tools pass for these.
     {Shader::Copy, 2, 11, Copy, {.kernelWords = 9, .rects = JobRects::Numbers}},  // kernels don't rotate
     {Shader::OverlayOnPlaneOld, 2, 0, BlendDrawn, {.chroma = 0b1}},
     {Shader::OverlayOnPlane, 2, 0, Blend, kOverlay},

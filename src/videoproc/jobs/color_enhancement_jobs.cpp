@@ -34,7 +34,8 @@ Status FindSkinJob(const Job& job) {
     const HwSurface& table = job.Plane(0);
     // The table has two bytes for each U in each of its rows, which have the pitch of the surface.
     if (!HoldsBytes(table, table.pitch * table.bytesPerElement, 2 * kShades, kShades)) return Status::Failed;
-    return FindSkinColors(table, job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2), 1, job.Number(0));
+    return FindSkinColors(table, job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2), /*scale=*/1,
+                          job.Number(0));
 }
 
 /// Changes colours by tables. Surfaces: target, source, the tables of skin, new colours, weights and sectors

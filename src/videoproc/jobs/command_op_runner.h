@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-/// Runs single steps (`mmd/steadying_records.h`) for applications that stabilise videos themselves.
+/// Runs single steps, or "ops" (`mmd/steadying_records.h`), for applications that stabilise videos.
 class CommandOpRunner {
 public:
     explicit CommandOpRunner(GpuDevice& device) : device_(device), converter_(device) {}

@@ -48,7 +48,7 @@ Status ReduceBy(const Job& job, const ShaderPass& pass, size_t targets,
          .to = {0, 0, width * static_cast<float>(target.width) / static_cast<float>(elements), height},
          .from = {0, 0, kSide * width, kSide * height},
          .constants = constants,
-         .step = {{0, 1 / static_cast<float>(source.height)}}});
+         .step = {{0, 1 / static_cast<float>(source.height)}}});  // from row to row, as these shaders expect
 }
 
 /// Runs `ReduceBy` for jobs whose shader needs no constant.
@@ -96,12 +96,13 @@ Status CompareFramesJob(const Job& job) {
     const auto columns = static_cast<float>(frame.GetWidthInFormat(HwFormat::R8G8B8A8));
     const auto rows = static_cast<float>(frame.height), perWord = static_cast<float>(frame.width) / columns;
     const std::array<float, 4> next{1 / columns, 1 / rows};
+    // With `next` as a constant, only scratches that go on in the next element or line count.
     const auto constants = FloatConstants({{kScratch, kScratch, kScratch, kScratch},
                                            leavesOutDots ? next : std::array<float, 4>{},
                                            {kMotion, kMotion, kMotion, kMotion}});
     // Leave out four pixels on each side and two lines below: the shader also reads to the right and below.
     const SurfaceRect area{perWord, 0, perWord * (columns - 1), rows - 2};
-    SurfaceRect to = area;
+    SurfaceRect to = area;  // maps of half the width keep the left margin; why isn't known
     if (isHalf) to.right = perWord * (std::floor(columns / 2) - 1);
     if (to.right <= to.left || to.bottom <= 0 || !HoldsRect(job.Plane(0), to) || !HoldsRect(job.Plane(1), to))
         return Status::Failed;
@@ -167,7 +168,7 @@ Status ApplyRgbCurve(const Job& job) {
     const HwSurface& luma = job.Plane(1);
     const std::array<float, 4> noiseAndSize{static_cast<float>(luma.GetWidthInFormat(HwFormat::R8G8B8A8)),
                                             static_cast<float>(luma.height), noise};
-    const auto constants =
+    const auto constants =  // what the 1 means to the shader isn't known
         FloatConstants({rows[0], rows[1], rows[2], {1}, noise > 0 ? noiseAndSize : std::array<float, 4>{}});
     return DrawContrast(job, isLuma ? passes::kApplyRgbCurveToLuma : passes::kApplyRgbCurveToChroma,
                         {.targets = {&job.Plane(0, isLuma ? 0 : 1)},
@@ -196,11 +197,11 @@ Status TableJob(const Job& job) {
                           .fadesHighlights = job.words[3] != 0});
 }
 
-/// Multiplies chroma by the first word; `ScaleChromaByLuma` does so less where luma is beyond the limits in
-/// the other words. Surfaces: source, target.
+/// Multiplies chroma by word 1. `ScaleChromaByLuma` fades that out below and above the lumas in words 5 and
+/// 6, within as many steps as words 7 and 8 say. What the others do isn't known. Surfaces: source, target.
 Status ChromaJob(const Job& job) {
     const HwSurface &from = job.Plane(0, 1), &to = job.Plane(1, 1);
-    OwnedSurface stored;  // the gain if the tool gives 0: also 0, as `MakeLumaTable` hasn't written it
+    OwnedSurface stored;  // the gain if the tool gives 0: also 0, as new surfaces hold zeros
     const Status status = EnsureSurface(job.device, stored, 4, 1, SurfaceFormat::XRGB8888,
                                         WorkspaceRequest(/*isProtected=*/false));
     if (status != Status::Ok) return status;
@@ -230,8 +231,8 @@ Status CopyJob(const Job& job) {
 /// the source, for the next call. Surfaces: target, source, last picture, table, histogram, spent histogram,
 /// next picture. Words: bits (1: denoise, 2: sharpen), sharpness, threshold of noise in 8-bit steps. As in
 /// playback, a new pixel's weight rises by 0.9 between a difference of 1.5 steps and the threshold.
-/// `detailRange` is the default of `CombinedEnhancerSettings`. `numbersEToG`, whose meaning isn't known, are
-/// playback's values for full sharpness.
+/// `detailRange` is the default of `CombinedEnhancerSettings`: full sharpness up to 40 8-bit steps, none from
+/// 50 on. `numbersEToG`, whose effect isn't known, are playback's values for full sharpness.
 Status DelayJob(const Job& job) {
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;

@@ -26,9 +26,13 @@ struct FieldSwitches {
     bool intoFrame;  ///< the shader writes whole frames instead of two fields
 };
 
-/// Fills in neighbouring fields and maps of motion, as the program expects them. Kernels write a new map,
-/// `job[5]`. Shaders change `job[4]` in place: some have a map for the whole picture, others one in each
-/// field. Tools give most shaders with maps neighbours that lie on the same lines as the present field.
+/// Fills in neighbouring fields and maps of motion, as the program expects them:
+///
+///                                  lines of the neighbours    map of motion (`job[4]`)
+///     kernels                      the missing ones           a whole one; `job[5]` gets the new map
+///     shaders that write a frame   the present field's        a whole one, changed in place
+///     `Edges` for fields           the missing ones           a whole one, changed in place
+///     other shaders with maps      the present field's        one in each field; one of them is changed
 void FindNeighbours(const Job& job, DeintProgram program, size_t plane, const FieldSwitches& switches,
                     bool draws, DeintPlanes& planes) {
     const auto& [isOdd, intoFrame] = switches;
@@ -81,6 +85,7 @@ void AnswerByKernels(const Job& job) {
     if (UsesKernels(job.device)) job.words[0] = (job.words[0] & ~kByte) | kByKernels;
 }
 
+/// Deinterlaces luma, chroma (`MotionChroma`), or both (`Previous`, as the only job for this program).
 /// `IsKernelJob`: the job is named after a kernel, not after a shader.
 template <DeintProgram Program, bool IsKernelJob = false>
 Status Deinterlace(const Job& job) {

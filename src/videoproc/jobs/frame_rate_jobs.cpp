@@ -54,7 +54,8 @@ Status SearchVideo(const Job& job) {
     if (!AreAlike(job, {2, 3})) return Status::Failed;
     return SearchBlocks(job.device, job.Plane(0), job.Plane(1), FieldAt(job, 2));
 }
-/// Searches like `SearchVideo`, but begins with vectors known from the last picture, and from a smaller one.
+/// Searches like `SearchVideo`, but begins with vectors of the other direction (`reverse`), of a smaller size
+/// (`coarser`), and of the last picture. `isAhead`: vectors lead from the older picture to the newer one.
 Status SearchVideoWithHistory(const Job& job) {
     if (!AreAlike(job, {2, 3, 5, 6, 7})) return Status::Failed;
     return SearchWithHistory(job.device, {.first = job.Plane(0),
@@ -67,7 +68,8 @@ Status SearchVideoWithHistory(const Job& job) {
                                           .isAhead = job.words[0] != 0,
                                           .sceneChange = job.Plane(8)});
 }
-/// Searches like `SearchVideoWithHistory`, but also tries the vector that most blocks have (`model`).
+/// Searches like `SearchVideoWithHistory`, but also tries the vector that most blocks have (`model`), and
+/// perhaps half pixels (`findsHalves`). `hasVectors`: the field holds those of a smaller size.
 Status SearchVideoWithModel(const Job& job) {
     if (!AreAlike(job, {2, 4, 5})) return Status::Failed;
     return SearchWithModel(job.device, {.first = job.Plane(0),
@@ -161,11 +163,15 @@ Status CompareZones(const Job& job) {
 }
 
 // Make interpolated frames: the first five jobs by the older converter's kernels, the others by the newer's.
+// `still` is a mask of static parts. `fallback` isn't 0 if motion explains too little of the pictures, and
+// `difficult` is a mask of the blocks that it doesn't explain. `hidden` limits how much of one picture the
+// other hides. `share` is the frame's position between both, 0 to 1, and `block` the width of a block.
 
 /// Returns forward vectors and, in the next surface, backward vectors.
 VectorPair PairAt(const Job& job, size_t forward) { return PairOf(job[forward], job[forward + 1]); }
 bool IsShare(float number) { return number >= 0 && number <= 1; }
 
+/// Converts vectors to 1/128 pixels: times 2^`shift`, divided by `density` (vectors for each 16 pixels).
 Status ShiftOlderVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3}) || !IsShift(job.words[0]) || !(job.Number(1) > 0)) return Status::Failed;
     return older_rate::ShiftVectors(job.device, {.from = PairAt(job, 0),
@@ -179,6 +185,7 @@ Status FindStillPartsByOlder(const Job& job) {
         job.device,
         {.before = job.Plane(0), .now = job.Plane(1), .history = job.Plane(3), .parts = job.Plane(2)});
 }
+/// Moves the mask of static parts to the interpolated frame. `pixel`: video pixels for one of the mask.
 Status MergeMasksJob(const Job& job) {
     if (!AreAlike(job, {4, 5}) || !IsShare(job.Number(1)) || job.words[2] == 0) return Status::Failed;
     return older_rate::MergeMasks(job.device,
@@ -193,7 +200,8 @@ Status MergeMasksJob(const Job& job) {
                                    .block = job.words[2]},
                                   /*area=*/nullptr);
 }
-/// Tools also pass a seventh surface and a fourth word, which no program reads.
+/// `before` and `after` are vectors of the pairs of pictures before and after; `usesHidden` looks for blocks
+/// that one picture hides. Tools also pass a seventh surface and a fourth word, which no program reads.
 Status InterpolateByOlder(const Job& job) {
     if (!AreAlike(job, {0, 1, 8}) || job.words[4] == 0 || !IsShare(job.Number(5))) return Status::Failed;
     return older_rate::Interpolate(job.device,
@@ -212,6 +220,9 @@ Status InterpolateByOlder(const Job& job) {
                                     .drawsMarks = false},
                                    /*usesHidden=*/job.words[2] != 0, /*area=*/nullptr);
 }
+/// Converts vectors like `ShiftOlderVectors`, but by `unpackShift`; corrects them by those of the pictures
+/// before (`last`); and judges whether they are too long or too complicated (`strength`, 0 to 100). What
+/// `shift` and `timeDivisor` do isn't known; `output`, `statistics` and `accumulator` are the kernel's own.
 Status CorrectOlderVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6}) || !IsShift(job.words[2]) || !IsShift(job.words[3]) ||
         !(job.Number(4) > 0) || job.words[5] == 0 || job.words[6] > 100)
@@ -234,6 +245,7 @@ Status CorrectOlderVectors(const Job& job) {
                                                    .strength = static_cast<int32_t>(job.words[6])});
 }
 
+/// `shrunk`: how much smaller these pictures are than the video.
 Status FindStillPartsByNewer(const Job& job) {
     if (!AreAlike(job, {0, 1, 4, 5}) || !(job.Number(0) > 0) || job.words[1] == 0) return Status::Failed;
     return newer_rate::FindStillParts(job.device, {.before = job.Plane(0),
@@ -254,7 +266,7 @@ Status ShiftNewerVectors(const Job& job) {
                                                  .shift = job.words[0],
                                                  .findsDifficultBlocks = job.words[1] != 0});
 }
-/// Tools also give a tenth surface, which no program reads.
+/// Like `CorrectOlderVectors`. What `timeCoefficient` does isn't known. No program reads the tenth surface.
 Status CorrectNewerVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6, 7, 8}) || !IsShift(job.words[0]) || job.words[2] > 100)
         return Status::Failed;
@@ -275,6 +287,7 @@ Status CorrectNewerVectors(const Job& job) {
                                                    .hidden = job.words[4],
                                                    .findsDifficultBlocks = job.words[5] != 0});
 }
+/// Like `InterpolateByOlder`. `drawsMarks` shows how blocks are made. The last argument is `difficult`.
 Status InterpolateByNewer(const Job& job) {
     if (!AreAlike(job, {0, 1, 2}) || job.words[0] == 0 || !IsShare(job.Number(4))) return Status::Failed;
     return newer_rate::Interpolate(job.device,

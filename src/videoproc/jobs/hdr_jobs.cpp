@@ -28,7 +28,7 @@ std::optional<PictureColors> ReadColors(const JobColors* words) {
     if (!words) return {};
     JobColors copy;
     std::memcpy(copy.data(), words, sizeof(copy));
-    const auto [isTold, matrix, range, curve] = copy;
+    const auto [isKnown, matrix, range, curve] = copy;  // `isKnown` isn't read: the colours always count
     if (matrix > static_cast<uint32_t>(PictureColors::Matrix::Bt2020) ||
         curve > static_cast<uint32_t>(programs::TransferFunction::Hlg))
         return {};

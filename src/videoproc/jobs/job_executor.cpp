@@ -64,7 +64,7 @@ bool AreRectsValid(const JobRow& row, const Job& job) {
     if (row.needs.rects == JobRects::None) return true;
     const bool areWhole = row.needs.rects == JobRects::WholeNumbers;
     const SurfaceRect from = areWhole ? job.WholeNumberRect(0) : job.NumberRect(0),
-                      to = areWhole ? job.WholeNumberRect(4) : job.NumberRect(5);
+                      to = areWhole ? job.WholeNumberRect(4) : job.NumberRect(5);  // word 4 is reserved
     const auto isNear = [](float edge) {
         constexpr float kMost = 0x10000;  // wider than any surface
         return std::fabs(edge) <= kMost;
@@ -85,7 +85,7 @@ Status RunRow(const JobRow& row, const Job& job) {
         TracePoint(TraceCategory::Jobs);
         return Status::Failed;
     }
-    const SequenceWatch watch;
+    const SequenceWatch watch;  // `Judge` returns `Failed` if commands don't get to the GPU
     const Status status = row.run({job.device, job.id, *surfaces, job.words});
     // Commands are submitted even after a failure, as they reference surfaces that the tool may release next.
     // This doesn't wait for the GPU: a tool that wants the result locks the surface, which does.
@@ -127,7 +127,7 @@ size_t CountJobWords(JobId id, size_t surfaces, const void* words) {
     return row->words + std::min<size_t>(first[1], surfaces - 1) * more;
 }
 
-size_t ShortBlockBytes(JobId id) {
+size_t CountWordBytes(JobId id) {
     const JobRow* const row = FindRow(id);
     return row ? row->needs.wordBytes : 0;
 }

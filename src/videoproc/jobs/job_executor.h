@@ -77,7 +77,7 @@ struct JobRow {
 
 /// Returns how many words a tool that doesn't say their number has to provide; 0 if there is no such job.
 size_t CountJobWords(JobId id, size_t surfaces, const void* words);
-size_t ShortBlockBytes(JobId id);  ///< `JobNeeds::wordBytes`: the tool's memory may end after these bytes
+size_t CountWordBytes(JobId id);  ///< `JobNeeds::wordBytes`: the tool's memory may end after these bytes
 /// Runs and submits a job. Fails if job, program, surfaces or words are missing, too small or invalid.
 Status ExecuteJob(const Job& job);
 

@@ -57,7 +57,7 @@ programs::SearchLevel DescribeGrid(uint32_t width, uint32_t height) {
 }
 BlockGrid GridOf(const programs::SearchLevel& level) {
     const std::array blocks{level.across, level.down};
-    return {.blocks = blocks, .told = blocks};
+    return {.blocks = blocks, .told = blocks};  // shaders are told the coarsest size: here, the only one
 }
 /// Whether a size that a tool gives is possible.
 bool IsPictureSize(uint32_t width, uint32_t height) {
@@ -134,7 +134,8 @@ Status MeasurePictureColumns(const Job& job) {
                ? MeasureColumns(job.device, lines, luma, luma.GetWidthInFormat(HwFormat::R8))
                : Status::Failed;
 }
-/// Surfaces: marks, results of `MeasurePictureColumns`. Words: the number of limits, always 4, then these.
+/// Surfaces: marks, results of `MeasurePictureColumns`. Words: the number of limits, always 4, then these:
+/// below the first two, its mean and its variance, a column is dark; what the other two do isn't known.
 Status MarkPictureLines(const Job& job) {
     constexpr uint32_t kLimits = 4;
     if (job.words[0] != kLimits) return Status::Failed;
@@ -187,7 +188,8 @@ Status WarpPicture(const Job& job) {
                                   .comparison = {.zoom = 0}});  // weight 0: no comparison
 }
 /// Draws a picture from seven frames: each pixel comes from the first frame that covers it (`PlaneFusion`).
-/// Surfaces: target, seven frames, weights of the filter.
+/// Surfaces: target, seven frames, weights of the filter. `fusesOne`: the shader only reads the first frame.
+/// If the GPU lacks it, `FusePlanes` would run another.
 Status FusePicture(const Job& job) {
     constexpr size_t kWeights = 8;
     const Shader shader = job.id.AsShader();
@@ -198,7 +200,7 @@ Status FusePicture(const Job& job) {
     const size_t plane = isLuma ? 0 : 1;
     PlaneFusion fusion{.target = MotionPlane(job, 0, plane),
                        .area = WholeRect(MotionPlane(job, 1, plane)),
-                       .margins = {8, 8},
+                       .margins = {8, 8},  // noisy edges, which are hidden
                        .weights = job.Plane(kWeights)};
     for (size_t i = 0; i < PlaneFusion::kFrames; ++i) fusion.frames[i] = &MotionPlane(job, i + 1, plane);
     const bool areAlike = std::ranges::all_of(fusion.frames, [&](const HwSurface* frame) {
@@ -217,7 +219,7 @@ constexpr JobRow kMotionRows[] = {
     {Shader::WarpLuma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},
     {Shader::WarpChroma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},
     {Shader::FuseLuma, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
-    {Shader::FuseChroma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},  // tools expect this
+    {Shader::FuseChroma, 2, 0, WarpPicture, {.moreSurfaces = MoreSurfaces::Ignored}},  // tools give 1 picture
     {Shader::FuseLumaCompared, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
     {Shader::FuseChromaCompared, 9, 0, FusePicture, {.moreSurfaces = MoreSurfaces::Ignored}},
     {Shader::MeasureRows, 2, 0, MeasurePictureRows},

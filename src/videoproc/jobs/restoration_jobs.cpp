@@ -40,9 +40,11 @@ Status DenoisePicture(const Job& job) {
         if (!target && i != 0) break;
         if (!current || !last || !HoldsPlane(*last, *current) || (target && !HoldsPlane(*target, *current)))
             return Status::Failed;
-        const bool keeps = job.id == Shader::DenoiseWithHistory;
+        // The result goes to the target, or replaces `last` and is copied to the target, if there is one.
+        const bool replacesLast = job.id == Shader::DenoiseWithHistory;
         status = DrawDenoised(
-            job.device, {keeps ? *last : *target, *current, *last, keeps ? target : nullptr}, job.Number(0));
+            job.device, {replacesLast ? *last : *target, *current, *last, replacesLast ? target : nullptr},
+            job.Number(0));
     }
     return status;
 }
@@ -64,7 +66,8 @@ Status JoinSmall(const Job& job) {
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3), job.Number(4),
                           job.Number(5), job.Number(6)});
 }
-/// Surfaces: target, luma. `HalveLuma` draws half the size; `SmoothSmallLuma` keeps the size.
+/// Surfaces: target, luma. `HalveLuma` draws half the size. Words: the range of luma at an edge, and the
+/// largest difference that is ringing. `SmoothSmallLuma` keeps the size. Words: sharpness, smoothing.
 Status Halve(const Job& job) {
     const bool keepsSize = job.id != Shader::HalveLuma;
     if (keepsSize && !HoldLuma(job, {0}, job.Plane(1))) return Status::Failed;
@@ -92,7 +95,8 @@ Status Spread(const Job& job) {
     return SpreadField(job.device, job.Plane(2), job.Plane(0), job.Plane(1), IsOdd(job),
                        job.id == Shader::SpreadLargeField);
 }
-/// Surfaces: five fields, copy of the frame, motion, frame, last history, history, counts. The word: a mode.
+/// Surfaces: five fields, copy of the frame, motion, frame, what moved in the last such field, the same for
+/// this one, counts. The word's bits: 1 for a field with the odd lines, 8 while there is no history.
 Status JoinFiveFields(const Job& job) {
     std::array<const HwSurface*, 5> fields;
     for (size_t i = 0; i < fields.size(); ++i) fields[i] = &job.Plane(i);
@@ -138,13 +142,14 @@ Status SumLines(const Job& job) {
 Status FindLevel(const Job& job) {
     return FindNoiseLevel(job.device, job.Plane(0), job.Plane(1), job.words[0]);
 }
-/// Surfaces: luma, last result, last luma, vectors, target, changes, mean, sums. Words: as `DenoiseBlocks`.
+/// Surfaces: luma, last result, last luma, vectors, target, changes, mean, sums. Words: a factor for the
+/// largest difference that is noise, two for the share of the last picture, and one whose effect isn't known.
 Status FilterBlocks(const Job& job) {
     if (!HoldLuma(job, {4}, job.Plane(0))) return Status::Failed;
     return DenoiseBlocks(job.device,
                          {job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5),
                           job.Plane(6), job.Plane(7)},
-                         job.Plane(0).width / 8,
+                         job.Plane(0).width / 8,  // twice the blocks in a row
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
 /// Surfaces: changes, vectors, mean, sums. Word: blocks. The first one stands in for ignored surfaces.

@@ -13,7 +13,8 @@ const HwSurface& ChromaResampler::Centered(VideoSurface& picture, const TextureS
     constexpr float kLeast = 1.0f / 64;  // in pixels; less isn't visible
     const HwSurface& own = *FindPlane(picture, 1);
     if (std::fabs(siting.right) < kLeast && std::fabs(siting.below) < kLeast) return own;
-    // If there is no memory for the copy, a picture with slightly shifted chroma is better than none.
+    // The copy has 16 bits a sample, also for 8-bit pictures, to keep the fractions that resampling makes. If
+    // there is no memory for it, a picture with slightly shifted chroma is better than none.
     if (EnsureChroma(device_, copy_, own.width, own.height, /*isDeep=*/true,
                      NeedsProtection(target, picture)) != Status::Ok)
         return own;

@@ -32,8 +32,9 @@ bool IsDownscaled(const SurfaceRect& to, const SurfaceRect& from, uint32_t rotat
 Way FindWay(const VideoSurface& destination, const VideoSurface& source, const SurfaceRect& to,
             const SurfaceRect& from, const BlitOptions& options) {
     using enum CopyPlan::Way;
+    // `IsRgb` is any RGB, `IsWindowRgb` has 8 or ten bits, and `IsPlainRgb` 8 bits and blue first.
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
-    // A video's own filter can't read chroma from another plane.
+    // The video's own scaler, if the caller has one for it. It can't read chroma from another surface.
     const VideoScaler* const videoScaler = options.chromaOverride ? nullptr : options.videoScaler;
     const bool isScaled = !to.HasSizeOf(from), isRotated = options.rotation != 0,
                isTwoPlane = IsTwoPlane420(sourceFormat),
@@ -64,7 +65,7 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
         (isNv12Repacked || (sourceFormat == NV12 && destinationFormat == NV12)) &&
         HasProgram(source, passes::kScaleLumaByPhases))
         return ByPhases;
-    if (isYuvToRgb)
+    if (isYuvToRgb)  // `isForced`: the video's scaler also converts pictures that keep their size
         return videoScaler && isTwoPlane && (isScaled || videoScaler->choice.isForced) ? FilterToRgb : ToRgb;
     // Conversions to other YUV layouts, and from RGB to YUV.
     if (videoScaler && isTwoPlane && isScaled && destinationFormat == YUY2) return FilterToYuy2;
@@ -77,10 +78,12 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
         IsPacked(sourceFormat) && IsPacked(destinationFormat) &&
         (sourceFormat != destinationFormat || isScaled || !HasWholeWords(destination, to, from));
     if (needsUnpacking && sourceFormat == UYVY && destinationFormat == UYVY) return ViaYuy2;
+    // `ViaAyuv` ends with a blend, for which the GPU needs a program that writes the target's format.
     if (CanBlendOverlays(source.Device().Adapter(), destinationFormat) &&
         (needsUnpacking || (destinationFormat == UYVY && isTwoPlane)))
         return ViaAyuv;
-    // Between formats of the same kind. If only the chroma siting differs, chroma is resampled.
+    // Between formats of the same kind. `isSmooth` filters 4:2:0 video even if it keeps its size. A video
+    // with a scaler of its own gets its chroma resampled if that lies elsewhere in the target's pixels.
     const bool isFiltered = isScaled && (videoScaler || options.isSmooth);
     if (isTwoPlane && IsTwoPlane420(destinationFormat))
         return isFiltered || options.isSmooth ? Filter
@@ -99,12 +102,14 @@ CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, c
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
     const Way way = FindWay(destination, source, to, from, options);
     const VideoScaler* const videoScaler = options.videoScaler;
-    // `hasFullChroma`: RGB videos, too, to get four taps. `isFiltered`: the way itself downscales well.
+    // `hasFullChroma`: also set for RGB videos, as `PictureReader` then prepares them for a filter with four
+    // taps. `isFiltered`: the way's own filter does the last of the downscaling, so steps end earlier.
     const bool hasFullChroma = IsWindowRgb(destinationFormat) && (videoScaler || IsVideo(sourceFormat)),
                isFiltered = IsTwoPlane420(sourceFormat) &&
                             (IsTwoPlane420(destinationFormat) ||
                              (videoScaler && (destinationFormat == YUY2 || videoScaler->choice.isForced)));
-    // Only kernels that convert without downscaling are told the source's edges, so that nothing bleeds in.
+    // GPUs without the shader `kNv12ToRgb` convert with kernels. These are told the source's edges, so
+    // nothing bleeds in, unless the picture is downscaled.
     const bool isConverted =
                    way == Way::ToRgb || way == Way::Repack || (way == Way::ViaNv12 && sourceFormat == P010),
                knowsEdges = isConverted && !IsDownscaled(to, from, options.rotation) &&

@@ -59,7 +59,8 @@ uint64_t HalfOf(uint32_t value) {
     return ((bits + (1 << (kLostBits - 1))) >> kLostBits) - kLessBias;
 }
 
-/// Returns a pixel of the surface's format. `color` is as in `DebugTextStyle`.
+/// Returns a pixel of the surface's format, which is RGB: half floats begin with red, 8-bit pixels with blue,
+/// and ten-bit ones with either. `color` is as in `DebugTextStyle`.
 uint64_t PixelOf(const VideoSurface& surface, uint32_t color, uint32_t alpha) {
     const uint32_t blue = color >> 24, green = color >> 16 & 0xFF, red = color >> 8 & 0xFF;
     if (surface.GetFormat() == SurfaceFormat::R16G16B16A16F)
@@ -106,6 +107,7 @@ struct Place {
 
 bool ShowsDebugText(const GpuDevice& device) {
     const Settings& settings = SettingsOf(device);
+    // Settings for the frame rate (-1: none) and for details of processing. `VP9HybridInfo` has no tweak.
     const bool isWanted = static_cast<int32_t>(settings.GetValue(Setting::FrameRateEstimatePrint)) > 0 ||
                           settings.IsOn(Setting::EnableVisualizer);
     return TweaksOf(device).GetBool("DebugText", isWanted) || settings.IsOn(Setting::VP9HybridInfo);
@@ -130,7 +132,7 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
                                             PixelOf(surface, style.foreground, alpha),
                                             PixelOf(surface, style.background, alpha));
     if (status != Status::Ok) return status;
-    // `BlitSurface` would copy half floats in the same way.
+    // Half floats needn't be converted, so one plane is copied to the other.
     return format == R16G16B16A16F
                ? ScalePlane(*surface.MainPlane(), *letters->MainPlane(), place.to, place.from)
                : BlitSurface(surface, *letters, place.to, place.from);
@@ -141,7 +143,7 @@ Status DrawDebugTextOnPlane(GpuDevice& device, const HwSurface& plane, std::stri
     const Place place(text, style, plane.width, plane.height);
     if (IsEmpty(place.from) || !ShowsDebugText(device)) return Status::Ok;
     OwnedSurface letters;
-    const Status status =
+    const Status status =  // pixels of one byte take the lowest one of each colour, which is luma
         CreateTextSurface(device, letters, SurfaceFormat::X8, text, style.foreground, style.background);
     return status == Status::Ok ? ScalePlane(plane, *letters->MainPlane(), place.to, place.from) : status;
 }

@@ -82,6 +82,7 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     // Rounded up, as only a part of the last line may be shown.
     const auto shown =
         static_cast<uint32_t>(std::ceil(std::clamp(from.bottom, 1.0f, static_cast<float>(luma->height))));
+    // Space for all lines of the plane, so that `lines_` keeps its size if only the source rectangle changes.
     const uint32_t doubled = 2 * CountLines(*luma, shown);
     Status status = EnsureScratch(device_, lines_, doubled, luma->width, SurfaceFormat::X8,
                                   WorkspaceRequest(NeedsProtection(destination, source)));

@@ -27,16 +27,17 @@ float LastSize(float size, float wanted, const DownscaleRule& rule) {
                hasWeightedTaps = rule.lastFactor == 2 && rule.maxStepRatio > 2;
     if (ReadsAll(size, wanted, rule) && !isScaledAnyway && !endsAtFinalSize) return size;
     if (hasWeightedTaps && size > 2 * wanted) return std::floor(kWeightedFactor * wanted);
-    return std::min(rule.lastFactor * wanted, std::max(wanted, kLargest));
+    return std::min(rule.lastFactor * wanted, std::max(wanted, kLargest));  // never below `wanted`
 }
 
-/// Returns the length of a side after the next step. `last` is that after the last step.
+/// Returns the length of a side after the next step. `last` is that after the last step. From 1000 pixels to
+/// 100, the steps end at 500, 250, 125 and 100 with `kToFinalSize`, and at 800, 400 and 200 with `kFewSteps`.
 float NextSize(float size, float last, const DownscaleRule& rule, float subsampling) {
     if (rule.stopRatio > 1 && size <= rule.stopRatio * last) return size;  // the caller's filter suffices
-    // Halve as often as needed, in whole chroma samples; the last step does the rest.
+    // `lastFactor` 1: halve as often as needed, in whole chroma samples; the last step does the rest.
     if (rule.lastFactor == 1 && size > rule.maxStepRatio * last)
         return std::max(std::ceil(size / 2 / subsampling - kRoundingOfEdges) * subsampling, subsampling);
-    // Or, so that all later steps are exact halves: begin with `last`, doubled until this step can reach it.
+    // `lastFactor` 2: all later steps are exact halves, so double `last` until this step can reach it.
     float next = last;
     while (size > rule.maxStepRatio * next && !IsTwice(size, next) && 2 * next <= kLargest) next *= 2;
     return next;

@@ -23,7 +23,8 @@ struct DownscaleRule {
     /// the first step isn't a half, for programs with two taps, which read all pixels only in exact halves.
     float lastFactor = 1;
     float maxStepRatio = 2;  ///< the largest ratio of a single step; more than 2 for four taps with weights
-    float minRatio = 0;  ///< if only the other side needs steps, this one is scaled, too, up to this ratio
+    /// When one side needs steps, they also scale the other one if its ratio is below this. 1: if that grows.
+    float minRatio = 0;
 
     static constexpr float kAlways = std::numeric_limits<float>::infinity();
 };
@@ -38,7 +39,8 @@ inline constexpr DownscaleRule kToFinalSize{1.05f, 1, 1, 2.2f};
 inline constexpr DownscaleRule kBeforeHdr{2.02f, 1, 2};
 inline constexpr DownscaleRule kChroma{2.02f, 2.02f};        ///< for chroma that is scaled without luma
 inline constexpr DownscaleRule kFourTaps{1.3f, 1, 2, 2.7f};  ///< for RGB, scaled by four taps with weights
-// For callers that sample bilinearly, once a pixel: all old ones weigh about the same up to 1.15, and at 2.
+// For callers that take one bilinear sample for each new pixel. All old pixels weigh about the same up to a
+// ratio of 1.15, and at 2. Between these, some hardly count, and fine lines get uneven.
 inline constexpr DownscaleRule kSingleSample{1.15f, 1, 2};     ///< for RGB, where kernels do the steps
 inline constexpr DownscaleRule kGraphics{1.15f, 1, 2, 1.15f};  ///< for graphics, whose steps also sample once
 /// For video, which hardly has thin lines, and GPUs that draw: ratios up to 1.3 aren't worth a step.

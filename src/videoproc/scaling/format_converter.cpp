@@ -33,7 +33,7 @@ struct FormatConverter::Conversion {
     const SurfaceRect& to;
     const SurfaceRect& from;
     uint32_t rotation;
-    float chromaShift;  ///< as in `BlitOptions`
+    float chromaShift;  ///< AYUV targets get chroma from so many pixels further right
     platform::Locked<ChromaResampler> resampler = source.Device().Get<ChromaResampler>();
 
     /// Returns how far the source's chroma is off, as programs read and write it centred in 2x2 pixels.
@@ -55,11 +55,12 @@ struct FormatConverter::Conversion {
     /// Draws the pass from `from` to `to`, after it has filled in the rectangles and sizes of `work`.
     Status Draw(const ShaderPass& pass, PassWork work) const {
         work.to = work.targets[0]->ScaleRectToSurface(to);
-        const HwSurface& first = *work.images[0];  // packed video is bound twice: as luma and as chroma
+        const HwSurface& first = *work.images[0];  // `PartToRead`, below, can't rotate
         work.from =
             rotation == 0 ? PartToRead(*work.targets[0], to, first, from) : first.ScaleRectToSurface(from);
         work.rotation = rotation;
-        // `SizesOf` is for chroma in a plane of its own, with fewer texels than luma.
+        // One plane is either packed video, bound twice, as luma and as chroma, or chroma alone. `SizesOf` is
+        // for both planes, of which chroma has fewer texels.
         const bool isOnePlane = std::ranges::count(work.images, &first) == std::ssize(work.images);
         const TextureSize size = SizeUpTo(first, first.ScaleRectToSurface(from));
         work.sizes = isOnePlane ? PassList<TextureSize>{size, size} : SizesOf(work.images, from);
@@ -130,7 +131,8 @@ Status FormatConverter::Nv12ToYv12(const Conversion& work) {
                      {.targets = {&work.Target(1), &work.Target(2)}, .images = {&work.Source(1)}});
 }
 
-/// Scales with the cubic filter, but HD pictures of up to 1080 lines bilinearly. The reason isn't known.
+/// Scales with the cubic filter, but HD pictures, though not larger ones, bilinearly, which is faster. Why
+/// larger ones get the cubic filter again isn't known.
 Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &chroma = work.SitedChroma(), &target = work.Target(0);
     if (IsHd(work.source))

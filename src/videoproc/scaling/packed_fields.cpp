@@ -27,7 +27,7 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole 
 
 Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes) {
     Status status = Status::Ok;
-    // Unless the height divides by 4, fields end within a chroma sample: convert their ends with the frame.
+    // Convert the frame first, as fields may not cover it: of an odd number of lines, neither has the last.
     if (packed.GetHeight() % 4 != 0)
         status = BlitSurface(packed, planes, WholeRect(packed), WholeRect(packed));
     for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField})

@@ -19,15 +19,20 @@ namespace {
 
 bool IsSubsampled(SurfaceFormat format) { return IsPacked(format) || IsTwoPlane420(format); }
 
-/// Returns how far the picture has to be downscaled for the filter of the program that reads it next.
+/// Returns how far to downscale the picture for the filter of the program that reads it next. For video:
+///
+///                      to RGB           to YUV
+///     composer         `kFewSteps`      `kToFinalSize`
+///     HDR conversion   `kBeforeHdr`     `kEightTaps`
+///     other blits      `kToFinalSize`, or `kEightTaps` if their own filter does the last of the downscaling
 DownscaleRule RuleFor(const VideoSurface& picture, const PictureReader::Use& use) {
     using namespace downscale_rules;
     const SurfaceFormat format = picture.GetFormat();
     if (IsSubsampled(format)) {
-        // These programs filter bilinearly, so steps end at twice the final size: they read all of that.
         if (use.hasFullChroma && use.isOneSurface) return use.toFinalSize ? kFewSteps : kBeforeHdr;
         return use.toFinalSize ? kToFinalSize : kEightTaps;
     }
+    // RGB is scaled with four taps by blits to RGB, but not by the composer or HDR conversion.
     const bool hasFourTaps = picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader);
     if (hasFourTaps && IsPlainRgb(format) && use.toFinalSize && use.hasFullChroma && !use.isOneSurface)
         return kFourTaps;
@@ -64,37 +69,37 @@ ReadPicture PictureReader::Read(VideoSurface& picture, const SurfaceRect& part, 
 /// Crops and downscales the picture in `read`. After a failure, `read` has one that can be read all the same.
 Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Use& use) {
     const VideoSurface& picture = *read.surface;
-    const SurfaceRect part = read.part;
+    const SurfaceRect uncropped = read.part;
     if (use.canBleed) {
         OwnedSurface& cropped = BuffersFor(picture.GetFormat(), use.isProtected).whole;
         const Status status = CropToCopy(read.surface, read.part, cropped, use.isProtected);
         if (status != Status::Ok) return status;
     }
-    if (IsEmpty(part) || IsEmpty(to) || !CanDownscale(*read.surface, read.part)) return Status::Ok;
+    if (IsEmpty(uncropped) || IsEmpty(to) || !CanDownscale(*read.surface, read.part)) return Status::Ok;
     const SurfaceFormat format = picture.GetFormat();
     DownscaleRule rule = RuleFor(picture, use);
-    // For RGB targets, both sides of a video are scaled even if one doesn't get smaller, as each pixel then
-    // gets its own chroma sample. For YUV targets, the steps upscale RGB better than the caller would.
+    // Steps also scale a side that doesn't get smaller: of video for RGB targets, as each pixel then gets its
+    // own chroma sample; and of RGB for YUV targets, if that side gets larger, better than the caller would.
     if (use.hasFullChroma && IsYuv(format)) rule.minRatio = DownscaleRule::kAlways;
     if (!use.hasFullChroma && !IsYuv(format)) rule.minRatio = 1;
     const auto [width, height] = SizeOf(to, use.rotation);
     const PictureSize wanted{std::ceil(width), std::ceil(height)};
-    const auto sizes = PlanDownscale(SizeOf(part), wanted, rule, IsSubsampled(format) ? 2 : 1);
+    const auto sizes = PlanDownscale(SizeOf(uncropped), wanted, rule, IsSubsampled(format) ? 2 : 1);
     if (sizes.empty()) return Status::Ok;
     // If steps go down to the final size, luma and chroma are scaled separately: chroma stays twice as large.
-    const bool isSeparate = use.hasFullChroma && rule.stopRatio == 1 && rule.lastFactor == 1;
+    const bool scalesChromaApart = use.hasFullChroma && rule.stopRatio == 1 && rule.lastFactor == 1;
     // Half of all means of two 8-bit samples lie between two values; always rounded up, they would tint the
     // video. So steps that make such means write ten bits: the conversion of packed video to 4:2:0, and exact
-    // halves. HDR conversion (`toFinalSize` isn't set) gets 8 bits, as it takes ten-bit pictures for HDR.
+    // halves. HDR conversion, for which `toFinalSize` isn't set, gets 8 bits: it takes P010 for HDR video.
     const bool isDeep = format == SurfaceFormat::P010 ||
-                        (isSeparate ? IsPacked(format) : use.hasFullChroma && use.toFinalSize);
+                        (scalesChromaApart ? IsPacked(format) : use.hasFullChroma && use.toFinalSize);
     Buffers& buffers = BuffersFor(!IsSubsampled(format) ? format
                                   : isDeep              ? SurfaceFormat::P010
                                                         : SurfaceFormat::NV12,
                                   use.isProtected);
     ReadPicture smaller = read;
     Status status = IsPacked(format) ? Unpack(smaller.surface, smaller.part, buffers) : Status::Ok;
-    if (status == Status::Ok && isSeparate)
+    if (status == Status::Ok && scalesChromaApart)
         status = ScaleSeparately(smaller, sizes, wanted, buffers);
     else if (status == Status::Ok)
         status = Downscale(smaller, sizes, use.keepsAlpha ? Planes::All : Planes::Colors, buffers,
@@ -110,26 +115,27 @@ Status PictureReader::Downscale(ReadPicture& read, const DownscalePlan& sizes, P
                                 Buffers& buffers, ChromaSiting siting) {
     for (size_t i = 0; i < sizes.size(); ++i) {
         const SurfaceRect& shown = read.part;
-        SurfaceRect from = shown, all{0, 0, sizes[i][0], sizes[i][1]}, next = all;
-        // A side that keeps its length is copied in whole pixels, within which the new part may begin or end.
-        const auto keep = [&](size_t side, auto first, auto end) {
+        SurfaceRect from = shown, out{0, 0, sizes[i][0], sizes[i][1]}, next = out;
+        // A side that keeps its length is copied in whole pixels, within which `next`, the new part, may
+        // begin or end: if it was 2.5 to 8.5, pixels 2 to 9 become 0 to 7, and it is 0.5 to 6.5.
+        const auto copyWhole = [&](size_t side, auto first, auto end) {
             if (sizes[i][side] != shown.*end - shown.*first) return;
             from.*first = std::floor(shown.*first + kRoundingOfEdges);
             from.*end = std::ceil(shown.*end - kRoundingOfEdges);
-            all.*end = from.*end - from.*first;
+            out.*end = from.*end - from.*first;
             next.*first = shown.*first - from.*first;
             next.*end = shown.*end - from.*first;
         };
-        keep(0, &SurfaceRect::left, &SurfaceRect::right);
-        keep(1, &SurfaceRect::top, &SurfaceRect::bottom);
+        copyWhole(0, &SurfaceRect::left, &SurfaceRect::right);
+        copyWhole(1, &SurfaceRect::top, &SurfaceRect::bottom);
         if (i == buffers.stages.size()) buffers.stages.push_back(std::make_unique<Stage>(device_));
         Stage& stage = *buffers.stages[i];
-        Status status = EnsureScratch(stage.picture, *read.surface, static_cast<uint32_t>(all.right),
-                                      static_cast<uint32_t>(all.bottom), buffers.format, buffers.isProtected);
+        Status status = EnsureScratch(stage.picture, *read.surface, static_cast<uint32_t>(out.right),
+                                      static_cast<uint32_t>(out.bottom), buffers.format, buffers.isProtected);
         if (status != Status::Ok) return status;
-        stage.picture->CountLike(*read.surface);
+        stage.picture->CountLike(*read.surface);  // takes over the range of values and the order of RGB
         stage.picture->SetChromaSiting(i + 1 == sizes.size() ? siting : ChromaSiting::Middle);
-        status = ScaleStage(stage, *read.surface, all, from, planes,
+        status = ScaleStage(stage, *read.surface, out, from, planes,
                             i == 0 ? ScalerStep::First : ScalerStep::Later);
         if (status != Status::Ok) return status;
         read = {stage.picture.get(), next};
@@ -157,7 +163,7 @@ Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Buffers&
                                   static_cast<uint32_t>(all.bottom), buffers.format, buffers.isProtected);
     if (status != Status::Ok) return status;
     VideoSurface& planes = *buffers.whole;
-    planes.CountLike(*picture);
+    planes.CountLike(*picture);  // takes over the range of values
     status = ConvertPackedToNv12(*FindPlane(planes, 0), *FindPlane(planes, 1), *FindPlane(*picture, 0), all,
                                  shown);
     picture = &planes;
@@ -182,7 +188,7 @@ Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const Surf
             status = taps.ScaleByKernel(target, picture, to, from, /*plane=*/1);
         if (status == Status::Ok) return status;
     }
-    // All steps of RGB are soft: the program that reads the picture next does the last one, which sharpens.
+    // Steps of RGB are `Soft`, without sharpening: the next program does the last step, which sharpens.
     return stage.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88,
                               IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
 }

@@ -88,15 +88,16 @@ std::span<const float> LinearTaps() {
 }
 
 /// Returns the filter for a step of downscaling, which cuts off frequencies that would alias. Later steps get
-/// softened pictures, and let up to a sixth more through unless they halve. `ratio`: old size by new.
+/// softened pictures, and cut off less: by up to a sixth, unless `ratio`, old size by new, is 2 or more.
 FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFirst) {
-    constexpr float kWindow = 0.97f;  // less would be sharper, but rings
+    constexpr float kWindow = 0.97f;  // at 1, the outermost taps are 0; less would be sharper, but rings
     const float exact = static_cast<float>(taps) / (2 * ratio);
     const float cutoff = isFirst ? exact : exact * (1 + std::max(2 - ratio, 0.0f) / 6);
     return {.response = kWindow / cutoff, .cutoff = cutoff, .taps = taps, .phases = phases};
 }
 
-/// Returns the filter for one direction. `ratio` is old size by new size.
+/// Returns the filter for one direction. `ratio` is old size by new size. The weights are a sinc up to
+/// `cutoff`, times a window that follows from `response`; `FilterWindow` has the formulas.
 FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep step) {
     const float x = 1 / ratio;  // new size by old size
     if (taps == 4) return {SelectFourTapResponse(x), /*cutoff=*/1, taps, phases, FilterWindow::Growing};
@@ -131,6 +132,7 @@ constexpr uint32_t CountGroups(float pixels, uint32_t perGroup) {
     return DivideUp(static_cast<uint32_t>(std::max(pixels, 0.0f)), perGroup);
 }
 
+/// Returns for how many positions between two samples the shader expects weights.
 uint32_t PhasesOf(const ScalerShader& shader) { return shader.across == 4 ? 128 : 32; }
 
 /// How a dispatch is divided. Each group first loads the pixels that its threads need into shared memory.
@@ -204,7 +206,8 @@ private:
     }
 };
 
-/// Returns how the shader divides the work, which depends on its taps.
+/// Returns how the shader divides the work, which depends on its taps. Sizes of shared memory follow the
+/// shaders' own formulas; what they keep in the columns that no tap needs, and in `extraBytes`, isn't known.
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     const auto [width, height] = size;
     const float largest = std::max({1.0f, ratio[0], ratio[1]});
@@ -227,7 +230,7 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
         return work;
     }
     // Each thread does some pixels of a row. The group shares the source pixels that its two rows need.
-    work.pixelsPerThread = largest > 1 ? 4 : 8;
+    work.pixelsPerThread = largest > 1 ? 4 : 8;  // downscaled pixels need more of the source
     const uint32_t columns = threadsAcross * work.pixelsPerThread;
     work.groups = {CountGroups(width, columns), CountGroups(height, threadsDown)};
     const float sourceColumns = static_cast<float>(columns) * std::max(1.0f, ratio[0]);
@@ -339,7 +342,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     };
     const bool fits = matrix ? request.destination.MainPlane() != nullptr : isPicture(request.destination);
     if (!request.shader || !fits || !isPicture(request.source)) return Status::Failed;
-    const bool hasFewTaps = request.shader->down < 8;
+    const bool hasFewTaps = request.shader->down < 8;  // 8x4 has few vertically
     if (!request.IsValid(hasFewTaps)) return Status::Failed;
     if (!matrix && CanHalveExactly(request)) return Halve(request);
     const std::scoped_lock turn(device_.GraphicsLock());
@@ -454,8 +457,8 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         if (isLuma) shape.shift = request.shift[direction];
         return kernelTaps_[plane][direction].For(shape);
     };
-    // Each work item does some pixels of a column. A group has `across` by `down` items, and loads the source
-    // pixels that they need into shared memory. The numbers are those that the kernels expect.
+    // Each work item does `pixels` of a column. Groups of `across` by `down` items load the source pixels
+    // that they need into shared memory. Its size, with `columnsEach`, follows the kernels' own formula.
     const bool isHalf = !isLuma && WantsExactHalving(request);
     const uint32_t across = isHalf ? 16 : 8, down = isHalf ? 4 : 16, columnsEach = isHalf ? 1 : 8;
     const uint32_t pixels = isHalf ? 1 : isLuma && std::max(ratioX, ratioY) <= 1 ? 8 : 4;
@@ -478,6 +481,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         .Data(weightsFor(1))
         .Set(WholeCorners(request.pixels), WholeCorners(request.to), request.ratio, taps, pixels, sourceRows)
         .Local(sharedBytes)
+        // Chroma targets needn't belong to a picture, so their own format decides on the order of channels.
         .Image(target, isLuma ? order : compute::FindUsualOrder(target.format).value_or(order));
     // The position of chroma samples in their 2x2 pixels, 0 to 1. The source's also has the part's shift.
     constexpr float kMiddle = 0.5f;

@@ -44,7 +44,7 @@ struct RgbConversion {
         if (const auto& [plane, shown, siting] = options.chromaOverride; plane)
             return {-siting.right / static_cast<float>(2 * shown.width),
                     -siting.below / static_cast<float>(2 * shown.height)};
-        // Programs for packed formats take chroma from the left pixel. Rotated pictures ignore `chromaShift`.
+        // Programs for packed formats already read chroma at the left pixel. No blit with a shift rotates.
         const bool isPacked = IsPacked(source.GetFormat());
         const ChromaSiting siting = isPacked ? ChromaSiting::Middle : source.GetChromaSiting();
         const float moved =
@@ -71,7 +71,7 @@ const HwSurface& RgbConversion::MovedPairs(OwnedSurface& kept) const {
                       NeedsProtection(destination, source)) != Status::Ok)
         return pairs;
     const SurfaceRect all = WholeRect(pairs);
-    const float right = ChromaShift({2, 1})[0];  // in elements of two pixels
+    const float right = ChromaShift({2, 1})[0];  // pixels by 2, as elements have two
     const HwSurface& moved = *kept->MainPlane();
     const SurfaceRect part{right, 0, all.right + right, all.bottom};
     return MovePixels(moved, pairs, all, part, SizeUpTo(pairs, all)) == Status::Ok ? moved : pairs;
@@ -141,7 +141,7 @@ Status RgbConversion::Draw() const {
     if (gamma != 1) source.Device().MainWriter()->TagPass(pass_tag::kGamma);
     if (CanDrawCubic()) {
         const Status status = DrawCubic();
-        DrawDebugText(destination, "NV12toRGB Bicubic", {.x = 10, .y = 10, .background = 0xFF0000});
+        DrawDebugText(destination, "NV12toRGB Bicubic", {.x = 10, .y = 10, .background = /*green*/ 0xFF0000});
         return status;
     }
     ShaderPass pass = passes::kNv12ToRgb;
@@ -152,7 +152,7 @@ Status RgbConversion::Draw() const {
                   .from = from,
                   .rotation = options.rotation,
                   .constants = constants};
-    switch (source.GetFormat()) {
+    switch (source.GetFormat()) {  // without `step`, chroma is read in the centre of 2x2 pixels
         case SurfaceFormat::YUY2:
         case SurfaceFormat::UYVY:
             pass = source.GetFormat() == SurfaceFormat::YUY2 ? passes::kYuy2ToRgb : passes::kUyvyToRgb;

@@ -9,7 +9,9 @@
 
 namespace mmd {
 
-/// Converts as if from YUV: one colour is read as luma, two as chroma, and the matrix is reordered to suit.
+/// Converts as if from YUV: blue, the first component, is read as luma, red and green as chroma. `ordered`
+/// puts the factors for red, green and blue in each row into the program's order. Both programs write blue
+/// first: the shader if blue's row is the first one, the kernel by itself.
 Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const SurfaceRect& to,
                       const SurfaceRect& from, const std::array<CscMatrix::Row, 3>& rows) {
     using Row = CscMatrix::Row;
@@ -31,8 +33,8 @@ Status ApplyRgbMatrix(VideoSurface& target, VideoSurface& picture, const Surface
     const std::array start{(from.left + kMiddle) * step[0], (from.top + kMiddle) * step[1]};
     // The kernel expects chroma in half the size, whose samples have their centres half a pixel further on.
     return KernelLaunch(target.Device(), KernelName::Nv12ToRgb)
-        .Image(in, compute::ChannelOrder::RGBA)
-        .Image(in, compute::ChannelOrder::BGRA)
+        .Image(in, compute::ChannelOrder::RGBA)  // as luma
+        .Image(in, compute::ChannelOrder::BGRA)  // as chroma
         .Image(out, compute::ChannelOrder::RGBA)
         .Set(kOpaque, kPlainGamma, ordered(red), ordered(green), ordered(blue))
         .Set(static_cast<int32_t>(to.left), static_cast<int32_t>(to.top))

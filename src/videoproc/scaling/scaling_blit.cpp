@@ -30,7 +30,7 @@ bool FitsManyTaps(ScalerFilter filter, const std::array<float, 2>& ratios) {
     return filter != ScalerFilter::None && ratios[0] <= kMost && ratios[1] <= kMost;
 }
 
-/// Whether the process is an application for video calls. These get kernels for NV12 on all GPUs.
+/// Whether the process is one of these applications. They get kernels for NV12 on all GPUs; why isn't known.
 bool IsCallingApplication(const AdapterInfo& adapter) {
     constexpr std::string_view kNames[] = {"Teams.exe", "BSGen.exe", "Skype.exe"};
     const std::string& path = adapter.GetProcessImagePath();
@@ -53,7 +53,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
                                ratios[1] > 1 &&
                                (source.GetChromaSiting() != ChromaSiting::Middle ||
                                 destination.GetChromaSiting() != ChromaSiting::Middle);
-    // The kernels always have eight taps: newer GPUs have no others, and downscaled pictures need as many.
+    // Kernels have eight taps for luma, which downscaled pictures need, and four for chroma in any step.
     const bool byKernel =
         UsesKernels(device_) || resitesChroma || (areNv12 && IsCallingApplication(InfoOf(device_)));
     const bool isEnlarged = ratios[0] < 1 || ratios[1] < 1;
@@ -62,7 +62,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
         polyphase_.ScaleByKernel(destination, source, to, from, kLuma, step) == Status::Ok &&
         polyphase_.ScaleByKernel(destination, source, to, from, kChroma) == Status::Ok)
         return Status::Ok;
-    // Else with shaders, as for upscaled pictures, and for all on family 125, which lacks the kernels.
+    // Else with shaders: upscaled pictures (why isn't known), and all on family 125, which has no kernels.
     if (havePlanes && FitsManyTaps(filter, ratios) &&
         polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok)
         return Status::Ok;
@@ -70,6 +70,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     SurfaceView *const target = destination.GetPlane(PlaneRole::Frame), *const picture =
                                                                             source.GetPlane(PlaneRole::Frame);
     if (!target || !picture) return Status::Failed;
+    // Video gets four taps even if it keeps its size. Only RGB has weights for steps.
     const Status status =
         ScalePlanes(*target, *picture, to, from,
                     {.isSmooth = havePlanes || !to.HasSizeOf(from),
@@ -136,7 +137,8 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
             tweaks.GetUInt("DirectionalDemo", 0) == 2);
 }
 
-/// Returns weights of four taps for scaling from `from` to `to`, or null if there is no memory for them.
+/// Returns weights of four taps for scaling from `from` to `to`, or null if there is no memory for them: for
+/// steps of downscaling, fitted to a sharpness (the default if `HasNewPrograms`), or cubic ones.
 const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const SurfaceRect& from,
                                              ScalerStep step) {
     AdapterCore& adapter = device_.Adapter();
@@ -151,7 +153,7 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
         wanted.sharpness = tweaks.GetFloat("FilterStrength", 0);
     if (written_ == wanted) return weights_.get();
     written_.reset();
-    constexpr float kStrength = 4;  // as in `FourTapWeights`
+    constexpr float kStrength = 4;  // of sharpening, as in `FourTapWeights`
     const Status status = isStep ? WriteStepWeights(device_, weights_, ratios, step != ScalerStep::Soft)
                           : wanted.sharpness
                               ? WriteFittedWeights(device_, weights_, wanted.ratios, *wanted.sharpness)

@@ -52,8 +52,8 @@ private:
 /// The filter that scales a video. Depends on the quality settings, the GPU and what a developer has set.
 struct FilterChoice {
     ScalerFilter filter{};
-    bool shrinks = false;   ///< downscales with weights for steps, unless a developer chose the filter
-    bool isForced = false;  ///< converts to RGB with this filter even if the picture keeps its size
+    bool usesStepWeights = false;  ///< downscales with weights for steps, unless a developer chose the filter
+    bool isForced = false;         ///< converts to RGB with this filter even if the picture keeps its size
 };
 /// A video's own scaler, which keeps its weights from picture to picture, and the filter that it uses.
 struct VideoScaler {

@@ -70,16 +70,21 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
     const auto index = static_cast<size_t>(layout);
     if (!IsValid(picture) || index > 2) return Status::Failed;
     if (UsesKernels(device)) {
-        // Which pixels of each 2x2 show the first view: those in column x0 and row y0, and those in column x1
-        // and row y1. 2 is no column for x0, and any for x1 and y1. Arguments are x0, x1, y0, y1.
-        const std::array<std::vector<uint32_t>, 3> modes{{{1, 0, 1, 0}, {2, 2, 2, 0}, {2, 0, 2, 2}}};
+        // Of 2x2 pixels, those at (x0, y0) and (x1, y1) show the first view. 2: none for x0, else all.
+        const std::array<std::vector<uint32_t>, 3> modes{{
+            {1, 0, 1, 0},  // x0, x1, y0, y1 for a checkerboard: lower right and upper left pixel
+            {2, 2, 2, 0},  // rows: the upper one
+            {2, 0, 2, 2}   // columns: the left one
+        }};
         return RunKernelOn(picture, KernelName::InterleaveViews, modes[index]);
     }
-    // The shader shows its second view where the positions in a pair of rows and in a pair of columns, which
-    // are 0.25 and 0.75, are both above the first two limits, or both below the last two.
-    constexpr std::array<std::array<float, 4>, 3> kLimits{
-        {{0.7f, 0.7f, 0.3f, 0.3f}, {1, 1, 0.3f, 1}, {1, 1, 1, 0.3f}}};
-    // It takes the right view first, so that the upper left pixel shows the left one, as with kernels.
+    // The second view shows where row and column, 0.25 or 0.75, are above the first two, or below the last.
+    constexpr std::array<std::array<float, 4>, 3> kLimits{{
+        {0.7f, 0.7f, 0.3f, 0.3f},  // row, column, row, column for a checkerboard
+        {1, 1, 0.3f, 1},           // rows: the upper one
+        {1, 1, 1, 0.3f}            // columns: the left one
+    }};
+    // The shader takes the right view first, so the upper left pixel shows the left one, as with kernels.
     return Draw(picture, passes::kInterleaveViews, {RightOf(picture), LeftOf(picture)},
                 FloatConstants({kLimits[index]}));
 }

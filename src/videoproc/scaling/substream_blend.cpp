@@ -79,7 +79,7 @@ Status BlendPairs(VideoSurface& video, const HwSurface& over, const SurfaceRect&
         .Run((left + width + 1) / 2 - left / 2, height);
 }
 
-/// Draws `over` onto a plane. `pixels`: how many an element of the plane has, which the shader wants to know.
+/// Draws `over` onto a plane. `pixels`: 2 for the shader for YUY2, which counts these; others count elements.
 Status DrawOver(const HwSurface& plane, const ShaderPass& pass, const HwSurface& over,
                 const SurfaceRect& from, const SurfaceRect& to, uint32_t pixels = 1) {
     return RunPass(plane.owner->Surface().Device(), pass,
@@ -93,7 +93,8 @@ Status DrawOver(const HwSurface& plane, const ShaderPass& pass, const HwSurface&
 
 }  // namespace
 
-/// Blends the overlay `over` onto the video with shaders: a pass for each plane, or three for UYVY.
+/// Blends the overlay `over` onto the video with shaders: a pass for each plane. For UYVY, the shader for
+/// planes draws luma, U and V in turn.
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                      const SurfaceRect& to, Shader shader) {
     const auto blend = [&](const ShaderPass& pass, const HwSurface& plane, uint32_t pixels = 1) {
@@ -111,6 +112,7 @@ Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRe
     return status == Status::Ok ? blend(passes::OverlayOnChroma(shader), *FindPlane(video, 1)) : status;
 }
 
+/// UYVY is always drawn, even where a setting has older GPUs use kernels. Later GPUs lack the shader.
 bool CanBlendOverlays(const AdapterCore& adapter, SurfaceFormat video) {
     using enum SurfaceFormat;
     return video == NV12 || video == P010 || video == YUY2 ||
@@ -130,7 +132,7 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
     if (!CanBlendOverlays(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
         !substream.MainPlane())
         return Status::Failed;
-    if (CanScaleOverlays(video)) {
+    if (CanScaleOverlays(video)) {  // in one step, so the reader is passed `from` twice, and only crops
         const ReadPicture read = video.Device().Get<BlitResources>()->reader.Read(
             substream, from, from,
             {.isProtected = NeedsProtection(video, substream),
@@ -193,7 +195,7 @@ Status RgbBlend::DrawPart(const SurfaceRect& part, const SurfaceRect& partOfVide
                           const std::array<float, 4>& border) {
         return PassImage{.reading = reading, .selects = selects, .hasBorder = true, .border = border};
     };
-    // This shader gets the border's colour in 256ths; the kernel gets it in 255ths.
+    // This shader gets the border's colour (Y, U, V from bits 16, 8, 0 on) in 256ths; the kernel in 255ths.
     const auto color = [&](uint32_t shift) { return static_cast<float>(borderColor >> shift & 0xFF) / 256; };
     const ShaderPass pass{
         Shader::VideoWithOverlay,
@@ -207,7 +209,7 @@ Status RgbBlend::DrawPart(const SurfaceRect& part, const SurfaceRect& partOfVide
     const SurfaceRect partOfOver = SourceOf(part, over.to, over.from);
     // A corner's positions in the video and in the overlay, as shares of their sizes.
     const auto corner = [&](float SurfaceRect::*x, float SurfaceRect::*y) {
-        constexpr float kMiddle = 0.5f;  // of the first texel
+        constexpr float kMiddle = 0.5f;  // of a texel: the video is filtered, unlike the overlay
         return std::array{(partOfVideo.*x + kMiddle) / static_cast<float>(lumaSize.width),
                           (partOfVideo.*y + kMiddle) / static_cast<float>(lumaSize.height),
                           partOfOver.*x / static_cast<float>(overlaySize.width),
@@ -219,6 +221,7 @@ Status RgbBlend::DrawPart(const SurfaceRect& part, const SurfaceRect& partOfVide
                     .images = {&luma, &chroma, &overlay},
                     .sizes = {lumaSize, ChromaSize(chroma, lumaSize), overlaySize},
                     .constants = FloatConstants({rows[0], rows[1], rows[2], {gamma}}),
+                    // The corners clockwise from the upper left one: first all positions in the target.
                     .corners = FloatConstants({{left, top, right, top},
                                                {right, bottom, left, bottom},
                                                corner(&SurfaceRect::left, &SurfaceRect::top),

@@ -82,9 +82,9 @@ struct SurfaceBlit {
     /// Scales with the video's own filter, which has other weights after a downscale by `PictureReader`.
     Status FilterVideo(VideoSurface& target, const SurfaceRect& place) const {
         const auto& [scaler, choice] = *options.videoScaler;
-        const ScalerStep step = !choice.shrinks     ? ScalerStep::None
-                                : picture.isSmaller ? ScalerStep::Later
-                                                    : ScalerStep::First;
+        const ScalerStep step = !choice.usesStepWeights ? ScalerStep::None
+                                : picture.isSmaller     ? ScalerStep::Later
+                                                        : ScalerStep::First;
         return scaler.Scale(target, source, place, from, choice.filter, step, options.isOpaque);
     }
     /// Copies the source to NV12, and blits that: for decode targets with one field after the other, P010 to
@@ -92,6 +92,7 @@ struct SurfaceBlit {
     Status CopyToNv12First() const {
         OwnedSurface& copy = Resources()->copy;
         const bool isRgb = IsRgb(source.GetFormat());
+        // The copy takes its matrix and chroma siting from the picture that is YUV.
         const Status status = EnsureSurface(copy, isRgb ? destination : source, source.GetWidth(),
                                             source.GetHeight(), NV12, NeedsProtection(destination, source));
         if (status != Status::Ok) return status;
@@ -99,6 +100,7 @@ struct SurfaceBlit {
         const SurfaceRect all = WholeRect(source);
         const Status copied = BlitRead(*copy, {&source, all}, all, {.matrix = options.matrix});
         if (copied != Status::Ok) return copied;
+        // `PictureReader` couldn't prepare fields that lie one after the other, but can prepare their copy.
         return source.GetFormat() == NV12Stacked ? BlitSurface(destination, *copy, to, from, options)
                                                  : BlitRead(destination, {copy.get(), from}, to, options);
     }
@@ -146,7 +148,8 @@ struct SurfaceBlit {
         Status status =
             EnsureScratch(source.Device(), pixels, static_cast<uint32_t>(all.right),
                           static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(destination, source));
-        // The blend takes a pair's chroma from between both pixels, where that of the left one has to be.
+        // Packed video has chroma at the left pixel of a pair, but the blend reads it half a pixel further
+        // right. So the AYUV picture gets its chroma from half a pixel further left.
         constexpr float kToLeftPixel = -0.5f;
         if (status == Status::Ok)
             status = BlitRead(*pixels, {&source, from}, all, {.chromaShift = kToLeftPixel});
@@ -217,7 +220,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     }
     const auto& [way, use] = PlanCopy(destination, source, to, from, options);
     const ReadPicture original{&source, part};
-    // The ways before `Host` read the original. For `Host`, there may be a program once it is downscaled.
+    // The ways listed before `Host` read the original. For `Host`, there may be a program after a downscale.
     if (way < CopyPlan::Way::Host) return BlitRead(destination, original, shown, options);
     const ReadPicture read = source.Device().Get<BlitResources>()->reader.Read(source, part, shown, use);
     BlitOptions last = options;
@@ -259,6 +262,7 @@ Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const Sur
     if (IsEmpty(shown) || IsEmpty(part)) return Status::Ok;
     // Earlier commands of this thread may write the source, so they are submitted before the host copies it.
     const auto writer = device.MainWriter();
+    // The host writes into this stream, which has to work on protected surfaces exactly if this thread does.
     if (!writer->MatchProtection()) return Status::Failed;
     writer->SubmitAndTime();
     if (!IsYuv(source.GetFormat()) || IsYuv(destination.GetFormat()))
@@ -279,7 +283,7 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
     // The names are those for YUV; RGB has red, green and blue there.
     const uint32_t y = color >> 16 & 0xFF, u = color >> 8 & 0xFF, v = color & 0xFF;
     const uint32_t alpha = color & 0xFF000000;
-    // For each plane, the bytes of an element, the first one lowest.
+    // For each plane, the bytes of an element, the first one lowest. The GPU makes 16-bit RGB of 32 bits.
     std::array<uint32_t, 3> colors{color, 0, 0};
     size_t planes = 1;
     switch (surface.GetFormat()) {

@@ -41,7 +41,8 @@ public:
     const std::unique_ptr<Compositor> compositor;  ///< converts RGB to YUV
     ComposePlan plan;                              ///< for `compositor`
     std::array<OwnedSurface, 2> exchanged;         ///< for `ViaYuy2`: the source and the target as YUY2
-    /// With this step, the compositor applies colour controls to a ten-bit YUV picture, which stays YUV.
+    /// With this step, the compositor applies colour controls to a ten-bit YUV picture, which stays YUV. As
+    /// it works in RGB, the picture gets the inverse matrix of `toYuv`, so that both cancel out.
     ComposeStep adjusting{
         .layers = {.videos = 1}, .colors = {.toYuv = ColorConversion::RgbToBt2020}, .skipsGamma = true};
     OwnedSurface copy;    ///< for `CopyPlan::Way::ViaNv12`: the source as NV12

@@ -193,6 +193,7 @@ Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const S
         const SurfaceRect part = source.ScaleRectToSurface(from.rect);
         const TextureSize size = SizeUpTo(source, part);
         const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
+        // These shaders read byte by byte, for chroma U and V in turn, and are told the size of a byte.
         const float bytes = width * static_cast<float>(source.bytesPerElement);
         const ConstantList constants = FloatConstants({{width, height}, {1 / bytes, 1 / height}});
         return RunPass(device_, pass,
