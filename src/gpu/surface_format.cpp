@@ -196,4 +196,8 @@ bool IsNv12Yuy2OrP010(SurfaceFormat format) { return IsOneOf(format, {NV12, YUY2
 
 bool IsNv12OrP010(SurfaceFormat format) { return IsOneOf(format, {NV12Tiled, NV12, P010}); }
 
+bool IsSubsampled(SurfaceFormat format) {
+    return IsTwoPlane420(format) || format == YV12 || IsPacked(format);
+}
+
 }  // namespace mmd

@@ -105,6 +105,8 @@ bool IsTwoPlane420(SurfaceFormat format);
 bool IsDecodeTargetFormat(SurfaceFormat format);
 bool IsNv12Yuy2OrP010(SurfaceFormat format);
 bool IsNv12OrP010(SurfaceFormat format);
+/// YUV in 4:2:0 or 4:2:2.
+bool IsSubsampled(SurfaceFormat format);
 /// Packed 4:2:2, in which an element is a pair of pixels.
 constexpr bool IsPacked(SurfaceFormat format) {
     return format == SurfaceFormat::YUY2 || format == SurfaceFormat::UYVY;

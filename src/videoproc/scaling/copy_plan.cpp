@@ -15,8 +15,6 @@ namespace {
 using enum SurfaceFormat;
 using Way = CopyPlan::Way;
 
-bool IsVideo(SurfaceFormat format) { return IsTwoPlane420(format) || format == YV12 || IsPacked(format); }
-
 bool HasProgram(const VideoSurface& picture, const ShaderPass& pass) {
     return picture.Device().Get<ShaderLibrary>().HasProgram(pass.shader);
 }
@@ -38,7 +36,7 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
     const VideoScaler* const videoScaler = options.chromaOverride ? nullptr : options.videoScaler;
     const bool isScaled = !to.HasSizeOf(from), isRotated = options.rotation != 0,
                isTwoPlane = IsTwoPlane420(sourceFormat),
-               isYuvToRgb = IsWindowRgb(destinationFormat) && IsVideo(sourceFormat);
+               isYuvToRgb = IsWindowRgb(destinationFormat) && IsSubsampled(sourceFormat);
     // Decode targets whose fields are stored one after the other.
     if (destinationFormat == NV12Stacked && !isRotated &&
         (sourceFormat == NV12 || sourceFormat == NV12Stacked))
@@ -104,7 +102,7 @@ CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, c
     const VideoScaler* const videoScaler = options.videoScaler;
     // `hasFullChroma`: also set for RGB videos, as `PictureReader` then prepares them for a filter with four
     // taps. `isFiltered`: the way's own filter does the last of the downscaling, so steps end earlier.
-    const bool hasFullChroma = IsWindowRgb(destinationFormat) && (videoScaler || IsVideo(sourceFormat)),
+    const bool hasFullChroma = IsWindowRgb(destinationFormat) && (videoScaler || IsSubsampled(sourceFormat)),
                isFiltered = IsTwoPlane420(sourceFormat) &&
                             (IsTwoPlane420(destinationFormat) ||
                              (videoScaler && (destinationFormat == YUY2 || videoScaler->choice.isForced)));

@@ -17,8 +17,6 @@
 namespace mmd {
 namespace {
 
-bool IsSubsampled(SurfaceFormat format) { return IsPacked(format) || IsTwoPlane420(format); }
-
 /// Returns how far to downscale the picture for the filter of the program that reads it next. For video:
 ///
 ///                      to RGB           to YUV

@@ -178,17 +178,12 @@ Status RgbConversion::Draw() const {
     return RunPass(source.Device(), pass, work);
 }
 
-bool IsYuvPicture(SurfaceFormat format) {
-    return IsTwoPlane420(format) || format == SurfaceFormat::YV12 || format == SurfaceFormat::YUY2 ||
-           format == SurfaceFormat::UYVY;
-}
-
 }  // namespace
 
 Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const BlitOptions& options) {
     const SurfaceFormat wanted = destination.GetFormat();
-    if (!IsWindowRgb(wanted) || !destination.MainPlane() || !IsYuvPicture(source.GetFormat()) ||
+    if (!IsWindowRgb(wanted) || !destination.MainPlane() || !IsSubsampled(source.GetFormat()) ||
         !FindPlane(source, 0))
         return Status::Failed;
     const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
@@ -200,7 +195,7 @@ Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const Surfa
 Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const BlitOptions& options) {
     if (destination.GetFormat() != SurfaceFormat::AYUV8888 || !destination.MainPlane() ||
-        !IsYuvPicture(source.GetFormat()) || !FindPlane(source, 0))
+        !IsSubsampled(source.GetFormat()) || !FindPlane(source, 0))
         return Status::Failed;
     return RgbConversion{destination, source, to, from, options, CscMatrix::KeepingYuv().Rows(), /*gamma=*/1}
         .Run();
