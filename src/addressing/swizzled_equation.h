@@ -4,7 +4,6 @@
 #include <span>
 
 #include "addressing/addressing.h"
-#include "addressing/bit_row.h"
 #include "addressing/swizzled_mode.h"
 
 // Callers read engine 13's swizzle patterns as equations: which coordinate bits are XORed to give each offset

@@ -1,7 +1,6 @@
 #include "capability/system_report.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "capability/engine/activity_list.h"

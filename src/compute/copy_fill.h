@@ -2,7 +2,6 @@
 
 #include <cstdint>
 
-#include "compute/context.h"
 #include "compute/mem_object.h"
 #include "compute/queue.h"
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <mutex>
-
 #include "compute/host_window.h"
 #include "platform/sync.h"
 

@@ -6,7 +6,6 @@
 #include <mutex>
 #include <string>
 
-#include "decode/decode_buffer_ring.h"
 #include "decode/decode_caps.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_file.h"

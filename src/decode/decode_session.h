@@ -23,7 +23,6 @@ class DecodeStatsWriter;
 class DecoderBase;
 class FrameRateTracker;
 class VideoSurface;
-struct PictureDescription;
 
 /// Decodes one stream with the GPU's engine. Owns the codec's decoder, which turns the application's buffers
 /// into messages, and the submitter, which submits these to the engine. Opens, closes and resets the engine's

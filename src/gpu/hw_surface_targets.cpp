@@ -11,7 +11,6 @@
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
 #include "gpu/plane_rules.h"
-#include "module/device_base.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 

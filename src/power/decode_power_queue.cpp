@@ -3,7 +3,6 @@
 #include <array>
 #include <mutex>
 
-#include "gpu/packet_writer.h"
 #include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "module/adapter_core.h"

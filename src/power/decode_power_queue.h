@@ -7,7 +7,6 @@
 
 #include "mmd/power_records.h"
 #include "module/engine_activity.h"
-#include "module/gpu_job_context.h"
 #include "platform/sync.h"
 #include "power/decode_power_timer.h"
 #include "power/video_load_tracker.h"

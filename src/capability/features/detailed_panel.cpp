@@ -1,6 +1,5 @@
 #include "capability/features/detailed_panel.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "capability/engine/deinterlacing.h"
@@ -9,7 +8,6 @@
 #include "capability/quality_manager.h"
 #include "capability/system_info.h"
 #include "module/adapter_core.h"
-#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "power/computer_state.h"
 #include "services/bytes.h"

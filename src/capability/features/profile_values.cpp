@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "capability/features/listed_panel.h"
 
 namespace mmd {

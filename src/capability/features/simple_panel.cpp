@@ -10,7 +10,6 @@
 #include "capability/system_info.h"
 #include "mmd/driver_codes.h"
 #include "module/adapter_core.h"
-#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "platform/process.h"
 #include "services/display_colors.h"

@@ -5,7 +5,6 @@
 #include <cstdint>
 
 #include "decode/codecs/vld_decoder_base.h"
-#include "mmd/mpeg2_records.h"
 
 namespace mmd {
 

@@ -4,7 +4,6 @@
 #include <cstdint>
 
 #include "decode/codecs/vld_decoder_base.h"
-#include "mmd/vc1_records.h"
 
 namespace mmd {
 

@@ -4,7 +4,6 @@
 #include <new>
 
 #include "encode/external/encoder_library.h"
-#include "gpu/packet_writer.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"

@@ -9,7 +9,6 @@
 #include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
-#include "platform/thread.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 

@@ -6,7 +6,6 @@
 #include "compute/application_calls.h"
 #include "compute/dispatch/dispatcher.h"
 #include "compute/sharing.h"
-#include "decode/codecs/codec_profiles.h"
 #include "encode/framework/interface_handler.h"
 #include "frontend/compute_devices.h"
 #include "frontend/d3d11/decoder_output_view.h"

@@ -6,7 +6,6 @@
 #include <new>
 #include <vector>
 
-#include "capability/quality_manager.h"
 #include "decode/decode_config.h"
 #include "frontend/d3d11/dxx_blit_module.h"
 #include "frontend/d3d11/dxx_gpu_context.h"

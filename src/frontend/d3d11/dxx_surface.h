@@ -5,7 +5,6 @@
 
 #include "frontend/d3d11/mapped_memory.h"
 #include "gpu/video_surface.h"
-#include "mmd/dxx_interface.h"
 
 namespace mmd {
 

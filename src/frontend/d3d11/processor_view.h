@@ -1,7 +1,6 @@
 #pragma once
 
 #include "frontend/d3d11/decoder_output_view.h"
-#include "mmd/dxx_processor_records.h"
 
 namespace mmd {
 

@@ -13,7 +13,6 @@
 #include "module/tracked_object.h"
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/frames/interim_frame.h"
-#include "videoproc/frames/stream_process.h"
 
 namespace mmd {
 

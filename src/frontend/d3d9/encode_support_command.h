@@ -4,7 +4,6 @@
 
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/extension_device.h"
-#include "mmd/encode_support.h"
 #include "mmd/private_devices.h"
 
 namespace mmd {

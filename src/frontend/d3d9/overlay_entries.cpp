@@ -3,7 +3,6 @@
 #include <memory>
 #include <new>
 
-#include "frontend/d3d9/display_plane.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_overlay.h"
 #include "frontend/d3d9/overlay_colors.h"

@@ -18,7 +18,6 @@ using programs::Shader;
 
 class GpuDevice;
 class PacketWriter;
-struct ConstantRegister;
 struct ProgramStatistics;
 struct ShaderProgram;
 struct ShaderRules;

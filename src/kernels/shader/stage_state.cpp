@@ -5,7 +5,6 @@
 #include "gpu/binding_table.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
-#include "module/device_base.h"
 
 // Writes a drawing program's registers. The host gets their addresses as relocations, as it may move memory.
 // `lowDword` and `highDword` say where the halves of an address are in the packets that follow: dwords 0 and

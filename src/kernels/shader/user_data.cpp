@@ -3,7 +3,6 @@
 #include "gpu/binding_table.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
-#include "module/device_base.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -8,7 +8,6 @@
 
 namespace mmd {
 
-class GpuDevice;
 class PacketWriter;
 
 /// A GPU register and its value.

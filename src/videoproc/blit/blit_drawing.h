@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-#include <span>
 #include <vector>
 
 #include "gpu/surface_rect.h"
@@ -11,7 +9,6 @@
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/features/blit_params.h"
 #include "videoproc/features/hdr/hdr_blit.h"
-#include "videoproc/scaling/picture_reader.h"
 #include "videoproc/scaling/scaling_blit.h"
 
 namespace mmd {

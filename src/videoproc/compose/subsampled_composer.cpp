@@ -9,7 +9,6 @@
 #include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/common/readback.h"
-#include "videoproc/common/rect_bands.h"
 #include "videoproc/compose/premultiplied_graphics.h"
 #include "videoproc/passes/plane_blit.h"
 

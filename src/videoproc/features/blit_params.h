@@ -10,7 +10,6 @@
 #include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
-#include "module/hosted_object.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/frc/rate_conversion.h"
 #include "videoproc/features/hdr/hdr_metadata.h"

@@ -16,7 +16,6 @@
 
 namespace mmd {
 
-class GpuBlockList;
 class PacketWriter;
 class ShaderLibrary;
 

@@ -1,7 +1,5 @@
 #include "videoproc/passes/kernel_blit.h"
 
-#include <vector>
-
 #include "gpu/packet_writer.h"
 #include "gpu/pass_tags.h"
 #include "kernels/shader/shader_library.h"

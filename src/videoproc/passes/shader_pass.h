@@ -5,7 +5,6 @@
 #include <optional>
 #include <source_location>
 #include <span>
-#include <vector>
 
 #include "gpu/gpu_block_list.h"
 #include "gpu/hw_surface.h"

@@ -12,6 +12,7 @@
 #include "frontend/d3d9/shader_test_command.h"
 #include "frontend/d3d9/stabilization_command.h"
 #include "frontend/host_result.h"
+#include "mmd/encode_support.h"
 #include "mmd/overlay_records.h"
 #include "mmd/system_description.h"
 #include "module/adapter_core.h"

@@ -6,10 +6,8 @@
 #include "encode/first/commands/h264_handler.h"
 #include "encode/first/settings/config.h"
 #include "encode/first/settings/encode_queries.h"
-#include "gpu/packet_writer.h"
 #include "mmd/h264_encoder_abilities.h"
 #include "module/device_base.h"
-#include "services/bytes.h"
 
 namespace mmd::first {
 namespace {

@@ -7,7 +7,6 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
-#include "services/bytes.h"
 
 namespace mmd::first {
 namespace {

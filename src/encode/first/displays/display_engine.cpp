@@ -11,7 +11,6 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "platform/clock.h"
-#include "power/decode_power_queue.h"
 #include "services/bytes.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"

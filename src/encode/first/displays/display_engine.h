@@ -8,7 +8,6 @@
 #include <span>
 #include <vector>
 
-#include "encode/first/displays/display_tables.h"
 #include "encode/first/displays/driver_buffer.h"
 #include "encode/first/engine/packet_builder.h"
 #include "encode/first/settings/config.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "encode/first/settings/encode_queries.h"
-#include "module/adapter_info.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 

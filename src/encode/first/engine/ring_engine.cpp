@@ -4,18 +4,15 @@
 #include <cstddef>
 #include <cstring>
 #include <functional>
-#include <mutex>
 #include <new>
 
 #include "encode/first/engine/stream_filling.h"
 #include "encode/framework/shared_ring.h"
-#include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
 #include "platform/clock.h"
 #include "platform/process.h"
-#include "power/decode_power_queue.h"
 #include "services/bytes.h"
 #include "services/settings.h"
 #include "services/trace.h"

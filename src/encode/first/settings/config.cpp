@@ -1,7 +1,6 @@
 #include "encode/first/settings/config.h"
 
 #include "encode/first/settings/engine_report.h"
-#include "gpu/packet_writer.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"

@@ -8,7 +8,6 @@
 #include "decode/decode_config.h"
 #include "encode/first/settings/encoder_caps.h"
 #include "module/device_parts.h"
-#include "module/gpu_job_context.h"
 #include "power/video_load_tracker.h"
 
 namespace mmd {

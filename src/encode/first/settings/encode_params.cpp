@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "encode/first/pictures/gop_manager.h"
-#include "encode/first/settings/encode_queries.h"
 #include "encode/framework/h264_levels.h"
 #include "mmd/h264_encoder_settings.h"
 #include "services/bytes.h"

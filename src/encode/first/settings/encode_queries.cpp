@@ -7,7 +7,6 @@
 #include "encode/framework/h264_levels.h"
 #include "module/device_base.h"
 #include "module/device_services.h"
-#include "power/decode_power_queue.h"
 #include "services/bytes.h"
 
 namespace mmd::first {

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "platform/clock.h"
-#include "platform/thread.h"
 #include "services/status.h"
 
 namespace mmd {

@@ -2,7 +2,6 @@
 
 #include <bitset>
 #include <cstddef>
-#include <cstdint>
 
 #include "videoproc/features/surface_ring.h"
 

@@ -1,6 +1,5 @@
 #include "videoproc/features/enhance/fields/frame_cadence.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "videoproc/features/enhance/surface_rect_copy.h"
