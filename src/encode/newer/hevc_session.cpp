@@ -231,11 +231,10 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
     WriteInformation(task);
     WriteSliceHeader(packets);
     // Interface 106, the decode engine's own, expects the next two packets in the other order.
-    const bool isInterface106 = Dialect().Engine() == PacketEngine::Interface106;
-    if (!isInterface106) WriteReferencePool(packets, Pool());
+    if (!Dialect().IsInterface106()) WriteReferencePool(packets, Pool());
     const auto& [mode, first, columns] = picture_.refresh;
     packets.Write(Packet::IntraRefresh, packet::IntraRefresh{mode, first, columns});
-    if (isInterface106) WriteReferencePool(packets, Pool());
+    if (Dialect().IsInterface106()) WriteReferencePool(packets, Pool());
 }
 
 /// Writes the template of the picture's slice headers for the engine.

@@ -98,6 +98,7 @@ std::span<std::byte> EncodeTask::DataOf(const packet::ReportedPiece& piece) {
 /// Gets the data and the values of a report for the application. False if the report's data would lie outside
 /// the ring.
 bool EncodeTask::ReadReport(const FeedbackRecord& record, EncodeOutput& output) {
+    const PacketDialect& dialect = context_.dialect;
     const packet::ReportedPiece piece = record.Piece();
     std::span<std::byte> data = DataOf(piece);
     if (data.empty() && HasData(piece)) return false;
@@ -106,7 +107,7 @@ bool EncodeTask::ReadReport(const FeedbackRecord& record, EncodeOutput& output) 
     const auto cutOff = [&](uint32_t bytes) {
         data = data.first(data.size() - std::min<size_t>(bytes, data.size()));
     };
-    if (context_.dialect.IsDecodeEngine()) {
+    if (dialect.IsDecodeEngine()) {
         const auto report = record.As<packet::DecodeReport>();
         cutOff(report.unusedBytes);
         constexpr uint32_t kSmallestFillerUnit = 8;
@@ -123,16 +124,16 @@ bool EncodeTask::ReadReport(const FeedbackRecord& record, EncodeOutput& output) 
 
     output.data = data;
     // Reports through interface 106 don't say which one is the first.
-    output.isFirst = !headerIsOut_ && (IsInterface106() ? nextRecord_ == 0 : piece.isFirst == 1);
+    output.isFirst = !headerIsOut_ && (dialect.IsInterface106() ? nextRecord_ == 0 : piece.isFirst == 1);
     output.isLast = piece.isLast == 1;
     output.tag = EncodeOutput::kFromEngine;
-    if (IsInterface106()) {
+    if (dialect.IsInterface106()) {
         const auto report = record.As<packet::Report106>();
         output.encodeTime = report.microseconds;
         output.isMode1 = report.mode == 1;
     }
     // The log of interface 106 has a line for each report, the others only for reports with data.
-    if (context_.log && (IsInterface106() || !data.empty())) context_.log->Write(record);
+    if (context_.log && (dialect.IsInterface106() || !data.empty())) context_.log->Write(record);
     return true;
 }
 
@@ -156,7 +157,7 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
         headerIsOut_ = true;
         output.data = header_;
         output.isFirst = true;
-        output.tag = IsInterface106() ? EncodeOutput::kFromEngine : EncodeOutput::kHeaders;
+        output.tag = context_.dialect.IsInterface106() ? EncodeOutput::kFromEngine : EncodeOutput::kHeaders;
         return TaskProgress::Output;
     }
     if (nextRecord_ == records_.size()) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;

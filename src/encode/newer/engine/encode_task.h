@@ -119,8 +119,6 @@ private:
     bool IsComplete() const;
     std::span<std::byte> DataOf(const packet::ReportedPiece& piece);
     bool ReadReport(const FeedbackRecord& record, EncodeOutput& output);
-    /// Whether the decode engine encodes through `EncoderInterface::DecodeEngineHevc`, whose number is 106.
-    bool IsInterface106() const { return context_.dialect.Engine() == PacketEngine::Interface106; }
 
     const Context& context_;
     PacketBuilder packets_;

@@ -73,8 +73,7 @@ void PacketBuilder::Begin(const TaskBegin& begin) {
     if (isSubmission_) Write(Packet::Submission, packet::Submission{});
     if (dialect_.IsDecodeEngine()) {
         // Only through interface 106 does the decode engine get a stream id.
-        const bool isInterface106 = dialect_.Engine() == PacketEngine::Interface106;
-        const packet::DecodeSession session{.stream = isInterface106 ? begin.streamId : 0,
+        const packet::DecodeSession session{.stream = dialect_.IsInterface106() ? begin.streamId : 0,
                                             .version = dialect_.Version()};
         Write(Packet::Session, session, {{&packet::DecodeSession::buffer, begin.sessionBuffer}});
     } else {

@@ -110,6 +110,8 @@ public:
 
     /// Whether a decode engine encodes, through either interface.
     bool IsDecodeEngine() const { return engine_ >= PacketEngine::Decode; }
+    /// Whether it does so through its own interface, `EncoderInterface::DecodeEngineHevc`, number 106.
+    bool IsInterface106() const { return engine_ == PacketEngine::Interface106; }
     uint32_t Version() const;
     /// Size of an engine's report without the sections that `FeedbackSections` describes.
     uint32_t FeedbackBytes() const {

@@ -42,7 +42,7 @@ uint32_t EncodeRates::HighestBitrate() const {
 void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const {
     // If the general settings are due, the rates of all layers go with them. Through interface 106, the
     // packet with the options comes after the rates instead of before them.
-    const bool isInterface106 = packets.Dialect().Engine() == PacketEngine::Interface106;
+    const bool isInterface106 = packets.Dialect().IsInterface106();
     session_.WriteIfDue(ConfigPart::RateControl, [&](const PropertyReader& read) {
         WriteMethod(packets, read);
         if (!isInterface106) WriteOptions(packets, read);
@@ -100,8 +100,8 @@ void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
     uint64_t peak = read(properties_.peak, layer);
     // At a constant rate, the peak is the target; only interface 106 gets the application's peak even then.
     // And a peak that the application hasn't set must not limit its target.
-    const bool isConstant = packets.Dialect().Engine() != PacketEngine::Interface106 &&
-                            session_.Value(properties_.method) == kConstantRate;
+    const bool isConstant =
+        !packets.Dialect().IsInterface106() && session_.Value(properties_.method) == kConstantRate;
     const bool hasDefaultPeak = !session_.IsChosen(properties_.peak, layer);
     if (isConstant || (hasDefaultPeak && peak < target)) peak = target;
     const auto [numerator, denominator] =
