@@ -82,15 +82,10 @@ constexpr std::array<ColorSpace, 20> kSpaces{{
 
 ColorSpace SpaceOf(uint32_t number) { return number < kSpaces.size() ? kSpaces[number] : ColorSpace{}; }
 
-/// The rectangle of all pixels that `rect` touches.
-SurfaceRect Outward(const SurfaceRect& rect) {
-    return {std::floor(rect.left), std::floor(rect.top), std::ceil(rect.right), std::ceil(rect.bottom)};
-}
-
 /// A part of the constricted frame with the pixels around it that the filter reads when it is enlarged.
 SurfaceRect WithEdges(const SurfaceRect& part, const SurfaceRect& all) {
     constexpr float kTaps = 2;
-    const auto [left, top, right, bottom] = Outward(part);
+    const auto [left, top, right, bottom] = Around(part);
     return Clipped({left - kTaps, top - kTaps, right + kTaps, bottom + kTaps}, all);
 }
 
@@ -514,7 +509,7 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
         return {};
     }
     FrameStream made{.views = {*left},
-                     .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : all,
+                     .destination = stream.destination ? Around(Scaled(*stream.destination, scale)) : all,
                      .colors = stream.colors.Find(IsYuv(input.GetFormat())),
                      .hdrMetadata = stream.hdrMetadata,
                      .controls = {.brightness = ControlValue(stream, 0),

@@ -5,18 +5,17 @@
 #include "videoproc/common/ensure_surface.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_blit.h"
+#include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
 
-uint32_t PitchOf(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
-
 /// Runs one of the shaders that interpolate luma.
 Status MakeBetween(GpuDevice& device, Shader shader, const HwSurface& target, const HwSurface& source,
                    uint32_t width, uint32_t height) {
     return ComputePass(device, shader, pass_tag::kLargeBlocks)
-        .Constants({{2, {width}}, {3, {height}}, {4, {PitchOf(source)}}, {5, {PitchOf(target)}}})
+        .Constants({{2, {width}}, {3, {height}}, {4, {WordPitch(source)}}, {5, {WordPitch(target)}}})
         .Writes(target, /*elementBytes=*/1)
         .Reads(source, /*elementBytes=*/1)
         .RunOver({width, height}, {16, 4});
@@ -85,7 +84,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
     if (status != Status::Ok) return status;
     const HwSurface& drawn = *drawn_->MainPlane();
     status = ComputePass(device_, Shader::ShowBlocks, pass_tag::kLargeBlocks)
-                 .Constants({{5, {PitchOf(drawn) / 4}},
+                 .Constants({{5, {WordPitch(drawn) / 4}},
                              {9, {level.across}},
                              {10, {2 * level.blocks}},
                              {11, {level.width / 4}},
