@@ -33,19 +33,19 @@ ColorConversion PictureColors::ToRgb() const {
 
 bool PictureColors::HasFullYuv() const {
     return matrix == Matrix::FullBt601 || matrix == Matrix::FullBt709 ||
-           (matrix == Matrix::Bt2020 && !isStudio);
+           (IsBt2020() && !isStudio);
 }
 
 /// For BT.2020, `isStudio` is the range of the YUV, and stays.
 PictureColors PictureColors::InRange(bool wantsStudio) const {
     PictureColors shown = *this;
-    if (matrix != Matrix::Bt2020) shown.isStudio = wantsStudio;
+    if (!IsBt2020()) shown.isStudio = wantsStudio;
     return shown;
 }
 
 Colorimetry PictureColors::ToColorimetry() const {
     // Applications don't name the gamut, but it goes with the matrix. BT.601 and BT.709 hardly differ.
-    return {.curve = curve, .gamut = matrix == Matrix::Bt2020 ? Gamut::Bt2020 : Gamut::Bt709};
+    return {.curve = curve, .gamut = IsBt2020() ? Gamut::Bt2020 : Gamut::Bt709};
 }
 
 }  // namespace mmd

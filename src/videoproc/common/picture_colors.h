@@ -33,6 +33,7 @@ struct PictureColors {
     static PictureColors UsualFor(const VideoSurface& picture);
     ColorConversion ToRgb() const;  ///< the conversion from YUV to RGB
     bool HasFullYuv() const;        ///< whether the picture's YUV has full range
+    bool IsBt2020() const { return matrix == Matrix::Bt2020; }
     /// Returns the same colours for a conversion to studio range or full range RGB.
     PictureColors InRange(bool wantsStudio) const;
     PictureColors InFullRgb() const { return InRange(false); }

@@ -49,7 +49,7 @@ FrameLayer MakeBackground(const ComposedFrame::Background& background, const Pix
     // Convert YUV by the frame's own matrix: YUV frames convert the result back to exactly the given values.
     PictureColors shown = facts.colors;
     // For RGB in BT.2020, `isStudio` is the frame's range, but `ToRgb` takes it for that of YUV: limited.
-    if (!IsYuv(facts.format)) shown.isStudio |= shown.matrix == PictureColors::Matrix::Bt2020;
+    if (!IsYuv(facts.format)) shown.isStudio |= shown.IsBt2020();
     const std::array<float, 3> color =
         background.isYuv ? CscMatrix(shown.ToRgb()).Convert(background.color) : background.color;
     return {.destination = area,

@@ -9,9 +9,8 @@ using programs::TransferFunction;
 using SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::R16G16B16A16F, SurfaceFormat::RGB2101010,
     SurfaceFormat::RGB2101010_XR_BIAS, SurfaceFormat::UYVY, SurfaceFormat::XRGB8888, SurfaceFormat::YUY2;
 
-bool IsBt2020(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
 /// Whether RGB has studio range by these colours. With BT.2020, `isStudio` is the range of YUV instead.
-bool HasStudioRgb(const PictureColors& colors) { return colors.isStudio && !IsBt2020(colors); }
+bool HasStudioRgb(const PictureColors& colors) { return colors.isStudio && !colors.IsBt2020(); }
 bool IsRgbFrame(const FrameFacts& frame) {
     return ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
 }
@@ -105,13 +104,13 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
     const RgbRange wanted =
         HasStudioRgb(stream.colors) || HasStudioRgb(frame.colors) ? RgbRange::Studio : RgbRange::Full;
     if (frame.userRange.value_or(wanted) != RgbRange::Studio) return Unchanged;
-    if (IsHdr(frame)) return IsBt2020(stream.colors) ? Unchanged : ByMatrix;
+    if (IsHdr(frame)) return stream.colors.IsBt2020() ? Unchanged : ByMatrix;
     // Keyed video that HDR conversion has prepared is SDR in YUV by now, whose matrix can limit the range.
     if (stream.needsHdrConversion && stream.hasKey && frame.hdrSupport == HdrSupport::BeforeCompositing)
         return ByMatrix;
     // A grey layer limits BT.2020 and HDR, which matrices only convert to full range, and videos with the
     // user's gamma, which is applied after the matrix.
-    return IsBt2020(stream.colors) || stream.needsHdrConversion || frame.gamma != 1 ? ByGreyLayer : ByMatrix;
+    return stream.colors.IsBt2020() || stream.needsHdrConversion || frame.gamma != 1 ? ByGreyLayer : ByMatrix;
 }
 
 /// Decides how a stream is prepared: by a pass for HDR conversion, which also scales; by a blit that scales,

@@ -52,8 +52,6 @@ SurfaceRect ToWholePixels(const SurfaceRect& part) {
             std::max(std::round(part.bottom), top + 1)};
 }
 
-bool IsBt2020(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
-
 /// Writes into the picture how it was converted, for developers. `isMappedLast`: by a second step.
 void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool isMappedLast) {
     const std::string_view work = !isMappedLast           ? "Bypass"
@@ -96,7 +94,7 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     if (!IsRgbOfEightBits(targetFormat)) return false;
     // For 8-bit targets, it's enough that the video is HDR or has a wide gamut.
     return differs || CheckOf(device_) == MetadataCheck::AssumesPq ||
-           (areBothDescribed && (colors->curve != TransferFunction::Sdr || IsBt2020(*colors)));
+           (areBothDescribed && (colors->curve != TransferFunction::Sdr || colors->IsBt2020()));
 }
 
 /// Completes the descriptions, decides how tones and gamut are mapped, and converts at once or in two steps.
@@ -129,7 +127,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     if (mode == ToneMode::Display) {
         const bool isHdr = conversion.sourceColors.curve != TransferFunction::Sdr;
         conversion.fitsColors =
-            isHdr || IsBt2020(conversion.sourceColors) ||
+            isHdr || conversion.sourceColors.IsBt2020() ||
             conversion.sourceColors.ToColorimetry().gamut != conversion.targetColors.ToColorimetry().gamut;
         conversion.keepsTones = !isHdr;
     }

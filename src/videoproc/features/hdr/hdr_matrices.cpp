@@ -11,7 +11,7 @@ namespace {
 
 /// Returns the conversion to full-range RGB. `isStudio` is about YUV for BT.2020, but about RGB for others.
 ColorConversion ToFullRgb(PictureColors colors) {
-    if (colors.matrix != PictureColors::Matrix::Bt2020) colors.isStudio = false;
+    if (!colors.IsBt2020()) colors.isStudio = false;
     return colors.ToRgb();
 }
 

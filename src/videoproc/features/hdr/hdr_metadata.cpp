@@ -77,7 +77,7 @@ bool HdrDescriptions::NeedsHdrConversion() const {
     if (!source || !target) return false;
     if (!source->ToColorimetry().IsLike(target->ToColorimetry())) return true;
     // Only BT.2020 is mapped to smaller gamuts, not BT.709 for displays that lack some of its colours.
-    const bool isWide = source->matrix == PictureColors::Matrix::Bt2020;
+    const bool isWide = source->IsBt2020();
     if (isWide && display && !HasColorsOf(Gamut::Bt2020, display->primaries)) return true;
     if (source->curve == TransferFunction::Sdr || !stream || !display) return false;
     const float most = source->curve == TransferFunction::Hlg ? kHlgRange.most : stream->range.most;
