@@ -50,11 +50,6 @@ bool Send(GpuDevice& device, EngineKind engine, EngineClockRequest<Clocks> messa
 
 using ClockMessage = EngineClockRequest<ClockRequest>;
 
-/// Whether clocks are requested for engines, not for their contexts. The setting's name says the opposite.
-bool RequestsClocksOfEngines(const GpuDevice& device) {
-    return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
-}
-
 /// Whether the GPU needs requests to raise its clocks. Newer ones do so automatically.
 bool NeedsClockRequests(const GpuDevice& device) {
     const AdapterInfo& info = InfoOf(device);

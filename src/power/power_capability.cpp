@@ -24,12 +24,11 @@ Status SendForContext(GpuDevice& device, PowerStateRequest state, uint32_t& hand
     return Status::Ok;
 }
 
-/// Whether engines get clocks (`DecodePowerQueue`), not their contexts. The setting's name says the opposite.
-bool HasEngineRequests(const GpuDevice& device) {
+}  // namespace
+
+bool RequestsClocksOfEngines(const GpuDevice& device) {
     return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }
-
-}  // namespace
 
 /// Asks the driver what its power management can do. Returns its four values, or nothing if it refuses.
 std::optional<std::array<uint32_t, 4>> QueryPowerCapability(DriverEscapes& driver,
@@ -48,14 +47,14 @@ bool QueryPowerEscapeSupport(DriverEscapes& driver) {
 
 /// Requests the lowest clocks that a context may run with. `handle`: its power state; 0 creates one.
 Status RequestContextPowerState(GpuDevice& device, const EngineClocks& clocks, uint32_t& handle) {
-    if (HasEngineRequests(device)) return Status::Ok;  // `DecodePowerQueue` requests them instead
+    if (RequestsClocksOfEngines(device)) return Status::Ok;
     return SendForContext(device, {.lowestEngineClock = clocks.engine, .lowestMemoryClock = clocks.memory},
                           handle);
 }
 
 /// Requests lower and upper limits for a context's clocks. `handle`: its power state; 0 creates one.
 Status RequestContextPowerLimits(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle) {
-    if (HasEngineRequests(device)) return Status::Ok;  // `DecodePowerQueue` requests them instead
+    if (RequestsClocksOfEngines(device)) return Status::Ok;
     return SendForContext(device,
                           {.lowestEngineClock = limits.lowestEngineClock,
                            .highestVideoClock = limits.highestVideoClock,

@@ -1,7 +1,6 @@
 #include "frontend/d3d11/video_processor.h"
 
 #include <algorithm>
-#include <cmath>
 #include <tuple>
 #include <utility>
 
