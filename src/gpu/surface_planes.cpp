@@ -4,7 +4,9 @@
 
 #include "gpu/surface_layout_policy.h"
 #include "gpu/video_surface.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/device_services.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -93,6 +95,11 @@ void MakeField(HwSurface& field, const HwSurface& frame, PlaneRole role, Surface
 }
 
 }  // namespace
+
+uint32_t VideoSurface::GetSwizzleMode(uint32_t hostMode) const {
+    if (!InfoOf(device_).Hardware().hasSwizzleModes) return kNoSwizzleMode;
+    return hostMode < kNoSwizzleMode ? hostMode : 0;
+}
 
 /// Returns a plane of the frame or of a field, and creates it if necessary.
 HwSurface& VideoSurface::EnsurePlane(PlaneRole view, size_t index) {

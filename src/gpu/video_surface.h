@@ -393,7 +393,7 @@ protected:
     /// Convert the host's tile mode or swizzle mode to the form that descriptors and registers have. A GPU
     /// has one kind; for the other, the result is `kNoTileMode` or `kNoSwizzleMode`.
     virtual uint32_t GetTileMode(uint32_t hostMode) const = 0;
-    virtual uint32_t GetSwizzleMode(uint32_t hostMode) const = 0;
+    uint32_t GetSwizzleMode(uint32_t hostMode) const;
 
     /// Creates or updates the planes, as the format and the host's layout require.
     Status BuildPlanes(const AllocationLayout& layout);

@@ -156,11 +156,6 @@ uint32_t DxxVideoSurface::GetTileMode(uint32_t layoutMode) const {
     return row == std::end(kTileModes) ? 0 : row->host;
 }
 
-uint32_t DxxVideoSurface::GetSwizzleMode(uint32_t hostMode) const {
-    if (!InfoOf(device_).Hardware().hasSwizzleModes) return kNoSwizzleMode;
-    return hostMode < kNoSwizzleMode ? hostMode : 0;
-}
-
 /// Gives the CPU access to the surface. `flags` are those of `VideoSurface`.
 Status DxxVideoSurface::Lock(uint32_t flags) {
     if (isProtected_) return Status::NotSupported;  // the CPU can't access protected surfaces

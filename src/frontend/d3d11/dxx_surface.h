@@ -60,7 +60,6 @@ private:
     DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_t width, uint32_t height);
 
     uint32_t GetTileMode(uint32_t layoutMode) const override;
-    uint32_t GetSwizzleMode(uint32_t hostMode) const override;
     const DxxDevice& Host() const;
 
     const std::unique_ptr<MappedMemory> memory_;  ///< null: the host's

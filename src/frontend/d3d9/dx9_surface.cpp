@@ -303,11 +303,6 @@ uint32_t Dx9VideoSurface::GetTileMode(uint32_t hostMode) const {
     return hostMode < kNoTileMode ? hostMode : 0;
 }
 
-uint32_t Dx9VideoSurface::GetSwizzleMode(uint32_t hostMode) const {
-    if (!InfoOf(device_).Hardware().hasSwizzleModes) return kNoSwizzleMode;
-    return hostMode < kNoSwizzleMode ? hostMode : 0;
-}
-
 /// Gives the CPU access to the surface. `flags` are those of `VideoSurface`.
 Status Dx9VideoSurface::Lock(uint32_t flags) {
     const auto lock = Host().HostLockAllocation;

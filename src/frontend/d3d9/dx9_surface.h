@@ -70,7 +70,6 @@ private:
     bool AskForLayoutMemory(HostAllocationRecord& allocation) const;
 
     uint32_t GetTileMode(uint32_t hostMode) const override;
-    uint32_t GetSwizzleMode(uint32_t hostMode) const override;
 
     template <typename Answer>
     Answer Query(HostSurfaceQuery query) const;
