@@ -24,8 +24,8 @@ struct Composition {
     bool Launch() {
         const ComputeObjects objects = library.GetComputeObjects(KernelName::ComposeNv12Plain);
         const auto wrap = [&](VideoSurface& surface, uint32_t plane, compute::ChannelOrder order) {
-            return compute::CreateImageFromSurfacePlaneAs(*objects.context, surface, plane,
-                                                          {order, compute::ChannelType::UnormInt8});
+            return compute::ShowPlaneAsImage(*objects.context, surface, plane,
+                                             {order, compute::ChannelType::UnormInt8});
         };
         const auto luma = wrap(*video, 0, compute::ChannelOrder::R),
                    chroma = wrap(*video, 1, compute::ChannelOrder::RG),

@@ -41,7 +41,7 @@ bool ApplicationCalls::Postpone(Event& event, Execution execution) {
     if (!call || !call->calls_ || &call->calls_->device_ != &event.GetContext().HostDevice()) return false;
     try {
         call->due_.push_back({Ref<Event>::Share(&event), execution});
-    } catch (const std::bad_alloc&) {  // then the event's watch runs it
+    } catch (const std::bad_alloc&) {  // the event's watch runs all callbacks that no call has run
     }
     return true;
 }
@@ -64,20 +64,22 @@ ApplicationCalls::Call::~Call() {
     if (calls_) Leave();
 }
 
-/// Runs the callbacks that have come up. One of them may end the handle.
+/// Runs the callbacks that have come up. If one of them ends the handle, `Leave` has emptied `due_` when it
+/// returns, so that the loop ends without a look at `calls_`, which is null then.
 void ApplicationCalls::Call::CallBack() {
     while (!due_.empty() && !calls_->isEnding_) {
-        called_.splice(called_.begin(), due_, due_.begin());
-        called_.front().event->Take(called_.front().execution).Tell();
-        called_.clear();
+        running_.splice(running_.begin(), due_, due_.begin());
+        running_.front().event->TakeCallback(running_.front().execution).Run();
+        running_.clear();
     }
 }
 
 /// Tells the handle that this thread has left the call.
 void ApplicationCalls::Call::Leave() {
     due_.clear();
-    called_.clear();
+    running_.clear();
     // The thread still has to return through the library's code, which the host may unload with the device.
+    // So keep the library loaded until the thread ends.
     if (calls_->isEnding_ && platform::HoldOwnLibrary()) platform::LetOwnLibraryGoWithThread();
     ApplicationCalls* const calls = std::exchange(calls_, nullptr);
     --calls->openCalls_;  // the handle may end from here on

@@ -10,11 +10,12 @@
 
 namespace mmd::compute {
 
-/// The calls that an application makes through one handle of the compute runtime, on any of its threads. The
-/// application's callbacks may end anything, even the device. So callbacks that come up in a call run at its
-/// end, when nothing of the device is in use; and the handle only ends once all threads have left its calls.
+/// The calls that an application makes with one handle (`Ticket`) of the compute runtime, on any of its
+/// threads. They arrive through the host's driver. The application's callbacks may end anything, even the
+/// device. So callbacks that come up in a call run at its end, when nothing of the device is in use; and the
+/// handle only ends once all threads have left its calls.
 ///
-/// A host's entry makes a `Call` first, then finds the handle, and runs the call by `Run`.
+/// An entry point of the library makes a `Call` first, then looks the handle up, and runs the call by `Run`.
 class ApplicationCalls {
 public:
     ApplicationCalls(Ticket handle, const GpuDevice& device);
@@ -23,7 +24,7 @@ public:
     /// Cancels calls that wait for the application. Returns once no other thread is in a call.
     ~ApplicationCalls();
 
-    /// Keeps the handle from ending during a host's entry, which makes it before it looks for the handle.
+    /// An entry point makes this before it looks the handle up, which other threads then can't end.
     class Call {
     public:
         explicit Call(Ticket handle);
@@ -45,10 +46,11 @@ public:
 
         ApplicationCalls* calls_ = nullptr;  ///< null if the handle isn't one of the runtime, or has ended
         Call* const outer_;                  ///< the call whose callback makes this one; null if none
-        std::list<Due> due_, called_;        ///< `called_` has the one that runs at the moment
+        std::list<Due> due_, running_;       ///< `running_` has the callback that runs at the moment
     };
 
-    /// Runs `function` in the innermost call, then its callbacks. Returns `refused` if the handle ends.
+    /// Runs `function` in the innermost call, then its callbacks. Returns `refused` if the handle ends. Only
+    /// for entry points that have found the handle, as their `Call` then is the innermost one.
     template <typename Function>
     static uint32_t Run(uint32_t refused, const Function& function) {
         Call& call = *innermost;
@@ -59,7 +61,7 @@ public:
     }
 
     /// Leaves a callback for the end of the call that this thread is in. Returns false if it is in none. The
-    /// thread that watches events (`EventWatch`) may run it earlier, as the call may wait for what it does.
+    /// event's `EventWatch` may run the callback earlier, as the call may wait for what the callback does.
     static bool Postpone(Event& event, Execution execution);
     /// Whether the handle of this thread's call is ending, so that the call shouldn't wait any longer.
     static bool IsCancelled();

@@ -9,8 +9,9 @@
 
 namespace mmd::compute {
 
-/// Starts, ends, pauses or resumes a trace, and keeps the buffers of one that starts. If the GPU refuses, the
-/// command counts as lost: the queue reports that once and continues, so that kernels don't wait.
+/// Starts, ends, pauses or resumes a trace, and keeps the buffers of one that starts. If `ThreadTrace`
+/// refuses that, the command counts as lost: the queue reports a failure and drops it. Otherwise the queue
+/// would keep the command and try it again with each flush, and the kernels after it would never run.
 class TraceObject::TraceCommand final : public Command {
 public:
     TraceCommand(TraceObject& trace, Action action)
@@ -26,7 +27,7 @@ public:
     bool IsLost() const override { return isRefused_; }
 
 private:
-    /// Does the action. Returns false if the GPU refuses it.
+    /// Does the action. Returns false if the trace isn't in the state for it.
     bool Run(ThreadTrace& trace) {
         switch (action_) {
             case Action::Begin:
@@ -42,12 +43,12 @@ private:
     }
     /// Starts the trace with the application's parameters and buffers, and keeps the buffers until it ends.
     bool Begin(ThreadTrace& trace) {
-        std::vector<const HwSurface*> planes;
+        std::vector<const HwSurface*> planes;  // with null for an unusable buffer, `Start` refuses
         for (const auto& buffer : buffers_)
             planes.push_back(buffer->IsUsable() && !buffer->Planes().empty() ? buffer->Planes().front().plane
                                                                              : nullptr);
         ThreadTraceParameters parameters = trace_.parameters_;
-        parameters.words[ThreadTraceParameters::kSelection] = 1;  // lets the trace be paused
+        parameters.words[ThreadTraceParameters::kSelection] = 1;  // with 0 it couldn't be paused
         if (!trace.SetParameters(parameters) || !trace.Start(planes, bytes_)) return false;
         trace_.written_.swap(buffers_);
         return true;
@@ -60,18 +61,18 @@ private:
     bool isRefused_ = false;
 };
 
-/// Ends the trace, and submits the commands that still use its memory.
+/// Ends the trace, and submits the commands that reference its memory, which is released next.
 TraceObject::~TraceObject() {
     const std::scoped_lock recording(device_.HostDevice().GraphicsLock());
     trace_.Stop();
     device_.HostDevice().MainWriter()->SubmitAndTime();
 }
 
-/// Makes a trace, with a place for each engine's buffer.
 Result<TraceObject> TraceObject::Create(Device* device) {
     if (!device) return CallStatus::InvalidDevice;
     auto trace = Ref<TraceObject>::Adopt(new TraceObject(*device));
     const uint32_t engines = trace->trace_.GetEngineCount();
+    // Applications get this status for too many engines; why isn't known.
     if (engines > ThreadTrace::kMostEngines) return CallStatus::OutOfHostMemory;
     if (trace->trace_.CreateResultSurface() != Status::Ok) return CallStatus::OutOfResources;
     trace->buffers_.resize(engines);
@@ -118,11 +119,11 @@ CallStatus TraceObject::SetBuffers(uint32_t count, MemObject* const* buffers, ui
     return CallStatus::Success;
 }
 
-/// Answers a question, with as many data sizes as the application has room for.
+/// Answers a question. Of the recorded sizes, writes as many as the application has room for.
 CallStatus TraceObject::GetInfo(const InfoQuery& query) {
-    constexpr uint32_t kBufferCount = 0, kDataSizes = 2;
+    constexpr uint32_t kBufferCount = 0, kRecordedBytes = 2;
     if (query.parameter == kBufferCount) return query.Answer(static_cast<uint32_t>(buffers_.size()));
-    if (query.parameter != kDataSizes) return CallStatus::InvalidValue;
+    if (query.parameter != kRecordedBytes) return CallStatus::InvalidValue;
     const std::scoped_lock recording(device_.HostDevice().GraphicsLock());
     const size_t wanted =
         query.value ? std::min<uint64_t>(query.size / sizeof(uint64_t), buffers_.size()) : 0;

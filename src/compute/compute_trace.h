@@ -20,9 +20,9 @@ public:
 
     /// Sets what is traced. `parameter` is the application's number for it.
     CallStatus SetParameter(uint32_t parameter, uint32_t value);
-    /// Sets the buffers for the trace, one for each engine of the GPU. `bytes`: of each.
+    /// Sets the buffers for the trace: one of `bytes` for each shader engine of the GPU.
     CallStatus SetBuffers(uint32_t count, MemObject* const* buffers, uint32_t bytes);
-    /// Answers how many buffers there are, or how many bytes each has.
+    /// Answers how many buffers there are, or how many bytes the GPU has recorded in each.
     CallStatus GetInfo(const InfoQuery& query);
     /// Starts, ends, pauses or resumes the trace when its turn comes. `action` is one of Action.
     CallStatus Enqueue(CommandQueue* queue, uint32_t action, const WaitList& wait);

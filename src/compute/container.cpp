@@ -5,8 +5,9 @@
 #include "compute/program.h"
 #include "gpu/surface_format.h"
 
-// Reads applications' containers of compute programs: chunks with a four-character tag, a size and contents,
-// which can be chunks again. Skips unknown tags. Fails if anything is cut off, out of range or too much.
+// Reads applications' containers of compute programs (mmd/compute_container.h): chunks with a tag, a size and
+// contents, which can be chunks again. Skips unknown tags. Fails if anything is cut off, out of range or too
+// much.
 
 namespace mmd::compute {
 namespace {
@@ -75,7 +76,7 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
             case Fourcc("MEMT"):
                 return ReadNumber(value, argument.memory, 14);
             case Fourcc("BUFN"):
-                return ReadNumber(value, argument.buffer);
+                return ReadNumber(value, argument.bufferSlot);
             case Fourcc("DALG"):
                 return ReadNumber(value, argument.elementBytes);
             case Fourcc("VOLO"):
@@ -89,11 +90,12 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
         }
     });
     if (!isWhole || !hasName || kernel.arguments.size() == kMostArguments) return false;
-    // Arguments with the same slot make that slot cover all memory.
-    kernel.sharesBuffer |= argument.memory == MemoryKind::Global &&
-                           std::ranges::any_of(kernel.arguments, [&](const KernelArgInfo& other) {
-                               return other.memory == MemoryKind::Global && other.buffer == argument.buffer;
-                           });
+    // If two pointers have the same slot, it is bound to all memory, and their values are GPU addresses.
+    kernel.sharesBuffer |=
+        argument.memory == MemoryKind::Global &&
+        std::ranges::any_of(kernel.arguments, [&](const KernelArgInfo& other) {
+            return other.memory == MemoryKind::Global && other.bufferSlot == argument.bufferSlot;
+        });
     kernel.arguments.push_back(std::move(argument));
     return true;
 }
@@ -126,7 +128,8 @@ bool ReadSampler(Bytes chunk, KernelInfo& kernel) {
     return true;
 }
 
-/// Reads what a program finds in its user-data registers. False for records of a size unknown to GPU stages.
+/// Reads what a program finds in its user-data registers. Returns false unless each of the `count` entries
+/// has the size that GPU stages use, in whole dwords. Ignores what is left at the chunk's end.
 bool ReadUserData(Bytes chunk, uint32_t count, std::vector<UserDataEntry>& entries) {
     entries.clear();
     if (chunk.size() / 4 / count * 4 != sizeof(UserDataEntry)) return false;
@@ -139,7 +142,7 @@ bool ReadUserData(Bytes chunk, uint32_t count, std::vector<UserDataEntry>& entri
 bool ReadCode(Bytes chunk, KernelInfo& kernel) {
     ComputeProgramCode code;
     Bytes registers;
-    uint32_t entries = 0;
+    uint32_t userDataCount = 0;
     bool isRunnable = true;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
@@ -149,14 +152,14 @@ bool ReadCode(Bytes chunk, KernelInfo& kernel) {
                 registers = value;
                 return true;
             case Fourcc("UECO"):
-                return ReadNumber(value, entries);
-            case Fourcc("UETA"):
-                if (entries != 0) isRunnable = ReadUserData(value, entries, code.userData);
+                return ReadNumber(value, userDataCount);
+            case Fourcc("UETA"):  // ignored unless its count came before
+                if (userDataCount != 0) isRunnable = ReadUserData(value, userDataCount, code.userData);
                 return true;
             case Fourcc("ISAB"):
                 code.code.assign(value.begin(), value.end());
                 return true;
-            // Statistics for tools.
+            // Statistics for tools, of which only the size is checked.
             case Fourcc("VGPR"):
             case Fourcc("SGPR"):
             case Fourcc("ALUI"):
@@ -230,7 +233,7 @@ bool ReadKernel(Bytes chunk, ProgramBinary& binary) {
             case Fourcc("DSUA"):
                 return ReadNumber(value, kernel->dataSlot);
             case Fourcc("WGRO"):
-            case Fourcc("WREG"):
+            case Fourcc("WREG"):  // another tag for the same
                 return ReadWorkGroupSize(value, *kernel);
             default:
                 return true;

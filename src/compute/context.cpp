@@ -27,6 +27,7 @@ Result<Context> Context::Create(Device& device, Owner owner) {
     return context;
 }
 
+/// Adds a block, with a row for each slot. Pending commands don't use it, so its lock needn't submit them.
 bool Context::AddBlock() {
     OwnedSurface block;
     if (CreateSurface(HostDevice(), block, kConstantAlignment, kSlots, SurfaceFormat::X8, kWrittenByCpu) !=
@@ -40,11 +41,12 @@ bool Context::AddBlock() {
 bool Context::ReserveConstants(uint32_t bytes) {
     const uint32_t slots = bytes / kConstantAlignment;
     if (slots > kSlots) return false;
-    const bool isThere = blocks_.back()->IsLocked() && nextSlot_ + slots <= kSlots;
-    return isThere || TakeBlock();
+    const bool hasRoom = blocks_.back()->IsLocked() && nextSlot_ + slots <= kSlots;
+    return hasRoom || TakeBlock();
 }
 
-/// Submits what reads the present block, and continues in the oldest, or in a new one if the GPU reads that.
+/// Submits the commands that read the present block, and continues in the oldest one. If the GPU still reads
+/// that, adds a block or, if there are too many already, waits, as the application is far ahead of the GPU.
 bool Context::TakeBlock() {
     constexpr size_t kMostBlocks = 64;
     HostDevice().MainWriter()->SubmitAndTime();
@@ -55,7 +57,6 @@ bool Context::TakeBlock() {
         nextSlot_ = 0;
         return true;
     }
-    // An application that is so far ahead of the GPU has to wait.
     if (!isFree) isFree = HostDevice().Get<GpuHangWatch>().LockUnlessHung(oldest) == Status::Ok;
     if (!isFree) return false;
     std::ranges::rotate(blocks_, blocks_.begin() + 1);
@@ -70,18 +71,18 @@ uint32_t Context::StoreConstants(std::span<const std::byte> data) {
     return offset;
 }
 
-/// Makes the kernel on first use. The kernel library has all already, so its own context takes them there.
+/// Makes the kernel on first use. The kernel library's own context uses the library's kernel instead.
 Ref<Kernel> Context::GetBuiltInKernel(KernelName kernel) {
     static_assert(std::size(programs::kBuiltInKernels) == kBuiltInKernels);
     if (owner_ == Owner::KernelLibrary)
         return Ref<Kernel>::Share(HostDevice().Get<KernelLibrary>()->GetKernel(kernel));
-    Ref<Kernel>& made = builtInKernels_[static_cast<size_t>(kernel) - 1];
+    Ref<Kernel>& made = builtInKernels_[static_cast<size_t>(kernel) - 1];  // their numbers begin at 1
     if (made) return made;
     if (!builtInProgram_) {
         constexpr uint32_t kProgram = 1;  // the one with all built-in kernels
         const std::span<const std::byte> container = KernelsOf(HostDevice()).GetContainer(kProgram);
         if (container.empty()) return {};
-        auto program = Ref<Program>::Adopt(new Program(*this, container, {.isContexts = true}));
+        auto program = Ref<Program>::Adopt(new Program(*this, container, {.isOwnedByContext = true}));
         if (program->Build() != CallStatus::Success) {
             TracePoint(TraceCategory::Compute);
             return {};

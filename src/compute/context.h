@@ -21,14 +21,15 @@ class Program;
 /// which each dispatch (run of a kernel) takes a part. One thread at a time records dispatches.
 class Context final : public Object {
 public:
-    /// An application, or the device's own kernel library. The latter has the built-in kernels already.
+    /// An application, or the device's kernel library: its kernels need a context to run in, too.
     enum class Owner : uint8_t { Application, KernelLibrary };
     static Result<Context> Create(Device& device, Owner owner = Owner::Application);
 
     GpuDevice& HostDevice() const { return device_.HostDevice(); }
 
-    /// Objects that work on a copy of a surface, as kernels can't use that itself. An application that shares
-    /// the surface again finds its object here: there is only one copy. Only under the graphics lock.
+    /// Memory objects that work on a linear copy of a tiled surface (sharing.cpp), until they end. An
+    /// application that shares the surface again finds its object here, as there is one copy. Only under the
+    /// graphics lock.
     std::vector<MemObject*>& Copies() { return copies_; }
 
     /// One of the kernels with which the runtime itself copies and fills. Null on GPUs that lack it. The
@@ -62,7 +63,8 @@ private:
     platform::Mutex builtInLock_;
     Ref<Program> builtInProgram_;
     std::array<Ref<Kernel>, kBuiltInKernels> builtInKernels_;
-    std::vector<OwnedSurface> blocks_;  ///< constants, oldest first; the last one is in use and locked
+    /// Blocks of constants, oldest first. The last one is in use, and locked unless `TakeBlock` has failed.
+    std::vector<OwnedSurface> blocks_;
     uint32_t nextSlot_ = 0;
 };
 

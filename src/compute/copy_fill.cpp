@@ -66,12 +66,13 @@ private:
     const Ref<Kernel> kernel_;
 };
 
-/// Whether two ranges of the same size overlap or touch.
+/// Whether two ranges of the same size overlap or touch. Why copies refuse those that only touch isn't known.
 bool Overlap(uint64_t first, uint64_t second, uint64_t size) {
     return first <= second + size && second <= first + size;
 }
 
-/// A format with the same bits as integers, which a copy doesn't change. Packed channels become one.
+/// The format in which a copy moves elements without a change of their bits: unsigned integers of the same
+/// size. 10-10-10 becomes a single number. Kernels can't read other packed formats (5-6-5).
 ImageFormat BitsOf(const ImageFormat& format) {
     const ChannelOrder order = format.type == ChannelType::UnormInt101010 ? ChannelOrder::R : format.order;
     switch (ChannelTypeSize(format.type)) {
@@ -166,7 +167,8 @@ struct RowCopy {
     CallStatus RunThroughRows(MemObject& image, const WaitList& wait) const;
 };
 
-/// Copies a linear image. The kernel copies dwords, so all sizes and offsets must be whole ones.
+/// Copies a linear image. The kernel copies dwords, so all sizes and offsets must be whole ones. Refuses
+/// images whose own width isn't, too, whatever the region.
 CallStatus RowCopy::Run(MemObject& image, const WaitList& wait) const {
     const auto view = Ref<MemObject>::Adopt(new MemObject(image));
     view->BecomeBuffer();
@@ -200,6 +202,7 @@ CallStatus RowCopy::RunThroughRows(MemObject& image, const WaitList& wait) const
     CallStatus status = Run(*rows, first);
     if (status == CallStatus::Success)
         status = EnqueueCopyImage(&queue, rows.Get(), tiles.Get(), origin, origin, region, last);
+    // The event comes from the second step, which has called it a copy between images.
     if (status == CallStatus::Success && last.eventOut) (*last.eventOut)->SetCommandType(kCopyBufferToImage);
     return status;
 }
@@ -241,7 +244,7 @@ CallStatus EnqueueCopyImage(CommandQueue* queue, MemObject* source, MemObject* t
     const size_t planes = source->Planes().size();
     for (size_t i = 0; i < planes; ++i) {
         const ImagePlane& from = source->Planes()[i];
-        // Packed pixels (YUY2) of the host's surfaces have another order of channels than those of images.
+        // Planes of YUY2 are called RGBA in images, but Yuy2 in surfaces of the host. The bits are equal.
         ImagePlane to = target->Planes()[i];
         if (source->format.order == ChannelOrder::Yuy2) to.format = from.format;
         const PlaneRect read = source->ScaleRectToPlane(from, sourceOrigin, region);
@@ -258,7 +261,6 @@ CallStatus EnqueueCopyImage(CommandQueue* queue, MemObject* source, MemObject* t
     return CallStatus::Success;
 }
 
-/// Fills a region of an image with a colour: four numbers, of the kind that its channels have.
 CallStatus EnqueueFillImage(MemObject& image, CommandQueue* queue, const void* color, const uint64_t* origin,
                             const uint64_t* region, const WaitList& wait) {
     if (!queue) return CallStatus::InvalidCommandQueue;
@@ -312,7 +314,7 @@ CallStatus EnqueueCopyBufferRect(CommandQueue* queue, BufferRect source, BufferR
     return kernel.RunRows(size, nullptr, wait, kCopyBufferRect);
 }
 
-/// Repeats a pattern of 1 to 128 bytes, as dwords where that is possible.
+/// Repeats a pattern of 1 to 128 bytes, as dwords where that is possible. Each thread writes it once.
 CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void* pattern,
                              uint64_t patternSize, uint64_t offset, uint64_t size, const WaitList& wait) {
     constexpr size_t kBlock = 128;
@@ -324,7 +326,7 @@ CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void*
     Launch kernel(*queue, inDwords ? KernelName::FillBufferWords : KernelName::FillBufferBytes);
     if (!kernel) return CallStatus::OutOfResources;
     const uint32_t unit = inDwords ? 4 : 1;
-    const auto units = static_cast<uint32_t>(std::max<uint64_t>(1, patternSize / unit));
+    const auto patternUnits = static_cast<uint32_t>(std::max<uint64_t>(1, patternSize / unit));
     const auto count = static_cast<uint32_t>(size / unit);
 
     // A pattern that is shorter than a dword is repeated, so that it fills one.
@@ -332,9 +334,9 @@ CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void*
     for (size_t at = 0; at < kBlock; at += patternSize) std::memcpy(&block[at], pattern, patternSize);
     MemObject* const target = &buffer;
     if (!kernel.SetArgs(0, target) || kernel->SetArgData(1, block) != CallStatus::Success ||
-        !kernel.SetArgs(2, static_cast<uint32_t>(offset / unit), units, count))
+        !kernel.SetArgs(2, static_cast<uint32_t>(offset / unit), patternUnits, count))
         return CallStatus::OutOfResources;
-    return kernel.RunLine(count / units, wait, kFillBuffer);
+    return kernel.RunLine(count / patternUnits, wait, kFillBuffer);
 }
 
 CallStatus EnqueueCopyImageToBuffer(CommandQueue* queue, MemObject* image, MemObject* buffer,

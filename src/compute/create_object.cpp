@@ -14,20 +14,21 @@ namespace {
 
 using Order = ChannelOrder;
 
-/// The object's kind of memory. Nothing for contradicting flags, or for memory of the host (`kOwnMemory`).
+/// The object's kind of memory: video memory that the CPU can access or, with `kCpuVisible`, system memory
+/// that it reads fast. Nothing for contradicting flags, or if the application wants to use memory of its own.
 std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     constexpr uint64_t kAccess = MemObject::kReadWrite | MemObject::kWriteOnly | MemObject::kReadOnly;
     constexpr uint64_t kHostAccess =
         MemObject::kHostWriteOnly | MemObject::kHostReadOnly | MemObject::kHostNoAccess;
-    constexpr uint64_t kOwnMemory = MemObject::kUseHostPointer | MemObject::kAllocateHostPointer;
+    constexpr uint64_t kApplicationsMemory = MemObject::kUseHostPointer | MemObject::kAllocateHostPointer;
     const bool isConsistent =
         std::has_single_bit(request.flags & kAccess) && std::popcount(request.flags & kHostAccess) <= 1;
     const bool lacksData = request.flags & MemObject::kCopyHostPointer && !request.data;
-    if (!isConsistent || lacksData || request.flags & kOwnMemory) return {};
+    if (!isConsistent || lacksData || request.flags & kApplicationsMemory) return {};
     SurfaceRequest surface{.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads};
     if (request.surfaceOptions & 1) {  // a layout that suits the GPU
         surface.flags = SurfaceRequest::kSwizzle;
-        surface.alignment = 64;
+        surface.alignment = 64;  // the layout's code
     }
     if (request.flags & MemObject::kCpuVisible) {
         surface.heapType = HeapType::Cached;
@@ -58,7 +59,7 @@ void DescribePlanes(MemObject& image, const ImageFormat& format, uint64_t width,
     image.format = format;
 }
 
-/// Whether the GPU's image descriptor can hold the plane's size. Views in smaller elements have more of them.
+/// Whether the GPU's image descriptor can hold the plane's size. Seen as bytes, 100 RGBA pixels are 400 wide.
 bool HasKnownSize(const ImagePlane& plane) {
     const std::optional<ElementView> view = FindElementView(plane.format);
     return plane.plane
@@ -76,7 +77,6 @@ CallStatus CheckView(const Context* context, const MemObject* object) {
 
 }  // namespace
 
-/// Makes an image of one or two dimensions, with a surface of the format that the table has for it.
 Result<MemObject> CreateImage(Context* context, const MemRequest& wanted, const ImageFormat* format,
                               const ImageDesc* desc) {
     if (!context || !format || !desc) {
@@ -116,7 +116,7 @@ Result<MemObject> CreateImage(Context* context, const MemRequest& wanted, const 
     return image;
 }
 
-/// Makes a buffer: a surface of bytes that is about as high as it is wide.
+/// Makes a buffer: a surface of bytes that is about as high as it is wide, in rows of whole KiB.
 Result<MemObject> CreateBuffer(Context* context, const MemRequest& wanted, uint64_t size) {
     if (!context) {
         TracePoint(TraceCategory::Compute);
@@ -135,7 +135,7 @@ Result<MemObject> CreateBuffer(Context* context, const MemRequest& wanted, uint6
     auto buffer = Ref<MemObject>::Adopt(new MemObject(*context, std::move(surface)));
     if (const CallStatus status = buffer->AttachSurfacePlanes(); status != CallStatus::Success) return status;
     buffer->BecomeBuffer();
-    if (buffer->byteSize < size) return CallStatus::OutOfResources;
+    if (buffer->byteSize < size) return CallStatus::OutOfResources;  // the host decides on its memory
     buffer->byteSize = size;
     buffer->flags = request.flags;
     if (request.flags & MemObject::kCopyHostPointer &&
@@ -144,7 +144,6 @@ Result<MemObject> CreateBuffer(Context* context, const MemRequest& wanted, uint6
     return buffer;
 }
 
-/// Shows one plane of an image as an image of its own.
 Result<MemObject> CreatePlaneImage(const Context* context, MemObject* image, uint32_t plane) {
     if (const CallStatus status = CheckView(context, image); status != CallStatus::Success) return status;
     if (plane >= image->Planes().size()) return CallStatus::InvalidValue;

@@ -10,8 +10,6 @@
 #include "module/device_base.h"
 #include "module/device_services.h"
 
-// Describes the GPU and the platform to applications. These ask by OpenCL's numbers of the questions.
-
 namespace mmd::compute {
 namespace {
 
@@ -27,7 +25,8 @@ CallStatus AnswerText(const InfoQuery& query, std::string_view text) {
     return query.AnswerBytes(std::as_bytes(std::span(text.data(), text.size() + 1)));
 }
 
-/// The GPU's generation, which applications can ask for by an extension. `family`: the adapter's.
+/// The GPU's generation, which applications can ask for by an extension. `family`: the adapter's number. The
+/// generations' numbers are fixed, and don't follow the order of the families.
 uint32_t GenerationOf(uint32_t family) {
     switch (family) {
         case 110:
@@ -153,7 +152,8 @@ CallStatus GetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count
 HostGpu::HostGpu(GpuDevice& device)
     : watch_(device.Get<EventWatch>()), gpu_(Ref<Device>::Adopt(new Device(device))) {}
 
-/// Drops the commands that queues still hold, and releases the uses that applications have.
+/// Goes through all objects that were made from the GPU. Drops the commands that queues still hold, and
+/// releases each use of an object that an application still has: `TakeBack` returns true once for each.
 HostGpu::~HostGpu() {
     watch_.End();
     for (Ref<Object> object; (object = Object::NextOf(*gpu_, object.Get()));) {

@@ -28,7 +28,7 @@ private:
 
 class EventWatch;
 
-/// The GPU that a host's device offers to its applications.
+/// Makes the `Device` that applications see of a host's device, and at its end releases what they leave.
 class HostGpu : public ForAnyThread {
 public:
     explicit HostGpu(GpuDevice& device);

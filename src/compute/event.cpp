@@ -43,11 +43,10 @@ void Event::SetStatus(Execution execution) {
         QueueEntry next;
         next.splice(next.begin(), waiting, waiting.begin());
         const auto queue = next.front();
-        queue->SendReady(next);
+        queue->SendReady(next);  // if the queue has to wait for another event, that takes `next` over
     }
 }
 
-/// Notes how far the command is, and has the watch look at the event.
 void Event::NoteStatus(Execution execution) {
     {
         std::scoped_lock lock(mutex_);
@@ -71,20 +70,21 @@ bool Event::IsQueued() const {
     return status_ == Execution::Queued && !isAbandoned_;
 }
 
-bool Event::Wake(QueueEntry& queue) {
+bool Event::AddWaitingQueue(QueueEntry& queue) {
     std::scoped_lock lock(mutex_);
     if (status_ == Execution::Complete) return false;
     if (std::ranges::find(waitingQueues_, queue.front().Get(), &Ref<CommandQueue>::Get) ==
         waitingQueues_.end())
         waitingQueues_.splice(waitingQueues_.end(), queue);
-    queue.clear();  // a queue needs just one entry
+    queue.clear();  // still has the queue if that was in the list already
     return true;
 }
 
-/// Calls the application back: now, at the end of its present call, or later on the thread of the watch.
+/// Calls the application back: now, at the end of its present call, or later on the thread of the watch. On
+/// that thread does nothing, as the watch itself runs the callbacks that it finds due, in their order.
 void Event::CallBack(Execution execution) {
     if (EventWatch::IsThisThread() || !HasCallback(execution)) return;
-    if (!watch_ || !ApplicationCalls::Postpone(*this, execution)) Take(execution).Tell();
+    if (!watch_ || !ApplicationCalls::Postpone(*this, execution)) TakeCallback(execution).Run();
 }
 
 bool Event::HasCallback(Execution execution) const {
@@ -92,8 +92,8 @@ bool Event::HasCallback(Execution execution) const {
     return notices_[static_cast<size_t>(execution)].callback != nullptr;
 }
 
-/// Takes the callback for `execution` out, which gets the number `told`.
-Event::Notice Event::Take(Execution execution, int32_t told) {
+/// Takes the callback for `execution` out. `told`: the number that it gets, negative for a lost command.
+Event::Notice Event::TakeCallback(Execution execution, int32_t told) {
     std::scoped_lock lock(mutex_);
     Notice notice = std::exchange(notices_[static_cast<size_t>(execution)], {});
     if (!notice.object) notice.object = this;
@@ -137,7 +137,7 @@ bool Event::Wait(Ref<Event>* missing) {
         }
         const GpuTimestamps* const timestamps = context_.HostDevice().GetPerfMonitor().Timestamps();
         if (!queue_ || status != Execution::Submitted || !timestamps) {
-            platform::Sleep(kPoll);  // another thread has to continue
+            platform::Sleep(kPoll);  // the application has to signal the event, or another thread submits it
         } else {
             uint64_t stamp;
             {
@@ -165,7 +165,6 @@ void Event::SetCommandType(uint32_t type) {
     commandType_ = type;
 }
 
-/// When the GPU began and ended the command, after a look at how far it is.
 Event::Times Event::GetTimes() {
     const auto self = Ref<Event>::Share(this);  // a callback may release the last other use
     RefreshStatus();
@@ -175,7 +174,8 @@ Event::Times Event::GetTimes() {
 
 void Event::SetCallback(Execution execution, Callback callback, void* userData, void* object) {
     EventWatch* const watch = callback ? &context_.HostDevice().Get<EventWatch>() : nullptr;
-    // The watch comes first: other threads run a callback as soon as it is set, and at once without a watch.
+    // Set the watch before the callback: if an event has none, the thread that notices its progress calls the
+    // application back at once, in the middle of a call.
     if (watch) watch_ = watch;
     {
         std::scoped_lock lock(mutex_);
@@ -184,7 +184,7 @@ void Event::SetCallback(Execution execution, Callback callback, void* userData, 
     if (watch && !watch->Add(*this)) watch_ = nullptr;
 }
 
-/// Finds the first callback that is due, in the order of a command's progress.
+/// Finds the first callback that is due. Commands progress from `Queued`, the largest number, down to 0.
 Event::Progress Event::CheckProgress(Notice& due) {
     Execution status = RefreshStatus();
     if (status == Execution::Queued && !isAbandoned_ && !std::exchange(wasSent_, true)) {
@@ -193,11 +193,11 @@ Event::Progress Event::CheckProgress(Notice& due) {
     }
     for (auto passed = static_cast<int32_t>(Execution::Queued);
          !due.callback && passed >= static_cast<int32_t>(status); --passed)
-        due = Take(static_cast<Execution>(passed), passed);
+        due = TakeCallback(static_cast<Execution>(passed), passed);
     if (!due.callback && isAbandoned_)
-        due = Take(Execution::Complete, static_cast<int32_t>(CallStatus::InvalidOperation));
-    if (due.callback) return Progress::Waits;
-    const bool isForgotten = !queue_ && GetRefCount() == 1;  // nothing can signal it any more
+        due = TakeCallback(Execution::Complete, static_cast<int32_t>(CallStatus::InvalidOperation));
+    if (due.callback) return Progress::Waits;  // for the callback, after which the watch looks again
+    const bool isForgotten = !queue_ && GetRefCount() == 1;  // only the watch has it, nothing can signal it
     if (isAbandoned_ || isForgotten || status == Execution::Complete) return Progress::Told;
     const bool isAtGpu = queue_ && status == Execution::Submitted;
     if (isAtGpu) SubmitPendingWork(context_.HostDevice());  // it may still wait for its submission

@@ -13,7 +13,7 @@ namespace mmd::compute {
 class CommandQueue;
 class EventWatch;
 
-/// A queue as an entry of an event's list of queues to wake. Event::Wake just moves it, and needs no memory.
+/// A list with one queue. An event moves it to its list of waiting queues, which needs no memory.
 using QueueEntry = std::list<Ref<CommandQueue>>;
 
 /// How far a command has come. The numbers are OpenCL's.
@@ -50,10 +50,12 @@ public:
     /// Asks the GPU whether it is done, and returns how far the command is.
     Execution RefreshStatus();
     /// Submits the command if it is still queued, and returns once it is complete. False if that fails or the
-    /// GPU hangs; with `missing`, also if the application has yet to signal a user event, stored there.
+    /// GPU hangs. With `missing`, doesn't wait for the application: at a user event that it has yet to
+    /// signal, returns false and stores that event there.
     bool Wait(Ref<Event>* missing = nullptr);
-    /// Has `queue` submit what it can once the application signals this event. False if it has already.
-    bool Wake(QueueEntry& queue);
+    /// Has `queue` submit what it can once the application signals this event, and leaves the entry empty.
+    /// Returns false, and does nothing, if the application has signalled the event already.
+    bool AddWaitingQueue(QueueEntry& queue);
 
     /// The command will never run, nor will those that wait for it.
     void Abandon();
@@ -75,22 +77,24 @@ public:
         void* object = nullptr;
         int32_t execution = 0;
 
-        void Tell() const {
+        void Run() const {
             if (callback) callback(object, execution, userData);
         }
     };
-    /// What EventWatch learns: the event needs more than the GPU, the GPU is at work, or all has been told.
+    /// What EventWatch learns: the event needs more than the GPU, the GPU is at work, or no callback is left.
     enum class Progress : uint8_t { Waits, AtGpu, Told };
     /// For EventWatch: submits the command if it still waits in its queue, and returns how far it is. If
     /// `due` gets a callback, that has to run before anything else.
     Progress CheckProgress(Notice& due);
     /// Takes the callback for `execution` out, as none runs twice: an application may free its data in it.
-    Notice Take(Execution execution) { return Take(execution, static_cast<int32_t>(execution)); }
+    Notice TakeCallback(Execution execution) {
+        return TakeCallback(execution, static_cast<int32_t>(execution));
+    }
 
 private:
     ~Event() override;
 
-    Notice Take(Execution execution, int32_t told);
+    Notice TakeCallback(Execution execution, int32_t told);
     bool HasCallback(Execution execution) const;
     void WakeWatch();
 
@@ -100,7 +104,7 @@ private:
     std::atomic<EventWatch*> watch_ = nullptr;  ///< null until there is a callback
     bool wasSent_ = false;                      ///< the watch has submitted the command
     mutable platform::Mutex mutex_;             ///< guards everything below
-    Execution status_ = Execution::Submitted;
+    Execution status_ = Execution::Submitted;   ///< user events begin so, as in OpenCL
     uint32_t commandType_ = 0;
     uint64_t stamp_ = 0;  ///< batch of GPU commands after which the command is complete
     Times times_;

@@ -20,6 +20,7 @@ void EventWatch::End() {
 
 bool EventWatch::Add(Event& event) {
     std::list<Ref<Event>> followed{Ref<Event>::Share(&event)};
+    // Does nothing if the thread runs.
     if (!thread_.Start([events = events_](ThreadControl& control) { events->Run(control); })) return false;
     events_->Add(followed);
     thread_.Wake();
@@ -51,9 +52,9 @@ void EventWatch::Events::TakeFirst(std::list<Ref<Event>>& event) {
     if (!events_.empty()) event.splice(event.end(), events_, events_.begin());
 }
 
-/// Looks at each event, and calls back. An event that calls back goes to the front of the list, to be looked
-/// at again for its next callback. It is there before the callback runs, which may close the device, so that
-/// nothing of the device is in use by then. Returns whether the GPU works on an event's command.
+/// Looks at each event, and runs the callbacks that are due. An event with a callback first goes back to the
+/// front of the list, where its next callback is found, and then the callback runs: it may close the device,
+/// so this function must not hold an event by then. Returns whether the GPU works on an event's command.
 bool EventWatch::Events::FollowAll(const ThreadControl& control) {
     size_t left;  // events at the end of the list that have no callback due, or weren't looked at yet
     {
@@ -63,7 +64,7 @@ bool EventWatch::Events::FollowAll(const ThreadControl& control) {
     bool isGpuAtWork = false;
     while (left > 0 && !control.IsStopRequested()) {
         std::list<Ref<Event>> event;
-        TakeFirst(event);
+        TakeFirst(event);  // there is one: only this thread takes events out, and `Clear` follows its stop
         Event::Notice due;
         const Event::Progress progress = event.front()->CheckProgress(due);
         isGpuAtWork |= progress == Event::Progress::AtGpu;
@@ -74,7 +75,7 @@ bool EventWatch::Events::FollowAll(const ThreadControl& control) {
             --left;
             if (progress != Event::Progress::Told) Add(event);
         }
-        due.Tell();
+        due.Run();
     }
     return isGpuAtWork && !control.IsStopRequested();
 }

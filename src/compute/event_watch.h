@@ -10,7 +10,7 @@
 
 namespace mmd::compute {
 
-/// Calls applications back for the events of a device, as these may not look at an event themselves. Its
+/// Calls applications back for the events of a device, in case they never ask for an event's status. Its
 /// thread starts with the first callback that an application sets.
 class EventWatch : public ForAnyThread {
 public:
@@ -21,7 +21,7 @@ public:
 
     /// No application is called back from then on. A callback may call this itself, as it closes the device.
     void End();
-    /// Whether the caller is the thread of a watch. That is in no other call of the runtime.
+    /// Whether this is the thread of a watch. Events then leave their callbacks to the watch.
     static bool IsThisThread();
 
     /// Follows an event. Returns false without a thread: then callbacks only run when the application asks.
@@ -30,7 +30,7 @@ public:
     void Wake() { thread_.Wake(); }
 
 private:
-    /// The events that the thread follows. It shares them, as it outlives a device that ends in a callback.
+    /// The events that the thread follows, and shares: it outlives the watch if a callback closes the device.
     class Events {
     public:
         void Add(std::list<Ref<Event>>& event);

@@ -37,6 +37,7 @@ public:
     bool Execute() override {
         return image_.origin ? TransferImage(object_, image_) : TransferBuffer(object_, buffer_);
     }
+    /// The queue drops the command if the host has ended the object's surface, or laid it out anew.
     bool IsLost() const override { return !object_.IsUsable(); }
 
 private:
@@ -114,14 +115,14 @@ std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const Objec
 
 }  // namespace
 
-/// Copies a part of an image from or to the application's memory, row by row in each plane.
 bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
     HostWindow window(image);
     if (!window.Open()) return false;
     ObjectPart part;
     std::copy_n(transfer.origin, 3, part.origin.begin());
     std::copy_n(transfer.region, 3, part.region.begin());
-    uint64_t planeStart = 0, planeEnd = 0;  // in the application's memory
+    // Offsets in the application's memory. Images have one slice, so `slicePitch` is the distance of planes.
+    uint64_t planeStart = 0, planeEnd = 0;
     ForEachRow(image, part, [&](const PartRow& row) {
         const uint64_t pitch = transfer.rowPitch != 0 ? transfer.rowPitch : row.bytes;
         if (row.index == 0) planeStart = planeEnd;
@@ -131,7 +132,7 @@ bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
     return window.Close(transfer.host.source ? &part : nullptr);
 }
 
-/// Copies a part of a buffer. Reads get zeros where the copy of a tiled surface has no bytes.
+/// Copies a part of a buffer. Where a tiled surface's linear copy is shorter than its tiles, reads get zeros.
 bool TransferBuffer(MemObject& buffer, const BufferTransfer& transfer) {
     HostWindow window(buffer);
     if (buffer.Planes().empty() || !window.Open()) return false;
@@ -163,7 +164,6 @@ CallStatus EnqueueBufferTransfer(CommandQueue* queue, MemObject* buffer, const B
                            transfer.host.destination ? kReadBuffer : kWriteBuffer);
 }
 
-/// Maps a part of an image, and tells how far apart its rows are.
 Mapped EnqueueMapImage(CommandQueue* queue, MemObject& image, const ImageMap& map, bool blocking,
                        const WaitList& wait) {
     if (!queue) return {nullptr, CallStatus::InvalidCommandQueue};

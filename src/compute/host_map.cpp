@@ -7,11 +7,11 @@ namespace mmd::compute {
 bool HostMap::Begin(bool isLater) {
     const std::scoped_lock lock(lock_);
     if (!(isLater ? window_.OpenEmpty() : window_.Open())) return false;
-    isMapped_ = true;
+    isMapped_ = true;       // so that `End` closes the window, also if this fails below
     if (part_.size != 0) {  // a buffer
         const std::span<std::byte> bytes = window_.Bytes(part_.offset, part_.size);
         address_ = bytes.data();
-        return bytes.size() == part_.size;
+        return bytes.size() == part_.size;  // a tiled surface's linear copy can be too short
     }
     const ImagePlane& first = window_.Object().Planes().front();
     const HostWindow::Plane place = window_.PlaneOf(first);

@@ -33,7 +33,8 @@ bool HostWindow::OpenEmpty() {
     return isDirect_ || (Take(copy_) && copy_.surface->Lock(0) == Status::Ok);
 }
 
-/// Fills a window that was opened empty. The application has its address, so another copy is copied there.
+/// Fills a window that was opened empty. A direct one has its contents once the GPU has run what came before.
+/// Else the application has the address of the empty copy, so another copy is filled, and copied there.
 bool HostWindow::Fetch() {
     if (!object_.IsUsable()) return false;
     if (isDirect_) {
@@ -51,7 +52,7 @@ bool HostWindow::Fetch() {
         }
     }
     copy_.version = filled.version;
-    object_.KeepHostCopy(std::move(filled.surface));
+    object_.KeepHostCopy(std::move(filled.surface));  // for the next window
     isFetched_ = true;
     return true;
 }
@@ -59,8 +60,8 @@ bool HostWindow::Fetch() {
 bool HostWindow::Close(const ObjectPart* written) {
     const bool wasDirect = std::exchange(isDirect_, false),
                isWritten = std::exchange(isFetched_, false) && written;
-    if (!wasDirect && !copy_.surface) return true;
-    if (wasDirect && !object_.IsUsable()) return false;
+    if (!wasDirect && !copy_.surface) return true;       // it wasn't open
+    if (wasDirect && !object_.IsUsable()) return false;  // the memory that was locked is gone
     if (wasDirect) {
         if (isWritten) object_.NoteWritten();
         object_.Surface().LetGo();
@@ -101,18 +102,19 @@ bool HostWindow::TakeFilled(Copy& copy) const {
 }
 
 /// Writes a part of the copy back. What others have written since must stay: then takes a newer copy, and
-/// adds the part to that. After some attempts, holds the graphics lock, so that nothing else can write.
+/// adds the part to that. Other windows write back one at a time, but kernels may write meanwhile: after some
+/// attempts, holds the graphics lock, which keeps them off as well.
 bool HostWindow::WriteBack(const ObjectPart& part) {
-    constexpr int kPatience = 8;  // attempts
+    constexpr int kTriesWithoutLock = 8;
     VideoSurface& surface = object_.Surface();
-    const std::scoped_lock writers(surface.HoldLock());
+    const std::scoped_lock otherWindows(surface.HoldLock());
     std::unique_lock graphics(surface.Device().GraphicsLock(), std::defer_lock);
     for (int tries = 0;; ++tries) {
         {
             const std::scoped_lock turn(surface.Device().GraphicsLock());
             if (surface.Version() == copy_.version) return object_.CopyFromHost(*copy_.surface) == Status::Ok;
         }
-        if (tries == kPatience) graphics.lock();
+        if (tries == kTriesWithoutLock) graphics.lock();
         Copy newer;
         if (!TakeFilled(newer) || !CopyPart(*newer.surface, *copy_.surface, part)) return false;
         std::swap(copy_, newer);

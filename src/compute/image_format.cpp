@@ -14,7 +14,8 @@ struct TypeOnSurface {
     SurfaceFormat surface;
 };
 
-// For each order of channels, the types that they may have.
+// For each order of channels, the types that they may have, and a surface format with elements of that size.
+// It may have another type (float formats hold integers, too), as kernels read in the image's format.
 constexpr TypeOnSurface kNv12[] = {{Type::UnsignedInt8, SurfaceFormat::NV12},
                                    {Type::UnormInt8, SurfaceFormat::NV12}};
 constexpr TypeOnSurface kP010[] = {{Type::UnsignedInt16, SurfaceFormat::P010},
@@ -83,16 +84,16 @@ constexpr auto kSupported = [] {
 }();
 
 // How elements of planes can be read: all combinations of these orders and types. The first order is usual.
-constexpr Order kSingle[] = {Order::R, Order::Rx, Order::A, Order::Intensity, Order::Luminance};
-constexpr Order kR[] = {Order::R};
-constexpr Order kPair[] = {Order::RG, Order::RGx, Order::RA};
-constexpr Order kRG[] = {Order::RG};
-constexpr Order kTriple[] = {Order::RGB, Order::RGBx};
-constexpr Order kTripleWithRest[] = {Order::RGBx, Order::RGB};
-constexpr Order kTenBitOrders[] = {Order::RGBA, Order::RGBx, Order::RGB, Order::BGRA};
-constexpr Order kBytes[] = {Order::RGBA, Order::ARGB, Order::BGRA, Order::Yuy2, Order::RGBx};
-constexpr Order kWords[] = {Order::RGBA, Order::BGRA};
-constexpr Order kWide[] = {Order::RGBA};
+constexpr Order kOneChannelOrders[] = {Order::R, Order::Rx, Order::A, Order::Intensity, Order::Luminance};
+constexpr Order kOnlyR[] = {Order::R};
+constexpr Order kTwoChannelOrders[] = {Order::RG, Order::RGx, Order::RA};
+constexpr Order kOnlyRG[] = {Order::RG};
+constexpr Order k565Orders[] = {Order::RGB, Order::RGBx};
+constexpr Order k1555Orders[] = {Order::RGBx, Order::RGB};
+constexpr Order k1010102Orders[] = {Order::RGBA, Order::RGBx, Order::RGB, Order::BGRA};
+constexpr Order k8888Orders[] = {Order::RGBA, Order::ARGB, Order::BGRA, Order::Yuy2, Order::RGBx};
+constexpr Order kFourWordOrders[] = {Order::RGBA, Order::BGRA};
+constexpr Order kOnlyRGBA[] = {Order::RGBA};
 
 constexpr Type kInt8[] = {Type::UnormInt8, Type::SnormInt8, Type::UnsignedInt8, Type::SignedInt8};
 constexpr Type kInt16[] = {Type::UnormInt16, Type::SnormInt16, Type::UnsignedInt16, Type::SignedInt16};
@@ -106,27 +107,27 @@ constexpr Type k101010[] = {Type::UnormInt101010};
 struct ElementRow {
     HwFormat format;
     std::span<const Order> orders;
-    std::span<const Type> types;  // none if such planes only tell their order
+    std::span<const Type> types;  // none if kernels can't read such planes, and only need their orders
 };
 
 constexpr ElementRow kElements[] = {
-    {HwFormat::R8, kSingle, kInt8},
-    {HwFormat::R8G8, kPair, kInt8},
-    {HwFormat::R5G6B5, kTriple, {}},
-    {HwFormat::A1R5G5B5, kTripleWithRest, {}},
-    {HwFormat::R32, kSingle, kInt32},
-    {HwFormat::R32F, kSingle, kFloat},
-    {HwFormat::R10G10B10A2, kTenBitOrders, k101010},
-    {HwFormat::R8G8B8A8, kBytes, kInt8},
-    {HwFormat::R16G16B16A16F, kWords, kHalf},
-    {HwFormat::R16G16B16A16, kWords, kInt16},
-    {HwFormat::R32G32B32A32, kWide, kInt32},
-    {HwFormat::R32G32B32A32F, kWide, kFloat},
-    {HwFormat::R16, kSingle, kInt16},
-    {HwFormat::R16F, kR, kHalf},
-    {HwFormat::R16G16, kPair, kInt16},
-    {HwFormat::R16G16F, kRG, kHalf},
-    {HwFormat::R32G32, kPair, kAny32},
+    {HwFormat::R8, kOneChannelOrders, kInt8},
+    {HwFormat::R8G8, kTwoChannelOrders, kInt8},
+    {HwFormat::R5G6B5, k565Orders, {}},
+    {HwFormat::A1R5G5B5, k1555Orders, {}},
+    {HwFormat::R32, kOneChannelOrders, kInt32},
+    {HwFormat::R32F, kOneChannelOrders, kFloat},
+    {HwFormat::R10G10B10A2, k1010102Orders, k101010},
+    {HwFormat::R8G8B8A8, k8888Orders, kInt8},
+    {HwFormat::R16G16B16A16F, kFourWordOrders, kHalf},
+    {HwFormat::R16G16B16A16, kFourWordOrders, kInt16},
+    {HwFormat::R32G32B32A32, kOnlyRGBA, kInt32},
+    {HwFormat::R32G32B32A32F, kOnlyRGBA, kFloat},
+    {HwFormat::R16, kOneChannelOrders, kInt16},
+    {HwFormat::R16F, kOnlyR, kHalf},
+    {HwFormat::R16G16, kTwoChannelOrders, kInt16},
+    {HwFormat::R16G16F, kOnlyRG, kHalf},
+    {HwFormat::R32G32, kTwoChannelOrders, kAny32},  // the GPU has no other format for two floats
 };
 
 /// How programs get the channels' values: as fractions (normalized), integers or floats.
@@ -207,7 +208,6 @@ uint32_t ChannelTypeSize(ChannelType type) {
     return 0;
 }
 
-/// Bytes of an element: one of luma in planar video formats, two pixels in YUY2.
 uint32_t ImageElementSize(const ImageFormat& format) {
     const uint32_t size = ChannelTypeSize(format.type);
     switch (format.order) {
@@ -220,7 +220,7 @@ uint32_t ImageElementSize(const ImageFormat& format) {
         case Order::ARGB:
         case Order::Yuy2:
             return 4 * size;
-        case Order::RGBx:  // a single number, unless channels have bytes
+        case Order::RGBx:  // four bytes; 5-5-5 and 10-10-10 are packed in one number
             return size == 1 ? 4 : size;
         default:
             return size;

@@ -130,7 +130,6 @@ bool Kernel::WriteValue(uint32_t offset, std::span<const std::byte> value) {
     return true;
 }
 
-/// Sets an argument of any kind. Applications call this, so the value may be anything.
 CallStatus Kernel::SetArg(uint32_t index, uint64_t size, const void* value) {
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
@@ -142,6 +141,7 @@ CallStatus Kernel::SetArg(uint32_t index, uint64_t size, const void* value) {
         if (&image->GetContext() != &context_) return CallStatus::InvalidContext;
         if (image->Planes().empty()) return CallStatus::InvalidArgValue;
         ImagePlane plane = image->Planes().front();
+        // The application knows the object's size and format, not those of its planes.
         plane.desc = image->desc;
         plane.format = image->format;
         return SetArgPlaneImage(index, image, plane);
@@ -159,6 +159,7 @@ CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const Ima
     const std::optional<ElementView> view = FindElementView(plane.format);
     const bool isAccessed = argument.access == kReads || argument.access == kWrites;
     if (!IsImage(argument) || !plane.plane || !view || !isAccessed) return CallStatus::InvalidArgValue;
+    // Such a kernel would look for the value below in other constants.
     if (argument.constantBuffer != kArgumentBlock) TracePoint(TraceCategory::Compute);
 
     const auto width = static_cast<uint32_t>(plane.desc.width),
@@ -213,7 +214,7 @@ CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface*
     const uint64_t elements = argument.elementBytes != 0 ? DivideUp(bytes, argument.elementBytes) : 0;
     buffer = {.object = object,
               .plane = plane,
-              .slot = argument.buffer,
+              .slot = argument.bufferSlot,
               .elementBytes = argument.elementBytes,
               .elements = static_cast<uint32_t>(elements),
               .start = start,
@@ -225,9 +226,11 @@ CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface*
 CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) {
     if (slots_.size() <= index) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
-    // Kernels whose arguments share a slot need addresses, which the copy doesn't have yet.
-    const bool hasSlot = argument.memory != MemoryKind::Global || !info_.sharesBuffer;
-    if (!argument.isPointer || !IsBuffer(argument) || !hasSlot || !std::has_single_bit(argument.elementBytes))
+    // Pointers that share a slot are addresses. The copy has none before the dispatch, which stores it with
+    // the constants. Elements are aligned to their size, so that is a power of 2.
+    const bool needsNoAddress = argument.memory != MemoryKind::Global || !info_.sharesBuffer;
+    if (!argument.isPointer || !IsBuffer(argument) || !needsNoAddress ||
+        !std::has_single_bit(argument.elementBytes))
         return CallStatus::InvalidArgValue;
     if (!WriteValue(argument.offset, BytesOf(uint64_t{}))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
@@ -235,7 +238,7 @@ CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) 
     buffer.plane = nullptr;
     buffer.data.assign(bytes.begin(), bytes.end());
     buffer.data.resize(AlignUp(std::max<size_t>(bytes.size(), 1), argument.elementBytes));
-    buffer.slot = argument.buffer;
+    buffer.slot = argument.bufferSlot;
     buffer.elementBytes = argument.elementBytes;
     buffer.elements = static_cast<uint32_t>(buffer.data.size() / argument.elementBytes);
     buffer.memory = argument.memory;
@@ -256,12 +259,11 @@ CallStatus Kernel::SetSampler(uint32_t index, const void* value) {
     const KernelArgInfo& argument = info_.arguments[index];
     TakeBinding(index, bindings_.samplers) = {
         .slot = argument.resource, .addressMode = addressMode, .filter = modes.filter == Sampler::kLinear};
-    WriteValue(argument.offset, BytesOf(sampler->GetWord()));
+    WriteValue(argument.offset, BytesOf(sampler->GetWord()));  // may fail, as the GPU samples by the binding
     return CallStatus::Success;
 }
 
-/// Sets the size of local memory. All local arguments lie one after the other, after the kernel's own local
-/// memory, so later ones move.
+/// Sets the size of local memory. Local arguments lie one after the other, so those after this one move.
 CallStatus Kernel::SetLocalMemory(uint32_t index) {
     slots_[index].isSet = true;
     uint64_t end = info_.localBytes;

@@ -36,7 +36,7 @@ struct Bindings {
     };
     /// Modes of a sampler, as GPU descriptors have them.
     struct Sampler {
-        /// What the kernel gets outside an image.
+        /// What the kernel gets outside an image: `kClampToEdge` the nearest pixel, `kClamp` a border colour.
         enum Addressing : uint32_t { kRepeat = 0, kMirroredRepeat = 1, kClampToEdge = 2, kClamp = 6 };
 
         uint32_t slot = 0;
@@ -86,12 +86,13 @@ public:
     bool AreArgsSet() const;
     const Bindings& GetBindings() const { return bindings_; }
 
-    /// The kernel's number in the kernel library, by which tools know it; applications' get it by name, or 0.
+    /// The kernel's number in the kernel library, by which performance tools name it. An application's kernel
+    /// has the number of the library's kernel with the same name, or 0.
     uint32_t libraryId = 0;
-    // The kernel's code and its program's data in GPU memory, since the first dispatch.
+    // Dispatches (nd_range.cpp) set these: the kernel's code and its program's data in GPU memory, since the
+    // first one, and the images of the one that is being recorded, as the GPU program reads them.
     OwnedSurface code;
     OwnedSurface data;
-    /// The images of the dispatch that is being recorded, as the GPU program reads them.
     std::vector<const HwSurface*> images;
 
 private:

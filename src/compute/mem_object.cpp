@@ -25,6 +25,7 @@ HwSurface* FindSurfacePlane(VideoSurface& surface, uint32_t index) {
 }
 
 /// Bytes from a plane to the end of its surface. On some hosts, the first plane's size includes the others.
+/// If it doesn't reach the second plane, each has a size of its own, and the surface ends with the last one.
 uint64_t CountBytesFrom(const HwSurface& plane) {
     VideoSurface& surface = plane.owner->Surface();
     const auto endOf = [](const HwSurface& other) { return other.offset + other.GetAllocSizeBytes(); };
@@ -60,7 +61,7 @@ MemObject::MemObject(Context& context, OwnedSurface copy, VideoSurface& shared)
       root_(*this),
       owned_(std::move(copy)),
       surface_(owned_.get()),
-      shared_(&shared),
+      copied_(&shared),
       foreign_(&shared) {
     context.Copies().push_back(this);
 }
@@ -78,19 +79,19 @@ MemObject::MemObject(MemObject& source)
       planes_(source.planes_),
       planeCount_(source.planeCount_) {}
 
-/// Ends the maps that were made of this object.
 MemObject::~MemObject() {
     maps_.clear();
-    if (!shared_) return;
+    if (!copied_) return;
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
     std::erase(context_.Copies(), this);
 }
 
 bool MemObject::IsUsable() const {
     if (!IsShared()) return true;
-    if (!root_.foreign_) return false;
+    if (!root_.foreign_) return false;  // the surface has ended
+    // If the host has laid the surface out anew, it has another first plane. Copies keep their planes.
     const ImagePlane& first = planes_[0];
-    return planeCount_ == 0 || root_.shared_ || first.plane == FindSurfacePlane(*surface_, first.planeIndex);
+    return planeCount_ == 0 || root_.copied_ || first.plane == FindSurfacePlane(*surface_, first.planeIndex);
 }
 
 /// Shows all planes of the surface. Fails if there is none, or more than an object can have.
@@ -128,10 +129,10 @@ PlaneRect MemObject::ScaleRectToPlane(const ImagePlane& plane, const uint64_t* o
     return rect;
 }
 
-/// Locks the surface for the CPU, if its rows lie there as they are. Remembers if that fails.
+/// Locks the surface for the CPU, if its rows lie there as they are. Once that has failed, copies are used.
 bool MemObject::HoldForHost() {
     MemObject& root = root_;
-    const bool isPlain = !root.shared_ && !surface_->NeedsCpuCopy() && planes_[0].plane->IsLinear();
+    const bool isPlain = !root.copied_ && !surface_->NeedsCpuCopy() && planes_[0].plane->IsLinear();
     if (!isPlain || root.isHidden_) return false;
     root.isHidden_ = surface_->Hold() != Status::Ok;
     return !root.isHidden_;
@@ -148,13 +149,12 @@ OwnedSurface MemObject::TakeHostCopy() {
     if (!copy && CreateSurface(surface_->Device(), copy, surface_->GetWidth(), surface_->GetHeight(), plain,
                                {.heapType = HeapType::Cached, .cpuUse = CpuUse::Writes}) != Status::Ok)
         return {};
-    const bool hasAll = std::ranges::all_of(root_.Planes(), [&](const ImagePlane& plane) {
+    const bool hasAllPlanes = std::ranges::all_of(root_.Planes(), [&](const ImagePlane& plane) {
         return FindSurfacePlane(*copy, plane.planeIndex) != nullptr;
     });
-    return hasAll ? std::move(copy) : OwnedSurface{};
+    return hasAllPlanes ? std::move(copy) : OwnedSurface{};
 }
 
-/// Keeps a surface for the next copy, unless there is one already.
 void MemObject::KeepHostCopy(OwnedSurface copy) {
     const std::scoped_lock lock(root_.hostLock_);
     if (!root_.hostCopy_) root_.hostCopy_ = std::move(copy);
@@ -176,7 +176,8 @@ Status MemObject::CopyFromHost(VideoSurface& copy) const {
     return CopyToSharedSurface();
 }
 
-/// Copies a surface on the GPU, and submits that at once: callers can wait for it, and learn if it is lost.
+/// Copies a surface on the GPU, and submits that at once: callers can wait for it, and learn if the commands
+/// don't get to the GPU.
 Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
     GpuDevice& device = surface_->Device();
@@ -189,28 +190,28 @@ Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
 }
 
 bool MemObject::IsCopyOf(const VideoSurface& surface) const {
-    return foreign_.Get() == &surface && shared_ && surface_->GetWidth() == surface.GetWidth() &&
+    return foreign_.Get() == &surface && copied_ && surface_->GetWidth() == surface.GetWidth() &&
            surface_->GetHeight() == surface.GetHeight();
 }
 
 /// Updates the copy from the shared surface, unless the copy has been written since.
 Status MemObject::CopyFromSharedSurface() const {
     const MemObject& root = root_;
-    return root.shared_ && !root.isCopyAhead_ ? CopySurface(*surface_, *root.shared_) : Status::Ok;
+    return root.copied_ && !root.isCopyAhead_ ? CopySurface(*surface_, *root.copied_) : Status::Ok;
 }
 
 void MemObject::NoteWritten() const {
     const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
     surface_->MarkWritten();
-    root_.isCopyAhead_ = root_.shared_ != nullptr;
-    // Video processors then show the picture without their features.
+    root_.isCopyAhead_ = root_.copied_ != nullptr;
+    // Video processors must not improve a picture that an application's own program has made.
     if (IsShared()) PictureRecordOf(SharedSurface())[kBypassedByte] = std::byte{1};
 }
 
 Status MemObject::CopyToSharedSurface() const {
     MemObject& root = root_;
     if (!std::exchange(root.isCopyAhead_, false)) return Status::Ok;
-    return CopySurface(*root.shared_, *surface_);
+    return CopySurface(*root.copied_, *surface_);
 }
 
 void MemObject::AddMap(std::shared_ptr<HostMap> map) {
@@ -255,7 +256,7 @@ void MemObject::BecomeBuffer() {
     if (planeCount_ != 0) byteSize = std::min(byteSize, CountBytesFrom(*planes_[0].plane));
 }
 
-Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surface, uint32_t index) {
+Ref<MemObject> ShowPlaneAsBuffer(Context& context, VideoSurface& surface, uint32_t index) {
     HwSurface* const plane = FindSurfacePlane(surface, index);
     if (!plane) return {};
     auto buffer = Ref<MemObject>::Adopt(new MemObject(context, surface));
@@ -264,8 +265,8 @@ Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surfa
     return buffer;
 }
 
-Ref<MemObject> CreateImageFromSurfacePlaneAs(Context& context, VideoSurface& surface, uint32_t index,
-                                             const ImageFormat& format) {
+Ref<MemObject> ShowPlaneAsImage(Context& context, VideoSurface& surface, uint32_t index,
+                                const ImageFormat& format) {
     HwSurface* const plane = FindSurfacePlane(surface, index);
     const std::optional<ElementView> view = FindElementView(format);
     if (!plane || !view || plane->GetPitchInFormat(view->format) == 0) return {};

@@ -54,7 +54,11 @@ ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height)
 /// Views show the planes of another object, or one of them in another format. The object that a chain of
 /// views begins with is their root; it has the surfaces and the locks.
 ///
-/// Of shared surfaces that kernels can't use, the root has a copy, updated before and written back after use.
+/// There are three kinds of roots:                            owned_     foreign_     copied_
+///     of a surface that the object owns                      set        null         null
+///     of a surface that others own                           null       set          null
+///     of a copy of a shared surface that kernels can't use   the copy   the shared   the shared
+/// The copy is updated before kernels read it, and written back after they have written it.
 class MemObject : public Object, public PooledMemory {
 public:
     using enum ComputeMemory::Flag;
@@ -79,7 +83,7 @@ public:
     MemObject& Root() const { return root_; }
     VideoSurface& Surface() const { return *surface_; }
     /// The surface that the host's applications see, if the object is shared with them, else its own.
-    VideoSurface& SharedSurface() const { return root_.shared_ ? *root_.shared_ : *surface_; }
+    VideoSurface& SharedSurface() const { return root_.copied_ ? *root_.copied_ : *surface_; }
     /// Has to be called before each use of a shared surface. `uses` as in VideoSurface::AnnounceUse.
     Status PrepareShared(uint32_t uses) const {
         SharedSurface().AnnounceUse(uses);
@@ -118,8 +122,8 @@ public:
     bool IsCopyOf(const VideoSurface& surface) const;
     /// Updates the copy before anything reads the object, or writes a part of it.
     Status CopyFromSharedSurface() const;
-    /// Has to be called after the object was written. Other copies of the contents are outdated then, and
-    /// video processors show the picture without their features.
+    /// Has to be called after the object was written. Outdates other copies, and has video processors show
+    /// the picture as it is.
     void NoteWritten() const;
     /// Writes the copy back if it has been written.
     Status CopyToSharedSurface() const;
@@ -148,8 +152,8 @@ private:
     MemObject& root_;
     OwnedSurface owned_;  ///< null if the surface isn't the object's
     VideoSurface* const surface_;
-    VideoSurface* const shared_ = nullptr;  ///< of the root, if `surface_` is a copy of it
-    const mmd::Ref<VideoSurface> foreign_;  ///< of the root: a surface of others, or null
+    VideoSurface* const copied_ = nullptr;  ///< of the root: what `surface_` is a copy of, or null
+    const mmd::Ref<VideoSurface> foreign_;  ///< of the root: a surface of others; null once that has ended
     bool isCopyAhead_ = false;  ///< of the root: the copy was written, the shared surface wasn't yet
     std::array<ImagePlane, 3> planes_;
     uint32_t planeCount_ = 0;
@@ -168,8 +172,8 @@ constexpr bool Fits(uint64_t offset, uint64_t size, uint64_t end) {
 void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format);
 
 /// Shows a plane of the caller's surface: as a buffer, or an image in this format. Null if that can't be.
-Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surface, uint32_t index);
-Ref<MemObject> CreateImageFromSurfacePlaneAs(Context& context, VideoSurface& surface, uint32_t index,
-                                             const ImageFormat& format);
+Ref<MemObject> ShowPlaneAsBuffer(Context& context, VideoSurface& surface, uint32_t index);
+Ref<MemObject> ShowPlaneAsImage(Context& context, VideoSurface& surface, uint32_t index,
+                                const ImageFormat& format);
 
 }  // namespace mmd::compute

@@ -40,13 +40,13 @@ struct DispatchConstants {
     programs::DispatchBlock block{};
     Size offset{};  // of the first thread
     std::array<uint32_t, 9> unused1{};
-    Size offsetAgain{};
+    Size offsetAgain{};  // kernels expect it at both places
     uint32_t unused2 = 0;
     Size wave{64, 1, 1};  // threads of a wave
     uint32_t unused3 = 0;
-    Size waves{};  // of the whole range
+    Size waves{};  // of the whole range, in each dimension
     uint32_t unused4 = 0;
-    Size groupsPerWave{};  // in each dimension
+    Size groupsPerWave{};  // in each dimension, rounded down
     std::array<uint32_t, 13> unused5{};
 };
 static_assert(sizeof(DispatchConstants) == 256 && offsetof(DispatchConstants, offsetAgain) == 144 &&
@@ -251,9 +251,10 @@ void Dispatch::BindBuffer(BindingTable& table, const Bindings::Buffer& buffer) {
     } else if (buffer.memory == MemoryKind::Constants) {
         buffer.plane->BindConstants(table, bytes, buffer.start, buffer.slot);
     } else {
+        // A shared slot covers all memory, from address 0 on: the argument itself is an address.
         const bool sharesBuffer = kernel_.Info().sharesBuffer;
         buffer.plane->BindWritableBuffer(table, buffer.slot, buffer.elementBytes, buffer.elements,
-                                         sharesBuffer ? 0 : buffer.start, sharesBuffer);
+                                         sharesBuffer ? 0 : buffer.start, /*absolute=*/sharesBuffer);
     }
 }
 
@@ -333,7 +334,7 @@ bool NDRangeCommand::Execute() {
     const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
     Dispatch dispatch(kernel_, GetBindings(), groups_);
     if (IsLost() || !dispatch.Prepare() || !TakeShared()) return false;
-    const SequenceWatch watch;
+    const SequenceWatch watch;  // notices commands that don't get to the GPU
     ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().BeginGraphicsUse(); });
     if (watch.Judge(dispatch.Write()) != Status::Ok) {
         ReturnSurfaces();
@@ -406,7 +407,7 @@ CallStatus RunAtOnce(Kernel& kernel, const NDRange& range) try {
     const std::scoped_lock recording(context.HostDevice().GraphicsLock());
     Dispatch dispatch(kernel, kernel.GetBindings(), groups);
     if (!dispatch.Prepare()) return CallStatus::OutOfResources;
-    const SequenceWatch watch;
+    const SequenceWatch watch;  // notices commands that don't get to the GPU
     return watch.Judge(dispatch.Write()) == Status::Ok ? CallStatus::Success : CallStatus::OutOfResources;
 } catch (const std::bad_alloc&) {
     return CallStatus::OutOfHostMemory;

@@ -29,7 +29,8 @@ public:
         while (object && object != address) object = object->next_;
         return object;
     }
-    // One chain of the table after the other. Objects about to be deleted are left out.
+    // One chain of the table after the other. `last` is still in its chain, as the caller holds it. Objects
+    // about to be deleted are left out.
     Ref<Object> NextOf(const Object& device, const Object* last) {
         const std::scoped_lock lock(lock_);
         size_t chain = last ? IndexOf(last) : 0;
@@ -81,7 +82,6 @@ bool Object::TakeBack() {
     return lent != 0;
 }
 
-/// Adds a use of the object, which also counts for each of its parents.
 void Object::Retain() {
     for (Object* object = this; object; object = object->parent_) ++object->refCount_;
 }

@@ -64,12 +64,13 @@ std::string GetKernelArgTypeName(const KernelArgInfo& argument) {
 }
 
 Program::Program(Context& context, std::span<const std::byte> source, const ProgramOptions& options)
-    : Object(options.isContexts ? nullptr : &context),
+    : Object(options.isOwnedByContext ? nullptr : &context),
       context_(context),
       source_(source.begin(), source.end()),
       isText_(options.isText) {}
 
-/// Reads the whole dwords of the container.
+/// Reads the whole dwords of the container. Applications can read these back, even if the container is
+/// damaged, but not if the data is no container (`CompileProgramFailure`).
 CallStatus Program::Build() {
     binary_.reset();
     builtBytes_ = 0;
@@ -101,7 +102,6 @@ Ref<Kernel> Program::CreateKernel(const KernelInfo& info) {
     return kernel;
 }
 
-/// Answers an application's question about the program. The numbers of the questions are OpenCL's.
 CallStatus Program::GetInfo(const InfoQuery& query) const {
     enum : uint32_t {
         kReferenceCount = 0x1160,
@@ -122,7 +122,7 @@ CallStatus Program::GetInfo(const InfoQuery& query) const {
         case kDeviceCount:
             return query.Answer(uint32_t{1});
         case kDevices:
-            if (query.value) return CallStatus::InvalidValue;
+            if (query.value) return CallStatus::InvalidValue;  // only the answer's size is told
             return query.Answer(uint64_t{});
         case kSource:
             if (source_.empty()) return CallStatus::InvalidValue;

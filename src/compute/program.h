@@ -32,7 +32,7 @@ struct KernelArgInfo {
     uint32_t constantBuffer = 0;  ///< the constants that hold the argument block
     uint32_t offset = 0;          ///< in the argument block, which has the values of all arguments
     MemoryKind memory{};
-    uint32_t buffer = 0;        ///< slot of the memory that a pointer points to
+    uint32_t bufferSlot = 0;    ///< of the memory that a pointer points to
     uint32_t elementBytes = 0;  ///< of what a pointer points to
     bool isVolatile = false;
     bool isRestrict = false;
@@ -57,7 +57,7 @@ struct KernelInfo {
     std::array<uint32_t, 3> workGroupSize{};
     std::vector<KernelArgInfo> arguments{};
     std::vector<SamplerInfo> samplers{};
-    uint32_t dataSlot = 0;      ///< slot of the program's data
+    uint32_t dataSlot = 0;      ///< slot of the program's data, if that is bound as a buffer
     bool sharesBuffer = false;  ///< several arguments have the same slot, which then covers all memory
     std::optional<ComputeProgramCode> code{};  ///< empty if the GPU can't run it
 };
@@ -77,7 +77,8 @@ struct ProgramBinary {
     DataSegment data;
 };
 
-/// Reads a container of kernels. Fails if its contents contradict each other.
+/// Reads a container of kernels. Returns `CompileProgramFailure` if `container` is something else, and
+/// `BuildProgramFailure` if its contents are damaged or contradict each other.
 CallStatus ReadContainer(std::span<const std::byte> container, ProgramBinary& binary);
 
 /// The name of the argument's type in the kernel language, such as "float4*".
@@ -85,8 +86,8 @@ std::string GetKernelArgTypeName(const KernelArgInfo& argument);
 
 /// What is special about a program.
 struct ProgramOptions {
-    bool isText = false;      ///< source text in the kernel language, which can't be built here
-    bool isContexts = false;  ///< belongs to the context, so it mustn't keep that
+    bool isText = false;            ///< source text in the kernel language, which can't be built here
+    bool isOwnedByContext = false;  ///< so it mustn't keep the context, or neither would ever end
 };
 
 /// A container with kernels, which exist once it is built.

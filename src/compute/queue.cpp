@@ -25,7 +25,7 @@ namespace {
 CallStatus SubmitToGpu(const CommandQueue& queue) {
     const std::scoped_lock recording(queue.GetContext().HostDevice().GraphicsLock());
     GpuDevice& device = queue.GetContext().HostDevice();
-    const SequenceWatch watch;
+    const SequenceWatch watch;  // notices commands that don't get to the GPU
     device.MainWriter()->SubmitAndTime();
     return watch.Judge(Status::Ok) == Status::Ok ? CallStatus::Success : CallStatus::InvalidOperation;
 }
@@ -50,7 +50,7 @@ bool Try(Step step) {
 const GpuTimestamps* TimestampsOf(const GpuDevice& device) { return device.GetPerfMonitor().Timestamps(); }
 
 /// Records the command's GPU work, and tells its event after which batch it is done. Work of the CPU is done
-/// at once, and gets the time of the newest batch that is.
+/// at once, and gets the time of the newest batch that the GPU has done.
 bool Record(const CommandQueue& queue, Command& command) {
     if (!Try([&] { return command.Execute(); })) return false;
     const GpuTimestamps* const timestamps = TimestampsOf(queue.GetContext().HostDevice());
@@ -79,7 +79,8 @@ public:
     using CommandQueue::CommandQueue;
 
     /// Records the command once its events are complete. It is only submitted at once if it has to return
-    /// surfaces to the host's applications, else with the next flush.
+    /// surfaces to the host's applications, else with the next flush. Blocking commands copy or map memory.
+    /// They needn't wait here, as the CPU has done that when `Record` returns.
     CallStatus Submit(Command& command, bool /*blocking*/) override {
         if (!AwaitEvents(*this, command) || !Record(*this, command)) return CallStatus::InvalidOperation;
         NoteBatch(command);
@@ -87,7 +88,7 @@ public:
         if (!command.UsesSharedSurfaces()) return CallStatus::Success;
         const CallStatus status = SubmitToGpu(*this);
         const bool isBack = Try([&] { return command.ReturnSurfaces(); });
-        NoteBatch(command);
+        NoteBatch(command);  // returning surfaces can take GPU work, in a later batch
         return isBack ? status : CallStatus::InvalidOperation;
     }
     CallStatus Flush() override { return SubmitToGpu(*this); }
@@ -132,9 +133,10 @@ private:
     void SubmitRecorded();
     CallStatus Finish(const Command* newest);
 
-    platform::Mutex sending_;             ///< held while commands are taken out
+    // One thread can record commands while another one submits: no thread holds the first two locks together.
+    platform::Mutex sending_;             ///< held while commands are recorded or dropped
     platform::Mutex submitting_;          ///< held while recorded commands are submitted
-    platform::Mutex mutex_;               ///< guards the lists themselves
+    platform::Mutex mutex_;               ///< guards the lists themselves, and is locked after the others
     Commands commands_;                   ///< these wait for a flush
     Commands recorded_;                   ///< but not submitted yet
     std::atomic<uint32_t> failures_ = 0;  ///< a `Send` in which it grows fails
@@ -165,7 +167,8 @@ CallStatus DeferredQueue::Finish(const Command* newest) {
 }
 
 /// Records and submits the commands up to that of `last`, or all. One that fails stays for the next time, and
-/// so do those after it. Callbacks may send as well, and release the last other use of the queue.
+/// so do those after it. Callbacks may send as well, and release the last other use of the queue. Failures on
+/// other threads count, too, as these may have taken commands that this call had to send.
 CallStatus DeferredQueue::Send(const Event* last, Ref<Event>* missing) {
     const auto self = Ref<CommandQueue>::Share(this);
     const uint32_t failures = failures_;
@@ -180,9 +183,9 @@ CallStatus DeferredQueue::Send(const Event* last, Ref<Event>* missing) {
 }
 
 /// Records the oldest command, or drops it if it is lost. Returns false if it can't be recorded now. Does
-/// nothing if another thread has been faster. `isReady`: the events that the command waits for are complete.
+/// nothing if another thread has been faster. `isReady`: whether the wait for the command's events succeeded.
 bool DeferredQueue::SendOldest(Command& command, bool isReady) {
-    Commands lost;
+    Commands lost;  // released after the lock
     {
         const std::scoped_lock sending(sending_);
         if (Oldest().Get() != &command) return true;
@@ -217,15 +220,17 @@ void DeferredQueue::SubmitRecorded() {
     }
 }
 
-/// Submits what needn't wait for the application. The first event that it has yet to signal wakes the queue.
+/// Submits what needn't wait for the application. The first event that it has yet to signal takes `self`
+/// over, and sends the rest later. If the application has signalled that event meanwhile, tries again.
 CallStatus DeferredQueue::SendReady(QueueEntry& self) {
     for (;;) {
         Ref<Event> missing;
         const CallStatus status = Send(nullptr, &missing);
-        // Nothing will submit these commands, and their events would keep the queue for ever.
+        // After a failure, or if no event can take `self`, only the application can send the remaining
+        // commands. If it has released the queue, drop them: their events would keep the queue for ever.
         const bool isStuck = missing ? self.empty() : status != CallStatus::Success;
         if (isStuck && !IsLent()) Drop();
-        if (!missing || self.empty() || missing->Wake(self)) return status;
+        if (!missing || self.empty() || missing->AddWaitingQueue(self)) return status;
     }
 }
 
@@ -259,7 +264,6 @@ CallStatus CommandQueue::WaitForGpu() const {
     return isDone ? CallStatus::Success : CallStatus::OutOfResources;
 }
 
-/// Checks the events to wait for, and makes the command's own if the application wants it.
 CallStatus Command::Init(CommandQueue& queue, const WaitList& wait, uint32_t commandType) {
     if ((wait.count == 0) != (wait.events == nullptr)) return CallStatus::InvalidEventWaitList;
     const std::span events(wait.events, wait.count);
@@ -272,13 +276,11 @@ CallStatus Command::Init(CommandQueue& queue, const WaitList& wait, uint32_t com
     return CallStatus::Success;
 }
 
-/// Makes a queue that records commands at once, or one that keeps them for a flush.
 Result<CommandQueue> CommandQueue::Create(Context& context, uint64_t properties) {
     if (properties & kImmediate) return Ref<CommandQueue>::Adopt(new ImmediateQueue(context));
     return Ref<CommandQueue>::Adopt(new DeferredQueue(context));
 }
 
-/// Submits what needn't wait for the application. The rest follows when the application signals its events.
 CallStatus SendReady(CommandQueue& queue) {
     QueueEntry self{Ref<CommandQueue>::Share(&queue)};
     return queue.SendReady(self);

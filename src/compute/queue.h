@@ -67,9 +67,10 @@ public:
     /// Submits the commands up to that of the event `last`. With `missing`, doesn't wait for the application:
     /// stops at a user event that it has yet to signal, and stores that there.
     virtual void SendUntil(const Event& /*last*/, Ref<Event>* /*missing*/) {}
-    /// Submits all commands that needn't wait for the application. The others follow when it signals their
-    /// events: for that, an event takes `self`, which holds this queue, and leaves it empty. If it was empty
-    /// already, they stay, or are dropped once no application has the queue.
+    /// Submits all commands that needn't wait for the application. The others follow when it signals the
+    /// event that they wait for. That event takes over `self`, an entry with this queue, and leaves it empty.
+    /// Callers without memory for an entry pass an empty one: then the other commands stay in the queue, or
+    /// are dropped if no application has the queue any more.
     virtual CallStatus SendReady(QueueEntry& /*self*/) { return Flush(); }
     /// Returns once the GPU has done all commands.
     virtual CallStatus Finish() = 0;

@@ -25,7 +25,8 @@ public:
 
     Context& GetContext() const { return context_; }
     const Modes& GetModes() const { return modes_; }
-    /// The argument's value: 4 (clamp to edge), with 0x10 for the nearest pixel or 0x20 for linear filtering.
+    /// What the argument block has: 4 (clamp to edge, the only mode that applications can choose) with 0x10
+    /// for the nearest pixel, or 0x20 for linear filtering.
     uint32_t GetWord() const { return modes_.filter == kLinear ? 0x24 : 0x14; }
 
 private:

@@ -37,7 +37,8 @@ constexpr SurfaceRow kSurfaces[] = {
     {SurfaceFormat::X8, {ChannelOrder::R, ChannelType::UnormInt8}},
 };
 
-/// Whether kernels need a copy. Those of applications that provide capabilities don't know decoders' tiles.
+/// Whether kernels need a linear copy of a tiled decode target: while a program of the process chooses the
+/// library's features, as its capability provider. Why only then isn't known.
 bool NeedsCopy(const VideoSurface& surface) {
     return surface.GetFormat() == SurfaceFormat::NV12Tiled &&
            ProcessState::Get()->capabilityProvider.IsActive();

@@ -119,7 +119,7 @@ TEST(FillImage, WritesElementsOfEachKind) {
         const OwnedSurface surface = bed.Make(64, 32, c.surface);
         bed.FillWithNoise(*surface);
         std::vector<std::byte> expected = bed.Read(*surface);
-        const auto image = CreateImageFromSurfacePlaneAs(bed.context, *surface, 0, c.format);
+        const auto image = ShowPlaneAsImage(bed.context, *surface, 0, c.format);
         constexpr std::array<uint64_t, 3> kOrigin{3, 5, 0}, kRegion{10, 9, 1};
         ASSERT_EQ(EnqueueFillImage(*image, &bed.queue, c.color.data(), kOrigin.data(), kRegion.data(), {}),
                   CallStatus::Success);
@@ -145,8 +145,7 @@ struct Buffers : ComputeBed {
     }
 
     OwnedSurface source = Make(1024, 4, SurfaceFormat::X8), target = Make(1024, 4, SurfaceFormat::X8);
-    Ref<MemObject> from = CreateImageFromSurfacePlane(context, *source, 0),
-                   to = CreateImageFromSurfacePlane(context, *target, 0);
+    Ref<MemObject> from = ShowPlaneAsBuffer(context, *source, 0), to = ShowPlaneAsBuffer(context, *target, 0);
     std::vector<std::byte> noise;  // contents of the source
 };
 
@@ -207,7 +206,7 @@ TEST(CopyImage, ToABufferAndBack) {
     const OwnedSurface picture = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     bed.FillWithNoise(*picture, 5);
     std::vector<std::byte> pixels = bed.Read(*picture);
-    const auto image = CreateImageFromSurfacePlaneAs(bed.context, *picture, 0, kRgba);
+    const auto image = ShowPlaneAsImage(bed.context, *picture, 0, kRgba);
 
     std::vector<std::byte> expected(bed.noise.size());
     for (size_t y = 0; y < 4; ++y) std::copy_n(&pixels[4 * (64 * (3 + y) + 2)], 20, &expected[12 + 20 * y]);

@@ -584,7 +584,7 @@ TEST(Dispatcher, LetsAnApplicationGoOn) {
     const OwnedSurface visible = app.SurfaceBed::Make(8, 1, SurfaceFormat::X8),
                        hidden = app.MakeHidden(8, 1, SurfaceFormat::X8);
     for (VideoSurface* const surface : {visible.get(), hidden.get()}) {
-        const auto buffer = CreateImageFromSurfacePlane(app.context, *surface, 0);
+        const auto buffer = ShowPlaneAsBuffer(app.context, *surface, 0);
         void* const queue = app.Make(ComputeCreateQueue::kCommand, &app.context, kNone, uint64_t{0});
         void* const signal = app.Make(ComputeCreateEvent::kCommand, &app.context);
         void *filled = nullptr, *fetched = nullptr;

@@ -101,7 +101,7 @@ TEST(HostAccess, SeesTheGpusWorkInMappedMemory) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(4096, 1, SurfaceFormat::X8);
     {
-        const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+        const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
         ASSERT_TRUE(EnqueueMapBuffer(&bed.queue, *buffer, {kMapRead, 0, 4}, true, {}).address);
         bed.bed.gpu.Hold();
         const uint32_t written = 9;
@@ -123,7 +123,7 @@ TEST(HostAccess, SeesTheGpusWorkInMappedMemory) {
 TEST(HostAccess, SeesTheGpusWorkWhileACopyIsMapped) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *hidden, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, 0);
     const Mapped mapped = EnqueueMapBuffer(&bed.queue, *buffer, {kMapRead, 0, 4}, true, {});
     ASSERT_TRUE(mapped.address);
     for (const uint32_t written : {9u, 10u}) {
@@ -140,7 +140,7 @@ TEST(HostAccess, MapsWhatTheEventsOfItsWaitListBring) {
     for (const bool isBlocking : {true, false}) {
         ComputeBed bed;
         const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-        const auto buffer = CreateImageFromSurfacePlane(bed.context, *hidden, 0);
+        const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, 0);
         const auto other = CommandQueue::Create(bed.context, 0).object;
         const uint32_t written = 0x01020304;
         Event *filled = nullptr, *mappedEvent = nullptr;
@@ -169,7 +169,7 @@ TEST(HostAccess, KeepsWhatIsWrittenBeforeTheTurnOfAMap) {
         const OwnedSurface surface =
             isTiled ? bed.Make(512, 16, SurfaceFormat::NV12) : bed.MakeHidden(8192, 1, SurfaceFormat::X8);
         surface->SetNeedsCpuCopy(isTiled);
-        const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+        const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
         const auto deferred = CommandQueue::Create(bed.context, 0).object;
         const auto signal = Ref<Event>::Adopt(new Event(bed.context));
         Event* const events[] = {signal.Get()};
@@ -197,7 +197,7 @@ TEST(HostAccess, KeepsWhatIsWrittenBeforeTheTurnOfAMap) {
 TEST(HostAccess, BringsEachMapBackWhenItEnds) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *hidden, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, 0);
     const auto map = [&](uint64_t offset) {
         return EnqueueMapBuffer(&bed.queue, *buffer, {kMapWrite, offset, 4}, true, {}).address;
     };
@@ -224,7 +224,7 @@ TEST(HostAccess, BringsEachMapBackWhenItEnds) {
 TEST(HostAccess, UnmapsOnceItsEventsHaveCome) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *hidden, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, 0);
     const auto deferred = CommandQueue::Create(bed.context, 0).object;
     const auto signal = Ref<Event>::Adopt(new Event(bed.context));
     Event* const events[] = {signal.Get()};
@@ -248,7 +248,7 @@ TEST(HostAccess, WaitsForTheGpuAlone) {
         ComputeBed bed;
         const OwnedSurface surface = bed.Make(512, 16, SurfaceFormat::NV12);
         surface->SetNeedsCpuCopy(isTiled);
-        const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+        const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
         const uint32_t written = 0x05050505;
         bed.bed.gpu.StandStill();
         ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), CallStatus::Success);
@@ -282,7 +282,7 @@ TEST(HostAccess, ReadsTilesBesideAMapThatWaits) {
     ComputeBed::FillWithNoise(*surface);
     const std::byte first = ComputeBed::Read(*surface)[0];
     surface->SetNeedsCpuCopy(true);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
     const auto deferred = CommandQueue::Create(bed.context, 0).object;
     const auto signal = Ref<Event>::Adopt(new Event(bed.context));
     Event* const events[] = {signal.Get()};
@@ -301,7 +301,7 @@ TEST(HostAccess, ReadsTilesBesideAMapThatWaits) {
 TEST(HostAccess, TellsWhatDoesNotComeBackFromAMap) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *hidden, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *hidden, 0);
     for (const bool isRefused : {true, false}) {
         const Mapped mapped = EnqueueMapBuffer(&bed.queue, *buffer, {kMapWrite, 0, 4}, true, {});
         ASSERT_TRUE(mapped.address);
@@ -344,7 +344,7 @@ TEST(HostAccess, EndsWithTheSurface) {
     const std::vector<std::byte> chroma = ComputeBed::Read(*surface, 1);
     const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
     const auto buffer = CreateBufferView(&bed.context, image.Get()).object;
-    EXPECT_EQ(CreateImageFromSurfacePlane(bed.context, *surface, 1)->byteSize, chroma.size());
+    EXPECT_EQ(ShowPlaneAsBuffer(bed.context, *surface, 1)->byteSize, chroma.size());
     expected.insert(expected.end(), chroma.begin(), chroma.end());
     ASSERT_EQ(buffer->byteSize, expected.size());
     std::vector<std::byte> read(expected.size());
@@ -400,7 +400,7 @@ TEST(HostAccess, EndsWithTheCopyOfTiles) {
     const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
     surface->MainPlane()->tileMode = surface->MainPlane()->hostTileMode = 4;
     surface->MainPlane()->paddedHeight = 4096;
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
     std::vector<std::byte> read(buffer->byteSize, std::byte{1});
     const BufferTransfer transfer{.host = {.destination = read.data()}, .size = read.size()};
     EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);

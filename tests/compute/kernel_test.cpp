@@ -36,7 +36,7 @@ TEST(KernelArguments, AreRefusedWhenTheyDontFit) {
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::ARGB8888);
     const auto image =
-        CreateImageFromSurfacePlaneAs(bed.context, *surface, 0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
+        ShowPlaneAsImage(bed.context, *surface, 0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
     MemObject *const object = image.Get(), *const none = nullptr;
     constexpr std::array<uint32_t, 4> kNumbers{1, 2, 3, 4};
     EXPECT_EQ(kernel->SetArg(5, kNumbers), CallStatus::InvalidArgIndex);
@@ -107,9 +107,9 @@ TEST(KernelArguments, ThatSaySeveralKindsAreOfOne) {
                            {.name = "local", .type = kLine, .memory = kLocal, .offset = 64}};
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::ARGB8888);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
     const auto image =
-        CreateImageFromSurfacePlaneAs(bed.context, *surface, 0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
+        ShowPlaneAsImage(bed.context, *surface, 0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
     EXPECT_EQ(kernel->SetArg(0, buffer.Get()), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(1, image.Get()), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(2, 256, nullptr), CallStatus::Success);
@@ -126,7 +126,7 @@ TEST(KernelArguments, OfOneSlotAreAddresses) {
                            {.name = "b", .memory = kGlobal, .buffer = 12, .offset = 16}};
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(1024, 1, SurfaceFormat::X8);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
     MemObject* const object = buffer.Get();
     EXPECT_EQ(kernel->SetArg(1, object), CallStatus::Success);
     EXPECT_EQ(ValueAt<uint64_t>(*kernel, 16), surface->MainPlane()->GetGpuAddress());
@@ -150,7 +150,7 @@ TEST(Kernel, IsKnownToToolsByItsName) {
 TEST(Kernel, ReadsTheDataOfItsProgram) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(1024, 1, SurfaceFormat::X8);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
     MemObject* const object = buffer.Get();
     for (const bool isBuffer : {true, false}) {
         TestContainer container(isBuffer ? 2 : 10);
@@ -205,7 +205,7 @@ const RangeCase kRanges[] = {
 TEST(NDRange, IsDividedIntoGroups) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::X8);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
     const auto kernel = bed.context.GetBuiltInKernel(KernelName::CopyBuffer);
     ASSERT_TRUE(kernel);
     constexpr uint64_t kOne = 1;
@@ -249,7 +249,7 @@ TEST(NDRange, RunsAnApplicationsKernelInGroupsOfTheSizeThatItDemands) {
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(1024, 2, SurfaceFormat::X8);
     bed.FillWithNoise(*surface);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
     MemObject* const object = buffer.Get();
     for (uint32_t i = 0; i < 2; ++i) ASSERT_EQ(kernel->SetArg(i, object), CallStatus::Success);
     constexpr std::array<uint32_t, 3> kFromToCount{0, 64, 32};

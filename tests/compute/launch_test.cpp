@@ -45,7 +45,7 @@ Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
     const OwnedSurface rgb = bed.Make(width, height, SurfaceFormat::ARGB8888);
 
     const auto wrap = [&](VideoSurface& surface, uint32_t plane, const ImageFormat& format) {
-        return CreateImageFromSurfacePlaneAs(bed.context, surface, plane, format);
+        return ShowPlaneAsImage(bed.context, surface, plane, format);
     };
     for (uint32_t plane = 0; plane < 2; ++plane) {
         const ImageFormat& format = plane == 0 ? kR8 : kRG8;

@@ -30,7 +30,7 @@ struct QueueBed : ComputeBed {
     }
 
     OwnedSurface surface = Make(4 * kWords, 1, SurfaceFormat::X8);
-    Ref<MemObject> buffer = CreateImageFromSurfacePlane(context, *surface, 0);
+    Ref<MemObject> buffer = ShowPlaneAsBuffer(context, *surface, 0);
     Ref<CommandQueue> deferred = CommandQueue::Create(context, 0).object;
 };
 
@@ -166,8 +166,8 @@ TEST(Queue, ObjectsMayGoBeforeTheirCommandsAreSent) {
     bed.FillWithNoise(*source);
     const std::vector<std::byte> expected = bed.Read(*source);
     {
-        const auto from = CreateImageFromSurfacePlane(bed.context, *source, 0);
-        const auto to = CreateImageFromSurfacePlane(bed.context, *target, 0);
+        const auto from = ShowPlaneAsBuffer(bed.context, *source, 0);
+        const auto to = ShowPlaneAsBuffer(bed.context, *target, 0);
         ASSERT_EQ(EnqueueCopyBuffer(&bed.queue, from.Get(), to.Get(), 0, 0, 256, {}), CallStatus::Success);
     }
     source.reset();
@@ -260,7 +260,7 @@ TEST(Events, WaitForTheirOwnWorkOnly) {
     QueueBed bed;
     const auto other = CommandQueue::Create(bed.context, 0).object;
     const OwnedSurface surface = bed.Make(64, 1, SurfaceFormat::X8);
-    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto buffer = ShowPlaneAsBuffer(bed.context, *surface, 0);
     bed.bed.gpu.Hold();
     const uint32_t value = 1;
     Event *first = nullptr, *second = nullptr;

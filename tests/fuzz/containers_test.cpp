@@ -55,7 +55,7 @@ TEST(Containers, MayHoldAnything) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         compute::ComputeBed bed({.chip = chip});
         const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
-        const auto image = compute::CreateImageFromSurfacePlaneAs(
+        const auto image = compute::ShowPlaneAsImage(
             bed.context, *surface, 0, {compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8});
         const auto sampler = compute::Ref<compute::Sampler>::Adopt(new compute::Sampler(bed.context, {}));
         std::vector<std::span<const std::byte>> originals;

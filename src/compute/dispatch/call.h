@@ -47,7 +47,8 @@ public:
         std::memcpy(&value, block_ + next_, sizeof(T));
         next_ += sizeof(T);
         if constexpr (std::is_same_v<T, Object*>) {
-            // Calls that take any object retain or release it, which even works for unusable ones.
+            // Retain and release take any kind of object, even if `Resolve` refuses it as its surface has
+            // ended.
             return Object::Find(value);
         } else if constexpr (std::is_convertible_v<T, const Object*>) {
             using Known = std::remove_cv_t<std::remove_pointer_t<T>>;
@@ -155,7 +156,8 @@ constexpr CommandRow RowOf() {
 inline void Refuse(void* block) { DispatchBlock(block, 0).Answer(CallStatus::InvalidOperation); }
 inline void MakeNothing(void* block) { DispatchBlock(block, 0).Answer(uint64_t{}); }
 
-/// Adds a use of an object for the application.
+/// Adds a use of an object for the application. The object counts all of its uses, and once more those that
+/// the application has, so that this can't release others.
 template <CallStatus kNoObject>
 CallStatus Retain(Object* object) {
     if (!object) return kNoObject;
@@ -164,7 +166,7 @@ CallStatus Retain(Object* object) {
     return CallStatus::Success;
 }
 
-/// Ends a use that the application has.
+/// Ends a use that the application has. Fails if it has none left.
 template <CallStatus kNoObject>
 CallStatus Release(Object* object) {
     if (!object || !object->TakeBack()) return kNoObject;

@@ -6,6 +6,7 @@
 
 namespace mmd::compute {
 
+/// The device just has to be there: each command finds its own by the objects in its block.
 bool Dispatch(const GpuDevice* device, uint32_t command, void* block) {
     if (!device || !block) return false;
     for (const auto& commands : {kObjectRows, kMemoryRows, kProgramRows, kEventRows}) {

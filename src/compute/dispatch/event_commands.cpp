@@ -3,8 +3,6 @@
 #include "compute/info_query.h"
 #include "compute/queue.h"
 
-// OpenCL's calls for events, which tell how far commands have come.
-
 namespace mmd::compute {
 namespace {
 
@@ -57,6 +55,7 @@ CallStatus SetUserEventStatus(Event* event, int32_t status) {
     return Success;
 }
 
+/// `object`: what the callback gets as its event; null: the event itself.
 CallStatus SetEventCallback(Event* event, int32_t status, Event::Callback callback, void* userData,
                             void* object) {
     if (!event) return InvalidEvent;

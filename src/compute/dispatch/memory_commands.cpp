@@ -39,7 +39,6 @@ CallStatus GetSupportedImageFormats(const Context* context, uint64_t /*flags*/, 
     return Success;
 }
 
-/// Answers a question about a memory object. The numbers of the questions are OpenCL's.
 CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
     enum : uint32_t {
         kType = 0x1100,
@@ -54,7 +53,7 @@ CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
         kDx9Surface = 0x2029,
         kD3d11Resource = 0x401E
     };
-    constexpr uint32_t kBuffer = 0x10F0;  // the type that images have here, too
+    constexpr uint32_t kBuffer = 0x10F0;  // also the answer for images; why isn't known
     if (!object) return InvalidMemObject;
     switch (query.parameter) {
         case kType:
@@ -82,7 +81,8 @@ CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
     }
 }
 
-/// How the image is tiled, as applications know it. 0 for linear images.
+/// The answer to how an image is tiled: 0 if it is linear, 1 for one of the host's tile modes, `kOther` for
+/// all others. What applications do with it isn't known.
 uint32_t TilingOf(const MemObject& image) {
     constexpr uint32_t kKnownTiling = 7, kOther = 0x80000000;
     const HwSurface& plane = *image.Planes().front().plane;
@@ -133,7 +133,7 @@ CallStatus GetImageInfo(const MemObject* image, const InfoQuery& query) {
         case kSamples:
             return query.Answer(desc.samples);
         case kD3d11Subresource:
-            return query.Answer(image->hostResource);
+            return query.Answer(image->hostResource);  // the image doesn't know its subresource
         case kTiling:
             return query.Answer(TilingOf(*image));
         default:

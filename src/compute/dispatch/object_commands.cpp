@@ -14,7 +14,7 @@ namespace {
 
 using enum CallStatus;
 
-void TellVersion(void* block) { DispatchBlock(block, 0).Answer(uint64_t{0x60001}); }
+void AnswerFixedNumber(void* block) { DispatchBlock(block, 0).Answer(uint64_t{0x60001}); }
 void Accept(void*) {}
 CallStatus Succeed() { return Success; }
 
@@ -41,7 +41,9 @@ Result<CommandQueue> CreateQueue(Context* context, const void* /*device*/, uint6
     return CommandQueue::Create(*context, properties);
 }
 
-/// Releases an application's use of a queue, after a flush, as the application can't flush it later.
+/// Releases an application's use of a queue, after a flush, as the application can't flush it later. If
+/// commands wait for an event of the application, that takes `self` to send them later. Without memory for
+/// `self` they are dropped with the application's last use.
 CallStatus ReleaseQueue(CommandQueue* queue) {
     if (!queue || !queue->TakeBack()) return InvalidCommandQueue;
     QueueEntry self;
@@ -77,7 +79,7 @@ CallStatus GetSamplerInfo(const Sampler* sampler, const InfoQuery& query) {
     };
     switch (query.parameter) {
         case kReferenceCount:
-            return InvalidOperation;  // other objects answer this
+            return InvalidOperation;  // not supported, unlike for memory objects and programs
         case kContext:
             return answer(&sampler->GetContext());
         case kNormalized:
@@ -107,9 +109,9 @@ CallStatus EnqueueTraceCommand(CommandQueue* queue, TraceObject* trace, uint32_t
 
 // Of OpenCL's calls that the runtime lacks, `Refuse` returns an error, `MakeNothing` null for an object.
 constexpr CommandRow kObjectCommands[] = {
-    {0x0, TellVersion},
+    {0x0, AnswerFixedNumber},
     {0x1, Accept},
-    {0x110000, Call<&Succeed>::Run},  // these three aren't calls of OpenCL
+    {0x110000, Call<&Succeed>::Run},  // OpenCL lacks these three; what they ask isn't known
     RowOf<ComputePlatforms, &GetPlatformIds>(),
     RowOf<ComputePlatformInfo, &GetPlatformInfo>(),
     RowOf<ComputeDeviceInfo, &GetDeviceInfo>(),

@@ -8,8 +8,6 @@
 #include "compute/nd_range.h"
 #include "compute/program.h"
 
-// OpenCL's calls for programs and kernels.
-
 namespace mmd::compute {
 namespace {
 
@@ -21,7 +19,8 @@ std::string_view TextAt(const char* text, uint64_t length) {
 }
 
 /// Makes a program of source text. Applications can read the text back. Building it fails, since the library
-/// has no compiler: kernels come compiled, in containers (`CreateWithBinary`).
+/// has no compiler: kernels come compiled, in containers (`CreateWithBinary`). A null context gives no
+/// program, but `Success`; why isn't known.
 Result<Program> CreateWithSource(Context* context, uint32_t count, const char* const* texts,
                                  const uint64_t* lengths) {
     if (!texts || count == 0 || std::find(texts, texts + count, nullptr) != texts + count)
@@ -33,7 +32,8 @@ Result<Program> CreateWithSource(Context* context, uint32_t count, const char* c
     return Ref<Program>::Adopt(new Program(*context, bytes, {.isText = true}));
 }
 
-/// Makes a program of a container. Only the first counts, since there is one device.
+/// Makes a program of the first container, as there is one device. An empty one gives no program, but
+/// `Success`.
 Result<Program> CreateWithBinary(Context* context, uint32_t /*count*/, const void* /*devices*/,
                                  const uint64_t* lengths, const std::byte* const* binaries,
                                  const void* /*binaryStatus*/) {
@@ -67,7 +67,8 @@ CallStatus CreateKernelsInProgram(Program* program, uint32_t room, Kernel** kern
     return Success;
 }
 
-/// Sets an argument, and keeps its object until the argument changes.
+/// Sets an argument, and keeps its object until the argument changes. `KeepObject` keeps the earlier object
+/// if the value is refused, and ignores an unknown `index`.
 CallStatus SetKernelArg(Kernel* kernel, uint32_t index, uint64_t size, const void* value) {
     if (!kernel) return InvalidKernel;
     const CallStatus status = kernel->SetArg(index, size, value);
