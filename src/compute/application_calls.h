@@ -46,7 +46,8 @@ public:
 
         ApplicationCalls* calls_ = nullptr;  ///< null if the handle isn't one of the runtime, or has ended
         Call* const outer_;                  ///< the call whose callback makes this one; null if none
-        std::list<Due> due_, running_;       ///< `running_` has the callback that runs at the moment
+        std::list<Due> due_;
+        std::list<Due> running_;  ///< the callback that runs; taken from `due_`, which needs no memory
     };
 
     /// Runs `function` in the innermost call, then its callbacks. Returns `refused` if the handle ends. Only

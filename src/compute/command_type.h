@@ -21,6 +21,7 @@ enum CommandType : uint32_t {
     kCopyBufferRect = 0x1203,
     kFillBuffer = 0x1207,
     kFillImage = 0x1208,
+    kTraceAction = 0x4501,  ///< the runtime's own
 };
 
 }  // namespace mmd::compute

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "compute/command_type.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 
@@ -27,7 +28,7 @@ public:
     bool IsLost() const override { return isRefused_; }
 
 private:
-    /// Does the action. Returns false if the trace isn't in the state for it.
+    /// Does the action. Returns false if `ThreadTrace` refuses it.
     bool Run(ThreadTrace& trace) {
         switch (action_) {
             case Action::Begin:
@@ -81,20 +82,16 @@ Result<TraceObject> TraceObject::Create(Device* device) {
 
 CallStatus TraceObject::SetParameter(uint32_t parameter, uint32_t value) {
     using Parameters = ThreadTraceParameters;
-    // The word of the trace's parameters that an application's sets. Unnamed ones go to the GPU as they are.
     struct Row {
-        uint32_t parameter;
-        size_t word;
-        uint64_t end;  // values must be less
+        uint32_t parameter;  // the application's number
+        size_t word;         // of `ThreadTraceParameters`, which it sets
+        uint64_t end;        // values must be less
     };
     constexpr uint64_t kAny = uint64_t{1} << 32;
     constexpr Row kRows[] = {
-        {0, 6, 0x10000},
-        {1, 7, 0x100},
-        {2, Parameters::kTargetUnit, kAny},
-        {3, Parameters::kTargetArray, kAny},
-        {4, 3, kAny},
-        {11, Parameters::kCounterStages, kAny},
+        {0, Parameters::kTokenMaskLow, 0x10000},  {1, Parameters::kTokenMaskHigh, 0x100},
+        {2, Parameters::kTargetUnit, kAny},       {3, Parameters::kTargetArray, kAny},
+        {4, Parameters::kConfigurationLow, kAny}, {11, Parameters::kCounterStages, kAny},
     };
     constexpr uint32_t kFirstCounter = 12, kLastCounter = 27;
     if (parameter >= kFirstCounter && parameter <= kLastCounter)
@@ -150,13 +147,12 @@ bool TraceObject::IsPossible(Action action) const {
 }
 
 CallStatus TraceObject::Enqueue(CommandQueue* queue, uint32_t number, const WaitList& wait) {
-    constexpr uint32_t kCommandType = 0x4501;
     if (!queue) return CallStatus::InvalidCommandQueue;
     if (!IsOfDevice(queue->GetContext())) return CallStatus::InvalidContext;
     const auto action = static_cast<Action>(number);
     const auto step = Ref<TraceCommand>::Adopt(new TraceCommand(*this, action));
-    CallStatus status = step->Init(*queue, wait, kCommandType);
-    if (status != CallStatus::Success) return status;
+    CallStatus status = step->Init(*queue, wait, kTraceAction);
+    if (status != CallStatus::Success) return status;  // errors of `wait` come before those of the action
     if (action > Action::Resume) return CallStatus::InvalidValue;
     if (!IsPossible(action)) return CallStatus::InvalidOperation;
     status = Submit(*queue, *step, wait);

@@ -6,8 +6,7 @@
 #include "gpu/surface_format.h"
 
 // Reads applications' containers of compute programs (mmd/compute_container.h): chunks with a tag, a size and
-// contents, which can be chunks again. Skips unknown tags. Fails if anything is cut off, out of range or too
-// much.
+// contents, which can be chunks again. Skips unknown tags. Fails if anything is cut off or out of range.
 
 namespace mmd::compute {
 namespace {
@@ -15,6 +14,8 @@ namespace {
 using Bytes = std::span<const std::byte>;
 
 constexpr size_t kMostKernels = 128, kMostArguments = 64, kMostSamplers = 16, kMostSamplerName = 255;
+// How many codes there are for the type, the access and the memory of arguments, and for the use of data.
+constexpr uint32_t kArgTypes = 23, kArgAccesses = 4, kMemoryKinds = 14, kDataBindings = 3;
 
 /// Calls `visit(tag, contents)` for each of the chunks. Returns false if one is cut off, or `visit` does.
 template <typename Visit>
@@ -62,9 +63,9 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
             case Fourcc("ANAM"):
                 return hasName = ReadText(value, argument.name);
             case Fourcc("ATYP"):
-                return ReadNumber(value, argument.type, 23);
+                return ReadNumber(value, argument.type, kArgTypes);
             case Fourcc("AACC"):
-                return ReadNumber(value, argument.access, 4);
+                return ReadNumber(value, argument.access, kArgAccesses);
             case Fourcc("ASIZ"):
                 return ReadNumber(value, argument.width);
             case Fourcc("ASID"):
@@ -74,7 +75,7 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
             case Fourcc("CBOF"):
                 return ReadNumber(value, argument.offset);
             case Fourcc("MEMT"):
-                return ReadNumber(value, argument.memory, 14);
+                return ReadNumber(value, argument.memory, kMemoryKinds);
             case Fourcc("BUFN"):
                 return ReadNumber(value, argument.bufferSlot);
             case Fourcc("DALG"):
@@ -102,7 +103,7 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
 
 /// Reads the description of a sampler, which the launcher passes or the kernel has itself.
 bool ReadSampler(Bytes chunk, KernelInfo& kernel) {
-    constexpr uint32_t kConstant = 1;  // location of a sampler that the kernel has itself
+    enum : uint32_t { kArgument = 0, kConstant = 1 };  // locations; others are accepted, but not known
     SamplerInfo sampler;
     uint32_t location = 0;
     bool hasName = false;
@@ -121,7 +122,7 @@ bool ReadSampler(Bytes chunk, KernelInfo& kernel) {
         }
     });
     if (!isWhole || !hasName || kernel.samplers.size() == kMostSamplers) return false;
-    sampler.isArgument = location == 0;
+    sampler.isArgument = location == kArgument;
     sampler.isConstant = location == kConstant;
     if (!sampler.isConstant) sampler.value = 0;
     kernel.samplers.push_back(std::move(sampler));
@@ -166,10 +167,8 @@ bool ReadCode(Bytes chunk, KernelInfo& kernel) {
             case Fourcc("TFEI"):
             case Fourcc("VFEI"):
             case Fourcc("CFLI"):
-            case Fourcc("MEEI"): {
-                uint32_t statistic;
-                return ReadNumber(value, statistic);
-            }
+            case Fourcc("MEEI"):
+                return value.size() == sizeof(uint32_t);
             default:
                 return true;
         }
@@ -194,11 +193,6 @@ bool MarkSamplerArguments(KernelInfo& kernel) {
         argument->type = ArgType::Sampler;
         return true;
     });
-}
-
-bool ReadWorkGroupSize(Bytes chunk, KernelInfo& kernel) {
-    kernel.hasWorkGroupSize = true;
-    return ReadWords(chunk, kernel.workGroupSize);
 }
 
 /// The kernel with this name, which several chunks may describe. Null if there are too many kernels.
@@ -234,7 +228,8 @@ bool ReadKernel(Bytes chunk, ProgramBinary& binary) {
                 return ReadNumber(value, kernel->dataSlot);
             case Fourcc("WGRO"):
             case Fourcc("WREG"):  // another tag for the same
-                return ReadWorkGroupSize(value, *kernel);
+                kernel->hasWorkGroupSize = true;
+                return ReadWords(value, kernel->workGroupSize);
             default:
                 return true;
         }
@@ -247,7 +242,7 @@ bool ReadDataSegment(Bytes chunk, DataSegment& data) {
     return ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
             case Fourcc("DSLO"):
-                return ReadNumber(value, data.binding, 3);
+                return ReadNumber(value, data.binding, kDataBindings);
             case Fourcc("DSCB"):
                 return ReadNumber(value, data.slot);
             case Fourcc("DASE"):
@@ -262,11 +257,11 @@ bool ReadDataSegment(Bytes chunk, DataSegment& data) {
 }  // namespace
 
 CallStatus ReadContainer(std::span<const std::byte> container, ProgramBinary& binary) {
-    std::array<uint32_t, 2> head{};
-    if (container.size() >= sizeof(uint32_t)) std::memcpy(head.data(), container.data(), sizeof(uint32_t));
+    std::array<uint32_t, 2> head{};  // tag and size
+    std::ranges::copy(container.first(std::min(container.size(), sizeof(head))),
+                      std::as_writable_bytes(std::span(head)).begin());
     if (head[0] != Fourcc("FILE")) return CallStatus::CompileProgramFailure;
     if (container.size() < sizeof(head)) return CallStatus::BuildProgramFailure;
-    std::memcpy(head.data(), container.data(), sizeof(head));
     const Bytes contents = container.subspan(sizeof(head));
     if (head[1] > contents.size()) return CallStatus::BuildProgramFailure;
     const bool isSound = ForEachChunk(contents.first(head[1]), [&](uint32_t tag, Bytes program) {

@@ -27,8 +27,8 @@ public:
 
     GpuDevice& HostDevice() const { return device_.HostDevice(); }
 
-    /// Memory objects that work on a linear copy of a tiled surface (sharing.cpp), until they end. An
-    /// application that shares the surface again finds its object here, as there is one copy. Only under the
+    /// Memory objects that work on a linear copy of a tiled surface (sharing.cpp), until they end.
+    /// Applications that share the surface again find their object here, as there is one copy. Only under the
     /// graphics lock.
     std::vector<MemObject*>& Copies() { return copies_; }
 

@@ -342,12 +342,12 @@ CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void*
 CallStatus EnqueueCopyImageToBuffer(CommandQueue* queue, MemObject* image, MemObject* buffer,
                                     const uint64_t* origin, const uint64_t* region, uint64_t offset,
                                     const WaitList& wait) {
-    return CopyRows(queue, true, image, buffer, origin, region, offset, wait);
+    return CopyRows(queue, /*toBuffer=*/true, image, buffer, origin, region, offset, wait);
 }
 
 CallStatus EnqueueCopyBufferToImage(CommandQueue* queue, MemObject* buffer, MemObject* image, uint64_t offset,
                                     const uint64_t* origin, const uint64_t* region, const WaitList& wait) {
-    return CopyRows(queue, false, image, buffer, origin, region, offset, wait);
+    return CopyRows(queue, /*toBuffer=*/false, image, buffer, origin, region, offset, wait);
 }
 
 }  // namespace mmd::compute

@@ -6,10 +6,6 @@
 #include "compute/object.h"
 #include "module/device_parts.h"
 
-namespace mmd {
-class GpuDevice;
-}
-
 namespace mmd::compute {
 
 /// A GPU that applications can choose for their kernels. Each device of the host has one.
@@ -28,7 +24,7 @@ private:
 
 class EventWatch;
 
-/// Makes the `Device` that applications see of a host's device, and at its end releases what they leave.
+/// Makes the `Device` that applications see of a `GpuDevice`, and releases what they leave behind at its end.
 class HostGpu : public ForAnyThread {
 public:
     explicit HostGpu(GpuDevice& device);

@@ -136,7 +136,8 @@ bool Event::Wait(Ref<Event>* missing) {
             return false;
         }
         const GpuTimestamps* const timestamps = context_.HostDevice().GetPerfMonitor().Timestamps();
-        if (!queue_ || status != Execution::Submitted || !timestamps) {
+        const bool isAtGpu = queue_ && status == Execution::Submitted && timestamps;
+        if (!isAtGpu) {
             platform::Sleep(kPoll);  // the application has to signal the event, or another thread submits it
         } else {
             uint64_t stamp;

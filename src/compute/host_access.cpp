@@ -95,12 +95,12 @@ CallStatus CheckMap(const MemObject& object, uint64_t flags) {
 std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const ObjectPart& part, uint64_t flags,
                              bool blocking, const WaitList& wait, uint32_t commandType, CallStatus& status) {
     QueueEntry self{Ref<CommandQueue>::Share(&queue)};
-    // Sends earlier commands first. `self` is empty afterwards if some still wait for the application.
-    status = queue.SendReady(self);
+    status = queue.SendReady(self);  // sends the earlier commands
     if (status != CallStatus::Success) return {};
     status = CallStatus::OutOfResources;
     if (object.Planes().empty()) return {};
-    const bool isLater = wait.count != 0 || self.empty();
+    const bool othersWait = self.empty();  // an event of the application has taken `self`, to send them later
+    const bool isLater = wait.count != 0 || othersWait;
     auto map = std::allocate_shared<HostMap>(PooledAllocator<HostMap>(), object, part, flags != kMapRead);
     if (!map->Begin(isLater)) return {};
     const auto command = Ref<MapCommand>::Adopt(isLater ? new MapCommand(object, map, &HostMap::Fetch)

@@ -18,7 +18,6 @@ HostWindow::Plane PlaneIn(VideoSurface& surface, uint32_t index) {
 
 }  // namespace
 
-/// Locks the surface, or a copy with its contents.
 bool HostWindow::Open() {
     if (!object_.IsUsable()) return false;
     isDirect_ = object_.HoldForHost();
@@ -26,7 +25,6 @@ bool HostWindow::Open() {
     return isFetched_;
 }
 
-/// Locks the surface, or a copy without contents.
 bool HostWindow::OpenEmpty() {
     if (!object_.IsUsable()) return false;
     isDirect_ = object_.HoldForHost();

@@ -107,7 +107,7 @@ constexpr Type k101010[] = {Type::UnormInt101010};
 struct ElementRow {
     HwFormat format;
     std::span<const Order> orders;
-    std::span<const Type> types;  // none if kernels can't read such planes, and only need their orders
+    std::span<const Type> types;  // none: kernels can't read such planes, but their order is known
 };
 
 constexpr ElementRow kElements[] = {

@@ -4,7 +4,6 @@
 #include <bit>
 #include <cstring>
 
-#include "compute/mem_object.h"
 #include "compute/sampler.h"
 #include "services/bytes.h"
 #include "services/trace.h"
@@ -146,18 +145,18 @@ CallStatus Kernel::SetArg(uint32_t index, uint64_t size, const void* value) {
         plane.format = image->format;
         return SetArgPlaneImage(index, image, plane);
     }
-    if (IsLocal(argument)) return SetLocalMemory(index);
+    if (IsLocal(argument)) return SetLocalMemory(index);  // only its size counts
     if (IsBuffer(argument)) return SetMemObject(index, value);
     if (argument.type == ArgType::Sampler) return SetSampler(index, value);
     return SetValue(index, size, value);
 }
 
 CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const ImagePlane& plane) {
-    constexpr uint32_t kReads = 2, kWrites = 3;  // KernelArgInfo::access
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
     const std::optional<ElementView> view = FindElementView(plane.format);
-    const bool isAccessed = argument.access == kReads || argument.access == kWrites;
+    const bool isRead = argument.access == KernelArgInfo::kReads;
+    const bool isAccessed = isRead || argument.access == KernelArgInfo::kWrites;
     if (!IsImage(argument) || !plane.plane || !view || !isAccessed) return CallStatus::InvalidArgValue;
     // Such a kernel would look for the value below in other constants.
     if (argument.constantBuffer != kArgumentBlock) TracePoint(TraceCategory::Compute);
@@ -178,7 +177,7 @@ CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const Ima
         .binding = {.format = view->format,
                     .number = view->number,
                     .selects = view->selects,
-                    .access = argument.access == kReads ? ImageAccess::Read : ImageAccess::Write,
+                    .access = isRead ? ImageAccess::Read : ImageAccess::Write,
                     .width = width,
                     .height = height}};
     return CallStatus::Success;
@@ -228,8 +227,8 @@ CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) 
     const KernelArgInfo& argument = info_.arguments[index];
     // Pointers that share a slot are addresses. The copy has none before the dispatch, which stores it with
     // the constants. Elements are aligned to their size, so that is a power of 2.
-    const bool needsNoAddress = argument.memory != MemoryKind::Global || !info_.sharesBuffer;
-    if (!argument.isPointer || !IsBuffer(argument) || !needsNoAddress ||
+    const bool needsAddress = argument.memory == MemoryKind::Global && info_.sharesBuffer;
+    if (!argument.isPointer || !IsBuffer(argument) || needsAddress ||
         !std::has_single_bit(argument.elementBytes))
         return CallStatus::InvalidArgValue;
     if (!WriteValue(argument.offset, BytesOf(uint64_t{}))) return CallStatus::OutOfHostMemory;

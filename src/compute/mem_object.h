@@ -13,10 +13,6 @@
 #include "module/hosted_object.h"
 #include "services/pooled_memory.h"
 
-namespace mmd {
-class HwSurface;
-}
-
 namespace mmd::compute {
 
 class HostMap;
@@ -122,8 +118,8 @@ public:
     bool IsCopyOf(const VideoSurface& surface) const;
     /// Updates the copy before anything reads the object, or writes a part of it.
     Status CopyFromSharedSurface() const;
-    /// Has to be called after the object was written. Outdates other copies, and has video processors show
-    /// the picture as it is.
+    /// Has to be called after the object was written: other copies are outdated then, and video processors
+    /// have to show the picture as it is.
     void NoteWritten() const;
     /// Writes the copy back if it has been written.
     Status CopyToSharedSurface() const;

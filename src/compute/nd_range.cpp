@@ -6,7 +6,6 @@
 #include <optional>
 
 #include "compute/command_type.h"
-#include "compute/mem_object.h"
 #include "gpu/aligned_planes.h"
 #include "gpu/binding_table.h"
 #include "gpu/command_scope.h"
@@ -219,16 +218,16 @@ void Dispatch::BindData(BindingTable& table) const {
     const auto bytes = static_cast<uint32_t>(data.bytes.size());
     const HwSurface& plane = *kernel_.data->MainPlane();
     if (data.binding == DataSegment::Binding::Constants)
-        plane.BindConstants(table, bytes, 0, data.slot);
+        plane.BindConstants(table, bytes, /*start=*/0, data.slot);
     else
-        plane.BindWritableBuffer(table, kernel_.Info().dataSlot, 1, bytes, 0);
+        plane.BindWritableBuffer(table, kernel_.Info().dataSlot, /*elementSize=*/1, bytes, /*start=*/0);
 }
 
 void Dispatch::BindArguments(BindingTable& table) {
     const DispatchConstants constants = DescribeDispatch();
-    BindConstants(table, std::as_bytes(std::span(&constants, 1)), 0);
+    BindConstants(table, std::as_bytes(std::span(&constants, 1)), /*slot=*/0);
     if (bindings_.valueBytes != 0)
-        BindConstants(table, std::span(bindings_.values).first(bindings_.valueBytes), 1);
+        BindConstants(table, std::span(bindings_.values).first(bindings_.valueBytes), /*slot=*/1);
     BindData(table);
     for (size_t i = 0; i < kernel_.images.size(); ++i)
         kernel_.images[i]->BindImage(table, bindings_.images[i].slot, bindings_.images[i].binding);

@@ -33,12 +33,13 @@ public:
     // about to be deleted are left out.
     Ref<Object> NextOf(const Object& device, const Object* last) {
         const std::scoped_lock lock(lock_);
-        size_t chain = last ? IndexOf(last) : 0;
-        for (Object* object = last ? last->next_ : chains_[0];; object = object->next_) {
-            while (!object && ++chain < kChains) object = chains_[chain];
-            if (!object) return {};
-            if (&object->Root() == &device && object->RetainIfUsed()) return Ref<Object>::Adopt(object);
+        for (size_t chain = last ? IndexOf(last) : 0; chain < kChains; ++chain) {
+            Object* object = last ? last->next_ : chains_[chain];
+            for (; object; object = object->next_)
+                if (&object->Root() == &device && object->RetainIfUsed()) return Ref<Object>::Adopt(object);
+            last = nullptr;  // the next chain is visited from its beginning
         }
+        return {};
     }
 
 private:

@@ -26,7 +26,8 @@ using ArgType = ComputeArgumentType;
 struct KernelArgInfo {
     std::string name{};
     ArgType type{};
-    uint32_t access = 0;          ///< 2 for an image that is read, 3 for one that is written
+    enum Access : uint32_t { kReads = 2, kWrites = 3 };
+    uint32_t access = 0;          ///< of an image: an `Access`
     uint32_t width = 0;           ///< values in a vector; bytes of a structure
     uint32_t resource = 0;        ///< slot of an image or a sampler
     uint32_t constantBuffer = 0;  ///< the constants that hold the argument block

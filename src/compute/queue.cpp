@@ -1,8 +1,6 @@
 #include "compute/queue.h"
 
 #include <algorithm>
-#include <atomic>
-#include <list>
 #include <mutex>
 #include <new>
 

@@ -113,15 +113,12 @@ Result<MemObject> CreateMemFromD3D11Resource(Context* context, VideoSurface* sur
 Result<MemObject> CreateMemFromDx9Surface(Context* context, VideoSurface* surface, uint64_t resource,
                                           uint64_t flags, uint32_t plane) try {
     if (!context) return CallStatus::InvalidContext;
-    if (!surface || flags == 0) return CallStatus::InvalidDx9Surface;
+    if (!surface || flags == 0) return CallStatus::InvalidDx9Surface;  // also without flags; why isn't known
     const Result<MemObject> all = ShareSurface(*context, *surface);
     if (!all.object) return all.status;
     if (plane >= all.object->Planes().size()) return CallStatus::InvalidValue;
-    const ImagePlane& shown = all.object->Planes()[plane];
     auto image = Ref<MemObject>::Adopt(new MemObject(*all.object));
-    image->SetPlane(shown);
-    image->desc = shown.desc;
-    image->format = shown.format;
+    image->SetPlane(all.object->Planes()[plane]);
     image->flags = flags;
     image->hostSurfaceInfo = resource;
     return image;

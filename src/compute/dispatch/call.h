@@ -47,8 +47,7 @@ public:
         std::memcpy(&value, block_ + next_, sizeof(T));
         next_ += sizeof(T);
         if constexpr (std::is_same_v<T, Object*>) {
-            // Retain and release take any kind of object, even if `Resolve` refuses it as its surface has
-            // ended.
+            // Retain and release take any object, even one without a surface, which `Resolve` refuses.
             return Object::Find(value);
         } else if constexpr (std::is_convertible_v<T, const Object*>) {
             using Known = std::remove_cv_t<std::remove_pointer_t<T>>;

@@ -1,6 +1,5 @@
 #include "compute/dispatch/call.h"
 #include "compute/dispatch/dispatcher.h"
-#include "compute/info_query.h"
 #include "compute/queue.h"
 
 namespace mmd::compute {

@@ -5,7 +5,6 @@
 #include "compute/dispatch/call.h"
 #include "compute/dispatch/dispatcher.h"
 #include "compute/host_access.h"
-#include "compute/info_query.h"
 
 // OpenCL's calls for buffers and images: making them, questions about them, copies, fills and maps.
 
@@ -192,11 +191,13 @@ void MapObject(void* memory) {
     const auto map = block.Take<Map>();
     const auto wait = block.Take<WaitList>();
     auto* const status = block.Take<CallStatus*>();
-    const bool isOfOne = AreOfOneContext(queue, object);
-    Mapped mapped{nullptr, !isOfOne ? InvalidContext : object ? OutOfHostMemory : InvalidMemObject};
+    Mapped mapped;
     try {
-        if (object && isOfOne) mapped = kEnqueue(queue, *object, map, blocking, wait);
+        mapped = !object                           ? Mapped{nullptr, InvalidMemObject}
+                 : !AreOfOneContext(queue, object) ? Mapped{nullptr, InvalidContext}
+                                                   : kEnqueue(queue, *object, map, blocking, wait);
     } catch (const std::bad_alloc&) {
+        mapped.status = OutOfHostMemory;
     }
     if (status) *status = mapped.status;
     block.Answer(mapped.address);

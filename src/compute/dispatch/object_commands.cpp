@@ -1,9 +1,6 @@
 #include "compute/compute_trace.h"
-#include "compute/context.h"
-#include "compute/device.h"
 #include "compute/dispatch/call.h"
 #include "compute/dispatch/dispatcher.h"
-#include "compute/queue.h"
 #include "compute/sampler.h"
 #include "services/trace.h"
 

@@ -4,9 +4,7 @@
 
 #include "compute/dispatch/call.h"
 #include "compute/dispatch/dispatcher.h"
-#include "compute/kernel.h"
 #include "compute/nd_range.h"
-#include "compute/program.h"
 
 namespace mmd::compute {
 namespace {
@@ -19,8 +17,8 @@ std::string_view TextAt(const char* text, uint64_t length) {
 }
 
 /// Makes a program of source text. Applications can read the text back. Building it fails, since the library
-/// has no compiler: kernels come compiled, in containers (`CreateWithBinary`). A null context gives no
-/// program, but `Success`; why isn't known.
+/// has no compiler: kernels come compiled, in containers (`CreateWithBinary`). A missing context gives null,
+/// but no error; why isn't known.
 Result<Program> CreateWithSource(Context* context, uint32_t count, const char* const* texts,
                                  const uint64_t* lengths) {
     if (!texts || count == 0 || std::find(texts, texts + count, nullptr) != texts + count)
@@ -32,8 +30,7 @@ Result<Program> CreateWithSource(Context* context, uint32_t count, const char* c
     return Ref<Program>::Adopt(new Program(*context, bytes, {.isText = true}));
 }
 
-/// Makes a program of the first container, as there is one device. An empty one gives no program, but
-/// `Success`.
+/// Makes a program of the first container, as there is one device. An empty one gives null, but no error.
 Result<Program> CreateWithBinary(Context* context, uint32_t /*count*/, const void* /*devices*/,
                                  const uint64_t* lengths, const std::byte* const* binaries,
                                  const void* /*binaryStatus*/) {
@@ -84,18 +81,18 @@ CallStatus GetKernelInfo(const Kernel* kernel, const InfoQuery& query) {
     return query.Answer(static_cast<uint32_t>(kernel->Info().arguments.size()));
 }
 
-/// OpenCL's number for a pointer's kind of memory. Containers have more kinds than MemoryKind has names for.
+/// OpenCL's number for a pointer's kind of memory. Of the kinds that aren't named here, only this is known.
 uint32_t AddressQualifierOf(MemoryKind kind) {
     enum : uint32_t { kGlobal = 0x119B, kLocal, kConstant, kPrivate };
     switch (static_cast<uint32_t>(kind)) {
         case 1:
-        case 4:
+        case 4:  // MemoryKind::Global
             return kGlobal;
         case 3:
-        case 7:
+        case 7:  // MemoryKind::Local
             return kLocal;
-        case 5:
-        case 9:
+        case 5:  // MemoryKind::TypedConstants
+        case 9:  // MemoryKind::Constants
         case 12:
             return kConstant;
         default:
