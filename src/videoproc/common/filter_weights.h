@@ -13,7 +13,8 @@ namespace mmd {
 
 // Weights for scaling. Unless noted, a `ratio` is new size by old, and arrays have that for width and height.
 
-/// Returns the weights of four samples for an `offset` (0 to 1) after the second. More `strength` sharpens.
+/// Returns the weights of four samples for an `offset` (0 to 1) after the second. `strength` sharpens;
+/// callers pass 0 to 4.
 std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
 
 /// Fills a surface with such weights for 128 positions between two samples: in the first row for scaling

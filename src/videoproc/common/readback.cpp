@@ -69,7 +69,8 @@ HwSurface* ReadbackMemory::Target(bool isProtected) {
     return area.memory->MainPlane();
 }
 
-/// Ends a picture, and copies the last one's numbers. `NotSupported` if that is protected from the CPU.
+/// Ends a picture. The other area, which has the numbers of the picture before, is copied and cleared, and
+/// then serves the next picture. `NotSupported` if it is protected from the CPU.
 Status ReadbackMemory::Next(std::span<std::byte> numbers) {
     present_ = 1 - present_;
     Area& area = areas_[present_];

@@ -29,7 +29,8 @@ constexpr SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>
     return {rect.left * scale[0], rect.top * scale[1], rect.right * scale[0], rect.bottom * scale[1]};
 }
 
-/// Returns the edges that become the left, top, right and bottom one when a picture is rotated clockwise.
+/// Returns the edges that become the left, top, right and bottom one when a picture is rotated clockwise. By
+/// 90 degrees, for example, the bottom edge becomes the left one.
 constexpr SurfaceRect Turned(const SurfaceRect& rect, uint32_t degrees) {
     const std::array edges{rect.left, rect.top, rect.right, rect.bottom};
     const size_t first = 4 - degrees / 90 % 4;

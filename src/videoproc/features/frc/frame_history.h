@@ -21,10 +21,11 @@ public:
     VideoSurface* Before(size_t frames) const;
 
 private:
+    /// Output is delayed by up to 5 frames, each of which may bring a picture. Why 256 are kept isn't known.
     static constexpr size_t kPictures = 6, kFrames = 256;
 
     SurfaceRing pictures_{kPictures};
-    std::bitset<kFrames> brought_;  ///< by age of an output frame: it has brought a new picture
+    std::bitset<kFrames> brought_;  ///< by age of an output frame: whether it has brought a new picture
     size_t frames_ = 0;             ///< valid bits in `brought_`
 };
 
