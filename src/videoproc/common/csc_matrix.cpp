@@ -33,41 +33,29 @@ constexpr double kUpwards = 5e-6;
 
 constexpr float kTenBits = 255.0f / 1023;  ///< converts ten-bit offsets to 8-bit steps
 
-/// By `ColorConversion`. Studio YUV becomes studio RGB without an offset for Y, as both have black at 16.
+/// Makes a conversion to RGB. Red doesn't depend on U, nor blue on V.
+constexpr Conversion ToRgb(float lumaOffset, float chromaOffset, float y, float redV, float greenU,
+                           float greenV, float blueU) {
+    return {{lumaOffset, chromaOffset, chromaOffset}, {{{y, 0, redV}, {y, greenU, greenV}, {y, blueU, 0}}}};
+}
+
+/// By `ColorConversion`. Between studio YUV and studio RGB, Y has no offset, as both have black at 16.
+/// Between full-range YUV and studio RGB, it adds or subtracts this 16: 18.63 is 16 over the factor of Y,
+/// which comes after it, and -0.0731 is -16 / 219.
 constexpr std::array<Conversion, 25> kConversions{{
-    // Bt601ToRgb
-    {{-16, -128, -128},
-     {{{1.1643835f, 0, 1.5960271f}, {1.1643835f, -0.3917616f, -0.812968f}, {1.1643835f, 2.017231f, 0}}}},
-    // Bt601ToStudioRgb
-    {{0, -128, -128},
-     {{{1.0000002f, 0, 1.3709998f}, {1.0000002f, -0.33600074f, -0.69799876f}, {1.0000002f, 1.7320008f, 0}}}},
-    // Bt709ToRgb
-    {{-16, -128, -128},
-     {{{1.1643835f, 0, 1.7929994f}, {1.1643835f, -0.21299896f, -0.53299844f}, {1.1643835f, 2.1119993f, 0}}}},
-    // Bt709ToStudioRgb
-    {{0, -128, -128},
-     {{{1.0000002f, 0, 1.540001f}, {1.0000002f, -0.18300074f, -0.45800042f}, {1.0000002f, 1.8140012f, 0}}}},
+    // Offsets of Y and of both U and V; factors of Y, of V for red, of U and V for green, and of U for blue.
+    ToRgb(-16, -128, 1.1643835f, 1.5960271f, -0.3917616f, -0.812968f, 2.017231f),      // Bt601ToRgb
+    ToRgb(0, -128, 1.0000002f, 1.3709998f, -0.33600074f, -0.69799876f, 1.7320008f),    // Bt601ToStudioRgb
+    ToRgb(-16, -128, 1.1643835f, 1.7929994f, -0.21299896f, -0.53299844f, 2.1119993f),  // Bt709ToRgb
+    ToRgb(0, -128, 1.0000002f, 1.540001f, -0.18300074f, -0.45800042f, 1.8140012f),     // Bt709ToStudioRgb
     // Bt2020ToRgb
-    {{-64 * kTenBits, -512 * kTenBits, -512 * kTenBits},
-     {{{1.1678082f, 0, 1.6836114f}, {1.1678082f, -0.18787692f, -0.6523372f}, {1.1678082f, 2.1480718f, 0}}}},
-    // FullBt2020ToRgb
-    {{0, -128, -128},
-     {{{0.9999978f, 0, 1.4745988f}, {0.9999978f, -0.16455151f, -0.571353f}, {0.9999978f, 1.8813977f, 0}}}},
-    // OtherToRgb
-    {{-16, -128, -128},
-     {{{1.1643835f, 0, 1.7910001f}, {1.1643835f, -0.1689987f, -0.5229999f}, {1.1643835f, 2.1600006f, 0}}}},
-    // OtherToStudioRgb
-    {{0, -128, -128},
-     {{{1.0000002f, 0, 1.5379993f}, {1.0000002f, -0.14500065f, -0.45000103f}, {1.0000002f, 1.8429998f, 0}}}},
-    // Bt601ToDimmedRgb
-    {{-16, -128, -128},
-     {{{1.0730579f, 0, 1.4708502f}, {1.0730579f, -0.3610341f, -0.74920535f}, {1.0730579f, 1.8590163f, 0}}}},
-    // FullBt601ToRgb
-    {{0, -128, -128},
-     {{{1.0000002f, 0, 1.402f}, {1.0000002f, -0.34414035f, -0.71414f}, {1.0000002f, 1.7720001f, 0}}}},
-    // FullBt601ToStudioRgb
-    {{18.63f, -128, -128},
-     {{{0.858824f, 0, 1.204071f}, {0.858824f, -0.295552f, -0.613317f}, {0.858824f, 1.521835f, 0}}}},
+    ToRgb(-64 * kTenBits, -512 * kTenBits, 1.1678082f, 1.6836114f, -0.18787692f, -0.6523372f, 2.1480718f),
+    ToRgb(0, -128, 0.9999978f, 1.4745988f, -0.16455151f, -0.571353f, 1.8813977f),     // FullBt2020ToRgb
+    ToRgb(-16, -128, 1.1643835f, 1.7910001f, -0.1689987f, -0.5229999f, 2.1600006f),   // OtherToRgb
+    ToRgb(0, -128, 1.0000002f, 1.5379993f, -0.14500065f, -0.45000103f, 1.8429998f),   // OtherToStudioRgb
+    ToRgb(-16, -128, 1.0730579f, 1.4708502f, -0.3610341f, -0.74920535f, 1.8590163f),  // Bt601ToDimmedRgb
+    ToRgb(0, -128, 1.0000002f, 1.402f, -0.34414035f, -0.71414f, 1.7720001f),          // FullBt601ToRgb
+    ToRgb(18.63f, -128, 0.858824f, 1.204071f, -0.295552f, -0.613317f, 1.521835f),     // FullBt601ToStudioRgb
     // RgbToBt709
     {{0.062f, 0.5f, 0.5f},
      {{{0.062f, 0.439f, -0.04f}, {0.614f, -0.338f, -0.399f}, {0.183f, -0.101f, 0.439f}}}},
@@ -94,11 +82,8 @@ constexpr std::array<Conversion, 25> kConversions{{
     // RgbToFullBt709
     {{0, 0.5f, 0.5f},
      {{{0.0722f, 0.5f, -0.0458f}, {0.7152f, -0.3854f, -0.4542f}, {0.2126f, -0.1146f, 0.5f}}}},
-    // FullBt709ToRgb
-    {{0, -128, -128}, {{{1, 0, 1.5748f}, {1, -0.187324f, -0.468124f}, {1, 1.8556f, 0}}}},
-    // FullBt709ToStudioRgb
-    {{18.63f, -128, -128},
-     {{{0.858824f, 0, 1.352475f}, {0.858824f, -0.160878f, -0.402036f}, {0.858824f, 1.593633f, 0}}}},
+    ToRgb(0, -128, 1, 1.5748f, -0.187324f, -0.468124f, 1.8556f),                   // FullBt709ToRgb
+    ToRgb(18.63f, -128, 0.858824f, 1.352475f, -0.160878f, -0.402036f, 1.593633f),  // FullBt709ToStudioRgb
     // StudioRgbToFullBt709
     {{-0.0731f, 0.5f, 0.5f},
      {{{0.084068f, 0.582192f, -0.053384f},
@@ -117,6 +102,9 @@ constexpr bool HasStudioRgb(ColorConversion conversion) {
     return std::ranges::find(kAll, conversion) != kAll.end();
 }
 
+/// The conversion of full-range YUV doesn't change the range, so it converts studio YUV to studio RGB.
+constexpr ColorConversion kBt2020ToStudioRgb = FullBt2020ToRgb;
+
 /// Chooses the conversion to RGB by `matrix` or the surface's size, and by the user's range or `range`.
 ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
     const GpuDevice& device = source.Device();
@@ -126,8 +114,7 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
     if (forced && isSmall && (matrix == TransferMatrix::Unspecified || matrix == TransferMatrix::Bt601))
         return forced == 1 ? Bt601ToRgb : Bt601ToStudioRgb;
     const bool isStudio = RangeFor(device, range) == RgbRange::Studio;
-    // The conversion for full-range YUV doesn't change the range, so studio YUV becomes studio RGB.
-    if (matrix == TransferMatrix::Bt2020) return isStudio ? FullBt2020ToRgb : Bt2020ToRgb;
+    if (matrix == TransferMatrix::Bt2020) return isStudio ? kBt2020ToStudioRgb : Bt2020ToRgb;
     const bool is601 = matrix == TransferMatrix::Bt601 || (matrix != TransferMatrix::Bt709 && isSmall);
     if (is601) return isStudio ? Bt601ToStudioRgb : Bt601ToRgb;
     return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
@@ -149,12 +136,11 @@ std::optional<ColorControls> UserColorsOfFrame::Find(const GpuDevice& device) {
     return isInFrame ? colorsOfFrame->colors_ : panel.GetUserColors();
 }
 
-/// Returns the controls that apply. If the user has any, the application's only do with `ignoresUser`.
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
     // The original that demo modes show beside the improved picture ignores the application's controls, too.
     if (QualityOf(device).IsOverridden()) return {};
     const auto user = UserColorsOfFrame::Find(device);
-    if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
+    if (user && adjustment.usesUserColors) return *user;
     // Callers that have nothing to adjust pass zeros, although a contrast and saturation of 1 change nothing.
     constexpr ColorControls kNone{.contrast = 0, .saturation = 0};
     return adjustment.application && *adjustment.application != kNone ? *adjustment.application
@@ -182,19 +168,18 @@ bool IsToRgb(ColorConversion conversion) {
 }
 
 ColorConversion InverseOf(ColorConversion conversion) {
-    constexpr std::array<std::array<ColorConversion, 2>, 11> kPairs{{
-        {Bt601ToRgb, RgbToBt601},
-        {Bt601ToStudioRgb, StudioRgbToBt601},
-        {Bt709ToRgb, RgbToBt709},
-        {Bt709ToStudioRgb, StudioRgbToBt709},
-        {Bt2020ToRgb, RgbToBt2020},
-        {FullBt2020ToRgb, RgbToFullBt2020},
-        {FullBt601ToRgb, RgbToFullBt601},
-        {FullBt601ToStudioRgb, StudioRgbToFullBt601},
-        {FullBt709ToRgb, RgbToFullBt709},
-        {FullBt709ToStudioRgb, StudioRgbToFullBt709},
-        {YuvAsRgb, RgbAsYuv},
-    }};
+    constexpr std::array<std::array<ColorConversion, 2>, 11> kPairs{
+        {{Bt601ToRgb, RgbToBt601},
+         {Bt601ToStudioRgb, StudioRgbToBt601},
+         {Bt709ToRgb, RgbToBt709},
+         {Bt709ToStudioRgb, StudioRgbToBt709},
+         {Bt2020ToRgb, RgbToBt2020},
+         {FullBt2020ToRgb, RgbToFullBt2020},
+         {FullBt601ToRgb, RgbToFullBt601},
+         {FullBt601ToStudioRgb, StudioRgbToFullBt601},
+         {FullBt709ToRgb, RgbToFullBt709},
+         {FullBt709ToStudioRgb, StudioRgbToFullBt709},
+         {YuvAsRgb, RgbAsYuv}}};
     for (const auto& [toRgb, fromRgb] : kPairs) {
         if (conversion == toRgb) return fromRgb;
         if (conversion == fromRgb) return toRgb;
@@ -203,29 +188,15 @@ ColorConversion InverseOf(ColorConversion conversion) {
 }
 
 ColorConversion ToFullRgb(ColorConversion conversion) {
-    switch (conversion) {
-        case Bt601ToStudioRgb:
-            return Bt601ToRgb;
-        case Bt709ToStudioRgb:
-            return Bt709ToRgb;
-        case FullBt2020ToRgb:  // chosen for studio RGB, see `ConversionFor`
-            return Bt2020ToRgb;
-        default:
-            return conversion;
-    }
+    if (conversion == Bt601ToStudioRgb) return Bt601ToRgb;
+    if (conversion == Bt709ToStudioRgb) return Bt709ToRgb;
+    return conversion == kBt2020ToStudioRgb ? Bt2020ToRgb : conversion;
 }
 
 ColorConversion FromFullYuv(ColorConversion conversion) {
-    switch (conversion) {
-        case Bt601ToRgb:
-            return FullBt601ToRgb;
-        case Bt709ToRgb:
-            return FullBt709ToRgb;
-        case Bt2020ToRgb:
-            return FullBt2020ToRgb;
-        default:
-            return conversion;
-    }
+    if (conversion == Bt601ToRgb) return FullBt601ToRgb;
+    if (conversion == Bt709ToRgb) return FullBt709ToRgb;
+    return conversion == Bt2020ToRgb ? FullBt2020ToRgb : conversion;
 }
 
 CscMatrix::CscMatrix() {
@@ -246,21 +217,24 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
         const auto& [y, u, v] = factors[i];
         adjusted[i] = {colors.contrast * y, (cosine * u - sine * v) * color, (cosine * v + sine * u) * color};
     }
-    // In studio RGB, contrast would move black away from 16. This brings it back.
+    // In studio RGB, contrast would move black away from 16. This brings it back, in 8-bit steps of RGB.
     const float lift = colors.contrast != 1 && HasStudioRgb(conversion) ? kBlack * (1 - colors.contrast) : 0;
-    for (size_t row = 0; row < rows_.size(); ++row) {
-        if (IsToRgb(conversion)) {
-            const auto& [y, u, v] = adjusted[row];
-            const double sum = double{u} * offsets_[1] + double{y} * offsets_[0] + double{v} * offsets_[2];
-            rows_[row] = {y, u, v, static_cast<float>((sum + lift) / 255 + kUpwards)};  // grey stays grey
-        } else {  // factors from RGB are stored as rows for blue, green and red
-            const float grey = factors[0][0] + factors[1][0] + factors[2][0];  // Y for a step of grey
-            const float addedToLuma = row == 0 ? (colors.brightness + lift * grey) / 255 : 0;
-            rows_[row] = {adjusted[2][row], adjusted[1][row], adjusted[0][row], offsets[row] + addedToLuma};
-        }
+    if (!IsToRgb(conversion)) {
+        const float lumaOfGreyStep = factors[0][0] + factors[1][0] + factors[2][0];
+        // The factors are stored as rows for blue, green and red, and `rows_` are for Y, U and V.
+        for (size_t row = 0; row < rows_.size(); ++row)
+            rows_[row] = {adjusted[2][row], adjusted[1][row], adjusted[0][row], offsets[row]};
+        rows_[0][3] += (colors.brightness + lift * lumaOfGreyStep) / 255;
+        return;
     }
-    // Hosts get the offsets, which they add before the factors.
-    if (IsToRgb(conversion) && adjusted[0][0] != 0) offsets_[0] += lift / adjusted[0][0];
+    for (size_t row = 0; row < rows_.size(); ++row) {
+        const auto& [y, u, v] = adjusted[row];
+        const double sum = double{u} * offsets_[1] + double{y} * offsets_[0] + double{v} * offsets_[2];
+        rows_[row] = {y, u, v, static_cast<float>((sum + lift) / 255 + kUpwards)};
+    }
+    // Hosts only add `offsets_` to YUV, before the factors. Dividing by Y's factor converts `lift` to steps
+    // of Y.
+    if (adjusted[0][0] != 0) offsets_[0] += lift / adjusted[0][0];
 }
 
 CscMatrix::CscMatrix(const GpuDevice& device, ColorConversion conversion, const ColorAdjustment& adjustment)
@@ -294,7 +268,9 @@ CscMatrix CscMatrix::ToGrey(float grey) {
     return matrix;
 }
 
-/// Scales the columns for Y, U and V, and adapts the offsets: black is 0 instead of 16, and grey stays 128.
+/// The matrix is for studio YUV. For full-range YUV, put Y * 219 / 255 + 16 in for its Y, and the same with
+/// 224 for U and V, whose grey stays 128: the factors go into the columns, and what is added into the
+/// offsets.
 CscMatrix CscMatrix::FromFullYuv() const {
     constexpr float kBlack = 16, kGrey = 128, kLuma = 219.0f / 255, kChroma = 224.0f / 255;
     CscMatrix full = *this;
@@ -308,27 +284,29 @@ CscMatrix CscMatrix::FromFullYuv() const {
     return full;
 }
 
-/// Adapts the matrix to what shaders read, where 1 is the largest number that a sample has bits for: 255, or
-/// 65535 for P010, whose ten bits lie in the upper ones. The matrix takes 1 to be 255 or 1023.
+/// Adapts the matrix to what shaders read. 1 stands for different numbers in both, here in ten-bit steps:
+///
+///     surface with 8-bit samples                                           1020  (4 * 255)
+///     P010, which has ten bits in the upper ones of 16                     65535 / 64
+///     matrix for ten bits, or for full-range YUV whose white is 1023       1023
+///     any other matrix                                                     1020
 CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
     // AYUV and packed formats get what the conversion makes: 1 is their largest value in any depth.
     if (!IsToRgb(conversion_) && !IsTwoPlane420(format)) return *this;
     const bool isDeep = !surface.CountsTo255();
-    // The number for which 1 stands in the matrix and in the surface, in ten-bit steps. White of the full
-    // range is the largest number, 1023; all other ten-bit values are four times the 8-bit ones.
-    const bool endsWithLast = isDeep && IsFullRange(conversion_) && !surface.CountsTo1020();
+    const bool hasWhiteAt1023 = isDeep && IsFullRange(conversion_) && !surface.CountsTo1020();
     const bool isForTenBits = conversion_ == Bt2020ToRgb || conversion_ == RgbToBt2020;
-    const float inMatrix = isForTenBits || endsWithLast ? 1023 : 1020;
-    const float inSurface = isDeep ? 65535.0f / 64 : 1020;
+    const float oneInMatrix = isForTenBits || hasWhiteAt1023 ? 1023 : 1020;
+    const float oneInSurface = isDeep ? 65535.0f / 64 : 1020;
     CscMatrix scaled = *this;
     for (Row& row : scaled.rows_) {
         if (IsToRgb(conversion_)) {
-            for (size_t i = 0; i < 3; ++i) row[i] *= inSurface / inMatrix;
-            if (endsWithLast) row[3] *= 1020 / inMatrix;  // offsets count in 8-bit steps
+            for (size_t i = 0; i < 3; ++i) row[i] *= oneInSurface / oneInMatrix;
+            if (hasWhiteAt1023) row[3] *= 1020 / oneInMatrix;  // offsets count in 8-bit steps
         } else {
-            for (size_t i = 0; i < 3; ++i) row[i] *= inMatrix / inSurface;
-            row[3] = std::round(row[3] * 255) * 4 / inSurface;  // grey has to stay grey, to the last bit
+            for (size_t i = 0; i < 3; ++i) row[i] *= oneInMatrix / oneInSurface;
+            row[3] = std::round(row[3] * 255) * 4 / oneInSurface;  // grey has to stay grey, to the last bit
         }
     }
     return scaled;

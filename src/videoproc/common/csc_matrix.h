@@ -62,13 +62,11 @@ RgbRange RangeFor(const GpuDevice& device, RgbRange wanted);
 /// The matrix with which a stream's pictures were converted to YUV, by the numbers that applications give it.
 enum class TransferMatrix : uint8_t { Unspecified = 0, Bt709 = 1, Bt601 = 2, Bt2020 = 4 };
 
-/// Which brightness, contrast, hue and saturation a matrix applies: the user's or the application's.
+/// Which brightness, contrast, hue and saturation a matrix applies.
 struct ColorAdjustment {
-    const ColorControls* application = nullptr;  ///< null: the application has none
-    bool usesUserColors = false;                 ///< applies the user's, if there are any
-    bool ignoresUser = false;                    ///< applies the application's even if the user has some
+    const ColorControls* application = nullptr;  ///< the application's; null if it has none
+    bool usesUserColors = false;                 ///< applies the user's instead, if the user has any
 };
-
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment);
 
 /// Keeps this thread's colour controls constant for a frame: users may change them between two streams.

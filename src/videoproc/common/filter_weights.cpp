@@ -21,7 +21,8 @@ float Sinc(float x) {
 
 /// Returns the weight of a sample at this distance, before all are scaled to a sum of 1. `ratio`: new size by
 /// old. Downscaled pictures get a windowed sinc, minus a little of a wide one to sharpen, others cubic
-/// convolution with parameter `a`. Both are continuous at 0, or pixels on a sample would be too sharp.
+/// convolution with parameter `a`, -0.5 unless `strength` sharpens. Both are continuous at a distance of 0,
+/// or pixels on a sample would be too sharp.
 double FourTapKernel(float distance, float ratio, float strength) {
     if (ratio < 1) {
         const float phase = distance * ratio * kPi;
@@ -91,18 +92,18 @@ float ReducingLevel(float ratio, float sharpness, bool isSoft) {
         const float base = isSoft ? kBottom : kMiddle, top = isSoft ? kMiddle : kTop;
         return base + (top - base) / 50 * sharpness;
     }
-    // The range rises to 0 to 6 dB at a ratio of 1. Negative sharpness is taken for 0 here.
+    // The range rises to 0 to 6.0206 dB at a ratio of 1: the factors are what both ends rise by, over 0.2.
     const float base = (ratio - 0.8f) * 30.103f + kMiddle;
-    const float top = isSoft ? base : (ratio - 0.8f) * 35.103f + kTop;
+    const float top = isSoft ? base : (ratio - 0.8f) * 35.103f + kTop;  // why not softer isn't known
     return std::clamp((top - base) / 50 * sharpness + base, kReduceLevels[10], kReduceLevels[0]);
 }
 
 /// Returns the filter's response for downscaled pictures: the table's, between two levels and two ratios.
 float ReducingResponse(float ratio, float sharpness, bool isSoft) {
     const float level = ReducingLevel(ratio, sharpness, isSoft);
+    // The level lies between this column and the next, the ratio between this row, in eighths, and the next.
     const size_t column = std::max<size_t>(FindLevel(kReduceLevels, level), 1) - 1;
-    const auto eighths = std::clamp(static_cast<int>(8 * ratio + 0.5f), 1, 8);
-    const int row = std::clamp(ratio > static_cast<float>(eighths) / 8 ? eighths : eighths - 1, 1, 7);
+    const int row = std::clamp(static_cast<int>(std::ceil(8 * ratio)) - 1, 1, 7);
     const auto responseAt = [&](size_t level0) {
         return Along(ratio, static_cast<float>(row) / 8, kReduceResponses[row - 1][level0],
                      static_cast<float>(row + 1) / 8, kReduceResponses[row][level0]);
@@ -180,7 +181,8 @@ Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::arr
                         bool isLast) {
     // Fitted to photographs: keeps brightness and finest detail over all steps; thin lines don't flicker.
     const auto weigh = [isLast](float ratio) {
-        // Sides that are upscaled or nearly keep their length need no softening.
+        // Sides that are upscaled or nearly keep their length need no softening. Why steps before the last
+        // also soften those with ratios between 0.65 and 1 isn't known.
         if (ratio == 1 || ratio <= (isLast ? 1.3f : 0.65f))
             return ScalerTaps(
                 {.response = 0.4f, .cutoff = std::min(2 / ratio, 2.0f), .phases = kSurfacePhases});
@@ -207,7 +209,9 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
     for (uint32_t phase = 0; phase < shape.phases; ++phase) {
         for (uint32_t tap = 1; tap <= shape.taps; ++tap) {
             const float place = static_cast<float>(2 * (shape.phases * tap - phase)) - shift;
-            const float x = (place / static_cast<float>(shape.taps * shape.phases) - 1) * kPi * shape.cutoff;
+            // From the sampled position to the tap; all taps together reach from -1 to 1.
+            const float distance = place / static_cast<float>(shape.taps * shape.phases) - 1;
+            const float x = distance * kPi * shape.cutoff;
             weights.push_back(needsNoWindow ? Sinc(x) : Sinc(x) * Sinc(x * window));
         }
         Normalize(std::span(weights).last(shape.taps));

@@ -33,35 +33,16 @@ Matrix3 operator*(const Matrix3& left, const Matrix3& right) {
 }
 
 const ColorPrimaries& PrimariesOf(Gamut gamut) {
-    constexpr ColorPrimaries::Place kDaylight{0.3127f, 0.329f};  // the white point D65
     static constexpr ColorPrimaries kBt601{{0.63f, 0.34f}, {0.31f, 0.595f}, {0.155f, 0.07f}, kDaylight};
-    static constexpr ColorPrimaries kBt709{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight};
-    static constexpr ColorPrimaries kBt2020{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
-    switch (gamut) {
-        case Gamut::Bt601:
-            return kBt601;
-        case Gamut::Bt2020:
-            return kBt2020;
-        default:
-            return kBt709;
-    }
+    return gamut == Gamut::Bt601 ? kBt601 : gamut == Gamut::Bt2020 ? kBt2020Primaries : kBt709Primaries;
 }
 
 Gamut GamutOf(ColorConversion conversion) {
     using enum ColorConversion;
-    switch (conversion) {
-        case RgbToBt709:
-        case StudioRgbToBt709:
-            return Gamut::Bt709;
-        case RgbToBt601:
-        case StudioRgbToBt601:
-            return Gamut::Bt601;
-        case RgbToBt2020:
-        case RgbToFullBt2020:
-            return Gamut::Bt2020;
-        default:
-            return Gamut::Unknown;
-    }
+    if (conversion == RgbToBt709 || conversion == StudioRgbToBt709) return Gamut::Bt709;
+    if (conversion == RgbToBt601 || conversion == StudioRgbToBt601) return Gamut::Bt601;
+    if (conversion == RgbToBt2020 || conversion == RgbToFullBt2020) return Gamut::Bt2020;
+    return Gamut::Unknown;
 }
 
 /// The columns of the matrix are the primaries in XYZ, scaled such that their sum is white.

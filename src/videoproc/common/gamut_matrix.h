@@ -25,10 +25,14 @@ struct ColorPrimaries {
     Place white{};
 };
 
+inline constexpr ColorPrimaries::Place kDaylight{0.3127f, 0.329f};  ///< the white point D65
+inline constexpr ColorPrimaries kBt709Primaries{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight},
+    kBt2020Primaries{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
+
 enum class Gamut : uint8_t { Unknown, Bt601, Bt709, Bt2020 };
 
 const ColorPrimaries& PrimariesOf(Gamut gamut);  ///< those of BT.709 for `Unknown`
-/// Returns the gamut of the YUV that the conversion makes; `Unknown` for conversions to RGB.
+/// The gamut of the YUV that the conversion makes. `Unknown` for RGB and for full-range BT.601 and BT.709.
 Gamut GamutOf(ColorConversion conversion);
 
 /// Returns the matrix from linear RGB to CIE XYZ, or nothing if the primaries can't mix their white.

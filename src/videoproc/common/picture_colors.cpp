@@ -1,5 +1,7 @@
 #include "videoproc/common/picture_colors.h"
 
+#include <array>
+
 #include "gpu/video_surface.h"
 
 namespace mmd {
@@ -16,30 +18,24 @@ PictureColors PictureColors::UsualFor(const VideoSurface& picture) {
 
 ColorConversion PictureColors::ToRgb() const {
     using enum ColorConversion;
-    switch (matrix) {
-        case Matrix::Bt601:
-            return isStudio ? Bt601ToStudioRgb : Bt601ToRgb;
-        case Matrix::Bt709:
-            return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
-        case Matrix::FullBt601:
-            return isStudio ? FullBt601ToStudioRgb : FullBt601ToRgb;
-        case Matrix::FullBt709:
-            return isStudio ? FullBt709ToStudioRgb : FullBt709ToRgb;
-        case Matrix::Bt2020:
-            return isStudio ? Bt2020ToRgb : FullBt2020ToRgb;
-    }
-    return Bt709ToRgb;
+    // By `Matrix`. The second conversion of each pair is for `isStudio`.
+    constexpr std::array<std::array<ColorConversion, 2>, 5> kConversions{{
+        {Bt601ToRgb, Bt601ToStudioRgb},
+        {Bt709ToRgb, Bt709ToStudioRgb},
+        {FullBt601ToRgb, FullBt601ToStudioRgb},
+        {FullBt2020ToRgb, Bt2020ToRgb},  // here, `isStudio` is the range of the YUV, and RGB has full range
+        {FullBt709ToRgb, FullBt709ToStudioRgb},
+    }};
+    return kConversions[static_cast<size_t>(matrix)][isStudio ? 1 : 0];
 }
 
 bool PictureColors::HasFullYuv() const {
-    return matrix == Matrix::FullBt601 || matrix == Matrix::FullBt709 ||
-           (IsBt2020() && !isStudio);
+    return matrix == Matrix::FullBt601 || matrix == Matrix::FullBt709 || (IsBt2020() && !isStudio);
 }
 
-/// For BT.2020, `isStudio` is the range of the YUV, and stays.
 PictureColors PictureColors::InRange(bool wantsStudio) const {
     PictureColors shown = *this;
-    if (!IsBt2020()) shown.isStudio = wantsStudio;
+    if (!IsBt2020()) shown.isStudio = wantsStudio;  // else it is the range of the YUV, and stays
     return shown;
 }
 

@@ -97,8 +97,7 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
                      static_cast<uint8_t>(ToByte((*stream.key)[1]))};
     if (!layer.ClipTo(area)) return {};
     const PictureColors colors = processed.colors.InRange(processed.range == StreamPlan::Range::ByMatrix);
-    layer.matrix = CscMatrix(view.surface->Device(), colors.ToRgb(),
-                             {.application = &processed.controls, .ignoresUser = true});
+    layer.matrix = CscMatrix(view.surface->Device(), colors.ToRgb(), {.application = &processed.controls});
     layer.colorimetry = colors.ToColorimetry();
     return layer;
 }

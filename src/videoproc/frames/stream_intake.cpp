@@ -159,7 +159,7 @@ StreamColors::StreamColors(const Stream& stream, const VideoSurface& picture) {
 }
 
 CscMatrix StreamColors::ToRgb(const GpuDevice& device) const {
-    return {device, colors.ToRgb(), {.application = &controls, .ignoresUser = true}};
+    return {device, colors.ToRgb(), {.application = &controls}};
 }
 
 /// The lists keep their memory. All other members get their default values.

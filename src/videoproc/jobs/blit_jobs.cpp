@@ -113,11 +113,10 @@ struct RgbWords {
         return conversion <= static_cast<uint32_t>(ColorConversion::StudioRgbToFullBt601);
     }
     CscMatrix Matrix(const Job& job) const {
-        // Only this job's colour controls count even if the user has set some; why isn't known.
-        const bool ignoresUser = job.id == Shader::VideoToRgbCubic;
+        // Only this job's colour controls count for the cubic filter, even if the user has set some; why
+        // isn't known.
         return {job.device, static_cast<ColorConversion>(conversion),
-                ColorAdjustment{
-                    .application = &colors, .usesUserColors = !ignoresUser, .ignoresUser = ignoresUser}};
+                ColorAdjustment{.application = &colors, .usesUserColors = job.id != Shader::VideoToRgbCubic}};
     }
 
     ColorControls colors;

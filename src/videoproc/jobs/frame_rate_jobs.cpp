@@ -65,7 +65,7 @@ Status SearchVideoWithHistory(const Job& job) {
                                           .coarser = job.Plane(4),
                                           .last = job.Plane(5),
                                           .lastReverse = job.Plane(6),
-                                          .isAhead = job.words[0] != 0,
+                                          .leadsToNewer = job.words[0] != 0,
                                           .sceneChange = job.Plane(8)});
 }
 /// Searches like `SearchVideoWithHistory`, but also tries the vector that most blocks have (`model`), and
@@ -77,7 +77,7 @@ Status SearchVideoWithModel(const Job& job) {
                                         .field = {job.Plane(2), job.Plane(5)},
                                         .model = job.Plane(3),
                                         .last = job.Plane(4),
-                                        .isAhead = job.words[1] != 0,  // the first word is reserved
+                                        .leadsToNewer = job.words[1] != 0,  // the first word is reserved
                                         .sceneChange = job.Plane(6),
                                         .findsHalves = job.words[2] != 0,
                                         .hasVectors = job.words[3] != 0});
@@ -167,8 +167,8 @@ Status CompareZones(const Job& job) {
 // `difficult` is a mask of the blocks that it doesn't explain. `hidden` limits how much of one picture the
 // other hides. `share` is the frame's position between both, 0 to 1, and `block` the width of a block.
 
-/// Returns forward vectors and, in the next surface, backward vectors.
-VectorPair PairAt(const Job& job, size_t forward) { return PairOf(job[forward], job[forward + 1]); }
+/// Returns the vectors to the older picture and, in the next surface, those to the newer one.
+VectorPair PairAt(const Job& job, size_t toOlder) { return PairOf(job[toOlder], job[toOlder + 1]); }
 bool IsShare(float number) { return number >= 0 && number <= 1; }
 
 /// Converts vectors to 1/128 pixels: times 2^`shift`, divided by `density` (vectors for each 16 pixels).
@@ -209,8 +209,8 @@ Status InterpolateByOlder(const Job& job) {
                                     .newer = job[1],
                                     .output = job[8],
                                     .moved = PairAt(job, 2),
-                                    .before = job.Plane(4),
-                                    .after = job.Plane(5),
+                                    .vectorsBefore = job.Plane(4),
+                                    .vectorsAfter = job.Plane(5),
                                     .still = job.Plane(7),
                                     .fallback = job.Plane(9),
                                     .share = job.Number(5),
@@ -242,7 +242,7 @@ Status CorrectOlderVectors(const Job& job) {
                                                    .unpackShift = static_cast<int32_t>(job.words[3]),
                                                    .density = job.Number(4),
                                                    .timeDivisor = job.words[5],
-                                                   .strength = static_cast<int32_t>(job.words[6])});
+                                                   .fallbackStrength = static_cast<int32_t>(job.words[6])});
 }
 
 /// `shrunk`: how much smaller these pictures are than the video.
@@ -282,7 +282,7 @@ Status CorrectNewerVectors(const Job& job) {
                                                    .difficult = job.Plane(14),
                                                    .shift = job.words[0],
                                                    .timeCoefficient = job.words[1],
-                                                   .strength = job.words[2],
+                                                   .fallbackStrength = job.words[2],
                                                    .longVector = job.words[3],
                                                    .hidden = job.words[4],
                                                    .findsDifficultBlocks = job.words[5] != 0});
@@ -295,8 +295,8 @@ Status InterpolateByNewer(const Job& job) {
                                     .newer = job[1],
                                     .output = job[2],
                                     .moved = PairAt(job, 5),
-                                    .before = job.Plane(7),
-                                    .after = job.Plane(4),
+                                    .vectorsBefore = job.Plane(7),
+                                    .vectorsAfter = job.Plane(4),
                                     .still = job.Plane(3),
                                     .fallback = job.Plane(8),
                                     .share = job.Number(4),  // a float, unlike the other words

@@ -87,7 +87,7 @@ TEST(MotionEstimator, FindsWhatMoves) {
             bed.Draw(picture, film, static_cast<float>(time));
             ASSERT_EQ(estimator.PushFrame(picture), Status::Ok);
             if (kernels.hasModel) {
-                for (const auto direction : {MotionEstimator::kBack, MotionEstimator::kAhead})
+                for (const auto direction : {MotionEstimator::kToOlder, MotionEstimator::kToNewer})
                     ASSERT_EQ(estimator.Estimate(direction, *noChange->MainPlane()), Status::Ok);
             } else {
                 ASSERT_EQ(estimator.SearchCoarseLevels(*noChange->MainPlane(), WholeRect(picture), true),
@@ -96,9 +96,9 @@ TEST(MotionEstimator, FindsWhatMoves) {
             }
         }
         bed.device.MainWriter()->SubmitAndTime();
-        for (const auto direction : {MotionEstimator::kBack, MotionEstimator::kAhead}) {
+        for (const auto direction : {MotionEstimator::kToOlder, MotionEstimator::kToNewer}) {
             const MotionField& field = estimator.FinestField(direction);
-            const int sign = direction == MotionEstimator::kBack ? 1 : -1;
+            const int sign = direction == MotionEstimator::kToOlder ? 1 : -1;
             uint32_t wrong = 0;
             for (uint32_t y = 2; y < kHeight / 8 - 2; ++y)
                 for (uint32_t x = 2; x < kWidth / 8 - 2; ++x) {

@@ -21,7 +21,7 @@ Status BlurLuma(GpuDevice& device, KernelName kernel, const HwSurface& target, c
         .Run({DivideUp(words, covered) * kColumns, AlignUp(source.height, kRows), 1}, {kColumns, kRows, 1});
 }
 
-/// Both kernels declare the newer picture before the older one, and `after` before `before`.
+/// Adds the images in the order in which both interpolating kernels declare them.
 void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::ChannelOrder vectorOrder,
                  compute::ChannelType vectorType) {
     using enum compute::ChannelOrder;
@@ -30,7 +30,7 @@ void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::Chan
         for (VideoSurface* const picture : {&step.newer, &step.older})
             launch.Image(*FindPlane(*picture, plane), plane == 0 ? R : RG, kSamples);
     for (const HwSurface* const field :
-         {&step.moved.forward, &step.moved.backward, &step.after, &step.before})
+         {&step.moved.toOlder, &step.moved.toNewer, &step.vectorsAfter, &step.vectorsBefore})
         launch.Image(*field, vectorOrder, vectorType);
     launch.Image(step.still, R, kSamples);
 }
@@ -39,12 +39,13 @@ uint32_t ToPercent(uint32_t tuned) {
     return static_cast<uint32_t>(std::clamp(static_cast<int32_t>(tuned), 0, 100));
 }
 
-/// In larger pictures, the same motion has longer vectors and hides more pixels: from 1280 to 1920 pixels,
-/// the limits grow from 200 to 256, and from 24 to 32. The strength changes the latter by up to 5.
-MotionLimits FindMotionLimits(uint32_t pictureWidth, uint32_t strength) {
-    const auto width = static_cast<int32_t>(std::clamp(pictureWidth, 1280u, 1920u));
-    return {.longVector = 200 + (width - 1280) * 56 / 640,
-            .hidden = 24 + (8 * width - 10240) / 640 + (50 - static_cast<int32_t>(strength)) * 10 / 100};
+/// The limits grow with the picture, as the same motion then has longer vectors and hides more pixels.
+MotionLimits FindMotionLimits(uint32_t pictureWidth, uint32_t fallbackStrength) {
+    constexpr int32_t kNarrow = 1280, kWide = 1920, kRange = kWide - kNarrow;
+    const int32_t wider = std::clamp(static_cast<int32_t>(pictureWidth), kNarrow, kWide) - kNarrow;
+    const int32_t adjustment = (50 - static_cast<int32_t>(fallbackStrength)) / 10;  // -5 to 5
+    return {.longVector = 200 + 56 * wider / kRange,                                // 200 to 256
+            .hidden = 24 + 8 * wider / kRange + adjustment};  // 24 to 32, without the adjustment
 }
 
 uint32_t CountVectorsAcross(const HwSurface& field) { return field.GetWidthInFormat(HwFormat::R32); }

@@ -12,13 +12,13 @@
 
 namespace mmd {
 
-/// The motion between two pictures, with a vector for each block. `forward` ones lead from the newer picture
-/// to the older one, `backward` ones from the older to the newer one.
+/// The motion between two pictures: fields with a vector for each block. Those of `toOlder` lead from the
+/// newer picture to the older one. The kernels that interpolate call them forward, and the others backward.
 struct VectorPair {
-    const HwSurface &forward, &backward;
+    const HwSurface &toOlder, &toNewer;
 };
-inline VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backward) {
-    return {*forward.MainPlane(), *backward.MainPlane()};
+inline VectorPair PairOf(const VideoSurface& toOlder, const VideoSurface& toNewer) {
+    return {*toOlder.MainPlane(), *toNewer.MainPlane()};
 }
 
 /// Blurs a luma plane. `kernel` is `OlderBlur` or `NewerBlur`.
@@ -27,14 +27,16 @@ Status BlurLuma(GpuDevice& device, KernelName kernel, const HwSurface& target, c
 /// How to interpolate a frame between two pictures.
 struct PictureBetween {
     VideoSurface &older, &newer, &output;
-    VectorPair moved;                 ///< between the two pictures
-    const HwSurface &before, &after;  ///< forward vectors of the pair before, backward ones of the next pair
-    /// A mask of static parts, and a number that isn't 0 if motion doesn't explain the pictures.
-    const HwSurface &still, &fallback;
-    float share;     ///< position between the pictures, from 0 for the older to 1 for the newer one
-    uint32_t block;  ///< pixels to each side of the blocks that have vectors
-    /// In order: `before` is valid; the mask `still` is used; developers see marks for how blocks are made.
-    bool hasHistory, usesStill, drawsMarks;
+    VectorPair moved;                ///< the motion between the two pictures
+    const HwSurface& vectorsBefore;  ///< `toOlder` of the pair of pictures before these two
+    const HwSurface& vectorsAfter;   ///< `toNewer` of the pair after these two
+    const HwSurface& still;          ///< a mask of static parts
+    const HwSurface& fallback;  ///< holds one number, which isn't 0 if motion doesn't explain the pictures
+    float share;                ///< position between the pictures: 0 is the older one, 1 the newer one
+    uint32_t block;             ///< width and height of the blocks that have vectors, in pixels
+    bool hasHistory;            ///< `vectorsBefore` is valid
+    bool usesStill;             ///< `still` is used
+    bool drawsMarks;            ///< shows developers how each block was made
 };
 
 /// Sets the first arguments of both interpolating kernels: picture planes, four vector fields, and the mask.
@@ -44,13 +46,13 @@ void AddPictures(KernelLaunch& launch, const PictureBetween& step, compute::Chan
 /// Limits a developer's setting to 0 to 100. It may be negative, though it is read as unsigned.
 uint32_t ToPercent(uint32_t tuned);
 
-/// Limits by which the kernels judge whether motion is too complicated to follow.
+/// Limits by which the kernels judge whether motion is too complicated to follow. Their units aren't known.
 struct MotionLimits {
     int32_t longVector;  ///< length of a vector
     int32_t hidden;      ///< how much of one picture is hidden in the other
 };
-/// Returns the limits for pictures of this width. `strength` is the user's, 0 to 100.
-MotionLimits FindMotionLimits(uint32_t pictureWidth, uint32_t strength);
+/// Returns the limits for pictures of this width. `fallbackStrength`: 0 to 100, as in `VectorCorrection`.
+MotionLimits FindMotionLimits(uint32_t pictureWidth, uint32_t fallbackStrength);
 
 uint32_t CountVectorsAcross(const HwSurface& field);
 /// The size of a picture over that of the area that its vectors cover. `block`: a block's width.

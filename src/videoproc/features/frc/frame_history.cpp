@@ -21,17 +21,15 @@ void FrameHistory::Reset() {
     frames_ = 0;
 }
 
-/// Returns the picture that was the newest `frames` output frames ago, or the oldest one if that is lost. Its
-/// age is the number of pictures that have come since then.
+/// Finds the picture by its age, the number of pictures that the last `frames` output frames have brought. If
+/// the history doesn't reach back so far, returns the oldest picture.
 VideoSurface* FrameHistory::Before(size_t frames) const {
     if (Count() == 0) return nullptr;
-    size_t age = Count() - 1;
-    if (frames < frames_) {
-        size_t brought = 0;
-        for (size_t i = 0; i < frames; ++i) brought += brought_[i];
-        age = std::min(brought, age);
-    }
-    return At(age);
+    const size_t oldest = Count() - 1;
+    if (frames >= frames_) return At(oldest);
+    size_t picturesSince = 0;
+    for (size_t i = 0; i < frames; ++i) picturesSince += brought_[i];
+    return At(std::min(picturesSince, oldest));
 }
 
 }  // namespace mmd

@@ -10,8 +10,19 @@
 // One of two converters interpolates `FrameHistory`'s pictures, with a delay, as that takes later ones, too.
 
 namespace mmd {
+namespace {
+
+/// Returns the phase of the single frame that the player has missed, or 0: 4, for example, between 3 and 5.
+uint32_t FindMissedPhase(const RateConversion& last, const RateConversion& now) {
+    const auto next = [phases = CountPhases(now.ratio)](uint32_t phase) { return phase % phases + 1; };
+    const uint32_t missed = next(last.phase);
+    return now.IsWanted() && now.ratio == last.ratio && now.phase == next(missed) ? missed : 0;
+}
+
+}  // namespace
 
 /// Returns which converter settings and GPU allow, the newer one if possible; `None` if neither may run.
+/// `Tuned` returns the developer's setting of that name or, if it isn't set, the second argument.
 FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSettings& settings) {
     // Not for stabilised videos, which show earlier pictures instead of new ones.
     if (settings.Tuned("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;
@@ -28,24 +39,25 @@ bool FrameRateConverter::MayConvert(GpuDevice& device, const VideoSurface& pictu
     return IsNv12Layout(picture.GetFormat()) && ChooseMethod(FeatureSettings(device)) != Method::None;
 }
 
-/// Replaces the picture by the frame that is due. Another converter starts with an empty history.
+/// Replaces the converter if `method` is another one. The new converter starts with an empty history.
+void FrameRateConverter::SwitchTo(Method method) {
+    if (method == method_) return;
+    converter_.reset();
+    history_.Reset();
+    lastFrame_ = nullptr;
+    method_ = method;
+    if (method == Method::Newer) converter_ = std::make_unique<NewerRateConverter>(device_);
+    if (method == Method::Older) converter_ = std::make_unique<OlderRateConverter>(device_);
+}
+
 Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& params,
                                    RateConversion conversion) {
-    constexpr uint32_t kPhases = 5;
     // Leave other formats, but keep the history: the video may continue as NV12 on another target.
     if (picture->GetFormat() != SurfaceFormat::NV12) return Status::Ok;
-    const bool isWanted = conversion.IsWanted() || conversion.mayBegin;
-    if (!isWanted && !converter_) return Status::Ok;
+    const bool needsHistory = conversion.IsWanted() || conversion.mayBegin;
+    if (!needsHistory && !converter_) return Status::Ok;
     const FeatureSettings settings(device_);
-    const Method method = isWanted ? ChooseMethod(settings) : Method::None;
-    if (method != method_) {
-        converter_.reset();
-        history_.Reset();
-        lastFrame_ = nullptr;
-        method_ = method;
-        if (method == Method::Newer) converter_ = std::make_unique<NewerRateConverter>(device_);
-        if (method == Method::Older) converter_ = std::make_unique<OlderRateConverter>(device_);
-    }
+    SwitchTo(needsHistory ? ChooseMethod(settings) : Method::None);
     if (!converter_) return Status::Ok;
     // A picture that has to show at once can't wait for later ones, so it begins a new history.
     const bool restarts = params.playback.isImmediate || params.playback.isDiscontinuous;
@@ -57,17 +69,14 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     const RateConversion last = std::exchange(lastConversion_, conversion);
     if (restarts) Restart();
     if (settings.Tuned("FrcCountsPhases", false))
-        conversion.phase = countedPhase_ = countedPhase_ % kPhases + 1;
+        conversion.phase = countedPhase_ = countedPhase_ % CountPhases(RateRatio::FiveForTwo) + 1;
     // The converter's history of motion has a gap where frames aren't converted, so it begins anew.
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
         converter_->Reset();
     // If the player has missed a single frame, the converter still runs for it, with this picture, as the
     // motion search is spread over the frames.
-    const uint32_t frames = conversion.ratio == RateRatio::FiveForTwo ? 5 : 2,
-                   missed = last.phase % frames + 1;
     Status status = Status::Ok;
-    if (!restarts && conversion.IsWanted() && conversion.ratio == last.ratio &&
-        conversion.phase == missed % frames + 1) {
+    if (const uint32_t missed = FindMissedPhase(last, conversion); missed != 0 && !restarts) {
         VideoSurface* frame = picture;
         RateConversion rates = conversion;
         rates.phase = missed;

@@ -22,6 +22,7 @@ private:
     enum class Method : uint8_t { None, Older, Newer };  ///< which `RateConverter` interpolates
 
     static Method ChooseMethod(const FeatureSettings& settings);
+    void SwitchTo(Method method);
     Status ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
                      const RateConversion& conversion);
     void Restart();

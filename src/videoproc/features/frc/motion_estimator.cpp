@@ -83,10 +83,10 @@ Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& 
         .Run({size.width * kItemsPerRow, size.height * kSearchBlock}, {kItemsPerRow, kSearchBlock});
 }
 
-/// Searches from the vectors of the coarser level, of the last picture, and of the other direction.
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
+    constexpr uint32_t kMargin = kSearchBlock - 1;  // why only to the left and above isn't known
     const FieldSize size(search.field.vectors), coarser(search.coarser);
-    const BlockRange range(size, search.area, kSearchBlock, kSearchBlock - 1);
+    const BlockRange range(size, search.area, kSearchBlock, kMargin);
     if (range.IsEmpty()) return Status::Ok;
     KernelLaunch launch(device, KernelName::OlderSearch);
     AddLuma(launch, search.first);
@@ -98,13 +98,12 @@ Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
         .Buffer(search.lastReverse)
         .Buffer(search.field.differences)
         .Set(coarser.width, coarser.height, coarser.pitch, size.width, size.height, size.pitch,
-             uint32_t{search.isAhead})
+             uint32_t{search.leadsToNewer})
         .Buffer(search.sceneChange)
         .Run({(range.right - range.left) * kItemsPerRow, (range.bottom - range.top) * kSearchBlock},
              {kItemsPerRow, kSearchBlock}, {range.left * kItemsPerRow, range.top * kSearchBlock});
 }
 
-/// Searches from the motion of most blocks, and from the vectors of the last picture.
 Status SearchWithModel(GpuDevice& device, const ModelSearch& search) {
     const FieldSize size(search.field.vectors);
     KernelLaunch launch(device, KernelName::NewerSearch);
@@ -114,7 +113,7 @@ Status SearchWithModel(GpuDevice& device, const ModelSearch& search) {
         .Buffer(search.model)
         .Buffer(search.last)
         .Buffer(search.field.differences)
-        .Set(size.width, size.height, size.pitch, int32_t{search.isAhead})
+        .Set(size.width, size.height, size.pitch, int32_t{search.leadsToNewer})
         .Buffer(search.sceneChange)
         .Set(int32_t{search.findsHalves}, int32_t{search.hasVectors})
         .Run({size.width * kItemsPerRow, size.height * kSearchBlock, 1}, {kItemsPerRow, kSearchBlock, 1});
@@ -137,6 +136,7 @@ Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& t
 
 /// Divides each block in four, which take the best vector of the blocks around them.
 Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinement& refinement) {
+    // Each new vector has a work item in each of four layers; how these share the work isn't known.
     constexpr uint32_t kGroup = 8, kLayers = 4;  // `OlderRefineOnce` has a group for each layer
     const VectorPlanes &from = refinement.from, &to = refinement.to;
     const FieldSize coarse(from.vectors), fine(to.vectors);
@@ -149,7 +149,7 @@ Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinemen
         .Buffer(to.differences)
         .Set(fine.width, fine.height, fine.pitch, coarse.width, coarse.height, coarse.pitch);
     if (refinement.gain) launch.Set(*refinement.gain);
-    const BlockRange range(fine, refinement.area, kGroup, /*margin=*/0);
+    const BlockRange range(fine, refinement.area, kVectorBlock, /*margin=*/0);
     if (range.IsEmpty()) return Status::Ok;
     return launch.Run(
         {AlignUp(range.right - range.left, kGroup), AlignUp(range.bottom - range.top, kGroup), kLayers},
@@ -227,8 +227,10 @@ Status MotionEstimator::MakeFields(Fields& fields) {
 /// Makes all surfaces for pictures like this one, unless they fit.
 Status MotionEstimator::Prepare(const VideoSurface& picture) {
     constexpr uint32_t kSmallWidth = 720;
-    // The faster search of `SearchAllLevels` leaves out the full size, but not in small pictures.
-    if (kernels_.hasModel && searchedLevels_ == 4) levels_ = picture.GetWidth() < kSmallWidth ? 4 : 5;
+    // The faster search searches the four smallest levels. Small pictures have only four, so that these
+    // include the full size. Others have a fifth level.
+    if (kernels_.hasModel && searchedLevels_ == kFastLevels)
+        levels_ = picture.GetWidth() < kSmallWidth ? kFastLevels : kMostLevels;
     if (width_ == picture.GetWidth() && height_ == picture.GetHeight() &&
         isProtected_ == picture.IsProtected() && builtLevels_ == levels_)
         return Status::Ok;
@@ -292,7 +294,7 @@ VideoSurface* MotionEstimator::NewestLevel(size_t level) const {
 }
 
 void MotionEstimator::SearchAllLevels(bool on) {
-    searchedLevels_ = on ? 5 : 4;
+    searchedLevels_ = on ? kMostLevels : kFastLevels;
     findsHalves_ = on;
     if (on) levels_ = kMostLevels;  // `Prepare` may have chosen fewer for a small video
 }
@@ -317,26 +319,28 @@ Status MotionEstimator::Estimate(Direction direction, const HwSurface& sceneChan
     return status;
 }
 
-/// Searches all levels but the full size, in both directions, and begins that if `beginsFinest`.
+/// Searches all levels but the full size, in both directions. If `beginsFinest`, also begins the full size,
+/// by searching its blocks in one direction. Does nothing before the second picture, like
+/// `SearchFinestLevel`.
 Status MotionEstimator::SearchCoarseLevels(const HwSurface& sceneChange, const SurfaceRect& area,
                                            bool beginsFinest) {
     pending_.reset();
     if (frames_ >= 2) {
         const HwSurface& searchChange = SceneChangeForSearch(sceneChange);
-        // The smallest pictures have no coarser level: their blocks begin at their own position.
+        // The coarsest level begins at its own vectors (see `Search`), so make these zero.
         for (auto& direction : fields_) {
             const Status status = ClearOnGpu(*direction[newest_][levels_].vectors);
             if (status != Status::Ok) return status;
         }
         for (size_t level = levels_; level-- > 1;)
-            for (const Direction direction : {kBack, kAhead}) {
+            for (const Direction direction : {kToOlder, kToNewer}) {
                 const Status status = SearchLevel(direction, level, searchChange, Part::All);
                 if (status != Status::Ok) return status;
             }
     }
-    pending_ = Pending{&sceneChange, area, beginsFinest};
+    pending_ = Pending{&sceneChange, area, beginsFinest};  // `SearchLevel` reads the area from it
     if (frames_ < 2 || !beginsFinest) return Status::Ok;
-    const Status status = SearchLevel(kBack, 0, SceneChangeForSearch(sceneChange), Part::Search);
+    const Status status = SearchLevel(kToOlder, 0, SceneChangeForSearch(sceneChange), Part::OnlySearch);
     if (status != Status::Ok) pending_.reset();
     return status;
 }
@@ -348,67 +352,80 @@ Status MotionEstimator::SearchFinestLevel() {
     Status status = Status::Ok;
     if (frames_ >= 2) {
         const HwSurface& searchChange = SceneChangeForSearch(*pending.sceneChange);
-        status = SearchLevel(kBack, 0, searchChange, pending.hasBegunFinest ? Part::Rest : Part::All);
-        if (status == Status::Ok) status = SearchLevel(kAhead, 0, searchChange, Part::All);
+        status =
+            SearchLevel(kToOlder, 0, searchChange, pending.hasBegunFinest ? Part::AfterSearch : Part::All);
+        if (status == Status::Ok) status = SearchLevel(kToNewer, 0, searchChange, Part::All);
     }
     pending_.reset();
     return status;
 }
 
+/// Returns both pictures in the size of this level; null if missing. Vectors lead from the first to the
+/// second.
+std::array<VideoSurface*, 2> MotionEstimator::PicturesFor(Direction direction, size_t level) const {
+    const size_t first = direction == kToOlder ? newest_ : 1 - newest_;
+    return {pyramids_[first].At(level), pyramids_[1 - first].At(level)};
+}
+
 /// Searches the blocks of a level, filters the vectors, and refines them for the next larger level. Levels
-/// that aren't searched only refine those of the smaller level, which are in whole pixels then.
+/// that aren't searched only refine the vectors of the smaller level.
 Status MotionEstimator::SearchLevel(Direction direction, size_t level, const HwSurface& sceneChange,
                                     Part part) {
-    Fields& fields = fields_[direction][newest_];
-    // Blocks of the newest picture are searched in the one before, or the reverse (`kAhead`, which is 1).
-    VideoSurface *const first = pyramids_[newest_ ^ direction].At(level),
-                        *const second = pyramids_[1 - (newest_ ^ direction)].At(level);
+    MotionField &field = fields_[direction][newest_][level + 1],  // of this level's blocks
+        &refined = fields_[direction][newest_][level];
+    const auto [first, second] = PicturesFor(direction, level);
     if (!first || !second) return Status::Failed;
     const bool isSearched = IsSearched(level);
     if (isSearched) {
-        if (part != Part::Rest) {
+        if (part != Part::AfterSearch) {
             Status status = Status::Ok;
-            if (kernels_.hasModel && level + 1 != levels_)
-                status = FindModel(direction, level, fields[level + 1]);
+            if (kernels_.hasModel && !IsCoarsest(level)) status = FindModel(direction, level, field);
             if (status == Status::Ok) status = Search(direction, level, sceneChange);
-            if (status != Status::Ok || part == Part::Search) return status;
+            if (status != Status::Ok || part == Part::OnlySearch) return status;
         }
-        const Status status = FilterMedian(fields[level + 1], filtered_[level + 1]);
+        const Status status = FilterMedian(field, filtered_[level + 1]);
         if (status != Status::Ok) return status;
     }
     const SurfaceRect* const area = level == 0 && pending_ ? &pending_->area : nullptr;
-    return Refine(*first, *second, fields[level + 1], fields[level], area, /*gain=*/isSearched ? 1 : 2);
+    // Without a search, these still are the smaller level's vectors, whose half pixels are whole ones here.
+    const uint32_t gain = isSearched ? 1 : 2;
+    return RefineVectors(device_, kernels_.refine,
+                         {.first = *first->MainPlane(),
+                          .second = *second->MainPlane(),
+                          .from = PlanesOf(field),
+                          .to = PlanesOf(refined),
+                          .gain = kernels_.hasModel ? std::optional(gain) : std::nullopt,
+                          .area = area});
 }
 
-/// Runs the search kernel for a level. The coarsest one has no predictions from a smaller level.
+/// Runs the search kernel for a level.
 Status MotionEstimator::Search(Direction direction, size_t level, const HwSurface& sceneChange) {
-    const HwSurface &first = *pyramids_[newest_ ^ direction].At(level)->MainPlane(),
-                    &second = *pyramids_[1 - (newest_ ^ direction)].At(level)->MainPlane();
+    const auto [first, second] = PicturesFor(direction, level);
     const Fields &fields = fields_[direction][newest_], &before = fields_[direction][1 - newest_];
     const MotionField& field = fields[level + 1];
-    const bool isCoarsest = level + 1 == levels_;
+    // The coarsest level has no smaller one to begin at, and gets its own vectors instead, which are zero.
+    const MotionField& coarser = IsCoarsest(level) ? field : fields[level + 2];
     if (kernels_.hasModel)
-        return SearchWithModel(device_, {.first = first,
-                                         .second = second,
+        return SearchWithModel(device_, {.first = *first->MainPlane(),
+                                         .second = *second->MainPlane(),
                                          .field = PlanesOf(field),
                                          .model = *models_[direction]->MainPlane(),
                                          .last = *before[level + 1].vectors->MainPlane(),
-                                         .isAhead = direction == kAhead,
+                                         .leadsToNewer = direction == kToNewer,
                                          .sceneChange = sceneChange,
                                          .findsHalves = findsHalves_,
-                                         .hasVectors = !isCoarsest});
-    const auto& reverse = fields_[direction == kBack ? kAhead : kBack];
-    return SearchWithHistory(device_,
-                             {.first = first,
-                              .second = second,
-                              .field = PlanesOf(field),
-                              .reverse = *reverse[newest_][level + 1].vectors->MainPlane(),
-                              .coarser = *fields[isCoarsest ? level + 1 : level + 2].vectors->MainPlane(),
-                              .last = *before[level + 1].vectors->MainPlane(),
-                              .lastReverse = *reverse[1 - newest_][level + 1].vectors->MainPlane(),
-                              .isAhead = direction == kAhead,
-                              .sceneChange = sceneChange,
-                              .area = level == 0 && pending_ ? &pending_->area : nullptr});
+                                         .hasVectors = !IsCoarsest(level)});
+    const auto& reverse = fields_[direction == kToOlder ? kToNewer : kToOlder];
+    return SearchWithHistory(device_, {.first = *first->MainPlane(),
+                                       .second = *second->MainPlane(),
+                                       .field = PlanesOf(field),
+                                       .reverse = *reverse[newest_][level + 1].vectors->MainPlane(),
+                                       .coarser = *coarser.vectors->MainPlane(),
+                                       .last = *before[level + 1].vectors->MainPlane(),
+                                       .lastReverse = *reverse[1 - newest_][level + 1].vectors->MainPlane(),
+                                       .leadsToNewer = direction == kToNewer,
+                                       .sceneChange = sceneChange,
+                                       .area = level == 0 && pending_ ? &pending_->area : nullptr});
 }
 
 /// Replaces each vector of a field by the median around it. `scratch` takes the place of its memory.
@@ -417,18 +434,6 @@ Status MotionEstimator::FilterMedian(MotionField& field, MotionField& scratch) {
     // After a failure, `scratch` holds vectors of an earlier picture.
     if (status == Status::Ok) std::swap(field, scratch);
     return status;
-}
-
-/// Refines the vectors of a level for blocks of half the size.
-Status MotionEstimator::Refine(const VideoSurface& first, const VideoSurface& second, const MotionField& from,
-                               MotionField& to, const SurfaceRect* area, uint32_t gain) {
-    return RefineVectors(device_, kernels_.refine,
-                         {.first = *first.MainPlane(),
-                          .second = *second.MainPlane(),
-                          .from = PlanesOf(from),
-                          .to = PlanesOf(to),
-                          .gain = kernels_.hasModel ? std::optional(gain) : std::nullopt,
-                          .area = area});
 }
 
 /// The bytes of a level's histogram, with the sum of its counts before it.

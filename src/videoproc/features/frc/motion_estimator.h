@@ -47,7 +47,7 @@ struct InformedSearch {
     VectorPlanes field;                   ///< gets the result
     const HwSurface &reverse, &coarser;   ///< vectors of the other direction, and of the coarser level
     const HwSurface &last, &lastReverse;  ///< vectors of the picture before, in both directions
-    bool isAhead;                         ///< vectors lead from the older to the newer picture
+    bool leadsToNewer;                    ///< vectors lead from the older to the newer picture
     const HwSurface& sceneChange;         ///< how much the scene has changed: a float, up to 1
     const SurfaceRect* area = nullptr;    ///< limits the work to a part of the picture; null for all
 };
@@ -57,7 +57,7 @@ struct ModelSearch {
     const HwSurface &first, &second;
     VectorPlanes field;             ///< holds the prediction, and gets the result
     const HwSurface &model, &last;  ///< the motion of most blocks, and the vectors of the picture before
-    bool isAhead;                   ///< vectors lead from the older to the newer picture
+    bool leadsToNewer;              ///< vectors lead from the older to the newer picture
     const HwSurface& sceneChange;   ///< how much the scene has changed: a float, up to 1
     bool findsHalves;               ///< also searches half pixels
     bool hasVectors;                ///< `field` holds vectors of the coarser level
@@ -87,11 +87,11 @@ Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurfa
                         uint32_t levels);
 
 /// Finds on the GPU how the blocks of a video's last two pictures move. It searches them in several sizes,
-/// the levels, from the smallest up to the full size (0). Each level begins at the vectors of the one before.
+/// the levels, from the smallest (coarsest) up to the full size (0). Each begins at the last one's vectors.
 class MotionEstimator {
 public:
-    /// `kBack`: from the newest picture to the one before, which kernels call forward. `kAhead`: the reverse.
-    enum Direction : uint8_t { kBack = 0, kAhead = 1 };
+    /// Where vectors lead: from blocks of the newest picture to the one before, or the reverse.
+    enum Direction : uint8_t { kToOlder = 0, kToNewer = 1 };
 
     struct Kernels {
         KernelName median, refine;  ///< for `FilterVectors` and `RefineVectors`
@@ -125,7 +125,8 @@ public:
     const MotionField& FinestField(Direction direction) const { return fields_[direction][newest_][0]; }
 
 private:
-    static constexpr size_t kMostLevels = 5;
+    static constexpr uint32_t kMostLevels = 5;
+    static constexpr uint32_t kFastLevels = kMostLevels - 1;  ///< that the faster search searches
     static constexpr uint32_t kSumBytes = 256;  ///< before each histogram, for the sum of its counts
 
     /// Index 0 has the result, for blocks of 8 pixels; `level + 1` has those of that level, for blocks of 16.
@@ -137,17 +138,18 @@ private:
 
         VideoSurface* At(size_t level) const { return level == 0 ? picture.Get() : smaller[level].get(); }
     };
-    enum class Part : uint8_t { All, Search, Rest };  ///< of a level's work: the search, or what follows it
+    /// What `SearchLevel` does: only the search, only the filtering and refining of its vectors, or all.
+    enum class Part : uint8_t { All, OnlySearch, AfterSearch };
 
+    std::array<VideoSurface*, 2> PicturesFor(Direction direction, size_t level) const;
     Status Prepare(const VideoSurface& picture);
     Status MakeFields(Fields& fields);
     Status SearchLevel(Direction direction, size_t level, const HwSurface& sceneChange, Part part);
     Status Search(Direction direction, size_t level, const HwSurface& sceneChange);
     Status FilterMedian(MotionField& field, MotionField& scratch);
-    Status Refine(const VideoSurface& first, const VideoSurface& second, const MotionField& from,
-                  MotionField& to, const SurfaceRect* area, uint32_t gain);
     Status PrepareCounts();
     Status FindModel(Direction direction, size_t level, const MotionField& field);
+    bool IsCoarsest(size_t level) const { return level + 1 == levels_; }
     /// Whether blocks are searched on a level; else vectors are only refined there.
     bool IsSearched(size_t level) const { return !kernels_.hasModel || level + searchedLevels_ >= levels_; }
     /// The longest vectors that a level's histogram counts, in each direction.

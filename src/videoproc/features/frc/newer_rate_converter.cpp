@@ -8,13 +8,19 @@
 #include "videoproc/passes/plane_blit.h"
 
 // The motion search for a new picture is spread over two output frames: the one that brings the picture
-// searches backward, the next one forward. That then corrects the vectors by earlier ones, for interpolation.
+// searches the vectors to the older picture, the next frame those to the newer one. The latter then corrects
+// both by earlier vectors, for interpolation.
 
 namespace mmd {
 namespace {
 
 /// Returns where a frame of this phase lies between two pictures: 0 for the older one, up to 1 for the newer.
-/// Uneven frames need one frame less of delay, as those that bring a picture (1 and 4) show one unchanged.
+/// With five frames for two pictures, these lie between the pictures A, B and C like this:
+///
+///     phase             1         2        3        4        5
+///     unevenly spaced   A         1/3 A-B  2/3 A-B  B        1/2 B-C
+///     evenly spaced     A         0.4 A-B  0.8 A-B  0.2 B-C  0.6 B-C
+///     the latter shown  last 0.6  A        0.4 A-B  0.8 A-B  0.2 B-C  (a frame later, see `isDelayed_`)
 float ShareOf(RateRatio ratio, uint32_t phase, bool isEvenlySpaced) {
     constexpr std::array kUneven{0.0f, 0.3333f, 0.6666f, 0.0f, 0.5f}, kEven{0.0f, 0.4f, 0.8f, 0.2f, 0.6f};
     if (ratio == RateRatio::TwoForOne) return phase == 1 ? 0.0f : 0.5f;
@@ -32,15 +38,15 @@ bool NewerRateConverter::IsAvailable(const FeatureSettings& settings) {
 }
 
 /// Output is two pictures late: 4 output frames of `TwoForOne`, or 5 of `FiveForTwo`, where 4 are enough if
-/// frames aren't evenly spaced (see `ShareOf`). Why it is 5 without a ratio isn't known.
+/// phase 4 shows a picture as it is (see `ShareOf`). Why it is 5 without a ratio isn't known.
 uint32_t NewerRateConverter::GetHistoryDepth(RateRatio ratio) const {
     if (ratio == RateRatio::TwoForOne || (ratio == RateRatio::FiveForTwo && !options_.isEvenlySpaced))
         return 4;
     return 5;
 }
 
-/// Reads the next frame's options. The quality keeps the last choice of developers even after they take back
-/// that setting; all other options follow the settings at once.
+/// Reads the next frame's options. The quality stays as it is when developers take back the setting that
+/// chose it, so they need `FrcEven` to return to the best one. All other options follow the settings at once.
 void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
     Options options{.quality = options_.quality};
     if (settings.Tuned("FrcFast", false))
@@ -53,19 +59,20 @@ void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
     if (options.quality == Quality::Fast) options.analysisLevel = 2;
     usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
     const auto strength = static_cast<uint32_t>(settings.Strengths().frameRateConversion * 100);
-    options.strength = ToPercent(settings.Tuned("FrcStrength", strength));
+    options.fallbackStrength = ToPercent(settings.Tuned("FrcStrength", strength));
     options.drawsMarks = settings.Tuned("FrcMarks", false);
     options.isEvenlySpaced = settings.Tuned("FrcEvenPhases", options.quality == Quality::Best);
     options.findsDifficultBlocks = settings.Tuned("FrcJudgesBlocks", options.quality == Quality::Fast);
     options_ = options;
 }
 
-/// Makes the surfaces (the smallest hold numbers for kernels). Another size begins another video.
+/// Makes the surfaces. Another size begins another video.
 Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight(), level = options_.analysisLevel;
     if (size_ != std::array{width, height, level}) Reset();
     size_ = {width, height, level};
     const uint32_t blocks = DivideUp(width, kVectorBlock), blocksDown = DivideUp(height, kVectorBlock);
+    // The last four hold numbers for kernels. Sizes are in bytes; how many of these are used isn't known.
     return EnsureSurfaces(device_,
                           {{stillHistory_, width >> level, height >> level},
                            {stillParts_, width >> level, height >> level},
@@ -78,7 +85,7 @@ Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
 }
 
 void NewerRateConverter::Reset() {
-    lastShare_.reset();
+    lastDueShare_.reset();
     isDelayed_ = false;
     blurred_.Clear();
     RestartVectorHistory();
@@ -90,7 +97,7 @@ void NewerRateConverter::RestartVectorHistory() {
     isPending_ = false;
 }
 
-/// Finishes the motion search of the last new picture, interpolates the due frame, and begins another search.
+/// Finishes the motion search of the last new picture, interpolates a frame, and begins another search.
 Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& shown) {
     const PerfScope section(device_, perf_section::kFrameRate);
     UpdateSettings(request.settings);
@@ -99,43 +106,43 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     Status status = EnsureResources(newest ? *newest : request.input);
     if (status != Status::Ok) return status;
     const uint32_t phase = request.rates.phase;
-    if (!request.rates.IsWanted() || phase > (request.rates.ratio == RateRatio::TwoForOne ? 2 : 5)) {
+    if (!request.rates.IsWanted() || phase > CountPhases(request.rates.ratio)) {
         Reset();
         shown = &request.input;
         return status;
     }
     const bool bringsPicture = IsNewInputPhase(request.rates.ratio, phase);
-    const float share = ShareOf(request.rates.ratio, phase, options_.isEvenlySpaced);
+    const float dueShare = ShareOf(request.rates.ratio, phase, options_.isEvenlySpaced);
     // Evenly spaced frames also lie between pictures when a new one comes, whose motion isn't known yet. From
-    // then on, each frame shows what was due at the one before.
-    isDelayed_ = isDelayed_ || (bringsPicture && share != 0);
-    const size_t delay = isDelayed_ && bringsPicture ? 1 : 0;
-    const float shownShare = isDelayed_ ? lastShare_.value_or(0) : share;
-    const bool isReady = request.history.Count() >= 3 + delay && forward_.Count() >= 2;
+    // then on, each call shows the frame that was due at the call before.
+    isDelayed_ = isDelayed_ || (bringsPicture && dueShare != 0);
+    const float shownShare = isDelayed_ ? lastDueShare_.value_or(0) : dueShare;
+    const size_t picturesSinceDue = isDelayed_ && bringsPicture ? 1 : 0;
+    const bool isReady = request.history.Count() >= 3 + picturesSinceDue && toOlder_.Count() >= 2;
     const bool isBetween = shownShare != 0 && isReady;
-    bool hasSearchedAhead = false;
+    bool hasJustSearched = false;
     if (isPending_) {
         if (estimator_.CountFrames() >= 2) {
-            status = estimator_.Estimate(MotionEstimator::kAhead, SceneChange());
-            hasSearchedAhead = true;
+            status = estimator_.Estimate(MotionEstimator::kToNewer, SceneChange());
+            hasJustSearched = true;
         }
         if (status == Status::Ok) status = UpdateVectorFields();
         isPending_ = false;
     }
-    if (isBetween && status == Status::Ok) status = Interpolate(request, shownShare, delay);
+    if (isBetween && status == Status::Ok) status = Interpolate(request, shownShare, picturesSinceDue);
     if (bringsPicture) {
         // If two new pictures come in a row, this frame has just finished the search for the last one, and
         // begins none: the vectors begin anew with the next picture.
         if (status == Status::Ok) status = AnalyseNewFrame(request.history);
-        if (hasSearchedAhead) {
+        if (hasJustSearched) {
             RestartVectorHistory();
         } else if (status == Status::Ok) {
             isPending_ = estimator_.CountFrames() >= 2;
-            status = estimator_.Estimate(MotionEstimator::kBack, SceneChange());
+            status = estimator_.Estimate(MotionEstimator::kToOlder, SceneChange());
         }
     }
     shown = isBetween ? &request.output : isReady ? request.history.At(2) : &request.input;
-    lastShare_ = share;
+    lastDueShare_ = dueShare;
     return status;
 }
 
@@ -153,7 +160,7 @@ Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
                               level->IsProtected());
     if (status != Status::Ok) return status;
     status = BlurLuma(device_, KernelName::NewerBlur, *blurred_.At(0)->MainPlane(), *level->MainPlane());
-    const bool hasMotion = blurred_.Count() >= 3 && forward_.Count() >= 1 && backward_.Count() >= 1;
+    const bool hasMotion = blurred_.Count() >= 3 && toOlder_.Count() >= 1 && toNewer_.Count() >= 1;
     return status == Status::Ok && hasMotion ? FindStillParts() : status;
 }
 
@@ -161,7 +168,7 @@ Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
 Status NewerRateConverter::FindStillParts() {
     return newer_rate::FindStillParts(device_, {.before = *blurred_.At(2)->MainPlane(),
                                                 .now = *blurred_.At(1)->MainPlane(),
-                                                .moved = PairOf(*forward_.At(0), *backward_.At(0)),
+                                                .moved = PairOf(*toOlder_.At(0), *toNewer_.At(0)),
                                                 .history = *stillHistory_->MainPlane(),
                                                 .parts = *stillParts_->MainPlane(),
                                                 .shrunk = static_cast<float>(1u << options_.analysisLevel),
@@ -171,13 +178,13 @@ Status NewerRateConverter::FindStillParts() {
 /// Turns the vectors of a finished search into those for interpolation, corrected by any earlier ones.
 Status NewerRateConverter::UpdateVectorFields() {
     constexpr uint32_t kHalfPixelShift = 6;  // from half pixels to 1/128, the unit of interpolation
-    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
-                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
-    const bool hasHistory = forward_.Count() > 1 && backward_.Count() > 1;
+    const MotionField &toOlder = estimator_.FinestField(MotionEstimator::kToOlder),
+                      &toNewer = estimator_.FinestField(MotionEstimator::kToNewer);
+    const bool hasHistory = toOlder_.Count() > 1 && toNewer_.Count() > 1;
     const Status status = AdvanceVectors();
     if (status != Status::Ok) return status;
-    const VectorPair from = PairOf(*back.vectors, *ahead.vectors),
-                     to = PairOf(*forward_.At(0), *backward_.At(0));
+    const VectorPair from = PairOf(*toOlder.vectors, *toNewer.vectors),
+                     to = PairOf(*toOlder_.At(0), *toNewer_.At(0));
     if (!hasHistory)
         return newer_rate::ShiftVectors(device_, {.from = from,
                                                   .to = to,
@@ -186,44 +193,49 @@ Status NewerRateConverter::UpdateVectorFields() {
                                                   .difficult = *difficult_->MainPlane(),
                                                   .shift = kHalfPixelShift,
                                                   .findsDifficultBlocks = options_.findsDifficultBlocks});
-    auto [longVector, hidden] = FindMotionLimits(size_[0], options_.strength);
-    if (size_[0] > 2280) {  // `FindMotionLimits` returns the same for all pictures above full HD
+    auto [longVector, hidden] = FindMotionLimits(size_[0], options_.fallbackStrength);
+    // `FindMotionLimits` only grows up to full HD. Why this is the next limit isn't known.
+    constexpr uint32_t kWidestWithSameLimits = 2280;
+    if (size_[0] > kWidestWithSameLimits) {
         longVector = longVector * 15 / 10;
         hidden = hidden * 15 / 10;
     }
-    return newer_rate::CorrectVectors(device_, {.from = from,
-                                                .differences = PairOf(*back.differences, *ahead.differences),
-                                                .to = to,
-                                                .last = PairOf(*forward_.At(1), *backward_.At(1)),
-                                                .lastButOne = *forward_.At(2)->MainPlane(),
-                                                .statistics = *statistics_->MainPlane(),
-                                                .accumulator = *accumulator_->MainPlane(),
-                                                .sceneChange = SceneChange(),
-                                                .fallback = *fallback_->MainPlane(),
-                                                .difficult = *difficult_->MainPlane(),
-                                                .shift = kHalfPixelShift,
-                                                .timeCoefficient = 25,  // what it does isn't known
-                                                .strength = options_.strength,
-                                                .longVector = static_cast<uint32_t>(longVector),
-                                                .hidden = static_cast<uint32_t>(hidden),
-                                                .findsDifficultBlocks = options_.findsDifficultBlocks});
+    return newer_rate::CorrectVectors(device_,
+                                      {.from = from,
+                                       .differences = PairOf(*toOlder.differences, *toNewer.differences),
+                                       .to = to,
+                                       .last = PairOf(*toOlder_.At(1), *toNewer_.At(1)),
+                                       .lastButOne = *toOlder_.At(2)->MainPlane(),
+                                       .statistics = *statistics_->MainPlane(),
+                                       .accumulator = *accumulator_->MainPlane(),
+                                       .sceneChange = SceneChange(),
+                                       .fallback = *fallback_->MainPlane(),
+                                       .difficult = *difficult_->MainPlane(),
+                                       .shift = kHalfPixelShift,
+                                       .timeCoefficient = 25,  // what it does isn't known
+                                       .fallbackStrength = options_.fallbackStrength,
+                                       .longVector = static_cast<uint32_t>(longVector),
+                                       .hidden = static_cast<uint32_t>(hidden),
+                                       .findsDifficultBlocks = options_.findsDifficultBlocks});
 }
 
-/// Makes the frame at the position `share` between two pictures. `delay`: how many have come since, 0 or 1.
-Status NewerRateConverter::Interpolate(const FilterRequest& request, float share, size_t delay) {
-    VideoSurface *const older = request.history.At(2 + delay), *const newer = request.history.At(1 + delay);
+/// Makes the frame at `share` between two pictures: the second and third newest ones when the frame was due.
+/// `picturesSinceDue`: how many have come since then, 0 or 1.
+Status NewerRateConverter::Interpolate(const FilterRequest& request, float share, size_t picturesSinceDue) {
+    VideoSurface* const older = request.history.At(2 + picturesSinceDue);
+    VideoSurface* const newer = request.history.At(1 + picturesSinceDue);
     if (!older || !newer) return Status::Failed;
     if (options_.quality == Quality::BlendOnly)
         return newer_rate::Blend(device_, *older, *newer, request.output, share);
-    if (forward_.Count() < 2 || backward_.Count() < 2) return Status::Failed;
-    const bool hasHistory = forward_.Count() > 2;
+    if (toOlder_.Count() < 2 || toNewer_.Count() < 2) return Status::Failed;
+    const bool hasHistory = toOlder_.Count() > 2;
     return newer_rate::Interpolate(device_,
                                    {.older = *older,
                                     .newer = *newer,
                                     .output = request.output,
-                                    .moved = PairOf(*forward_.At(1), *backward_.At(1)),
-                                    .before = *forward_.At(hasHistory ? 2 : 1)->MainPlane(),
-                                    .after = *backward_.At(0)->MainPlane(),
+                                    .moved = PairOf(*toOlder_.At(1), *toNewer_.At(1)),
+                                    .vectorsBefore = *toOlder_.At(hasHistory ? 2 : 1)->MainPlane(),
+                                    .vectorsAfter = *toNewer_.At(0)->MainPlane(),
                                     .still = *stillParts_->MainPlane(),
                                     .fallback = *fallback_->MainPlane(),
                                     .share = share,

@@ -20,14 +20,14 @@ public:
     uint32_t GetHistoryDepth(RateRatio ratio) const override;
 
 private:
-    /// Developers may choose less than the best: blending without motion, or a faster search.
+    /// Developers may choose less than the best: to blend pictures without motion, or a faster search.
     enum class Quality : uint32_t { BlendOnly = 1, Fast = 2, Best = 3 };
     struct Options {
         Quality quality = Quality::Best;
         bool isEvenlySpaced = true;         ///< output frames show motion at even distances in time
         bool findsDifficultBlocks = false;  ///< treats blocks differently that motion doesn't explain
         bool drawsMarks = false;            ///< marks blocks, for developers
-        uint32_t strength = 50;             ///< the user's, 0 to 100: how complicated motion may be
+        uint32_t fallbackStrength = 50;     ///< as in `VectorCorrection`, from the user's strength
         uint32_t analysisLevel = 1;         ///< of the estimator's pyramid, in which static parts are found
     };
 
@@ -36,7 +36,7 @@ private:
     Status AnalyseNewFrame(const FrameHistory& history);
     Status FindStillParts();
     Status UpdateVectorFields();
-    Status Interpolate(const FilterRequest& request, float share, size_t delay);
+    Status Interpolate(const FilterRequest& request, float share, size_t picturesSinceDue);
     void RestartVectorHistory();
 
     Options options_;
@@ -46,9 +46,8 @@ private:
     OwnedSurface stillParts_, difficult_;  ///< masks: static parts, and blocks that motion doesn't explain
 
     bool isPending_ = false;  ///< the newest picture's motion was only searched in one direction yet
-    /// Output is delayed by one more frame: each shows what the one before would have shown.
-    bool isDelayed_ = false;
-    std::optional<float> lastShare_;  ///< the last frame's position between its two pictures
+    bool isDelayed_ = false;  ///< each call shows the frame that was due at the call before (see `Filter`)
+    std::optional<float> lastDueShare_;  ///< position between two pictures of the frame due at the last call
 };
 
 }  // namespace mmd

@@ -16,8 +16,8 @@ void AddVectors(KernelLaunch& launch, const HwSurface& field) {
     launch.Image(field, R, compute::ChannelType::UnsignedInt32);
 }
 void AddVectors(KernelLaunch& launch, const VectorPair& fields) {
-    AddVectors(launch, fields.forward);
-    AddVectors(launch, fields.backward);
+    AddVectors(launch, fields.toOlder);
+    AddVectors(launch, fields.toNewer);
 }
 
 }  // namespace
@@ -30,8 +30,8 @@ Status FindStillParts(GpuDevice& device, const StillParts& step) {
     for (const compute::ChannelType type :
          {compute::ChannelType::UnsignedInt32, compute::ChannelType::UnormInt8})
         launch.Image(step.before, R, type).Image(step.now, R, type);
-    return launch.Image(step.moved.forward, RG, compute::ChannelType::SnormInt16)
-        .Image(step.moved.backward, RG, compute::ChannelType::SnormInt16)
+    return launch.Image(step.moved.toOlder, RG, compute::ChannelType::SnormInt16)
+        .Image(step.moved.toNewer, RG, compute::ChannelType::SnormInt16)
         .Buffer(step.history)
         .Set(step.history.GetPitchInFormat(HwFormat::R8), step.history.GetWidthInFormat(HwFormat::R8),
              step.history.height)
@@ -42,7 +42,7 @@ Status FindStillParts(GpuDevice& device, const StillParts& step) {
 
 Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
     constexpr uint32_t kGroup = 16;
-    const uint32_t width = CountVectorsAcross(step.from.backward), height = step.from.backward.height;
+    const uint32_t width = CountVectorsAcross(step.from.toNewer), height = step.from.toNewer.height;
     KernelLaunch launch(device, KernelName::NewerShiftVectors);
     AddVectors(launch, step.from);
     AddVectors(launch, step.to);
@@ -54,10 +54,9 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
         .Run(width, height, kGroup);
 }
 
-/// Converts the vectors of a search for interpolation, corrected by those of earlier pictures.
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
     constexpr uint32_t kGroup = 16, kFindsFallback = 1;
-    const uint32_t width = CountVectorsAcross(step.last.forward), height = step.last.forward.height;
+    const uint32_t width = CountVectorsAcross(step.last.toOlder), height = step.last.toOlder.height;
     KernelLaunch launch(device, KernelName::NewerCorrectVectors);
     AddVectors(launch, step.from);
     AddVectors(launch, step.to);
@@ -68,7 +67,7 @@ Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
     AddVectors(launch, step.difficult);
     return launch
         .Set(uint32_t{step.findsDifficultBlocks}, width, height, step.longVector, step.hidden,
-             step.timeCoefficient, step.strength)
+             step.timeCoefficient, step.fallbackStrength)
         .Buffer(step.statistics)
         .Buffer(step.accumulator)
         .Buffer(step.sceneChange)
@@ -83,10 +82,12 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurfac
                         difficult ? KernelName::NewerInterpolateDifficult : KernelName::NewerInterpolate);
     const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
                     &luma = *FindPlane(step.output, 0);
+    // The kernel reads luma twice: as single pixels, from `AddPictures`, and below with four pixels in a
+    // value.
     AddPictures(launch, step, R, compute::ChannelType::UnsignedInt32);
     if (difficult) launch.Image(*difficult, R, compute::ChannelType::UnsignedInt8);
     const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
-    const auto [across, down] = ScaleOfBlocks(luma, step.moved.forward, step.block);
+    const auto [across, down] = ScaleOfBlocks(luma, step.moved.toOlder, step.block);
     return launch.Image(newer, R, compute::ChannelType::UnsignedInt32)
         .Image(older, R, compute::ChannelType::UnsignedInt32)
         .Image(luma, R, compute::ChannelType::UnsignedInt32)
@@ -97,7 +98,6 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurfac
         .Run(words, luma.height, kGroup);
 }
 
-/// Blends two pictures without motion. `share` is that of the newer one, 0 to 1.
 Status Blend(GpuDevice& device, VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share) {
     constexpr uint32_t kGroup = 256;
     KernelLaunch launch(device, KernelName::BlendPictures);

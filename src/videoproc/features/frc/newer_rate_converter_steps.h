@@ -34,14 +34,14 @@ struct VectorCorrection {
     VectorPair differences;                     ///< how much each block differs from where its vector leads
     VectorPair to;                              ///< gets the result
     VectorPair last;                            ///< the results for the pair of pictures before
-    const HwSurface& lastButOne;                ///< forward vectors of the pair before that
+    const HwSurface& lastButOne;                ///< `toOlder` of the pair before that
     const HwSurface &statistics, &accumulator;  ///< what the kernel keeps from picture to picture
     const HwSurface& sceneChange;               ///< the result of `SceneChangeDetector`
     const HwSurface& fallback;                  ///< gets a number that isn't 0 if motion explains too little
     const HwSurface& difficult;                 ///< gets a mask of blocks that motion doesn't explain
     uint32_t shift;                             ///< power of two by which vectors are multiplied
     uint32_t timeCoefficient;                   ///< 25 in playback; what the kernel does with it isn't known
-    uint32_t strength;                          ///< 0 to 100: how complicated motion may be
+    uint32_t fallbackStrength;                  ///< 0 to 100; decides when pictures are only blended
     uint32_t longVector, hidden;                ///< limits for the length of vectors and for hidden parts
     bool findsDifficultBlocks;                  ///< writes `difficult`
 };

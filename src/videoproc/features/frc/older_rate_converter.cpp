@@ -18,7 +18,8 @@
 namespace mmd {
 namespace {
 
-// Kernels multiply vectors by 2^`kUnpackShift` / `kVectorDensity`: from half pixels to 1/128.
+// Kernels multiply vectors by 2^`kUnpackShift` / `kVectorDensity`, 64, to convert half pixels to 1/128. Why
+// the density is a part of that isn't known.
 constexpr float kVectorDensity = 2;  ///< vectors for each 16 pixels
 constexpr int32_t kUnpackShift = 7;
 
@@ -50,7 +51,7 @@ void OlderRateConverter::RestartVectorHistory() {
     expectedPhase_ = 1;
 }
 
-/// Makes the surfaces; a new size begins another video. Small ones hold the numbers that kernels exchange.
+/// Makes the surfaces; a new size begins another video.
 Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight();
     if (size_ != std::array{width, height}) Reset();
@@ -59,6 +60,7 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     Status status =
         EnsureSurfaces(device_, {{stillHistory_, width / 2, height / 2}, {merged_, width / 2, height / 2}},
                        PictureRequest(isProtected));
+    // These hold numbers for kernels. Sizes are in bytes; how many of these are used isn't known.
     if (status == Status::Ok)
         status = EnsureSurfaces(
             device_, {{statistics_, 1024}, {kernelOutput_, 1024}, {accumulator_, 256}, {noChange_, 64}},
@@ -71,23 +73,25 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     return status == Status::Ok ? FillSurface(*fallback_, 0) : status;
 }
 
-/// Reads how smooth motion gets, and how complicated it may be, which only developers change.
+/// Reads how smooth motion gets, and `fallbackStrength_`, which only developers change: by a number or a
+/// preset.
 void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     const FeatureSettings& settings = request.settings;
     const uint32_t byDefault = SettingsOf(device_).GetValue(Setting::FRCStrengthDefault);
     usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
     const uint32_t requested =
         request.rates.strength != 0 ? static_cast<uint32_t>(request.rates.strength * 100) : byDefault;
-    const uint32_t strength = ToPercent(settings.Tuned("FrcStrength", requested));
+    const uint32_t smoothness = ToPercent(settings.Tuned("FrcStrength", requested));
     fallbackStrength_ = ToPercent(settings.Tuned("FrcFallbackStrength", fallbackStrength_));
     constexpr std::array<uint32_t, 3> kPresets{0, 50, 100};
     const auto preset = static_cast<int32_t>(settings.Tuned("FrcFallbackPreset", ~0u));  // -1: none
     if (preset >= 0) fallbackStrength_ = kPresets[std::min<size_t>(static_cast<size_t>(preset), 2)];
-    if (strength == strength_) return;
-    strength_ = strength;
-    const float share = static_cast<float>(strength) / 100;
-    // Lower strengths move frames nearer to the newer picture. The defaults of `Shares` are those for 100.
-    shares_ = strength == 100 ? Shares{} : Shares{/*atStep1=*/1 - 0.3333f * share, 1 - 0.5f * share};
+    if (smoothness == smoothness_) return;
+    smoothness_ = smoothness;
+    const float part = static_cast<float>(smoothness) / 100;
+    // At 0, these frames show the newer picture. The defaults of `Shares` are those for 100.
+    shares_ =
+        smoothness == 100 ? Shares{} : Shares{.atStep1 = 1 - 0.3333f * part, .atStep3 = 1 - 0.5f * part};
 }
 
 /// Compares the phase with the expected one. After others, parts of the search are missing: it begins anew.
@@ -103,10 +107,7 @@ void OlderRateConverter::CheckPhase(const FilterRequest& request) {
             wrongPhase_.hard = kShownFrames;
         }
     }
-    if (request.rates.ratio == RateRatio::TwoForOne)
-        expectedPhase_ = phase == 1 ? 2 : 1;
-    else
-        expectedPhase_ = phase >= 5 ? 1 : phase + 1;
+    expectedPhase_ = phase >= CountPhases(request.rates.ratio) ? 1 : phase + 1;
 }
 
 /// Does the work of this output frame, and sets the picture that is shown for it.
@@ -142,8 +143,8 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, 
     shown = request.history.At(pictures >= 4 ? 2 : pictures >= 2 ? 1 : 0);
     // Interpolates between the picture with the age `older` and the next one, once there are enough vectors.
     const auto showBetween = [&](size_t older, float share) {
-        constexpr size_t kFields = 3;
-        if (pictures <= older || forward_.Count() < kFields) return Status::Ok;
+        constexpr size_t kFields = 3;  // of this pair of pictures, the pair before, and the pair after it
+        if (pictures <= older || toOlder_.Count() < kFields) return Status::Ok;
         shown = &request.output;
         return Interpolate(request, older, share);
     };
@@ -205,52 +206,48 @@ Status OlderRateConverter::FindStillParts() {
                                                 .parts = *stillParts_.At(0)->MainPlane()});
 }
 
-/// Searches the finest level, and prepares the vectors for interpolation.
+/// Searches the finest level, and converts the vectors for interpolation, corrected by any earlier ones.
 Status OlderRateConverter::FinishSearch() {
     if (estimator_.CountFrames() < 2) return Status::Ok;
-    const Status status = estimator_.SearchFinestLevel();
+    const bool hasHistory = toOlder_.Count() >= 2;
+    Status status = estimator_.SearchFinestLevel();
+    if (status == Status::Ok) status = AdvanceVectors();
     if (status != Status::Ok) return status;
-    return UpdateVectors();
-}
-
-/// Turns the vectors of the search into those for interpolation, corrected by earlier ones if there are any.
-Status OlderRateConverter::UpdateVectors() {
-    const bool hasHistory = forward_.Count() >= 2;
-    const Status status = AdvanceVectors();
-    if (status != Status::Ok) return status;
-    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
-                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
-    const VectorPair from = PairOf(*back.vectors, *ahead.vectors),
-                     to = PairOf(*forward_.At(0), *backward_.At(0));
+    const MotionField &toOlder = estimator_.FinestField(MotionEstimator::kToOlder),
+                      &toNewer = estimator_.FinestField(MotionEstimator::kToNewer);
+    const VectorPair from = PairOf(*toOlder.vectors, *toNewer.vectors),
+                     to = PairOf(*toOlder_.At(0), *toNewer_.At(0));
     if (!hasHistory) return older_rate::ShiftVectors(device_, {from, to, kUnpackShift, kVectorDensity});
-    const MotionLimits limits = FindMotionLimits(kVectorBlock * back.vectors->GetWidth(), fallbackStrength_);
-    return older_rate::CorrectVectors(device_, {.from = from,
-                                                .differences = PairOf(*back.differences, *ahead.differences),
-                                                .to = to,
-                                                .last = *forward_.At(1)->MainPlane(),
-                                                .output = *kernelOutput_->MainPlane(),
-                                                .statistics = *statistics_->MainPlane(),
-                                                .accumulator = *accumulator_->MainPlane(),
-                                                .sceneChange = SceneChange(),
-                                                .fallback = *fallback_->MainPlane(),
-                                                .longVector = limits.longVector,
-                                                .hidden = limits.hidden,
-                                                .shift = 6,  // what it does isn't known, nor `timeDivisor`
-                                                .unpackShift = kUnpackShift,
-                                                .density = kVectorDensity,
-                                                .timeDivisor = 4,
-                                                .strength = static_cast<int32_t>(fallbackStrength_)});
+    const MotionLimits limits =
+        FindMotionLimits(kVectorBlock * toOlder.vectors->GetWidth(), fallbackStrength_);
+    return older_rate::CorrectVectors(device_,
+                                      {.from = from,
+                                       .differences = PairOf(*toOlder.differences, *toNewer.differences),
+                                       .to = to,
+                                       .last = *toOlder_.At(1)->MainPlane(),
+                                       .output = *kernelOutput_->MainPlane(),
+                                       .statistics = *statistics_->MainPlane(),
+                                       .accumulator = *accumulator_->MainPlane(),
+                                       .sceneChange = SceneChange(),
+                                       .fallback = *fallback_->MainPlane(),
+                                       .longVector = limits.longVector,
+                                       .hidden = limits.hidden,
+                                       .shift = 6,  // what it does isn't known, nor `timeDivisor`
+                                       .unpackShift = kUnpackShift,
+                                       .density = kVectorDensity,
+                                       .timeDivisor = 4,
+                                       .fallbackStrength = static_cast<int32_t>(fallbackStrength_)});
 }
 
 /// Makes the mask of static parts for a frame at `share` between the picture of age `older` and the next.
 Status OlderRateConverter::MergeMasks(const FilterRequest& request, size_t older, float share) {
     const VideoSurface *const before = blurred_.At(older), *const after = blurred_.At(older - 1),
                               *const parts = stillParts_.At(older - 1);
-    if (forward_.Count() < 2 || !before || !after || !parts) return Status::Failed;
+    if (toOlder_.Count() < 2 || !before || !after || !parts) return Status::Failed;
     return older_rate::MergeMasks(device_,
                                   {.before = *before->MainPlane(),
                                    .after = *after->MainPlane(),
-                                   .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                                   .moved = PairOf(*toOlder_.At(1), *toNewer_.At(1)),
                                    .from = *parts->MainPlane(),
                                    .to = *merged_->MainPlane(),
                                    .fallback = *fallback_->MainPlane(),
@@ -265,14 +262,14 @@ Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t olde
     const Status status = MergeMasks(request, older, share);
     if (status != Status::Ok) return status;
     VideoSurface *const before = request.history.At(older), *const after = request.history.At(older - 1);
-    if (!before || !after || forward_.Count() < 3 || backward_.Count() < 2) return Status::Failed;
+    if (!before || !after || toOlder_.Count() < 3 || toNewer_.Count() < 2) return Status::Failed;
     return older_rate::Interpolate(device_,
                                    {.older = *before,
                                     .newer = *after,
                                     .output = request.output,
-                                    .moved = PairOf(*forward_.At(1), *backward_.At(1)),
-                                    .before = *forward_.At(2)->MainPlane(),
-                                    .after = *backward_.At(0)->MainPlane(),
+                                    .moved = PairOf(*toOlder_.At(1), *toNewer_.At(1)),
+                                    .vectorsBefore = *toOlder_.At(2)->MainPlane(),
+                                    .vectorsAfter = *toNewer_.At(0)->MainPlane(),
                                     .still = *merged_->MainPlane(),
                                     .fallback = *fallback_->MainPlane(),
                                     .share = share,
@@ -306,7 +303,8 @@ void OlderRateConverter::ShowStates(const FilterRequest& request, VideoSurface*&
     else if (areShown && wrongPhase_.easy != 0)
         DrawLabel(request.output, "WRONG PHASE(EASY CASE)", /*line=*/0);
     if (areShown && isFallback_) DrawLabel(request.output, "GLOBAL FALLBACK", /*line=*/1);
-    for (uint32_t* const frames : {&wrongPhase_.easy, &wrongPhase_.hard}) *frames -= *frames != 0;
+    for (uint32_t* const framesToShow : {&wrongPhase_.easy, &wrongPhase_.hard})
+        if (*framesToShow > 0) --*framesToShow;
 }
 
 /// Writes a text into the upper right corner, on its own background.

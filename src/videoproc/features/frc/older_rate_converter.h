@@ -40,7 +40,6 @@ private:
     Status AnalyseNewFrame(const FilterRequest& request);
     Status FindStillParts();
     Status FinishSearch();
-    Status UpdateVectors();
     Status Interpolate(const FilterRequest& request, size_t older, float share);
     Status MergeMasks(const FilterRequest& request, size_t older, float share);
     void ReadFallback(const FeatureSettings& settings);
@@ -49,9 +48,9 @@ private:
     void RestartVectorHistory();
 
     std::array<uint32_t, 2> size_{};  ///< of the video
-    uint32_t strength_ = 100;         ///< how smooth motion gets, 0 to 100
-    uint32_t fallbackStrength_ = 50;  ///< 0 to 100: how complicated motion may be
-    Shares shares_;                   ///< for `strength_`
+    uint32_t smoothness_ = 100;       ///< how smooth motion gets, 0 to 100
+    uint32_t fallbackStrength_ = 50;  ///< as in `VectorCorrection`
+    Shares shares_;                   ///< for `smoothness_`
     uint32_t expectedPhase_ = 1;      ///< of the next frame
     WrongPhase wrongPhase_;
     bool isFallback_ = false;  ///< motion didn't explain the pictures; only known if developers want that

@@ -28,23 +28,24 @@ void AddVectors(KernelLaunch& launch, const HwSurface& field) {
 // The third offset of the work items of kernels that write a part of a picture. Why it is 1 isn't known.
 constexpr uint32_t kLayer = 1;
 
-/// The part of a plane that a kernel writes, in pixels, rounded to what a work item writes. `area` is that of
-/// the picture, null for all of it; `scale`: how much smaller the plane is.
+/// The part of a plane that a kernel writes, in pixels. `area` is that of the picture, null for all of it,
+/// and `scale` the picture's size over the plane's. The left and top edges are rounded up, too, so that the
+/// first pixels of an area may be left out; why isn't known.
 struct OutputArea {
     uint32_t left = 0, top = 0, right, bottom;
 
-    OutputArea(const HwSurface& target, const SurfaceRect* area, uint32_t scale)
+    OutputArea(const HwSurface& target, const SurfaceRect* area, float scale)
         : right(target.GetWidthInFormat(HwFormat::R8)), bottom(target.height) {
         if (!area) return;
-        left = Round(area->left / static_cast<float>(scale), 4);
-        top = Round(area->top / static_cast<float>(scale), 2);
-        right = std::min(right, Round(std::ceil(area->right / static_cast<float>(scale)), 4));
-        bottom = std::min(bottom, Round(std::ceil(area->bottom / static_cast<float>(scale)), 2));
+        left = RoundUp(area->left / scale, 4);
+        top = RoundUp(area->top / scale, 2);
+        right = std::min(right, RoundUp(std::ceil(area->right / scale), 4));
+        bottom = std::min(bottom, RoundUp(std::ceil(area->bottom / scale), 2));
     }
     bool IsEmpty() const { return right <= left || bottom <= top; }
 
 private:
-    static uint32_t Round(float value, uint32_t unit) {
+    static uint32_t RoundUp(float value, uint32_t unit) {
         return static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(std::max(value, 0.0f)), unit));
     }
 };
@@ -65,9 +66,9 @@ Status FindStillParts(GpuDevice& device, const StillParts& step) {
 }
 
 Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
-    const HwSurface* const fields[] = {&step.from.forward, &step.from.backward, &step.to.forward,
-                                       &step.to.backward};
-    const uint32_t width = CountVectorsAcross(step.from.forward), height = step.from.forward.height;
+    const HwSurface* const fields[] = {&step.from.toOlder, &step.from.toNewer, &step.to.toOlder,
+                                       &step.to.toNewer};
+    const uint32_t width = CountVectorsAcross(step.from.toOlder), height = step.from.toOlder.height;
     KernelLaunch launch(device, KernelName::OlderShiftVectors);
     AddFields(launch, fields);
     launch.Set(width, height);
@@ -75,36 +76,35 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
     return launch.Set(step.shift, step.density).Run({AlignUp(width, 64), AlignUp(height, 4), 1}, {64, 4, 1});
 }
 
-/// Converts the vectors of a search for interpolation, corrected by those of earlier pictures.
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
     constexpr uint32_t kGroup = 16;
     const HwSurface* const fields[] = {
-        &step.from.forward, &step.from.backward,       &step.to.forward,          &step.to.backward,
-        &step.last,         &step.differences.forward, &step.differences.backward};
-    const uint32_t width = CountVectorsAcross(step.from.forward), height = step.from.forward.height;
+        &step.from.toOlder, &step.from.toNewer,        &step.to.toOlder,         &step.to.toNewer,
+        &step.last,         &step.differences.toOlder, &step.differences.toNewer};
+    const uint32_t width = CountVectorsAcross(step.from.toOlder), height = step.from.toOlder.height;
     KernelLaunch launch(device, KernelName::OlderCorrectVectors);
     AddFields(launch, fields);
     launch.Buffer(step.output).Buffer(step.statistics).Set(width, height);
     AddPitches(launch, fields);
     return launch
         .Set(step.longVector, step.hidden, step.shift, step.unpackShift, step.density, 100 / step.timeDivisor,
-             step.strength)
+             step.fallbackStrength)
         .Buffer(step.accumulator)
         .Buffer(step.sceneChange)
         .Buffer(step.fallback)
         .Run(width, height, kGroup);
 }
 
-/// Moves the mask of static parts to the position of an interpolated frame.
 Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* area) {
-    constexpr uint32_t kShrunk = 2;
-    const OutputArea range(step.from, area, kShrunk);
+    const OutputArea range(step.from, area, step.pixel);
     if (range.IsEmpty()) return Status::Ok;
     KernelLaunch launch(device, KernelName::OlderMergeMasks);
     for (const HwSurface* const picture : {&step.before, &step.after})
         launch.Image(*picture, R, compute::ChannelType::UnormInt8);
-    AddVectors(launch, step.moved.forward);
-    AddVectors(launch, step.moved.backward);
+    AddVectors(launch, step.moved.toOlder);
+    AddVectors(launch, step.moved.toNewer);
+    // The kernel gets a width in groups of four pixels, but runs with an item for each pixel; why isn't
+    // known.
     return launch.Buffer(step.from)
         .Buffer(step.to)
         .Set((range.right + 3) / 4, range.bottom, step.from.GetPitchInFormat(HwFormat::R32),
@@ -118,11 +118,11 @@ Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* a
 Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidden, const SurfaceRect* area) {
     const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
                     &luma = *FindPlane(step.output, 0), &chroma = *FindPlane(step.output, 1);
-    const OutputArea range(luma, area, 1);
+    const OutputArea range(luma, area, /*scale=*/1);
     if (range.IsEmpty()) return Status::Ok;
     KernelLaunch launch(device, KernelName::OlderInterpolate);
     AddPictures(launch, step, RG, compute::ChannelType::SnormInt16);
-    const auto [across, down] = ScaleOfBlocks(older, step.moved.forward, step.block);
+    const auto [across, down] = ScaleOfBlocks(older, step.moved.toOlder, step.block);
     return launch.Image(newer, R, compute::ChannelType::UnsignedInt32)
         .Image(older, R, compute::ChannelType::UnsignedInt32)
         .Buffer(luma)

@@ -29,7 +29,7 @@ struct VectorCorrection {
     VectorPair from;                                     ///< vectors of the search
     VectorPair differences;                              ///< how much blocks differ from where vectors lead
     VectorPair to;                                       ///< gets the result
-    const HwSurface& last;                               ///< forward vectors of the pair of pictures before
+    const HwSurface& last;                               ///< `toOlder` of the pair of pictures before
     const HwSurface &output, &statistics, &accumulator;  ///< for the kernel's own use
     const HwSurface& sceneChange;                        ///< the result of `SceneChangeDetector`
     const HwSurface& fallback;   ///< gets a number that isn't 0 if motion explains too little
@@ -38,7 +38,7 @@ struct VectorCorrection {
     int32_t unpackShift;         ///< power of two by which vectors are multiplied
     float density;               ///< vectors for each 16 pixels
     uint32_t timeDivisor;        ///< the kernel gets 100 divided by it; what for isn't known
-    int32_t strength;            ///< 0 to 100: how complicated motion may be
+    int32_t fallbackStrength;    ///< 0 to 100; decides when pictures are only blended
 };
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step);
 

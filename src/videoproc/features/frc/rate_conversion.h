@@ -6,6 +6,8 @@ namespace mmd {
 
 /// Output frames for the pictures of a video: five for two, as from 24 to 60 a second, or two for one.
 enum class RateRatio : uint32_t { None = 0, FiveForTwo = 1, TwoForOne = 2 };
+/// Returns after how many output frames phases begin again with 1.
+constexpr uint32_t CountPhases(RateRatio ratio) { return ratio == RateRatio::FiveForTwo ? 5 : 2; }
 
 /// Which frame of a converted video is due.
 struct RateConversion {

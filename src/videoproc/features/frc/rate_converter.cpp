@@ -11,9 +11,9 @@ bool RateConverter::IsNewInputPhase(RateRatio ratio, uint32_t phase) {
 
 /// Adds a surface for a new picture's vectors in each direction, in the size of what the search has found.
 Status RateConverter::AdvanceVectors() {
-    const VideoSurface& found = *estimator_.FinestField(MotionEstimator::kBack).vectors;
+    const VideoSurface& found = *estimator_.FinestField(MotionEstimator::kToOlder).vectors;
     Status status = Status::Ok;
-    for (SurfaceRing* const ring : {&forward_, &backward_})
+    for (SurfaceRing* const ring : {&toOlder_, &toNewer_})
         if (status == Status::Ok)
             status = ring->Advance(device_, found.GetWidth(), found.GetHeight(), SurfaceFormat::XRGB8888,
                                    found.IsProtected());
@@ -21,8 +21,8 @@ Status RateConverter::AdvanceVectors() {
 }
 
 void RateConverter::ForgetVectors() {
-    forward_.Clear();
-    backward_.Clear();
+    toOlder_.Clear();
+    toNewer_.Clear();
     estimator_.ForgetFrames();
 }
 

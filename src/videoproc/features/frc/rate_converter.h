@@ -40,10 +40,10 @@ public:
     virtual uint32_t GetHistoryDepth(RateRatio ratio) const = 0;  ///< delay of the output, in output frames
 
 protected:
+    /// `comparesByKernels`: `detector_` compares pictures by compute kernels instead of shaders.
     RateConverter(GpuDevice& device, const MotionEstimator::Kernels& kernels, bool comparesByKernels)
         : device_(device), estimator_(device, kernels, /*levels=*/5), detector_(device, comparesByKernels) {}
 
-    /// Adds a surface for the vectors of a new picture to `forward_` and to `backward_`.
     Status AdvanceVectors();
     void ForgetVectors();
     /// How much the scene has changed, up to 1, as a float on the GPU; 0 if developers have disabled this.
@@ -55,7 +55,7 @@ protected:
     GpuDevice& device_;
     MotionEstimator estimator_;
     SceneChangeDetector detector_;
-    SurfaceRing forward_{3}, backward_{3};   ///< the last vectors to older and to newer pictures
+    SurfaceRing toOlder_{3}, toNewer_{3};    ///< the last vectors to older and to newer pictures
     OwnedSurface stillHistory_;              ///< for how many pictures each pixel has been static
     OwnedSurface statistics_, accumulator_;  ///< what the kernels themselves keep from picture to picture
     OwnedSurface fallback_;  ///< not 0 if motion doesn't explain the pictures, so that they are only blended

@@ -2,9 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cstddef>
 #include <cstdlib>
-#include <utility>
+#include <optional>
 
 #include "platform/clock.h"
 #include "videoproc/features/frc/rate_converter.h"
@@ -18,91 +17,105 @@ namespace {
 constexpr int64_t kToleranceDivisor = 20;
 
 /// Returns the phase that follows `phase` after `frames` output frames, with which `pictures` new ones came.
-/// A picture that comes early begins with phase 1; one that stays for longer, as in a pause, keeps the last.
+/// If a picture stays for longer than its frames, as in a pause, so does its last phase (3 or 5 of five). If
+/// the next picture comes early, that begins with phase 1.
 uint32_t NextPhase(RateRatio ratio, uint32_t phase, int64_t frames, int64_t pictures) {
     for (; frames > 0; --frames) {
-        const uint32_t next = phase % (ratio == RateRatio::FiveForTwo ? 5 : 2) + 1;
-        if (RateConverter::IsNewInputPhase(ratio, next) && pictures-- <= 0) return phase;
+        const uint32_t next = phase % CountPhases(ratio) + 1;
+        if (RateConverter::IsNewInputPhase(ratio, next)) {
+            if (pictures <= 0) return phase;
+            --pictures;
+        }
         phase = next;
     }
     return pictures > 0 ? 1 : phase;
 }
 
+/// Returns the phase of a frame that comes so long after the start of its picture.
+uint32_t PhaseAt(RateRatio ratio, int64_t sinceStart, int64_t duration) {
+    // The position in fifths or halves of the picture. A frame just before the next picture still belongs to
+    // it.
+    const int64_t parts = CountPhases(ratio), tolerance = duration / (2 * kToleranceDivisor),
+                  position = std::min((sinceStart + tolerance) * parts / duration, parts - 1);
+    // Phases 1 to 3 begin at the fifths 0, 2 and 4 of a picture, phases 4 and 5 at 1 and 3 of the next.
+    constexpr std::array<uint32_t, 5> kPhases{1, 4, 2, 5, 3};
+    return parts == 5 ? kPhases[static_cast<size_t>(position)] : static_cast<uint32_t>(position) + 1;
+}
+
+/// Returns how many pictures have come since the last frame: 1 if that showed B of the pictures A, B and C,
+/// and this one shows C of B, C and D. Empty if the lists don't fit. All pictures up to the present one have
+/// to, as surfaces are reused in turn: after a seek, a single picture may look like the next one.
+std::optional<int64_t> CountNewPictures(const std::vector<PhaseWatch::Picture>& last, ptrdiff_t lastPresent,
+                                        const std::vector<PhaseWatch::Picture>& pictures, ptrdiff_t present) {
+    const ptrdiff_t unmoved = lastPresent - present, end = std::ssize(last);
+    for (ptrdiff_t begin = unmoved; begin < end; ++begin)  // where the new list begins in the last one
+        if (std::equal(last.begin() + std::max<ptrdiff_t>(begin, 0),
+                       last.begin() + std::min(end, begin + present + 1),
+                       pictures.begin() + std::max<ptrdiff_t>(-begin, 0)))
+            return begin - unmoved;
+    return {};
+}
+
+/// Finds the ratio by the time between two output frames, `step`, and the duration of a picture.
+RateRatio FindRatio(int64_t step, int64_t duration) {
+    // Whether so many pictures last as long as so many output frames.
+    const auto lasts = [&](int64_t pictures, int64_t frames) {
+        return std::abs(frames * step - pictures * duration) <= frames * duration / kToleranceDivisor;
+    };
+    return lasts(1, 2) ? RateRatio::TwoForOne : lasts(2, 5) ? RateRatio::FiveForTwo : RateRatio::None;
+}
+
 }  // namespace
 
-/// Finds the present picture in the last call's list, and so by how many pictures playback has advanced. If
-/// as many output frames have passed as these pictures need, the phase continues; else playback has jumped.
+/// The phase continues if as many pictures as output frames have passed; else playback has jumped.
 PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
                                     ptrdiff_t present, bool isKnown) {
-    const int64_t frames = rates.ratio == RateRatio::FiveForTwo ? 5 : 2, step = number - number_,
-                  toldFrames = (frames + rates.phase - told_.phase) % frames;
-    // Finds the present picture and those before it in the last list, which may have some twice.
-    const ptrdiff_t first = present_ - present, end = std::ssize(pictures_);
-    ptrdiff_t at = first;
-    while (at < end && !std::equal(pictures_.begin() + std::max<ptrdiff_t>(at, 0),
-                                   pictures_.begin() + std::min(end, at + present + 1),
-                                   pictures.begin() + std::max<ptrdiff_t>(-at, 0)))
-        ++at;
-    const int64_t movedPictures = at < end ? at - first : 1;
-    // The frames since the last call, as players may miss some. Those that begin each picture with phase 1
-    // seem to have missed several, though it is only the next frame.
-    const bool isBegun = movedPictures == 1 && rates.phase == 1 && toldFrames > 2;
-    const int64_t passed = step < 0 ? step : std::max<int64_t>(step, isBegun ? 1 : toldFrames);
-    // Surfaces are reused in turn, so after a seek a picture may look like the next one: its neighbours have
-    // to fit, too. Without neighbours, any picture may be the next one. Frames may differ by one picture.
-    const bool mayGoOn = at < end || pictures.size() == 1,
-               goesOn = isKnown && mayGoOn && rates.ratio == told_.ratio && passed >= 0 &&
-                        std::abs(passed * (frames / 2) - movedPictures * frames) <= frames;
+    const std::optional<int64_t> found = CountNewPictures(pictures_, present_, pictures, present);
+    const int64_t newPictures = found.value_or(1), phases = CountPhases(rates.ratio);
+    // Players may miss frames, which shows in the numbers of the frames or in their phases. Some begin each
+    // picture with phase 1: they skip phases, such as 4 and 5 after 3, but no frame.
+    const int64_t byNumber = number - number_, byPhase = (phases + rates.phase - told_.phase) % phases;
+    const bool skipsPhases = newPictures == 1 && rates.phase == 1 && byPhase > 2;
+    const int64_t frames = byNumber < 0 ? byNumber : std::max<int64_t>(byNumber, skipsPhases ? 1 : byPhase);
+    // Frames may take one picture more or less than have come: 5 frames of `FiveForTwo` fit 1 to 3 pictures.
+    const bool fit = frames >= 0 && std::abs(frames * (phases / 2) - newPictures * phases) <= phases;
+    const bool mayBeNext = found || pictures.size() == 1;  // a single picture has no others to compare
+    const bool goesOn = isKnown && mayBeNext && rates.ratio == told_.ratio && fit;
     told_ = rates;
     number_ = number;
     pictures_ = std::move(pictures);
     present_ = present;
-    if (goesOn) rates.phase = NextPhase(rates.ratio, phase_, passed, movedPictures);
+    if (goesOn) rates.phase = NextPhase(rates.ratio, phase_, frames, newPictures);
     const uint32_t last = std::exchange(phase_, rates.phase);
-    return !goesOn ? Step::Jumps : movedPictures == 0 && phase_ == last ? Step::Stays : Step::GoesOn;
+    return !goesOn ? Step::Jumps : newPictures == 0 && phase_ == last ? Step::Stays : Step::GoesOn;
 }
 
-/// Finds the ratio by the time between output frames and the duration of a picture, and then the phase.
 RateConversion RateWatch::FindRates(int64_t time, int64_t start, int64_t end) {
     const int64_t duration = end - start, step = time - std::exchange(last_, time);
     const int64_t sinceLastStart = start - std::exchange(start_, start);
     // Some applications don't tell when a picture ends, or pass frames outside its time.
     if (duration < kToleranceDivisor || duration > platform::kTicksPerSecond || time < start || time >= end)
         return {.ratio = ratio_ = RateRatio::None};
-    // Whether so many pictures last as long as so many output frames.
-    const auto lasts = [&](int64_t pictures, int64_t frames) {
-        return std::abs(frames * step - pictures * duration) <= frames * duration / kToleranceDivisor;
-    };
     const RateRatio before = ratio_;
     // The same time again means another target, for which the same frame is due.
     if (step != 0) {
-        const RateRatio found = lasts(1, 2)   ? RateRatio::TwoForOne
-                                : lasts(2, 5) ? RateRatio::FiveForTwo
-                                              : RateRatio::None;
-        // Keeps the ratio for a few odd distances, as players may miss frames. A wrong time makes two.
-        constexpr uint32_t kMostOdd = 4;
+        const RateRatio found = FindRatio(step, duration);
+        // Keep the ratio for a few steps that don't fit it, as players may miss frames. A single wrong time
+        // makes two such steps: the one before its frame, and the one after it.
+        constexpr uint32_t kMostOddSteps = 4;
         const bool isOdd = ratio_ != RateRatio::None && found != ratio_ && step > 0 &&
                            step <= duration + duration / kToleranceDivisor;
         oddSteps_ = isOdd ? oddSteps_ + 1 : 0;
-        if (!isOdd || oddSteps_ > kMostOdd) ratio_ = found;
+        if (!isOdd || oddSteps_ > kMostOddSteps) ratio_ = found;
     }
     if (ratio_ == RateRatio::None) return {};
-    // How many output frames have passed since the last call, rounded.
-    const int64_t frames = ratio_ == RateRatio::FiveForTwo ? 5 : 2, pictures = frames / 2,
-                  passed = (frames * step + pictures * duration / 2) / (pictures * duration);
-    const auto next = static_cast<uint32_t>((phase_ + passed - 1) % frames + 1);
-    if (ratio_ == before &&
-        next == NextPhase(ratio_, phase_, passed, (sinceLastStart + duration / 2) / duration)) {
-        phase_ = next;
-    } else {
-        // Playback doesn't continue, so the phase follows from the frame's position within its picture, in
-        // fifths or halves. A frame just before the next picture still belongs to this one.
-        const int64_t position =
-            std::min((time - start + duration / (2 * kToleranceDivisor)) * frames / duration, frames - 1);
-        // Phases 1 to 3 begin at the fifths 0, 2 and 4 of a picture, phases 4 and 5 at 1 and 3 of the next.
-        constexpr std::array<uint32_t, 5> kPhases{1, 4, 2, 5, 3};
-        phase_ = frames == 5 ? kPhases[static_cast<size_t>(position)] : static_cast<uint32_t>(position) + 1;
-    }
+    // How many output frames and pictures have come since the last call, both rounded.
+    const int64_t phases = CountPhases(ratio_), cycleDuration = phases / 2 * duration,
+                  frames = (phases * step + cycleDuration / 2) / cycleDuration,
+                  newPictures = (sinceLastStart + duration / 2) / duration;
+    const auto next = static_cast<uint32_t>((phase_ + frames - 1) % phases + 1);
+    const bool goesOn = ratio_ == before && next == NextPhase(ratio_, phase_, frames, newPictures);
+    phase_ = goesOn ? next : PhaseAt(ratio_, time - start, duration);
     return {.ratio = ratio_, .phase = phase_};
 }
 

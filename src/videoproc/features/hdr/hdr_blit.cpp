@@ -44,6 +44,7 @@ PictureColors UsualColors(SurfaceFormat format) {
 /// Rounds a source rectangle to whole pixels, at which the kernels begin and end. It has at least one pixel.
 SurfaceRect ToWholePixels(const SurfaceRect& part) {
     if (IsEmpty(part)) return part;
+    // The left or top edge. It stays left of, or above, the last pixel that the rectangle touches.
     const auto begin = [](float first, float last) {
         return std::min(std::round(first), std::ceil(last) - 1);
     };
@@ -52,10 +53,11 @@ SurfaceRect ToWholePixels(const SurfaceRect& part) {
             std::max(std::round(part.bottom), top + 1)};
 }
 
-/// Writes into the picture how it was converted, for developers. `isMappedLast`: by a second step.
-void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool isMappedLast) {
-    const std::string_view work = !isMappedLast           ? "Bypass"
-                                  : conversion.keepsTones ? "clolor mapping only"  // sic
+/// Writes into the picture how it was converted, for developers. The first line is only about the second of
+/// the two steps of `RunInSteps`, and "Bypass" without one, even if another step has mapped the tones.
+void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool hasSecondStep) {
+    const std::string_view work = !hasSecondStep          ? "Bypass"
+                                  : conversion.keepsTones ? "clolor mapping only"  // as developers know it
                                                           : "tone+color mapping";
     DrawDebugText(target, "HDR processing : " + std::string(work), {.x = 10, .y = 250});
     uint32_t line = 265;
@@ -77,7 +79,14 @@ void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool is
 
 }  // namespace
 
-/// Whether the formats and descriptions need more than a conversion between YUV and RGB.
+/// Whether the formats and descriptions need more than a conversion between YUV and RGB:
+///
+///     from         to                                     if
+///     NV12         any format                             transfer function, gamut or luminance differ
+///     half floats  NV12, P010                             always, as they are linear light
+///     ten-bit RGB  NV12, P010                             both are described, as it may be SDR or HDR
+///     P010         NV12, P010, half floats, ten-bit RGB   both are described, even if they are alike
+///     P010         8-bit RGB                              they differ, or the video is HDR or BT.2020
 bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
                        const HdrDescriptions& descriptions) const {
     if (!HdrCombinedFilter::IsAvailable(device_)) return false;
@@ -85,16 +94,34 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     const bool toPlanes = IsTwoPlane420(targetFormat);
     const std::optional<PictureColors>& colors = descriptions.source;
     const bool areBothDescribed = colors && descriptions.target, differs = descriptions.NeedsHdrConversion();
-    // Ten-bit RGB may be SDR or HDR, so both descriptions have to tell. Half floats are always linear light.
     if (sourceFormat == RGB2101010) return toPlanes && areBothDescribed;
     if (sourceFormat == R16G16B16A16F) return toPlanes;
     if (sourceFormat == NV12) return differs;
     if (sourceFormat != P010) return false;
     if (toPlanes || targetFormat == RGB2101010 || targetFormat == R16G16B16A16F) return areBothDescribed;
     if (!IsRgbOfEightBits(targetFormat)) return false;
-    // For 8-bit targets, it's enough that the video is HDR or has a wide gamut.
     return differs || CheckOf(device_) == MetadataCheck::AssumesPq ||
            (areBothDescribed && (colors->curve != TransferFunction::Sdr || colors->IsBt2020()));
+}
+
+/// Returns by what tones are mapped. YUV targets need all metadata for that. For RGB, a setting may allow the
+/// usual values instead.
+HdrBlit::ToneMode HdrBlit::ChooseToneMode(const HdrDescriptions& descriptions, bool toPlanes) const {
+    const bool isComplete = descriptions.stream && descriptions.display;
+    const bool mayMap = isComplete || !(toPlanes || CheckOf(device_) == MetadataCheck::On);
+    return mayMap ? static_cast<ToneMode>(SettingsOf(device_).GetValue(Setting::ToneMapper_Enable))
+                  : ToneMode::Off;
+}
+
+/// Whether a single kernel converts the picture. Developers may choose two steps instead, if the GPU has
+/// them. These write SDR and linear light, but neither PQ nor YUV. `sourceWidth` isn't rounded.
+bool HdrBlit::ConvertsAtOnce(const HdrConversion& conversion, float sourceWidth) const {
+    // The first step keeps source pixels in shared memory, which is too small beyond this ratio.
+    constexpr float kMostRatio = 60;
+    return IsTwoPlane420(conversion.target->GetFormat()) ||
+           conversion.targetColors.curve == TransferFunction::Pq ||
+           SettingsOf(device_).GetValue(Setting::HDREnableCombinedFilter) != 0 || !HasHdrSteps(device_) ||
+           sourceWidth > kMostRatio * (conversion.to.right - conversion.to.left);
 }
 
 /// Completes the descriptions, decides how tones and gamut are mapped, and converts at once or in two steps.
@@ -103,7 +130,6 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
                     const ColorControls& controls) {
     const Settings& settings = SettingsOf(device_);
     const bool toPlanes = IsTwoPlane420(target.GetFormat());
-    const MetadataCheck check = CheckOf(device_);
     const auto addressOf = [](const std::optional<HdrMetadata>& metadata) {
         return metadata ? &*metadata : nullptr;
     };
@@ -118,12 +144,8 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
                                                             source.GetFormat(), descriptions.source),
                              .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display),
                                                               target.GetFormat(), descriptions.target)};
-    if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColors = kHdr10;
-    const bool isComplete = descriptions.stream && descriptions.display;
-    // YUV targets need all metadata; for RGB, the setting may allow tone mapping with the usual values.
-    const bool mayMap = isComplete || !(toPlanes || check == MetadataCheck::On);
-    const auto mode =
-        mayMap ? static_cast<ToneMode>(settings.GetValue(Setting::ToneMapper_Enable)) : ToneMode::Off;
+    if (!toPlanes && CheckOf(device_) == MetadataCheck::AssumesPq) conversion.sourceColors = kHdr10;
+    const ToneMode mode = ChooseToneMode(descriptions, toPlanes);
     if (mode == ToneMode::Display) {
         const bool isHdr = conversion.sourceColors.curve != TransferFunction::Sdr;
         conversion.fitsColors =
@@ -131,13 +153,8 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
             conversion.sourceColors.ToColorimetry().gamut != conversion.targetColors.ToColorimetry().gamut;
         conversion.keepsTones = !isHdr;
     }
-    // The first of the two steps keeps source pixels in shared memory, which is too small beyond this ratio.
-    constexpr float kMostRatio = 60;
-    // The two steps write SDR and linear light, but neither PQ nor YUV.
-    const bool isPq = conversion.targetColors.curve == TransferFunction::Pq;
-    const bool isAtOnce = toPlanes || isPq || settings.GetValue(Setting::HDREnableCombinedFilter) != 0 ||
-                          !HasHdrSteps(device_) || from.right - from.left > kMostRatio * (to.right - to.left);
-    // Mapping to the display takes light with 10,000 nits at 1.
+    const bool isAtOnce = ConvertsAtOnce(conversion, from.right - from.left);
+    // Mapping to the display takes light with 10,000 nits at 1, other modes take it with SDR white at 1.
     const Status status = isAtOnce ? RunAtOnce(conversion, mode == ToneMode::Display ? 1 : kSdrFactor)
                                    : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;
@@ -148,6 +165,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
 }
 
 /// Converts graphics to another transfer function and gamut. Tones stay, as both ranges are equal.
+/// `keepsTones` isn't for HDR targets, as it also limits light to SDR white.
 Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const PictureColors& sourceColors,
                        const PictureColors& targetColors, float scale) {
     const SurfaceRect to = WholeRect(target);

@@ -33,6 +33,8 @@ private:
     /// by each picture's histogram, or by both metadata, where the gamut is mapped, too.
     enum class ToneMode : uint32_t { Off = 0, Stream = 1, Picture = 2, Display = 3 };
 
+    ToneMode ChooseToneMode(const HdrDescriptions& descriptions, bool toPlanes) const;
+    bool ConvertsAtOnce(const HdrConversion& conversion, float sourceWidth) const;
     Status RunAtOnce(const HdrConversion& conversion, float factor);
     Status RunInSteps(const HdrConversion& conversion, ToneMode mode);
 

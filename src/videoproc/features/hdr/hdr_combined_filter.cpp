@@ -56,7 +56,8 @@ void SetTable(KernelLaunch& launch, const VideoSurface& table) {
     launch.Image(*table.MainPlane(), compute::ChannelOrder::R, compute::ChannelType::Float);
 }
 
-/// Weights of four lines of chroma, to interpolate one at 32 positions between the middle two.
+/// Weights of four lines of chroma, to interpolate one at 32 positions between the middle two: a filter with
+/// the weights 1/4, 1/2 and 1/4, whose centre moves from the second line (`t` is 0) to the third (1).
 std::array<float, 128> ChromaWeights() {
     constexpr size_t kPlaces = 32;
     std::array<float, 4 * kPlaces> weights;
@@ -107,6 +108,12 @@ private:
 
     KernelName ChooseKernel() const;
     void ChooseSizes();
+    /// Whether the filter is bilinear, as in all kernels whose names end with `Linear`; else it has four
+    /// taps.
+    bool ScalesBilinearly() const {
+        return kernel == KernelName::HdrToRgbLinear || kernel == KernelName::HdrToYuvLinear;
+    }
+    bool HasRgbSource() const { return !IsTwoPlane420(conversion.source->GetFormat()); }
     bool TellsStudioRange() const;
     uint32_t Control() const;
 
@@ -207,14 +214,14 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
 /// Chooses the kernel by the formats, and by how much the picture shrinks. `None`: there is none for these.
 KernelName HdrCombinedFilter::Launch::ChooseKernel() const {
     const SurfaceFormat had = conversion.source->GetFormat(), wanted = conversion.target->GetFormat();
-    const bool isLinear = std::max(ratio[0], ratio[1]) > kMostRatio;
+    const bool shrinksMuch = std::max(ratio[0], ratio[1]) > kMostRatio;
     const bool toPlanes = IsNv12OrP010(wanted);
     if (had == P010 || had == NV12) {
-        if (toPlanes) return isLinear ? KernelName::HdrToYuvLinear : KernelName::HdrToYuvByTables;
+        if (toPlanes) return shrinksMuch ? KernelName::HdrToYuvLinear : KernelName::HdrToYuvByTables;
         const bool isRgb = IsWindowRgb(wanted) || wanted == R16G16B16A16F;
         // There is no HLG in RGB.
         if (!isRgb || conversion.targetColors.curve == TransferFunction::Hlg) return KernelName::None;
-        return isLinear ? KernelName::HdrToRgbLinear : KernelName::HdrToRgbByTables;
+        return shrinksMuch ? KernelName::HdrToRgbLinear : KernelName::HdrToRgbByTables;
     }
     if (!toPlanes || !(IsWindowRgb(had) || had == R16G16B16A16F)) return KernelName::None;
     // The kernel for half floats only takes linear light.
@@ -227,21 +234,19 @@ KernelName HdrCombinedFilter::Launch::ChooseKernel() const {
 void HdrCombinedFilter::Launch::ChooseSizes() {
     const float width = conversion.to.right - conversion.to.left,
                 height = conversion.to.bottom - conversion.to.top;
-    const bool isLinear = kernel == KernelName::HdrToRgbLinear || kernel == KernelName::HdrToYuvLinear;
-    const bool isRgbSource =
-        kernel == KernelName::HdrLightToYuvByTables || kernel == KernelName::HdrTenBitsToYuvByTables;
-    linesPerItem = isLinear ? 1 : 4;
-    group = {8, isLinear || isRgbSource ? 8u : 16u};
+    linesPerItem = ScalesBilinearly() ? 1 : 4;
+    group = {8, ScalesBilinearly() || HasRgbSource() ? 8u : 16u};
     const float lines = std::ceil(height / static_cast<float>(linesPerItem));
     size = {RoundUpTo(8, std::ceil(width)), RoundUpTo(static_cast<uint32_t>(group[1]), lines)};
     // The scaling filter reads three lines more than a group writes.
     sourceLines = static_cast<float>(group[1] * linesPerItem) * ratio[1] + 3;
     // In bytes, by the formulas with which the kernels divide this memory.
-    sharedBytes = isRgbSource ? (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 32
-                              : static_cast<uint32_t>(std::ceil(sourceLines)) * 32;
+    sharedBytes = HasRgbSource() ? (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 32
+                                 : static_cast<uint32_t>(std::ceil(sourceLines)) * 32;
 }
 
-/// The gamma that kernels get: for HDR sources what the display wants for RGB, else the usual one of videos.
+/// The gamma that kernels get: for HDR sources the one with which the user corrects the display, else the
+/// usual one of videos. Why the user's doesn't count for SDR sources isn't known.
 float HdrCombinedFilter::Launch::Gamma() const {
     constexpr float kVideoGamma = 2.4f;
     return IsHdr(conversion.sourceColors.curve) ? GetOutputGamma(filter.device_) : kVideoGamma;
@@ -258,7 +263,7 @@ float HdrCombinedFilter::Launch::ChromaOffset() const {
 /// For RGB targets, the kernel only does so if the description says "studio".
 bool HdrCombinedFilter::Launch::TellsStudioRange() const {
     const PictureColors& had = conversion.sourceColors;
-    return !IsFullRange(had) && (had.isStudio || IsTwoPlane420(conversion.target->GetFormat()));
+    return !had.HasFullYuv() && (had.isStudio || IsTwoPlane420(conversion.target->GetFormat()));
 }
 
 /// Returns the flags that tell kernels the formats and transfer functions, and what to map (`LightControl`).
@@ -266,18 +271,17 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     const PictureColors &had = conversion.sourceColors, &wanted = conversion.targetColors;
     const SurfaceFormat format = conversion.target->GetFormat();
     uint32_t control = conversion.fitsColors ? LightControl::kFitsColors : 0;
-    const bool isRgbSource =
-        kernel == KernelName::HdrLightToYuvByTables || kernel == KernelName::HdrTenBitsToYuvByTables;
-    const bool isOther = isRgbSource ? wanted.ToColorimetry().gamut == Gamut::Bt709
-                                     : had.ToColorimetry().gamut != wanted.ToColorimetry().gamut;
-    if (isOther && (IsTwoPlane420(format) || format == RGB2101010)) control |= LightControl::kOtherGamut;
-    if (!isRgbSource) {
+    // Kernels for RGB sources convert these to BT.2020 first. Why other RGB targets need no flag isn't known.
+    const Gamut scaledGamut = HasRgbSource() ? Gamut::Bt2020 : had.ToColorimetry().gamut;
+    if (scaledGamut != wanted.ToColorimetry().gamut && (IsTwoPlane420(format) || format == RGB2101010))
+        control |= LightControl::kOtherGamut;
+    if (!HasRgbSource()) {
         control |= NumberOf(had.curve) << LightControl::kSourceShift;
         if (TellsStudioRange()) control |= LightControl::kStudioSource;
     }
     if (IsTwoPlane420(format)) {
         if (format != P010) control |= LightControl::kEightBits;
-        if (!IsFullRange(wanted)) control |= LightControl::kStudioTarget;
+        if (!wanted.HasFullYuv()) control |= LightControl::kStudioTarget;
         return control;
     }
     constexpr uint32_t kSdrOutput = 1, kLightOrPqOutput = 2;  // in `LightControl::kOutputMask`
@@ -323,20 +327,18 @@ bool HdrCombinedFilter::IsAvailable(GpuDevice& device) {
 
 /// Brings all tables up to date, and runs the kernel for these formats.
 Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
-    const auto isEmpty = [](const SurfaceRect& rect) {
-        return !(rect.right > rect.left && rect.bottom > rect.top);
-    };
-    if (isEmpty(conversion.to) || isEmpty(conversion.from)) return Status::Failed;
+    if (IsEmpty(conversion.to) || IsEmpty(conversion.from)) return Status::Failed;
     const auto hasPlanes = [](VideoSurface& surface) {
         return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
     };
-    const bool areThere = hasPlanes(*conversion.source) && hasPlanes(*conversion.target);
+    const bool haveBothPlanes = hasPlanes(*conversion.source) && hasPlanes(*conversion.target);
     VideoSurface* picture = conversion.source;
-    Status status = areThere ? Deepen(picture, deep_, *conversion.target) : Status::Ok;
+    Status status = haveBothPlanes ? Deepen(picture, deep_, *conversion.target) : Status::Ok;
     if (status != Status::Ok) return status;
     const Launch launch(*this, conversion, *picture, factor);
+    // Check the formats before the planes, as callers convert in another way after `NotSupported`.
     if (launch.kernel == KernelName::None) return Status::NotSupported;
-    if (!areThere) return Status::Failed;
+    if (!haveBothPlanes) return Status::Failed;
     status = UpdateCurves();
     constexpr LuminanceRange kAll{0, 10'000};
     if (status == Status::Ok)

@@ -9,11 +9,7 @@
 namespace mmd {
 namespace {
 
-/// Returns the conversion to full-range RGB. `isStudio` is about YUV for BT.2020, but about RGB for others.
-ColorConversion ToFullRgb(PictureColors colors) {
-    if (!colors.IsBt2020()) colors.isStudio = false;
-    return colors.ToRgb();
-}
+ColorConversion ToFullRgb(const PictureColors& colors) { return colors.InFullRgb().ToRgb(); }
 
 MatrixRows RowsOf(const Matrix3& matrix) {
     MatrixRows rows{};
@@ -23,17 +19,10 @@ MatrixRows RowsOf(const Matrix3& matrix) {
 
 }  // namespace
 
-bool IsFullRange(const PictureColors& yuv) {
-    using enum PictureColors::Matrix;
-    return yuv.matrix == FullBt601 || yuv.matrix == FullBt709 || (yuv.matrix == Bt2020 && !yuv.isStudio);
-}
-
 MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
                             const ColorControls& controls) {
     MatrixRows rows =
-        CscMatrix(source.Device(), ToFullRgb(colors), {.application = &controls, .ignoresUser = true})
-            .For(source)
-            .Rows();
+        CscMatrix(source.Device(), ToFullRgb(colors), {.application = &controls}).For(source).Rows();
     // 8-bit samples lie in the upper half of 16 bits: 255 is read as 65280 of 65535.
     constexpr float kUpperBits = 65535.0f / 65280;
     if (source.GetFormat() != SurfaceFormat::P010)
@@ -44,17 +33,15 @@ MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& col
 
 MatrixRows MakeFullDecodingRows(const VideoSurface& source, const PictureColors& colors,
                                 const ColorControls& controls) {
-    if (IsFullRange(colors)) return MakeDecodingRows(source, colors, controls);
+    if (colors.HasFullYuv()) return MakeDecodingRows(source, colors, controls);
     // The brightness is added to luma that was stretched from studio to full range.
     ColorControls widened = controls;
     widened.brightness *= 255.0f / 219;
-    return CscMatrix(source.Device(), FromFullYuv(ToFullRgb(colors)),
-                     {.application = &widened, .ignoresUser = true})
-        .Rows();
+    return CscMatrix(source.Device(), FromFullYuv(ToFullRgb(colors)), {.application = &widened}).Rows();
 }
 
 MatrixRows MakeFullEncodingRows(const VideoSurface& target, const PictureColors& colors) {
-    if (IsFullRange(colors)) return CscMatrix(InverseOf(ToFullRgb(colors))).For(target).Rows();
+    if (colors.HasFullYuv()) return CscMatrix(InverseOf(ToFullRgb(colors))).For(target).Rows();
     return CscMatrix(InverseOf(FromFullYuv(ToFullRgb(colors)))).Rows();
 }
 
@@ -73,10 +60,11 @@ DisplayMatrices::DisplayMatrices(const GpuDevice& device, Gamut source, const Co
     const Matrix3 targetToXyz = toXyz(target);
     const Matrix3 displayToXyz = RgbToXyz(display).value_or(targetToXyz);
     Matrix3 xyzToDisplay = InverseOf(displayToXyz).value_or(kIdentity3);
+    // The kernel has converted the source as if its gamut was `expected`: undo that, and use the right one.
     if (source != expected)
         xyzToDisplay = xyzToDisplay * toXyz(source) * InverseOf(toXyz(expected)).value_or(kIdentity3);
     fromXyz = RowsOf(xyzToDisplay);
-    // The setting leaves colours in the display's gamut.
+    // The setting leaves colours in the display's gamut. Kernels call the matrix to the target's gamut QMXS.
     const bool isBypassed = SettingsOf(device).GetValue(Setting::HDRQMXSBypass) != 0;
     toTarget = RowsOf(isBypassed ? kIdentity3 : InverseOf(targetToXyz).value_or(kIdentity3) * displayToXyz);
 }

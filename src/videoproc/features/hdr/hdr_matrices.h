@@ -15,8 +15,6 @@ using MatrixRows = std::array<std::array<float, 4>, 3>;
 
 inline std::span<const float> FlatRows(const MatrixRows& rows) { return {rows[0].data(), 12}; }
 
-bool IsFullRange(const PictureColors& yuv);
-
 /// Returns the matrix from YUV to RGB (0 to 1), for kernels that read 8 or 10 bits as the upper ones of 16.
 MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
                             const ColorControls& controls);

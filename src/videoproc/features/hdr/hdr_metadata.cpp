@@ -12,16 +12,12 @@ namespace {
 
 using enum SurfaceFormat;
 
-constexpr ColorPrimaries::Place kDaylight{0.3127f, 0.329f};  // D65
-constexpr ColorPrimaries kBt709{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight};
-constexpr ColorPrimaries kBt2020{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
-
 /// Typical displays, by the value of the setting `DisplayColorimetryType`. Ranges are in nits.
 constexpr std::array<HdrMetadata, 6> kDisplays{{
-    {kBt709, {0, 80}},
-    {kBt709, {0, 500}},
-    {kBt2020, {0, 500}},
-    {kBt2020, {0, 10000}},
+    {kBt709Primaries, {0, 80}},
+    {kBt709Primaries, {0, 500}},
+    {kBt2020Primaries, {0, 500}},
+    {kBt2020Primaries, {0, 10000}},
     {{{0.68f, 0.32f}, {0.265f, 0.69f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},  // P3, as in cinemas
     {{{0.64f, 0.33f}, {0.21f, 0.71f}, {0.15f, 0.06f}, kDaylight}, {0, 500}},   // for photographs
 }};
@@ -56,16 +52,10 @@ HdrMetadata UsualDisplay(SurfaceFormat target, const std::optional<PictureColors
     return kDisplays[target == P010 || target == RGB2101010 ? 2 : 0];
 }
 
-/// Returns the setting's value; empty if it is -1, which means that it isn't set.
-std::optional<float> Find(const Settings& settings, Setting setting) {
-    const auto value = static_cast<int32_t>(settings.GetValue(setting));
-    if (value == -1) return {};
-    return static_cast<float>(value);
-}
-
-/// Replaces a value if the setting is set. The setting is a whole number, `unit` times as large.
+/// Replaces a value by that of a setting, which is a whole number, `unit` times as large. -1: it isn't set.
 void Replace(const Settings& settings, Setting setting, float unit, float& value) {
-    if (const auto wanted = Find(settings, setting)) value = *wanted / unit;
+    const auto wanted = static_cast<int32_t>(settings.GetValue(setting));
+    if (wanted != -1) value = static_cast<float>(wanted) / unit;
 }
 
 }  // namespace

@@ -48,14 +48,12 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
     constexpr uint32_t kLinesPerItem = 4, kAcross = 8, kDown = 16;
     VideoSurface &target = *conversion.target, &source = *conversion.source;
     const SurfaceRect &to = conversion.to, &from = conversion.from;
-    const float width = to.right - to.left, height = to.bottom - to.top;
-    if (!(width > 0 && height > 0 && from.right > from.left && from.bottom > from.top) ||
-        !FindPlane(source, 1) || !FindPlane(target, 0))
-        return Status::Failed;
+    const auto [width, height] = SizeOf(to);
+    if (IsEmpty(to) || IsEmpty(from) || !FindPlane(source, 1) || !FindPlane(target, 0)) return Status::Failed;
     VideoSurface* picture = &source;
     const Status deepened = Deepen(picture, deep_, target);
     if (deepened != Status::Ok) return deepened;
-    const std::array ratio{(from.right - from.left) / width, (from.bottom - from.top) / height};
+    const std::array ratio = RatiosOf(to, from);
     if (ratio[0] != ratio_) {
         weights_ = ScalerTaps({.response = SelectScalerResponse(1 / ratio[0], 0),
                                .taps = 4,
@@ -63,7 +61,7 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
                                .window = FilterWindow::Growing});
         ratio_ = ratio[0];
     }
-    // The PQ values between which the kernel maps tones, of eight that it takes.
+    // The PQ values between which the kernel maps tones. It takes eight; what the last four are isn't known.
     std::array<float, 8> toneRange{};
     const LuminanceRange &stream = conversion.stream.range, &display = conversion.display.range;
     if (mapsTones)
@@ -91,6 +89,7 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
     };
     const Status status =
         launch.Run({whole(width, kAcross), whole(height / kLinesPerItem, kDown)}, {kAcross, kDown});
+    // Only if developers want debug texts.
     DrawDebugText(target, "P010ToRGBF16 HDR", {.x = 10, .y = 10, .background = 0xFF0000});
     return status;
 }
@@ -99,18 +98,21 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
 Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display,
                                                 const VideoSurface*& curve) {
     constexpr uint32_t kEntries = 1024;
+    constexpr uint32_t kStatisticsRows = 6;  // only the first two numbers are known, see `statistics_`
     constexpr float kDarkestNits = 0.01f, kKneeShare = 0.94f;  // of the display's peak
-    Status status = EnsureNumbers(device_, statistics_, /*height=*/6, CountsRequest(source.IsProtected()));
+    Status status = EnsureNumbers(device_, statistics_, kStatisticsRows, CountsRequest(source.IsProtected()));
     if (status == Status::Ok)
         status = EnsureNumbers(device_, curve_, kEntries, PictureRequest(source.IsProtected()));
     if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), /*isHdr=*/true);
     if (status != Status::Ok) return status;
     const uint32_t hundredth = source.GetWidth() * source.GetHeight() / 100;
-    status = KernelLaunch(device_, KernelName::AnalyzeHistogram)  // the last limit is for differences
+    // The third limit is for differences; of what isn't known.
+    status = KernelLaunch(device_, KernelName::AnalyzeHistogram)
                  .Buffer(*detector_.Histograms())
                  .Buffer(*detector_.Result())
                  .Buffer(*statistics_->MainPlane())
-                 .Set(/*black=*/hundredth, /*white=*/99 * hundredth, static_cast<float>(hundredth) / 2)
+                 .Set(/*black=*/hundredth, /*white=*/99 * hundredth,
+                      /*difference=*/static_cast<float>(hundredth) / 2)
                  .Run(/*size=*/{256, 1}, /*group=*/{256, 1});
     if (status != Status::Ok) return status;
     status = KernelLaunch(device_, KernelName::MakeToneCurve)
