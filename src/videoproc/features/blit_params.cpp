@@ -1,7 +1,6 @@
 #include "videoproc/features/blit_params.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "gpu/surface_layout_policy.h"
@@ -26,7 +25,7 @@ constexpr std::array<uint32_t, 6> kNeeds{
     kPrevious | kPresent | kNext,  // FiveFields, which does without the outermost fields
 };
 
-/// Whether the picture is reduced to the constriction size. That blurs its fields, so that none are needed.
+/// Whether the picture is reduced to the size that the application allows. That blurs its fields away.
 bool IsConstricted(const BlitParams& params, const BlitSample& sample) {
     const auto& [width, height] = params.constriction;
     return width != 0 && height != 0 && sample.surface && width < sample.surface->GetWidth() &&
@@ -64,8 +63,9 @@ bool IsContinuous(const BlitParams& params) {
                                              middle.start - first.start <= 3 * duration);
     const bool hasFields =
         last.format.IsInterlaced() || middle.format.IsInterlaced() || first.format.IsInterlaced();
-    return follows && hasFields && AreAlike(last, middle) && AreAlike(last, first) &&
-           params.time - first.start <= 4 * duration && !IsConstricted(params, last) &&
+    const bool areAlike = AreAlike(last, middle) && AreAlike(last, first);
+    const bool areRecent = params.time - first.start <= 4 * duration;  // else the output has gone past them
+    return follows && hasFields && areAlike && areRecent && !IsConstricted(params, last) &&
            !IsConstricted(params, middle) && !IsConstricted(params, first);
 }
 
@@ -156,10 +156,10 @@ PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampl
 /// The last field stays if output became delayed while this picture was shown.
 bool DelayWatch::StaysOnLastField(Ticket picture, int64_t start, bool isDelayed) {
     const bool isSame = picture == picture_ && start == start_;
-    staysOnLastField_ = isSame && (staysOnLastField_ || (isDelayed && !wasLate_));
+    staysOnLastField_ = isSame && (staysOnLastField_ || (isDelayed && !wasDelayed_));
     picture_ = picture;
     start_ = start;
-    wasLate_ = isDelayed;
+    wasDelayed_ = isDelayed;
     return staysOnLastField_;
 }
 
@@ -180,14 +180,15 @@ void FieldWatch::ChooseField(BlitParams& params) {
     if (step != 0 || params.time < firstShown_) {
         start_ = sample.start;
         firstShown_ = params.time;
-        isContinuous_ = step > 0 && 2 * step < 3 * duration && 4 * sinceLast < 3 * duration;
+        const bool followsLast = step > 0 && 2 * step < 3 * duration;  // within 1.5 pictures
+        isContinuous_ = followsLast && 4 * sinceLast < 3 * duration;
     }
+    // The second field is due a little before the second half (`ToleranceOf`): that is corrected here.
     const bool isInFirstHalf = params.time - sample.start < duration / 2;
     if (sample.format.IsInterlaced() && isContinuous_ && isInFirstHalf && params.time == firstShown_)
         params.showsOddField = !sample.format.StartsEven();
 }
 
-/// Sorts the samples into pictures and overlays, and finds which picture and field are due.
 void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,
                 std::optional<uint32_t> futureSamples) {
     LimitTime(params.time);

@@ -104,20 +104,21 @@ struct BlitParams {
     bool ShowsField() const { return deinterlacer != DeintMode::None; }
 };
 
-/// Corrects the field when the output of interlaced video begins to be delayed: once there is a next picture,
-/// deinterlacers show the one before it. That is due a second time, and mustn't go back to its first field.
+/// Corrects the field when the output of interlaced video begins to be delayed. Once there is a next picture,
+/// deinterlacers show the one before it: after the pictures 1 and 2, number 2 is due again when 3 comes. It
+/// was already shown up to its second field, and mustn't go back to the first.
 class DelayWatch {
 public:
     /// Takes the due picture, and returns whether its last field stays. `isDelayed`: a later one has come.
     bool StaysOnLastField(Ticket picture, int64_t start, bool isDelayed);
     void ChooseField(BlitParams& params);  ///< corrects `params.showsOddField`
-    bool IsLate() const { return wasLate_; }
+    bool IsDelayed() const { return wasDelayed_; }
 
 private:
     // All of the last picture.
     Ticket picture_ = Ticket::None;
     int64_t start_ = 0;
-    bool wasLate_ = false;
+    bool wasDelayed_ = false;
     bool staysOnLastField_ = false;
 };
 

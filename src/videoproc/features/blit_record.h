@@ -2,7 +2,6 @@
 
 #include <cstdint>
 
-#include "gpu/video_surface.h"
 #include "videoproc/features/blit_params.h"
 
 namespace mmd {
@@ -10,11 +9,11 @@ namespace mmd {
 /// What a surface remembers about the blits that have written its picture. The first two members are the
 /// flags of `PictureByte`, which tell how the picture was made.
 struct BlitRecord {
-    uint8_t isDecoded = 0;  ///< also set by blits: `blits` tells their pictures from the decoder's
-    uint8_t isBypassed = 0;
-    uint32_t blits = 0;     ///< how many, up to 10; 0 after the decoder has written a new picture
-    uint32_t range = 0;     ///< `RgbRange` of the values
-    uint8_t hadFields = 0;  ///< the picture was deinterlaced, or could have been
+    uint8_t isDecoded = 0;   ///< also set by blits: `blits` tells their pictures from the decoder's
+    uint8_t isBypassed = 0;  ///< no feature may change the picture
+    uint32_t blits = 0;      ///< how many, up to 10; 0 after the decoder has written a new picture
+    uint32_t range = 0;      ///< `RgbRange` of the values
+    uint8_t hadFields = 0;   ///< the picture was deinterlaced, or could have been
     uint8_t unused[11]{};
 };
 static_assert(sizeof(BlitRecord) == 24);

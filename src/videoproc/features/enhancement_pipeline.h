@@ -6,8 +6,6 @@
 #include <optional>
 #include <vector>
 
-#include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/blit_params.h"
 #include "videoproc/features/enhancement_choice.h"
 #include "videoproc/features/feature_settings.h"

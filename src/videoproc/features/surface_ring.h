@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "gpu/video_surface.h"
-#include "services/status.h"
 
 namespace mmd {
 

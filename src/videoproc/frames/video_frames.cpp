@@ -32,7 +32,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     // Pictures are kept for deinterlacing: while there are fields, or frames that are late because they
     // follow fields. But without times, it isn't certain which pictures follow each other.
     const bool hasFields = shown.part != Part::Frame || std::ranges::any_of(kept_, &Kept::HasFields);
-    const bool isKept = (hasFields || delay_.IsLate()) && shown.end > shown.start;
+    const bool isKept = (hasFields || delay_.IsDelayed()) && shown.end > shown.start;
     if (isKept) {
         const Status status = Keep(*picture, shown);
         if (status != Status::Ok) return status;
@@ -156,14 +156,14 @@ bool VideoFrames::FollowsPrevious(size_t index) const {
 /// Whether to show the picture before the latest, as the deinterlacer needs the next one, and it comes soon.
 bool VideoFrames::WaitsForNext() const {
     const bool looksAtNext =
-        delay_.IsLate() ||
+        delay_.IsDelayed() ||
         (kept_[0].HasFields() && FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2);
     if (!looksAtNext || !FollowsPrevious(0) || !FollowsPrevious(1)) return false;
     // A video may also play at half its speed. Slides and stills have no next picture soon.
     constexpr int64_t kLongest = platform::kTicksPerSecond / 8;
     const int64_t duration = kept_[0].end - kept_[0].start;
     // Once the video is delayed, a single picture that comes late doesn't end that.
-    const int64_t longestInterval = (delay_.IsLate() ? 4 : 2) * duration, longestStay = 2 * duration;
+    const int64_t longestInterval = (delay_.IsDelayed() ? 4 : 2) * duration, longestStay = 2 * duration;
     return duration <= kLongest && pace_.ComesSoon(longestInterval, longestStay);
 }
 

@@ -7,14 +7,13 @@
 #include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
-#include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/debug_text.h"
 
-// Two surfaces alternate: one holds the last picture, which is shown; the other gets the new one, denoised.
+// Two surfaces alternate: number `pictures_` % 2 has the last picture, which is shown, the other the new one.
 
 namespace mmd {
 namespace {
@@ -38,6 +37,7 @@ Status CopyBothPlanes(VideoSurface& to, VideoSurface& from) {
 CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& features, uint32_t modes,
                                                       const SurfaceRect& from, const SurfaceRect& to,
                                                       bool usesKernels) {
+    // A feature's mode `kLarge` stands for the large program that this class runs.
     if (!features.IsOn(VqFeature::Denoise, DenoiseModes::kLarge)) modes &= ~kCleans;
     if ((features.DetailModes() & DetailModes::kLarge) == 0) modes &= ~kSharpens;
     if (!features.IsOn(VqFeature::DynamicContrast, ContrastModes::kLarge)) modes &= ~kAdjusts;
@@ -46,16 +46,16 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
                               modes & kAdjusts ? Shader::EnhanceDelayedByTable : Shader::EnhanceDelayed}))
         return {};
 
-    // Scaling enlarges details, so enlarged pictures are sharpened less.
-    constexpr float kBend = 1.0f / 11;  // up to this level, the strength rises faster
     const float width = from.right - from.left, height = from.bottom - from.top;
     const float scale =
         std::clamp(std::max((to.right - to.left) / width, (to.bottom - to.top) / height), 1.0f, 6.0f);
     const float zoom = (scale - 1) / scale;  // 0 for pictures that aren't enlarged, up to 5 / 6
     const bool isSmall = width * height <= static_cast<float>(kSmallPicture);
+    constexpr float kBend = 1.0f / 11;  // up to this level the strength rises to 0.4, from there on to 0.94
     const float wanted = LevelOf(features.Strengths().detail);
     float detail = features.Tuned("dcvStrength",
                                   wanted <= kBend ? wanted / kBend * 0.4f : (wanted - 0.1f) * 0.6f + 0.4f);
+    // Scaling enlarges details, so enlarged pictures are sharpened less. Why only these isn't known.
     if (isSmall || (modes & kAdjusts) != 0)
         detail *= std::max(0.0f, 1 - (1 - features.Tuned("dcvZoomKeep", 0.3f)) * zoom);
     if (isSmall) detail *= features.Tuned("dcvSmallSourceScale", 0.95f);
@@ -66,6 +66,7 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
                           ? features.Tuned("dcvDetailLevel", LevelOf(features.Strengths().denoise))
                           : 0,
         .detailLevel = (modes & kSharpens) != 0 ? detail : 0,
+        // The stronger the sharpener, the smaller the differences that it treats as detail.
         .detailRange = {features.Tuned("dcvLowLevel", (1 - detail) * 50 + 5),
                         features.Tuned("dcvHighLevel", 50.0f)},
         .table = ReadContrastTableSettings(features, usesKernels, /*onlyCurve=*/true),
@@ -86,7 +87,6 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
 
 /// Makes the surfaces for pictures like `source`. Where these are new, the stream begins anew.
 Status CombinedEnhancer::MakeSurfaces(const VideoSurface& source, bool hasContrast) {
-    constexpr uint32_t kCounts = 1024;  // values that the shaders take; the first 256 are the histogram
     for (OwnedSurface& delayed : delayed_) {
         if (!IsReusable(delayed, source, source.GetFormat())) isPrimed_ = false;
         const Status status = EnsureSurface(device_, delayed, source, source.GetFormat());
@@ -99,7 +99,7 @@ Status CombinedEnhancer::MakeSurfaces(const VideoSurface& source, bool hasContra
         if (!keepsHistograms) counts.reset();
         if (!hasContrast) continue;
         const Status status =
-            EnsureSharedValues(device_, counts, kCounts, CountsRequest(source.IsProtected()));
+            EnsureSharedValues(device_, counts, kHistogramValues, CountsRequest(source.IsProtected()));
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
@@ -114,22 +114,16 @@ Status CombinedEnhancer::Process(VideoSurface& target, VideoSurface& source, con
     if (status != Status::Ok) return status;
     isRepeated = isRepeated && !hasJumped_;
     if (!isPrimed_ || (isRepeated && pictures_ == 0)) return Prime(target, source);
-    if (isRepeated) --pictures_;  // `delayed_` are used as in the last call
+    if (isRepeated) --pictures_;  // each of the two surfaces gets the same role as in the last call
     if (hasJumped_) {
-        // Puts this picture in the place of the last one. Contrast needs its histogram first, which a run
-        // into the same target provides; that output is overwritten below.
-        if (settings.hasContrast) {
-            status = ChangeLuma(target, source, area, settings, /*isRepeated=*/false);
-            ++pictures_;
-        }
-        if (status == Status::Ok) status = CopyBothPlanes(*delayed_[pictures_ % 2], source);
+        status = ReplaceLast(target, source, area, settings);
         if (status != Status::Ok) return status;
         hasJumped_ = false;
     }
     status = ChangeLuma(target, source, area, settings, isRepeated);
     if (status == Status::Ok) status = ChangeChroma(target, source, area, settings);
     if (settings.showsCurve) DrawContrastCurve(target, table_.Curve());
-    if (ShowsDebugText(device_)) {
+    if (ShowsDebugText(device_)) {  // "DC" is dynamic contrast; what "Roveda" means isn't known
         DrawDebugText(target, "Roveda DC gainUV = " + std::to_string(table_.ChromaGain()),
                       {.x = 40, .y = 40});
         DrawDebugText(target, "Roveda DC frame count= " + std::to_string(pictures_ + 1), {.x = 40, .y = 60});
@@ -138,6 +132,18 @@ Status CombinedEnhancer::Process(VideoSurface& target, VideoSurface& source, con
     }
     ++pictures_;
     return status;
+}
+
+/// Makes `source` the last picture, so that it is shown without delay after a seek. Contrast needs its
+/// histogram, which `ChangeLuma` counts. What that writes into `target` is overwritten by the next call.
+Status CombinedEnhancer::ReplaceLast(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                                     const CombinedEnhancerSettings& settings) {
+    Status status = Status::Ok;
+    if (settings.hasContrast) {
+        status = ChangeLuma(target, source, area, settings, /*isRepeated=*/false);
+        ++pictures_;
+    }
+    return status == Status::Ok ? CopyBothPlanes(*delayed_[pictures_ % 2], source) : status;
 }
 
 /// Begins a stream: keeps the first picture, and shows it unchanged.
@@ -162,7 +168,8 @@ Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, 
     if (settings.hasContrast) {
         VideoSurface &counts = *counts_[pictures_ % 2], &lastCounts = *counts_[1 - pictures_ % 2];
         const uint32_t pixels = part.Width() / luma.bytesPerElement * part.Height();
-        // A repeated picture keeps its table. Its counts begin at zero again, or its luma would count twice.
+        // The shader adds the new luma to `counts`, and clears `lastCounts` for the picture after it. The
+        // luma of a repeated picture was already added, so `counts` are cleared here, and the table stays.
         const bool keepsTable = isRepeated && !table_.IsNew();
         const Status status =
             keepsTable ? ClearOnGpu(counts) : table_.Update(lastCounts, pixels, settings.table);
@@ -175,7 +182,7 @@ Status CombinedEnhancer::ChangeLuma(VideoSurface& target, VideoSurface& source, 
     // The weight of a new pixel rises from 0.1, at a difference of 1.5 8-bit steps, to 1 at the threshold.
     numbers.noiseSlope =
         0.9f / (FindDenoiseThreshold(settings.noiseLevel, source.GetWidth() * source.GetHeight()) - 1.5f);
-    numbers.detail = 1.25f * settings.detailLevel;
+    numbers.detail = 1.25f * settings.detailLevel;  // why the shader gets more than the level isn't known
     numbers.detailRange = settings.detailRange;
     numbers.modes = (settings.noiseLevel > 0 ? kCleans : 0) | (settings.detailLevel > 0 ? kSharpens : 0) |
                     (settings.hasContrast ? kAdjusts : 0);
@@ -187,6 +194,7 @@ Status CombinedEnhancer::ChangeChroma(VideoSurface& target, VideoSurface& source
                                       const CombinedEnhancerSettings& settings) {
     VideoSurface &last = *delayed_[pictures_ % 2], &next = *delayed_[1 - pictures_ % 2];
     const HwSurface &from = *FindPlane(last, 1), &to = *FindPlane(target, 1);
+    // `StoredGain` only counts where `ChromaGain` is 0, as the GPU has then computed the gain.
     Status status =
         settings.hasContrast && !settings.keepsChroma
             ? ScaleChroma(to, from, FindPlanePart(from, to, area), table_.ChromaGain(), table_.StoredGain())

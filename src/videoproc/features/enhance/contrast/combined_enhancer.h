@@ -3,9 +3,6 @@
 #include <array>
 #include <cstdint>
 
-#include "gpu/surface_rect.h"
-#include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/contrast_table.h"
 
@@ -50,6 +47,8 @@ public:
 private:
     Status MakeSurfaces(const VideoSurface& source, bool hasContrast);
     Status Prime(VideoSurface& target, VideoSurface& source);
+    Status ReplaceLast(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                       const CombinedEnhancerSettings& settings);
     Status ChangeLuma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                       const CombinedEnhancerSettings& settings, bool isRepeated);
     Status ChangeChroma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,

@@ -1,8 +1,6 @@
 #include "videoproc/features/enhance/contrast/contrast_curve.h"
 
 #include <algorithm>
-#include <cmath>
-#include <cstdlib>
 
 namespace mmd {
 namespace {
@@ -72,14 +70,12 @@ float MoveLevel(float level, float next, float usualPercent, float percent) {
 /// Compares a picture with the last two, and finds a new scene if it differs from both. If it only differs
 /// from the last one, which seemed to begin a scene, that was a flash, and the scene before goes on.
 ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t spread) {
-    constexpr int32_t kNew = 1001;  // difference that begins a scene; where its weights are from isn't known
-    const Picture now{mean * 32, spread * 32};
+    const Picture now{mean, spread};
+    // Pictures differ if their means are 80 apart, their spreads 179, or both accordingly less. Where these
+    // weights are from isn't known.
     const auto isFarFrom = [&](const Picture& old) {
-        const auto distance = [](uint32_t a, uint32_t b) {
-            return std::abs(static_cast<int32_t>(a) - static_cast<int32_t>(b));
-        };
-        const int32_t sum = 8 * distance(now.spread, old.spread) - 10 + 18 * distance(now.mean, old.mean);
-        return static_cast<int32_t>(static_cast<float>(sum / 32) * 0.7f) >= kNew;
+        const auto distance = [](uint32_t a, uint32_t b) { return a > b ? a - b : b - a; };
+        return 18 * distance(now.mean, old.mean) + 8 * distance(now.spread, old.spread) >= 1431;
     };
     Scene scene = Scene::Same;
     if (!hasPictures_ || (isFarFrom(last_) && isFarFrom(before_)))
@@ -161,6 +157,18 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
             static_cast<uint32_t>(std::max(static_cast<int32_t>(tuning.lowerPercent) + moved, 0))};
 }
 
+/// Returns by how much the curve is brighter at its lower bend, and darker at its upper one, to soften its
+/// ends. `dark` and `bright` are the reference black and white, `white` is the smoothed white.
+std::array<int32_t, 2> ContrastCurve::FindShoulders(int32_t dark, int32_t bright, int32_t white) const {
+    if (!tuning.adaptsToBlocks || !tuning.bendsEnds) return {0, 0};
+    // Up to 24 for a low black (0 from 256 on), and up to 40 for a low mean (0 from 512 on).
+    const int32_t lower = ((6144 - 24 * std::min(dark, 256)) >> 8) +
+                          ((20480 - 40 * std::min(static_cast<int32_t>(smooth_.mean.Value()), 512)) >> 9);
+    constexpr int32_t kNone = 768;  // the upper shoulder falls from 128, if `bright` is `white`, to 0 here
+    if (white == kNone) return {lower, 0};
+    return {lower, 128 * (ClampBetween(bright, white, kNone) - kNone) / (white - kNone)};
+}
+
 /// Draws the curve from statistics: flat up to black, a Bezier curve from black to white, and flat from there
 /// on. With `adaptsToBlocks`, lines to the ends replace the flat parts. `reference`, the smoothed or adapted
 /// black and white, sets where the curve bends. Returns the slope of its middle, times `kUnitSlope`.
@@ -170,15 +178,7 @@ uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     auto black = static_cast<int32_t>(smooth_.black.Value()),
          white = static_cast<int32_t>(smooth_.white.Value());
     const auto dark = static_cast<int32_t>(reference.black), bright = static_cast<int32_t>(reference.white);
-    int32_t lowerShoulder = 0, upperShoulder = 0;
-    if (tuning.adaptsToBlocks && tuning.bendsEnds) {
-        constexpr int32_t kShoulder = 768;  // upper shoulder: 128 if `bright` is `white`, 0 if it is this
-        // Up to 24 for a low black (0 from 256 on), and up to 40 for a low mean (0 from 512 on).
-        lowerShoulder = ((6144 - 24 * std::min(dark, 256)) >> 8) +
-                        ((20480 - 40 * std::min(static_cast<int32_t>(smooth_.mean.Value()), 512)) >> 9);
-        if (white != kShoulder)
-            upperShoulder = 128 * (ClampBetween(bright, white, kShoulder) - kShoulder) / (white - kShoulder);
-    }
+    const auto [lowerShoulder, upperShoulder] = FindShoulders(dark, bright, white);
     if (tuning.adaptsToBlocks) {
         black = ClampBetween(black, static_cast<int32_t>(tuning.blackLimit), kUsualBlack);
         white = ClampBetween(white, static_cast<int32_t>(tuning.whiteLimit), kUsualWhite);
@@ -229,10 +229,10 @@ void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint
     // Black and white are the first and the last bin with more than a hundredth of the pixels.
     const auto isPopulated = [&](float count) { return count > static_cast<float>(pixels / 100); };
     const auto first = std::ranges::find_if(clipped, isPopulated);
-    const auto last = std::find_if(clipped.rbegin(), clipped.rend() - 1, isPopulated);
+    const auto firstBin = clipped.rend() - 1;  // the search for white leaves it out, and ends there
+    const auto last = std::find_if(clipped.rbegin(), firstBin, isPopulated);
     const uint32_t low = first == clipped.end() ? 0 : static_cast<uint32_t>(first - clipped.begin()) * step;
-    const uint32_t high =
-        last == clipped.rend() - 1 ? kHighestLuma : static_cast<uint32_t>(clipped.rend() - 1 - last) * step;
+    const uint32_t high = last == firstBin ? kHighestLuma : static_cast<uint32_t>(firstBin - last) * step;
 
     const uint32_t weight = FollowScene(measures.mean, measures.spread, kSlowly);
     smooth_.black.MoveTowards(low, tuning.smoothingFrames, weight);

@@ -118,6 +118,7 @@ private:
     uint32_t FollowScene(uint32_t mean, uint32_t spread, uint32_t slowly);
     Ends FollowBlocks(const LumaStatistics& luma, uint32_t weight);
     std::array<uint32_t, 2> LiftBlack() const;
+    std::array<int32_t, 2> FindShoulders(int32_t dark, int32_t bright, int32_t white) const;
     uint32_t BuildAnchorCurve(const Ends& reference);
     static uint32_t SlopeBetween(const ToneCurve& curve, uint32_t from, uint32_t to);
 

@@ -83,9 +83,8 @@ private:
             place /= weight;
         }
         move = std::clamp(move, -range_ / 2, range_ / 2);
-        const float up = std::max(static_cast<float>(FreeBins(kFirstMoved, 1, move)), CountDarkBins(move));
-        const float shift =
-            std::max(-static_cast<float>(FreeBins(kMovedEnd - 1, -1, -move)), std::min(up, move));
+        const float up = std::max(FreeBins(kFirstMoved, 1, move), CountDarkBins(move));
+        const float shift = std::max(-FreeBins(kMovedEnd - 1, -1, -move), std::min(up, move));
         pivot_ = static_cast<uint32_t>(std::clamp(place, kFirstMoved + 1.0f, kMovedEnd - 2.0f) + 0.5f);
         for (uint32_t i = kFirstMoved + 1; i < pivot_; ++i)
             moved_[i] -=
@@ -98,12 +97,12 @@ private:
     }
 
     /// Counts the lumas from `end` on, by steps of `step`, that hardly any pixel has; at most `wanted`.
-    uint32_t FreeBins(uint32_t end, int32_t step, float wanted) const {
+    float FreeBins(uint32_t end, int32_t step, float wanted) const {
         const auto most = std::max(static_cast<int32_t>(std::ceil(wanted)), 1);
         int32_t free = 1;
         while (free < most && counts_[static_cast<uint32_t>(static_cast<int32_t>(end) + step * free)] <= few_)
             ++free;
-        return static_cast<uint32_t>(free);
+        return static_cast<float>(free);
     }
 
     /// Counts the darkest lumas that together have about 0.3 % of the pixels; at most `wanted`.

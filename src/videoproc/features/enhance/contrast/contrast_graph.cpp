@@ -86,7 +86,7 @@ Status DrawCurves(VideoSurface& target, const ContrastGraph& graph) {
 
 /// Draws both histograms, scaled to the highest bin of the first.
 Status DrawHistograms(VideoSurface& target, const ContrastGraph& graph) {
-    constexpr uint32_t kWidth = 256, kHeight = 200, kHalf = kHeight / 2;
+    constexpr uint32_t kWidth = 256, kHeight = 200, kHalf = kHeight / 2, kRightMargin = 1, kBottomMargin = 4;
     Canvas canvas(target.Device(), kWidth, kHeight);
     const float most = std::max(*std::ranges::max_element(graph.histogram), 1.0f);
     const auto draw = [&](std::span<const float> counts, uint32_t bottom) {
@@ -99,11 +99,11 @@ Status DrawHistograms(VideoSurface& target, const ContrastGraph& graph) {
     };
     draw(graph.histogram, kHeight);
     draw(graph.clippedHistogram, kHalf);
-    const auto place = [](uint32_t size, uint32_t distance) {
+    const auto fromEnd = [](uint32_t size, uint32_t distance) {
         return static_cast<float>(size - std::min(size, distance));
     };
-    return canvas.ShowOn(target, place(target.GetWidth(), kWidth + 1),
-                         place(target.GetHeight(), kHeight + 4));
+    return canvas.ShowOn(target, fromEnd(target.GetWidth(), kWidth + kRightMargin),
+                         fromEnd(target.GetHeight(), kHeight + kBottomMargin));
 }
 
 }  // namespace

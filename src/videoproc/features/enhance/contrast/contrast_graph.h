@@ -3,7 +3,6 @@
 #include <span>
 
 #include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/enhance/contrast/equalisation.h"
 
 namespace mmd {

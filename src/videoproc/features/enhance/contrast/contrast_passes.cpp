@@ -4,7 +4,6 @@
 #include "gpu/video_surface.h"
 #include "programs/shaders/contrast_records.h"
 #include "videoproc/passes/compute_pass.h"
-#include "videoproc/passes/plane_part.h"
 
 // Each function runs one compute shader. Its record in `programs/shaders/contrast_records.h` tells what the
 // constants mean; buffers are bound in the shader's order.

@@ -3,7 +3,6 @@
 #include <array>
 #include <cstdint>
 
-#include "gpu/hw_surface.h"
 #include "programs/shaders/names.h"
 #include "services/status.h"
 #include "videoproc/passes/plane_part.h"
@@ -13,6 +12,8 @@
 
 namespace mmd {
 
+/// The 32-bit values of a histogram's surface. The first 256 are the counts, the others aren't used.
+inline constexpr uint32_t kHistogramValues = 1024;
 /// Adds the luma of a part to the histogram in `counts`.
 Status CountLumas(const HwSurface& counts, const HwSurface& luma, const PlanePart& part);
 /// Replaces each luma by the table's. Clears `spentCounts`, a histogram that isn't needed any more.

@@ -5,6 +5,20 @@
 #include "videoproc/passes/kernel_use.h"
 
 namespace mmd {
+namespace {
+
+/// Returns the conversion of the picture to full-range RGB, whatever the display expects: gamma is a power,
+/// which leaves only 0 and 1 as they are, so these have to be black and white.
+CscMatrix MatrixForGamma(const GpuDevice& device, const BlitParams& blit) {
+    const ColorAdjustment adjustment{.usesUserColors = true};
+    const CscMatrix usual(*blit.Current().surface, adjustment, {}, blit.CurrentMatrix());
+    ColorConversion toRgb = ToFullRgb(usual.Conversion());
+    if (blit.CurrentRange() == RgbRange::Full) toRgb = FromFullYuv(toRgb);
+    if (blit.hdr.source) toRgb = blit.hdr.source->ToRgb();  // it says more than the picture's format
+    return {device, toRgb, adjustment};
+}
+
+}  // namespace
 
 /// Chooses between compute shaders and drawing, and reads their settings. False: there is nothing to change.
 bool ContrastStage::Prepare(const EnhancementRequest& request) {
@@ -18,28 +32,15 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     const bool adjustsContrast = choice.adjustsContrast && !onlyForStabilised_;
     const bool adjustsGamma = choice.adjustsGamma && choice.steadies == onlyForStabilised_;
     const float gamma = adjustsGamma ? GetOutputGamma(device_) : 1;
-    const bool isFull = request.blit.CurrentRange() == RgbRange::Full;
 
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
         if (adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
-        const std::optional<PictureColors>& sourceColors = request.blit.hdr.source;
-        const ColorAdjustment adjustment{.usesUserColors = true};
-        if (gamma_ != 1) {
-            // The matrix leads to full-range RGB for any display, as the power keeps only 0 and 1.
-            const CscMatrix usual(*request.blit.Current().surface, adjustment, {},
-                                  request.blit.CurrentMatrix());
-            const ColorConversion found = ToFullRgb(usual.Conversion());
-            toRgb_ = CscMatrix(device_,
-                               sourceColors ? sourceColors->ToRgb()
-                               : isFull     ? FromFullYuv(found)
-                                            : found,
-                               adjustment);
-        }
+        if (gamma_ != 1) toRgb_ = MatrixForGamma(device_, request.blit);
         return settings_.isOn || gamma_ != 1;
     }
     drawnSettings_ = ReadHistogramContrastSettings(features, adjustsContrast, gamma);
-    drawnSettings_.hasFullRange = isFull;
+    drawnSettings_.hasFullRange = request.blit.CurrentRange() == RgbRange::Full;
     return drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1;
 }
 

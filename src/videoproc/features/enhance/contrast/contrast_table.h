@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/enhance/contrast/contrast_curve.h"
 #include "videoproc/features/enhance/contrast/contrast_equaliser.h"
 

@@ -9,7 +9,6 @@
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/passes/plane_part.h"
 
 namespace mmd {
 namespace {
@@ -43,13 +42,12 @@ DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& featu
 
 /// Makes new histograms and a new table if the size has changed, or after `Restart`.
 Status DynamicContrast::StartFor(const VideoSurface& source) {
-    constexpr uint32_t kCounts = 1024;  // values that the shaders take; the first 256 are the histogram
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
     width_ = height_ = 0;  // until everything is there
     for (OwnedSurface& counts : counts_) {
         counts.reset();
         const Status status =
-            EnsureSharedValues(device_, counts, kCounts, CountsRequest(source.IsProtected()));
+            EnsureSharedValues(device_, counts, kHistogramValues, CountsRequest(source.IsProtected()));
         if (status != Status::Ok) return status;
     }
     table_.Restart();
@@ -60,7 +58,8 @@ Status DynamicContrast::StartFor(const VideoSurface& source) {
     return Status::Ok;
 }
 
-/// Counts the picture's luma, and changes it by a table from the last one's counts (after a seek, its own).
+/// Counts the picture's luma into histogram `present_`, and changes it by a table from the other one, that of
+/// the last picture. After a seek, its own is used. A repeated picture keeps the last table.
 Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                 const DynamicContrastSettings& settings, bool isRepeated,
                                 const std::optional<SurfaceRect>& shown) {
@@ -80,12 +79,12 @@ Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, cons
         // After a seek the last histogram may be of another scene. This picture may be paused, and stay with
         // its table, so the table is made from its own histogram.
         const bool hasNewScene = std::exchange(hasJumped_, false) && !table_.IsNew();
-        const uint32_t known = hasNewScene ? present_ : 1 - present_;
-        if (status == Status::Ok) status = table_.Update(*counts_[known], pixels_[known], settings.table);
+        const uint32_t used = hasNewScene ? present_ : 1 - present_;
+        if (status == Status::Ok) status = table_.Update(*counts_[used], pixels_[used], settings.table);
         if (status == Status::Ok) tableSettings_ = settings.table;
     }
-    // The shader clears a histogram for the next picture. If the table was kept, nothing was counted, and the
-    // last histogram is still needed: then it clears the other one, which is empty.
+    // The shader also clears a histogram for the next picture: usually that of the last one. If the table was
+    // kept, the next table is still made from that, so the other histogram is cleared, which is empty.
     const VideoSurface& spentCounts = keepsTable ? counts : lastCounts;
     if (status == Status::Ok)
         status = MapLumas(newLuma, luma, table_.Lumas(), *spentCounts.MainPlane(), part);

@@ -5,8 +5,6 @@
 #include <optional>
 
 #include "gpu/surface_rect.h"
-#include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/enhance/contrast/contrast_table.h"
 
 namespace mmd {
@@ -16,9 +14,10 @@ struct DynamicContrastSettings {
     ContrastTableSettings table{};
     std::optional<float> chromaGain{};  ///< the factor for chroma; empty: the one that suits the table
     bool followsLuma = false;           ///< dark and bright pixels keep their chroma, by `lumaLimits`
-    /// Chroma gets its whole factor between the fourth and the fifth luma; below and above these, it fades
-    /// out within as many steps as the sixth and the seventh. What the others mean isn't known.
-    std::array<float, 8> lumaLimits{5.5f, 1.05f, 2, 64, 226, 35, 45, 300};
+    std::array<float, 8> lumaLimits{5.5f, 1.05f, 2,  // what these three and the last one mean isn't known
+                                    64,   226,  // from the one to the other, chroma gets its whole factor
+                                    35,   45,   // widths in which that fades to 1, below and above
+                                    300};
     bool showsCurve = false;  ///< draws the contrast curve, for developers
 };
 DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& features, bool usesKernels);

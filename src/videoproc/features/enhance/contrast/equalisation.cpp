@@ -14,7 +14,7 @@ constexpr float kHighestTone = 1023;
 /// up to 3 percent grow, and none exceeds 10.
 std::array<float, 100> MakeDeviationTable() {
     std::array<float, 100> table{};
-    BuildBezierTable(table, 0.2f, {0, 0, 0.2f}, {0, 0.1f, 0.1f});
+    BuildBezierTable(table, 0.2f, {0, 0, 0.2f}, {0, 0.1f, 0.1f});  // x is a fifth of the histogram's move
     return table;
 }
 
@@ -47,15 +47,16 @@ public:
         float total = 0, sum = 0, previous = 0;
         for (uint32_t i = tuning_.firstBin; i < tuning_.endBin; ++i) total += Capped(i);
         for (uint32_t i = 0; i < tuning_.bins; ++i) {
-            const float own = static_cast<float>(i) / bins;
+            const float straight = static_cast<float>(i) / bins;
             float place = i < tuning_.firstBin ? first / bins : end / bins;
             if (i >= tuning_.firstBin && i < tuning_.endBin) {
-                float moved = total > 0 ? sum / total * (end - first) / bins + first / bins - own : 0;
+                float moved = total > 0 ? sum / total * (end - first) / bins + first / bins - straight : 0;
                 sum += Capped(i);
                 if (!tuning_.blendsLinear) moved = Shape(moved, deviations);
-                place = own + moved;
+                place = straight + moved;
             }
-            if (!tuning_.blendsLinear && previous > place) place = previous + 2 / height_;  // never falls
+            // `Shape` can make the curve fall. Then this node is put 2 lumas above the last one.
+            if (!tuning_.blendsLinear && previous > place) place = previous + 2 / height_;
             previous = place;
             nodes_[i] = Smooth(ToTenBits(std::clamp(place, 0.0f, 1.0f) * height_ + low_), i, smoothing);
         }
@@ -69,6 +70,7 @@ public:
             const uint32_t step = 1024 / tuning_.bins;
             const auto first = static_cast<int32_t>(tuning_.firstBin * step),
                        end = static_cast<int32_t>(tuning_.endBin * step);
+            // Outside of the equalised bins, the straight line stays alone, except in the plain curve.
             const float inside = isPlain_ ? tuning_.strength : tuning_.strength * tuning_.mix,
                         outside = isPlain_ ? tuning_.strength : 0;
             Blend(lines, {0, first}, outside);
@@ -100,7 +102,8 @@ private:
         return smoothed.Value();
     }
 
-    /// The old luma of a node: from the first bin's end, or its `nodePlace`, to the last bin's start.
+    /// The old luma of a node. The first one lies at the end of its bin, or at `nodePlace`, the last one at
+    /// the start of its bin, and those between them ever further from the end: by `node * step / bins`.
     int32_t PlaceOf(uint32_t node) const {
         const uint32_t step = 1024 / tuning_.bins;
         uint32_t place = (node + 1) * step - node * step / tuning_.bins - 1;
@@ -146,10 +149,11 @@ private:
 /// Darkens the lowest eighth of a curve that has brightened it, most where it is darkest, to keep black.
 void RollOffDark(ToneCurve& curve, uint32_t low) {
     constexpr size_t kRolled = 128, kKnee = 64;
-    const auto knee = static_cast<float>(curve[kKnee]);
+    const auto newKnee = static_cast<float>(curve[kKnee]);
     if (curve[kKnee] <= low + kKnee) return;
     std::array<float, kRolled> gains{};
-    BuildBezierTable(gains, 1, {0, kRolled / knee - 0.5f, 1}, {0, 0.5f, 1});
+    // The gains rise from 0 at black to 1 at the end: the faster, the more the knee was brightened.
+    BuildBezierTable(gains, 1, {0, kRolled / newKnee - 0.5f, 1}, {0, 0.5f, 1});
     for (size_t i = 0; i < kRolled; ++i) {
         const auto start = static_cast<float>(low);
         curve[i] = ToTenBits((static_cast<float>(curve[i]) - start) * gains[i] + start);
@@ -168,7 +172,7 @@ void ClipHistogram(std::span<const float> histogram, const EqualisationTuning& t
                    std::span<float> clipped) {
     const uint32_t bins = tuning.bins;
     if (!tuning.clips) {
-        // Average each bin with those above it.
+        // Average each bin with those above it. Bins beyond the last one count as empty.
         const uint32_t box = bins / 8;
         for (uint32_t i = 0; i < bins; ++i) {
             const std::span<const float> part = histogram.subspan(i, std::min(box, bins - i));
@@ -178,19 +182,19 @@ void ClipHistogram(std::span<const float> histogram, const EqualisationTuning& t
     }
     const float cap = static_cast<float>(pixels) * tuning.clipFraction;
     float excess = 0;
-    uint32_t first = 0, last = 0;
+    uint32_t first = 0, end = 0;  // of the clipped bins
     for (uint32_t i = 0; i < bins; ++i) {
         clipped[i] = std::clamp(histogram[i], 0.0f, cap);
         if (histogram[i] <= clipped[i]) continue;
         if (excess == 0) first = i;
-        last = i + 1;
+        end = i + 1;
         excess += histogram[i] - clipped[i];
     }
-    const uint32_t begin = std::min(first, tuning.spreadFirstBin), end = std::max(last, tuning.spreadEndBin);
-    for (uint32_t i = begin; i < end; ++i) clipped[i] += excess / static_cast<float>(end - begin);
+    first = std::min(first, tuning.spreadFirstBin);
+    end = std::max(end, tuning.spreadEndBin);
+    for (uint32_t i = first; i < end; ++i) clipped[i] += excess / static_cast<float>(end - first);
 }
 
-/// Measures the mean and the standard deviation of luma.
 HistogramMeasures MeasureHistogram(std::span<const float> histogram, uint32_t pixels) {
     if (pixels == 0) return {};
     const auto step = static_cast<float>(1024 / histogram.size()), all = static_cast<float>(pixels);
@@ -223,7 +227,8 @@ void BuildBezierTable(std::span<float> table, float end, const std::array<float,
                       const std::array<float, 3>& y) {
     const auto size = static_cast<float>(table.size());
     const auto between = [](float a, float b, float t) { return a + (b - a) * t; };
-    size_t last = 0;  // the last entry written; those between two points of the curve are interpolated
+    // `t` goes in even steps, x doesn't: entries that are skipped are interpolated. The last step is the end.
+    size_t last = 0;  // the last entry written
     for (size_t i = 0; i <= table.size(); ++i) {
         const float t = (static_cast<float>(i) * end / size - x[0]) / (x[2] - x[0]);
         const float across = between(between(x[0], x[1], t), between(x[1], x[2], t), t);

@@ -4,9 +4,6 @@
 #include <cstdint>
 #include <optional>
 
-#include "gpu/surface_rect.h"
-#include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/enhance/contrast/contrast_curve.h"
 #include "videoproc/features/enhance/luma_pyramid.h"
 

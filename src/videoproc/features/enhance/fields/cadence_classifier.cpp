@@ -41,18 +41,19 @@ struct CadenceClassifier::Evidence {
     bool repeats;                     ///< the field hardly differs from its neighbours
     bool isOneSided;                  ///< it has many more combs with one neighbour than with the other
     bool hasIsolatedRepeat;           ///< fields have repeated one at a time
-    bool neighboursAgree;             ///< neighbours are equal, or nearly so against those of the last field
+    bool neighboursAgree;             ///< hardly any differences between them, by those at the last field
 };
 
 /// Compares the counts of a field with the thresholds and with those of the last fields.
 CadenceClassifier::Evidence CadenceClassifier::Weigh(const FieldDifference& difference) const {
-    constexpr int32_t kSteady = 100'000, kFewCombs = 100;
+    constexpr int32_t kSteadyCombs = 100'000, kFewCombs = 100;  // for pictures of any size; why isn't known
+    constexpr float kManyTimes = 100'000;
     const Thresholds& t = isLarge_ ? kLargeFields : kSmallFields;
     const int32_t withNext = Limited(difference.combsWithNext),
                   differences = Limited(difference.neighbourDifferences);
     const int32_t high = std::max(withNext, lastCombs_), low = std::min(withNext, lastCombs_);
     const auto [least, most] = std::ranges::minmax(lows_);
-    const bool isStable = low < least + kSteady && low >= most - kSteady;
+    const bool isStable = low < least + kSteadyCombs && low >= most - kSteadyCombs;
     const bool isLow = isStable && low < t.low && most < t.low;
     return {.withNext = withNext,
             .withPrevious = lastCombs_,
@@ -65,12 +66,14 @@ CadenceClassifier::Evidence CadenceClassifier::Weigh(const FieldDifference& diff
                         (differences < t.almostRepeatDifferences && withNext < t.repeatCombs)),
             .isOneSided = isStable && static_cast<float>(high) >= static_cast<float>(low) * t.ratio,
             .hasIsolatedRepeat = HasIsolatedRepeat(history_),
-            .neighboursAgree = !(static_cast<float>(differences) * kSteady >
+            // True without differences, or if there were many times as many at the last field.
+            .neighboursAgree = !(static_cast<float>(differences) * kManyTimes >
                                  static_cast<float>(std::abs(differences - lastDifferences_)))};
 }
 
 /// Returns the symbol of a field that isn't repeated: 'p' or 'n' if its partner is the field before or the
-/// next one, else 'x'. The partner has fewer combs; if both have as many, the cycle decides.
+/// next one, else 'x'. The partner has fewer combs; if both have as many, the cycle decides. An isolated
+/// repeated field shows that the video may be film, so weaker evidence is enough then.
 char CadenceClassifier::FindSymbol(const Evidence& e) const {
     constexpr float kEqual = 1.02f;
     if (!e.isOneSided && !e.hasIsolatedRepeat) return 'x';
@@ -81,11 +84,11 @@ char CadenceClassifier::FindSymbol(const Evidence& e) const {
     return isClear && !e.neighboursAgree ? 'n' : 'x';  // why 'p' has no such condition isn't known
 }
 
-/// Finds the symbol and the partner of a field that hardly differs from its neighbours: 'o', both have its
-/// picture, but after a 'p' always 'n', as in all cycles.
+/// Finds the symbol and the partner of a field that hardly differs from its neighbours: 'o', as both have its
+/// picture. But a 'p' ends a film picture, so the field after it begins the next one, and is an 'n'.
 FilmPartner CadenceClassifier::FollowRepeat(const Evidence& evidence, char& symbol) {
     symbol = history_.back() == 'p' ? 'n' : 'o';
-    expected_ = 'p';
+    expected_ = 'p';  // another 'o' may follow, too, but needn't be expected
     if (!AcceptsRepeatSymbol(history_, symbol)) return FilmPartner::None;
     return evidence.withNext >= evidence.withPrevious ? FilmPartner::Previous : FilmPartner::Next;
 }
@@ -102,7 +105,7 @@ FilmPartner CadenceClassifier::FollowSymbol(char symbol) {
     return isNext && wasExpected ? FilmPartner::Next : FilmPartner::None;
 }
 
-/// Returns the neighbour to weave with the next field, if any, and adds the field's symbol to the history.
+/// Returns the neighbour to weave the measured field with, if any, and adds its symbol to the history.
 FilmPartner CadenceClassifier::UpdateCadence(const FieldDifference& difference) {
     const Evidence evidence = Weigh(difference);
     char symbol = 'x';
@@ -113,7 +116,7 @@ FilmPartner CadenceClassifier::UpdateCadence(const FieldDifference& difference) 
         symbol = FindSymbol(evidence);
         partner = FollowSymbol(symbol);
     }
-    match_ = MatchCadence(history_);  // of the fields before this one
+    match_ = MatchCadence(history_);  // without this field: `FilmCadenceOf` takes that into account
     lastCombs_ = evidence.withNext;
     lastDifferences_ = Limited(difference.neighbourDifferences);
     std::ranges::rotate(history_, history_.begin() + 1);

@@ -48,6 +48,16 @@ void CadenceDetector::Restart() {
     newest_.reset();
 }
 
+/// Whether no field was skipped since the last call: its newest field then comes next now.
+bool CadenceDetector::Continues(const FieldWindow& window) const {
+    const auto newest = std::ranges::find_if(
+        window.fields, [&](const SurfaceView* field) { return field && newest_ == KnownField(*field); });
+    if (newest != window.fields.end()) return *newest == window.At(1);
+    // `FrameCadence` passes a frame as its top and its bottom field by turns. That is another `KnownField`
+    // in each call, so only the surface can be compared.
+    return !newest_ || newest_->surface == KnownField(*window.At(1)).surface;
+}
+
 /// Finds the present field's partner by the last call's comparison, and has the GPU compare the next field.
 void CadenceDetector::Detect(const FieldWindow& window) {
     if (window.isRepeated) return;
@@ -59,16 +69,9 @@ void CadenceDetector::Detect(const FieldWindow& window) {
         Restart();
         return;
     }
-    // The newest field of the last call has to come next now; else fields were skipped. `FrameCadence` passes
-    // frames instead of fields, whose role changes with each call: of these, only the surface is compared.
-    const auto known = std::ranges::find_if(
-        window.fields, [&](const SurfaceView* field) { return field && newest_ == KnownField(*field); });
-    const bool goesOn = known != window.fields.end()
-                            ? *known == window.At(1)
-                            : !newest_ || newest_->surface == KnownField(*window.At(1)).surface;
     const std::array size{present->width, present->height};
     // Without a gapless comparison the position in the cycle is lost.
-    if (!goesOn || window.isFirst || size_ != size) Restart();
+    if (!Continues(window) || window.isFirst || size_ != size) Restart();
     newest_ = KnownField(*window.At(2));
     size_ = size;
     constexpr uint32_t kLarge = 1024;  // pixels across or down, from which on HD thresholds hold

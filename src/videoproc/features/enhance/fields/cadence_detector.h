@@ -37,6 +37,7 @@ private:
     using Counts = std::array<uint32_t, 3>;
     static constexpr uint32_t kRecordBytes = 32;
 
+    bool Continues(const FieldWindow& window) const;
     std::optional<FieldDifference> Measure(const FieldWindow& window);
 
     GpuDevice& device_;

@@ -19,27 +19,26 @@ namespace {
 /// The forms in which a `DeintProgram` exists.
 struct DeintRow {
     KernelName kernel;
-    const ShaderPass& toFields;   ///< writes both fields of a frame
-    const ShaderPass& toFrame;    ///< writes a whole frame
-    compute::ChannelOrder order;  ///< of the kernel's planes on newer GPUs
+    const ShaderPass& toFields;  ///< writes both fields of a frame
+    const ShaderPass& toFrame;   ///< writes a whole frame
+    ComputeChannelOrder order;   ///< of the kernel's planes on newer GPUs
 };
 
 /// The forms of each `DeintProgram`, in the order of that enumeration.
 constexpr DeintRow kDeintRows[] = {
-    {KernelName::DeintBob, passes::kBob, passes::kBobToFrame, compute::ChannelOrder::R},
+    {KernelName::DeintBob, passes::kBob, passes::kBobToFrame, ComputeChannelOrder::R},
     {KernelName::DeintPrevious, passes::kDeintPrevious, passes::kDeintPreviousToFrame,
-     compute::ChannelOrder::R},
-    {KernelName::DeintMotion, passes::kDeintMotion, passes::kDeintMotionToFrame, compute::ChannelOrder::R},
+     ComputeChannelOrder::R},
+    {KernelName::DeintMotion, passes::kDeintMotion, passes::kDeintMotionToFrame, ComputeChannelOrder::R},
     {KernelName::DeintMotionChroma, passes::kDeintMotionChroma, passes::kDeintMotionChromaToFrame,
-     compute::ChannelOrder::RG},
-    {KernelName::DeintEdges, passes::kDeintEdges, passes::kDeintEdgesToFrame, compute::ChannelOrder::R},
+     ComputeChannelOrder::RG},
+    {KernelName::DeintEdges, passes::kDeintEdges, passes::kDeintEdgesToFrame, ComputeChannelOrder::R},
     {KernelName::UpdateMotionMap, passes::kUpdateMotion, passes::kUpdateFrameMotion,
-     compute::ChannelOrder::RGBA},
+     ComputeChannelOrder::RGBA},
 };
 
 const DeintRow& DeintRowOf(DeintProgram program) { return kDeintRows[static_cast<size_t>(program)]; }
 
-/// Whether all planes that the program needs are there.
 bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
     const bool hasTarget =
         program == DeintProgram::UpdateMotion || planes.frame || (planes.missing && planes.own);
@@ -49,11 +48,12 @@ bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
 }
 
 /// The channels of planes for kernels: four bytes on older GPUs; on newer ones a byte of luma, or U and V.
-compute::ChannelOrder ChooseOrder(const GpuDevice& device, DeintProgram program, const HwSurface& plane) {
-    const compute::ChannelOrder order = DeintRowOf(program).order;
-    if (VariantOf(device) < GpuVariant::Gpu143a) return compute::ChannelOrder::RGBA;
-    if (order != compute::ChannelOrder::R || UsesMaps(program)) return order;
-    return plane.owner->GetPlaneResource(0) == &plane ? order : compute::ChannelOrder::RG;
+/// Only programs without maps run on both luma and chroma; the others have versions for each.
+ComputeChannelOrder ChooseOrder(const GpuDevice& device, DeintProgram program, const HwSurface& plane) {
+    const ComputeChannelOrder order = DeintRowOf(program).order;
+    if (VariantOf(device) < GpuVariant::Gpu143a) return ComputeChannelOrder::RGBA;  // an older GPU
+    if (order != ComputeChannelOrder::R || UsesMaps(program)) return order;
+    return plane.owner->GetPlaneResource(0) == &plane ? order : ComputeChannelOrder::RG;
 }
 
 /// What the constants of the shaders are made from.
@@ -62,19 +62,20 @@ struct DeintFactors {
     float lines;  ///< of the field
     float isOdd;  ///< 1 for the field with the odd lines, else 0
 
-    /// The distance, in texture coordinates, between the field's lines on both sides of a missing line.
-    float Other() const { return (1 - 2 * isOdd) / lines; }
+    /// The step, in texture coordinates, to the field's next line across a missing one: up if negative.
+    float AcrossMissing() const { return (1 - 2 * isOdd) / lines; }
 };
 
 /// A constant for shaders that do four pixels at once.
 constexpr std::array<float, 4> SameFour(float value) { return {value, value, value, value}; }
 
-/// The distances, in texture coordinates, at which shaders that write both fields find the pixels to compare:
-/// beside, across the missing line, away from it, and two lines across it (for chroma, always two below).
+/// The steps, in texture coordinates, by which shaders that write both fields find the pixels to compare.
 std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
-    if (program < DeintProgram::MotionChroma) return {0, f.Other(), 0, 0};
-    const float far = program == DeintProgram::MotionChroma ? 2 / f.lines : 2 * f.Other();
-    return {-1 / f.width, f.Other(), -f.Other(), far};
+    using enum DeintProgram;
+    const float across = f.AcrossMissing();
+    if (program == Bob || program == Previous || program == Motion) return {0, across, 0, 0};
+    const float twoLines = program == MotionChroma ? 2 / f.lines : 2 * across;  // for chroma, always down
+    return {/*left=*/-1 / f.width, across, /*awayFromMissing=*/-across, twoLines};
 }
 
 /// The shader constants that tell which differences of luma are motion: their limits, in each shader's order.
@@ -82,10 +83,10 @@ std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
 ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool intoFrame) {
     using enum DeintProgram;
     constexpr float kLevel = 1.0f / 255, kUnit = kLevel / 64;
-    constexpr float kLow = 0.0392157f, kHigh = 0.156863f,
-                    kSmallUnit = 0.0000612745f;  // 10, 40 and 1 / 64 of kLevel
+    // 10, 40 and 1 / 64 of `kLevel`, rounded. What the shaders decide by each limit isn't known.
+    constexpr float kLow = 0.0392157f, kHigh = 0.156863f, kSmallUnit = 0.0000612745f;
     if (program == Bob || (program == Previous && !intoFrame)) return {};
-    if (program == Previous) return FloatConstants({{f.Other(), f.isOdd, 0, 0}});
+    if (program == Previous) return FloatConstants({{f.AcrossMissing(), f.isOdd, 0, 0}});
     const auto half = SameFour(0.5f), low = SameFour(kLow), high = SameFour(kHigh),
                unit = SameFour(kSmallUnit);
     ConstantList constants = FloatConstants({half, low, high, unit});
@@ -96,13 +97,13 @@ ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool i
                                     {kUnit, kUnit, kUnit, 2 * kUnit}});  // why one is doubled isn't known
     if (program == Edges) {
         std::array<float, 4> steps{1 / f.width};
-        if (intoFrame) steps = {1 / f.width, f.Other(), -f.Other(), 2 * f.Other()};
+        if (intoFrame) steps = {1 / f.width, f.AcrossMissing(), -f.AcrossMissing(), 2 * f.AcrossMissing()};
         constants = FloatConstants({steps, half, low, high, unit});
     }
     if (intoFrame)
-        constants.push_back(
-            {static_cast<uint32_t>(constants.size()),
-             std::bit_cast<std::array<uint32_t, 4>>(std::array<float, 4>{f.Other() / 2, f.isOdd, 0, 0})});
+        constants.push_back({static_cast<uint32_t>(constants.size()),
+                             std::bit_cast<std::array<uint32_t, 4>>(
+                                 std::array<float, 4>{f.AcrossMissing() / 2, f.isOdd, 0, 0})});
     return constants;
 }
 
@@ -151,6 +152,7 @@ Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& pla
     }
 
     // Texture coordinates are relative to the lines that are worked on, so all images have to end with these.
+    // Their widths stay (0). If the target is a whole frame, so is its map, the first image.
     const auto lines = static_cast<uint32_t>(bottom);
     for (size_t i = 0; i < work.images.size(); ++i)
         work.sizes.push_back({0, intoFrame && UsesMaps(program) && i == 0 ? 2 * lines : lines});
@@ -171,13 +173,13 @@ bool HasDeintProgram(GpuDevice& device, DeintProgram program, bool intoFrame) {
     return device.Get<ShaderLibrary>().HasProgram((intoFrame ? row.toFrame : row.toFields).shader);
 }
 
-/// Runs the program as a kernel. Kernels can only write a frame as two fields, not as `planes.frame`.
+/// Runs a kernel, whose arguments `programs/kernels/fields.h` lists. It can't write to `planes.frame`.
 Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                       const FieldArea& area, bool isOdd) {
     using enum DeintProgram;
     if (planes.frame || !IsComplete(program, planes)) return Status::Failed;
     const DeintRow& row = DeintRowOf(program);
-    const compute::ChannelOrder order = ChooseOrder(device, program, *planes.present);
+    const ComputeChannelOrder order = ChooseOrder(device, program, *planes.present);
     KernelLaunch launch(device, row.kernel);
     const auto image = [&](const HwSurface& plane) {
         launch.Image(plane, order, compute::ChannelType::UnormInt8);
@@ -200,18 +202,18 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
     const int32_t width = bytes(area.from.right - area.from.left);
     const auto lines = static_cast<int32_t>(area.from.bottom - area.from.top);
     if (width <= 0 || lines <= 0) return Status::Ok;
-    const uint32_t step = program == Edges || order == compute::ChannelOrder::RGBA ? 4
-                          : order == compute::ChannelOrder::RG                     ? 2
-                                                                                   : 1;
+    const uint32_t step = program == Edges || order == ComputeChannelOrder::RGBA ? 4
+                          : order == ComputeChannelOrder::RG                     ? 2
+                                                                                 : 1;
     const auto items = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(width), step));
     // The rectangle. Programs without maps count items across, others bytes. The height is the frame's.
     launch.Set(std::array{bytes(area.from.left), static_cast<int32_t>(area.from.top),
                           UsesMaps(program) ? width : static_cast<int32_t>(items), 2 * lines});
     const auto left = static_cast<float>(bytes(area.to.x));
-    // The lines of a single field follow each other in its surface, while a frame has those of both by turns.
-    const bool isInterleaved = planes.present->role != PlaneRole::Frame;
+    // Lines of a field in a frame alternate with those of the other. A field with its own surface is `Frame`.
+    const bool liesInFrame = planes.present->role != PlaneRole::Frame;
     if (program == Previous) launch.Set(left, area.to.y);  // others take it last, or not at all
-    launch.Set(uint32_t{isOdd}, uint32_t{isInterleaved}, isInterleaved ? 2u : 1u);
+    launch.Set(uint32_t{isOdd}, uint32_t{liesInFrame}, /*nextLine=*/liesInFrame ? 2u : 1u);
     if (program != Previous && program != UpdateMotion) launch.Set(left, area.to.y);
 
     constexpr uint32_t kGroup = 8;

@@ -3,8 +3,6 @@
 #include <array>
 #include <cstdint>
 
-#include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/enhance/fields/field_window.h"
 
 namespace mmd {

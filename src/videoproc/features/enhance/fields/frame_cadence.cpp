@@ -6,14 +6,15 @@
 
 namespace mmd {
 
-/// Converts a match for frame rate converters, which only know 3:2 and 2:2 pulldown. `distance`: how many
-/// fields the picture lies after the last matched one, minus 2. The match's phase is already that of the next
-/// field, and its cycles begin one field earlier than those of `FilmCadence`.
+/// Converts a match for frame rate converters, which only know 3:2 and 2:2 pulldown.
 std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance) {
     if (match.type != kCadence22 && match.type != kCadence32) return {};
     const bool is24 = match.type == kCadence32;
     const int period = is24 ? 5 : 2;
-    const int phase = (static_cast<int>(match.phase) + distance - 1 + period) % period + 1;
+    // The match's phase is that of the field after it. Its cycles begin one field before those of
+    // `FilmCadence`: position 2 is phase 1 there, and position 1 the last phase.
+    const int position = static_cast<int>(match.phase) + distance - 1;
+    const int phase = (position - 2 + period) % period + 1;
     return FilmCadence{is24 ? FilmCadence::Kind::Film24 : FilmCadence::Kind::Film30,
                        static_cast<uint32_t>(phase)};
 }
@@ -40,7 +41,7 @@ std::optional<FilmCadence> FrameCadence::Detect(VideoSurface& frame, int64_t dur
         window.fields[kFrames - 1 - age] =
             frames_.At(age)->GetPlane(age % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
     detector_.Detect(window);
-    const auto film = FilmCadenceOf(detector_.Match(), /*distance=*/1);  // the match ended 3 frames ago
+    const auto film = FilmCadenceOf(detector_.Match(), /*distance=*/3);
     if (!film || !(film->kind == FilmCadence::Kind::Film24 ? wanted.finds24 : wanted.finds30)) return {};
     isFound_ = isFound_ || detector_.Match().runLength == kLongestRun;
     return isFound_ ? film : std::nullopt;

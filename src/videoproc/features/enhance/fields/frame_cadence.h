@@ -20,7 +20,7 @@ struct FilmCadence {
 };
 
 /// Returns the film that a match means; empty for other kinds of pulldown. `distance`: how many fields the
-/// picture lies after the last one that was matched, minus 2.
+/// picture lies after the last one that was matched.
 std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance);
 
 /// Finds film in a stream of 60 progressive frames a second, where pictures repeat as in 3:2 or 2:2 pulldown.

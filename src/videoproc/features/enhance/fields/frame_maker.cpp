@@ -30,7 +30,8 @@ bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format
 
 }  // namespace
 
-/// Returns the best mode that may run, at least Bob unless the user has switched deinterlacing off.
+/// Returns the best mode that may run, which is the dearest: the one that costs the GPU most time. That is at
+/// least Bob, unless the user has switched deinterlacing off.
 DeintMode FindDeinterlacing(const FeatureSettings& settings) {
     const UserChoices& user = settings.Choices();
     if (!user.isDeinterlaceAutomatic && user.deinterlaceMethod == 0) return DeintMode::None;
@@ -55,25 +56,27 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
     // Interlaced video is denoised field by field, so the program for frames needn't do that.
     const bool joinsFields = params.ShowsField() && deinterlacing != DeintMode::None;
     const uint32_t modes = kSharpensDelayed | kAdjustsDelayed | (joinsFields ? 0u : kCleansDelayed);
-    const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
-                                                                KnowsPlanesOf(sample.surface->GetFormat())) &&
-                         !QualityOf(device).IsOverridden();
+    // The modes are overridden for the original that demo modes show beside the improved video.
+    const bool usesEnhancer =
+        settings.Tuned("ContrastOfFrames",
+                       settings.UsesLargePrograms() && KnowsPlanesOf(sample.surface->GetFormat())) &&
+        !QualityOf(device).IsOverridden();
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
     // Applications that ask for a rate ratio know their video's cadence.
     const bool isUnknown = knowsFilm && params.rates.ratio == RateRatio::None;
     const bool finds24 = isUnknown && settings.Tuned("FindFilm24", false);
     const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
-    const bool isWanted = settings.IsOn(VqFeature::Pulldown);
+    const bool removesPulldown = settings.IsOn(VqFeature::Pulldown);
     const DenoiseSettings denoise = ReadDenoiseSettings(settings, device);
     return {.deinterlacing = deinterlacing,
-            .removesPulldown = knowsFilm && (isWanted || finds24 || finds30),
+            .removesPulldown = knowsFilm && (removesPulldown || finds24 || finds30),
             .finds24 = finds24,
             .finds30 = finds30,
             .showsNoise = settings.Tuned("ShowNoise", denoise.measures),
             .denoise = denoise,
-            .enhancer = adjusts ? ReadCombinedEnhancerSettings(settings, modes, shown.source,
-                                                               shown.destination, UsesKernels(device))
-                                : CombinedEnhancerSettings{}};
+            .enhancer = usesEnhancer ? ReadCombinedEnhancerSettings(settings, modes, shown.source,
+                                                                    shown.destination, UsesKernels(device))
+                                     : CombinedEnhancerSettings{}};
 }
 
 /// Restarts what belongs to the last pictures if the player has sought or skipped some.
@@ -87,6 +90,7 @@ void FrameMaker::Follow(const BlitParams& params) {
     deinterlacer_.Restart();
     detector_.Restart();
     frameCadence_.Restart();
+    // In steady reverse playback each picture counts as a seek, but still resembles the last one.
     if (!playback.keepsPace) denoiser_.Restart();
     weavesFilm_ = false;
     needsMotionMaps_ = true;
@@ -97,17 +101,16 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
     const BlitSample& sample = params.Current();
     const bool hasFields = params.ShowsField() && settings.deinterlacing != DeintMode::None,
                findsFilm = settings.finds24 || settings.finds30;
-    // Progressive frames of formats that no program supports stay as they are, unless film is sought in them,
-    // and so do targets of earlier blits, which were processed then. What is known of the stream is kept, as
-    // the same video may go on in another format, for another target.
-    const bool staysAsItIs = (!findsFilm && !KnowsPlanesOf(picture->GetFormat())) || ComesFromBlit(*picture);
-    if (!hasFields && staysAsItIs) {
+    // Progressive frames stay as they are if an earlier blit has processed them, or no program supports their
+    // format. The history is kept, as the video may go on in another format, for another target.
+    const bool isUnsupported = !findsFilm && !KnowsPlanesOf(picture->GetFormat());
+    if (!hasFields && (isUnsupported || ComesFromBlit(*picture))) {
         pulldown_.reset();
         return Status::Ok;
     }
     Follow(params);
     const bool isRepeated = params.playback.isRepeated;
-    if (!isRepeated) pulldown_.reset();
+    if (!isRepeated) pulldown_.reset();  // it is found anew for each picture, and kept for the same one
     if (!hasFields) detector_.Restart();
     Status status = Status::Ok;
     if (hasFields) {
@@ -125,7 +128,7 @@ Status FrameMaker::Process(VideoSurface*& picture, const BlitParams& params, con
     Enhance(picture, settings, isRepeated);
     if (pulldown_ && !(pulldown_->kind == FilmCadence::Kind::Film24 ? settings.finds24 : settings.finds30))
         pulldown_.reset();
-    // The application's surfaces must not get a text.
+    // The application's surfaces must not get a text. "HA" is `VqFeature::HolisticAdapt`.
     if (!settings.showsNoise || picture == sample.surface) return Status::Ok;
     const auto text = "HA noise = " + std::to_string(static_cast<int>(denoiser_.NoiseLevel() * 100));
     return DrawDebugText(*picture, text, {.x = 6, .y = 20});
@@ -158,10 +161,9 @@ Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, c
     FieldWindow window = FindFields(params);
     window.isRepeated = isRepeated;
     window.isFirst = window.isFirst || hasGap_;
-    const bool isCopy = picture != &original;
-    DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat())
-                         ? DeintMode::None
-                         : deinterlacer_.Choose(settings.deinterlacing, window);
+    // The frame gets the copy's format, which the original's fields only fit if they are laid out like NV12.
+    const bool isCopy = picture != &original, fitsFrame = !isCopy || IsNv12Layout(original.GetFormat());
+    DeintMode mode = !fitsFrame ? DeintMode::None : deinterlacer_.Choose(settings.deinterlacing, window);
     if (mode == DeintMode::None) {
         // Without a mode for the original, `picture` gets Bob, which needs no neighbours: a copy has none.
         window = {.isOdd = params.showsOddField};
@@ -176,7 +178,6 @@ Status FrameMaker::MakeFrame(VideoSurface*& picture, const BlitParams& params, c
     return status;
 }
 
-/// Makes the surface for the deinterlaced frame.
 Status FrameMaker::EnsureFrame(VideoSurface& like) {
     const SurfaceFormat format = IsNv12Layout(like.GetFormat()) ? SurfaceFormat::NV12 : like.GetFormat();
     return EnsureSurface(device_, frame_, like, format);
@@ -190,8 +191,7 @@ Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const FrameSe
     if (followsFilm) {
         detector_.Detect(window);
         weavesFilm_ = weavesFilm_ || detector_.Match().runLength == kLongestRun;
-        if (weavesFilm_)
-            pulldown_ = FilmCadenceOf(detector_.Match(), /*distance=*/-1);  // the match ended a field ago
+        if (weavesFilm_) pulldown_ = FilmCadenceOf(detector_.Match(), /*distance=*/1);
     } else {
         detector_.Restart();
     }

@@ -10,10 +10,8 @@
 #include "gpu/pass_tags.h"
 #include "gpu/surface_lock.h"
 #include "programs/shaders/adaptation_records.h"
-#include "services/bytes.h"
 #include "videoproc/passes/compute_pass.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/passes/plane_part.h"
 
 // Each function runs one compute shader. `kRows` tells how, and its record in
 // `programs/shaders/adaptation_records.h` what the constants mean.

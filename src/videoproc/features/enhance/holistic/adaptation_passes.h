@@ -3,9 +3,8 @@
 #include <array>
 #include <cstdint>
 
-#include "gpu/hw_surface.h"
 #include "gpu/video_surface.h"
-#include "services/status.h"
+#include "services/bytes.h"
 #include "videoproc/passes/plane_part.h"
 
 // Runs the compute shaders that find and remove blocking, banding, and mosquito noise around edges. Each
@@ -28,7 +27,7 @@ Status CopyRows(const HwSurface& target, const HwSurface& source);
 
 /// Adds to `count`'s first value the steps at edges of blocks, in luma up to column `right`, row `bottom`.
 Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, uint32_t right, uint32_t bottom);
-/// The 32-bit values that `CountBlockEdges` needs in `count`.
+/// The 32-bit values that `CountBlockEdges` needs in `count`: the result, and two unknown ones a column.
 constexpr uint32_t BlockCounters(uint32_t right) { return 2 * right + 1; }
 /// Maps of the left and the upper edges of all blocks.
 struct BlockMaps {
@@ -93,12 +92,14 @@ struct EdgeMapSize {
     uint32_t pitch = 0;      ///< of maps with a byte for each pixel, in bytes
     uint32_t halfPitch = 0;  ///< of maps of half the size, in bytes
 
-    constexpr uint32_t HalfWidth() const { return ((width + 3) / 4 * 2 + 3) / 4 * 4; }
-    constexpr uint32_t HalfHeight() const { return (height / 2 + 1) / 2 * 2; }
+    // Rounded up to whole words of four pixels, and to pairs of lines.
+    constexpr uint32_t HalfWidth() const { return static_cast<uint32_t>(AlignUp(AlignUp(width, 4) / 2, 4)); }
+    constexpr uint32_t HalfHeight() const { return static_cast<uint32_t>(AlignUp(height / 2, 2)); }
     constexpr bool operator==(const EdgeMapSize&) const = default;
 };
 constexpr EdgeMapSize EdgeMapsFor(uint32_t width, uint32_t height) {
-    return {width, height, (width + 15) / 16 * 16, ((width + 3) / 4 * 2 + 127) / 128 * 128};
+    return {width, height, static_cast<uint32_t>(AlignUp(width, 16)),
+            static_cast<uint32_t>(AlignUp(AlignUp(width, 4) / 2, 128))};
 }
 
 /// Writes each pixel's edge strength to `edges`. `halfEdges`, half as large, gets 255 for strong edges.

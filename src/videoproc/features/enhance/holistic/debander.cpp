@@ -12,7 +12,6 @@
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/dither_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
-#include "videoproc/passes/plane_part.h"
 
 // Shaders find flat blocks of luma, and move pixels to their smoothed means. A histogram finds drawings.
 
@@ -21,13 +20,14 @@ namespace mmd {
 bool Debander::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     isRepeated_ = request.isRepeated;
-    const auto usual = static_cast<uint32_t>(features.Strengths().falseContour);
-    wanted_ = {
-        .strength = std::min(
-            features.Tuned("ContourStrength", features.Tuned("NoiseEstimator", false) ? 50u : usual), 100u),
-        .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true),  // unless a developer's tool sets it
-        .mode = (features.Tuned("ContourModeHigh", 0u) & 0xFF) << 8 |
-                (features.Tuned("ContourModeLow", 0u) & 0xFF)};
+    // Why the developers' setting for a noise estimator replaces the user's strength by 50 isn't known.
+    const uint32_t usual = features.Tuned("NoiseEstimator", false)
+                               ? 50
+                               : static_cast<uint32_t>(features.Strengths().falseContour);
+    wanted_ = {.strength = std::min(features.Tuned("ContourStrength", usual), 100u),
+               .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true),  // unless a developer's tool sets it
+               .mode = (features.Tuned("ContourModeHigh", 0u) & 0xFF) << 8 |
+                       (features.Tuned("ContourModeLow", 0u) & 0xFF)};
     return request.choice.adaptation.removesFalseContours && wanted_.strength != 0 &&
            features.HasShaders({Shader::FindFlatBlocks, Shader::DrawSmoothAreas, Shader::WeakenForDrawings,
                                 Shader::SmoothFlatBlocks, Shader::CountLumas});
@@ -35,7 +35,7 @@ bool Debander::Prepare(const EnhancementRequest& request) {
 
 /// Makes the surfaces anew if the pictures have another size, or after `Restart`.
 Status Debander::StartFor(const VideoSurface& source) {
-    constexpr uint32_t kNoise = 256, kCounts = 1024;  // values that the shaders take
+    constexpr uint32_t kNoise = 256, kCounts = kHistogramValues;  // 32-bit values
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
     width_ = height_ = 0;  // until everything is there
     const uint32_t blocks = FlatMapPitch(source.GetWidth()) * ((source.GetHeight() + 3) / 4);
@@ -46,8 +46,8 @@ Status Debander::StartFor(const VideoSurface& source) {
     const std::pair<OwnedSurface&, uint32_t> numbers[]{
         {strength_, 4}, {history_, 4}, {noise_, kNoise}, {counts_[0], kCounts}, {counts_[1], kCounts}};
     for (const auto& [memory, count] : numbers) {
-        // The GPU finds the strength in the picture. If that is protected, the GPU can only write to
-        // protected memory, and `WriteBytes` has it write the CPU's strength there, too.
+        // The CPU writes the noise, and the strength unless the picture is protected: then the GPU finds it
+        // in the picture, and can only write it to protected memory.
         const bool isWrittenByCpu = &memory == &noise_ || (&memory == &strength_ && !isProtected);
         memory.reset();
         if (status == Status::Ok)
@@ -79,9 +79,9 @@ Status Debander::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
     // If the GPU is late, the last strength stays. The counts of protected pictures can't be read: `lumas`
     // stays empty, which gives the wanted strength.
     if (status != Status::Ok && !lastCounts.IsProtected()) return Status::Ok;
-    const auto left = static_cast<uint32_t>(static_cast<float>(settings_.strength) *
-                                            programs::FollowSpikes(lumas, drawings_));
-    return WriteBytes(*strength_, std::as_bytes(std::span(&left, 1)));
+    const float keptPart = programs::FollowSpikes(lumas, drawings_);  // 1 for video, less for drawings
+    const auto strength = static_cast<uint32_t>(static_cast<float>(settings_.strength) * keptPart);
+    return WriteBytes(*strength_, std::as_bytes(std::span(&strength, 1)));
 }
 
 Status Debander::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,

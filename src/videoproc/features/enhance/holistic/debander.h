@@ -3,9 +3,6 @@
 #include <array>
 #include <cstdint>
 
-#include "gpu/surface_rect.h"
-#include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/enhancement_pipeline.h"
 
 namespace mmd {

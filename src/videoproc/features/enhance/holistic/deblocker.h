@@ -4,9 +4,6 @@
 #include <cstdint>
 #include <optional>
 
-#include "gpu/surface_rect.h"
-#include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/common/readback.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/enhancement_pipeline.h"

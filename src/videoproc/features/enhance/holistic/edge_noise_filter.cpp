@@ -8,8 +8,6 @@
 #include "gpu/surface_lock.h"
 #include "videoproc/common/ensure_surface.h"
 #include "videoproc/common/readback.h"
-#include "videoproc/features/enhance/holistic/adaptation_passes.h"
-#include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/debug_text.h"
 
 // `Estimate` finds edges, widens them to where noise may be, and excludes texture; `Apply` averages the rest.
@@ -17,7 +15,6 @@
 namespace mmd {
 namespace {
 
-/// Interpolates between the parameters of two strengths.
 EdgeNoiseParams MixParams(const EdgeNoiseParams& from, const EdgeNoiseParams& to, float part) {
     const auto mix = [part](int32_t a, int32_t b) {
         return static_cast<int32_t>(static_cast<float>(b - a) * part + static_cast<float>(a) + 0.5f);
@@ -34,23 +31,24 @@ EdgeNoiseParams MixParams(const EdgeNoiseParams& from, const EdgeNoiseParams& to
 
 }  // namespace
 
-/// Interpolates the filter's parameters between those of three strengths.
 EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height) {
     if (!(strength > 0 && strength <= 1)) return {};
-    // There are parameters for the strengths 0, 0.5 and 1. The curves grow with the picture's shorter side.
-    const float r = std::clamp(static_cast<float>(std::min(width, height)), 480.0f, 1080.0f) / 600;
-    const float soft = 0.3f * r + 0.6f, hard = 0.4f * r + 0.4f;
-    const std::array<float, 8> weakCurves{0.8f, 0, 1, 0.35f * r + 3, soft, std::min(0.25f * r + 0.3f, soft),
-                                          0,    0};
+    // There are parameters for the strengths 0, 0.5 and 1. The curves grow with `size`, the picture's shorter
+    // side in units of 600 pixels. What their numbers mean, and where they are from, isn't known.
+    const float size = std::clamp(static_cast<float>(std::min(width, height)), 480.0f, 1080.0f) / 600;
+    const float weakMost = 0.3f * size + 0.6f, strongMost = 0.4f * size + 0.4f;
+    const std::array<float, 8> weakCurves{
+        0.8f, 0, 1, 0.35f * size + 3, weakMost, std::min(0.25f * size + 0.3f, weakMost), 0, 0};
     const EdgeNoiseParams low{.edgeThresholds = {20, 45, 4}, .spread = 3, .curves = weakCurves};
     const EdgeNoiseParams middle{
         .edgeThresholds = {30, 45, 7}, .spread = 5, .gain = 30, .curves = weakCurves};
-    const EdgeNoiseParams high{.edgeThresholds = {55, 30, 11 - static_cast<int32_t>(3 * r)},
-                               .spread = 10,
-                               .gain = 66,
-                               .passes = 1,
-                               .curves = {1, 0, 0.4f, 0.35f * r + 0.25f, hard,
-                                          std::min(0.75f * r + 0.25f, hard), hard, std::min(r, hard)}};
+    const EdgeNoiseParams high{
+        .edgeThresholds = {55, 30, 11 - static_cast<int32_t>(3 * size)},
+        .spread = 10,
+        .gain = 66,
+        .passes = 1,
+        .curves = {1, 0, 0.4f, 0.35f * size + 0.25f, strongMost, std::min(0.75f * size + 0.25f, strongMost),
+                   strongMost, std::min(size, strongMost)}};
     return strength < 0.5f ? MixParams(low, middle, 2 * strength)
                            : MixParams(middle, high, 2 * (strength - 0.5f));
 }
@@ -63,7 +61,8 @@ RangeWeights BuildRangeWeights(float spread, const EdgeNoiseParams& params) {
     const auto fall = [spread](size_t step) { return std::exp(-static_cast<float>(step) / 255 / spread); };
     const float last = fall(kSteps - 1);
     for (size_t i = 0; i < kSteps && spread > 0.01f; ++i) weights[i] = (fall(i) - last) / (1 - last);
-    // Each curve begins with a 1. From 32 on lie those of the first pass, from 48 on those of the second.
+    // Each pass has four curves of three values, which begin with a 1: the first pass from 32 on, the second
+    // from 48 on. `params` has the other values of the first pass's last three, and of the second's last one.
     for (const size_t first : {32u, 35u, 38u, 41u, 48u, 51u, 54u, 57u}) weights[first] = 1;
     for (size_t i = 0; i < 3; ++i) std::copy_n(&params.curves[2 * i], 2, &weights[36 + 3 * i]);
     std::copy_n(&params.curves[6], 2, &weights[58]);
@@ -80,7 +79,7 @@ Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const EdgeNoi
     return WriteBytes(*surface, std::as_bytes(std::span(weights)));
 }
 
-/// Begins the noise statistics with medium values, as nothing has been measured yet.
+/// Begins the noise statistics with medium values. Only the first one, the share of noise, is known.
 Status EdgeNoiseFilter::StartStatistics() {
     constexpr std::array<float, 10> kStart{0.5f, 0, 0, 0, 0, 0, 0.5f, 0.5f, 0.5f, 0.5f};
     return WriteBytes(*statistics_, std::as_bytes(std::span(kStart)), VideoSurface::kWriteOnly);

@@ -3,16 +3,15 @@
 #include <array>
 #include <cstdint>
 
-#include "gpu/surface_rect.h"
-#include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 
 namespace mmd {
 
 /// How the filter for mosquito noise works at one strength.
 struct EdgeNoiseParams {
-    std::array<int32_t, 3> edgeThresholds{20, 45, 4};  ///< 8-bit steps; edges above the second are strong
+    /// In 8-bit steps: edges above the first aren't smoothed, those above the second are strong, and have
+    /// noise around them. What the third decides isn't known.
+    std::array<int32_t, 3> edgeThresholds{20, 45, 4};
     int32_t spread = 0;  ///< how different pixels may be that are averaged, in hundredths of the range
     int32_t gain = 0;    ///< of the filter, in percent above 1
     int32_t passes = 0;  ///< 0 for one pass, else two

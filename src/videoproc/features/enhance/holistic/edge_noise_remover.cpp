@@ -10,7 +10,6 @@
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/passes/plane_blit.h"
-#include "videoproc/passes/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 // The GPU makes the spectrum of some lines of each picture. By that, `LowDetailDetector` recognises upscaled
@@ -77,13 +76,14 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     while (high < kHalf && -slope[high] > depth / 2) ++high;
     const float centre = static_cast<float>(low + high) / 256;
 
-    // The fall against the slopes at two higher frequencies, `q` and `p`. Why its factors differ isn't known.
+    // How many times steeper this is than at two higher frequencies. The numbers' origin isn't known.
     const float size = (std::max(static_cast<float>(width), 720.0f) - 720) / 1200 * 1.6f + 1;
-    const float p = std::min(slope[102], slope[103]), q = std::min(slope[89], slope[90]);
-    const float far = depth / (std::abs(p) * size + kTiny), near = depth / (std::abs(q) * size + kTiny);
+    const float farSlope = std::min(slope[102], slope[103]), nearSlope = std::min(slope[89], slope[90]);
+    const float far = depth / (std::abs(farSlope) * size + kTiny),
+                near = depth / (std::abs(nearSlope) * size + kTiny);
     const float both = std::min(near, 1.5f * far);
-    float dip = (p >= 0 ? std::max(0.7f, 0.07f * far) : 0.05f * far) +
-                (q >= 0 ? std::max(0.7f, 0.3f * both) : 0.2f * both);
+    float dip = (farSlope >= 0 ? std::max(0.7f, 0.07f * far) : 0.05f * far) +
+                (nearSlope >= 0 ? std::max(0.7f, 0.3f * both) : 0.2f * both);
 
     // A fall in other frequencies counts little, and the result hardly changes between similar pictures.
     if (centre < 0.27f || centre > 0.53f) dip = std::min(dip, 0.3f);
@@ -96,7 +96,7 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
 /// Judges by the last 15 pictures. Only near the beginning of a scene can a video be found to be upscaled. It
 /// counts as such for as long as its values stay below somewhat higher limits.
 void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bool isFullHd) {
-    const float ratio = HighFrequencyRatio(spectrum, /*cutoff=*/isFullHd ? 48 : 64);
+    const float ratio = HighFrequencyRatio(spectrum, /*cutoff=*/isFullHd ? 48 : 64);  // why isn't known
     ratios_[pictures_ % kHistory] = ratio;
     dips_[pictures_ % kHistory] = SpectrumDip(spectrum, width);
     ++pictures_;
@@ -108,8 +108,8 @@ void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bo
     if (std::abs(ratio - meanRatio) > 0.75f * meanRatio) start_ = pictures_;
     // Only the first pictures of a scene can make it count as upscaled.
     if (!hasLowDetail_ && pictures_ - start_ > kHistory) return;
-    hasLowDetail_ = meanRatio > 0 && meanRatio < (hasLowDetail_ ? 0.2025f : 0.15f) && meanDip > 0 &&
-                    meanDip < (hasLowDetail_ ? 1.45f : 1);
+    const float mostRatio = hasLowDetail_ ? 0.2025f : 0.15f, mostDip = hasLowDetail_ ? 1.45f : 1;
+    hasLowDetail_ = meanRatio > 0 && meanRatio < mostRatio && meanDip > 0 && meanDip < mostDip;
 }
 
 /// Reads what to remove, and how strongly, and whether the GPU has all shaders.
@@ -120,6 +120,7 @@ bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
     const bool isFixed = features.Tuned("MosquitoNoiseFixedStrength",
                                         features.AdaptsItself(FeatureSettings::Adaptive::MosquitoNoise)) ||
                          features.Tuned("NoiseEstimator", false);
+    // `ComprArtifRemov` is for artefacts of scaling, so it looks for upscaled video, which has low detail.
     wanted_ = {.removesNoise = features.Tuned(
                    "RemovesMosquitoNoise", features.IsOn(VqFeature::MosquitoNR, ArtefactModes::kByContent)),
                .findsLowDetail =
@@ -224,6 +225,7 @@ Status EdgeNoiseRemover::ApplyToSmall(VideoSurface& target, VideoSurface& source
                                    PictureRequest(source.IsProtected()));
     if (status == Status::Ok) status = filter_.Apply(*smallResult_, *small_, WholeRect(*small_));
     if (status != Status::Ok) return status;
+    // The shader stores changes around 128, so that negative ones fit into 8 bits.
     const SurfaceRect all = WholeRect(*small_);
     status = RunPass(device_, passes::kSubtractSmall,
                      {.targets = {change_->MainPlane()},
