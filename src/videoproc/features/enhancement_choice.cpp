@@ -19,7 +19,7 @@ bool TakesGamma(VideoSurface& target) {
     return !IsRgb(target.GetFormat()) && !IsComposed(target) && target.Blobs().Blob(kHostRecord).empty();
 }
 
-/// Chooses how blocking and mosquito noise are removed: by stages of their own, or before sharpening.
+/// Chooses how blocking and mosquito noise are removed: by stages for newer GPUs, or before sharpening.
 void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) {
     using enum VqFeature;
     const bool deblocks = settings.IsOn(DeBlock),
@@ -31,7 +31,7 @@ void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) 
     }
     choice.removesBlocksFirst = settings.Tuned("RemovesBlocksFirst", false);
     choice.removesMosquitoNoiseFirst = settings.Tuned("RemovesMosquitoNoiseFirst", false);
-    // The general removal of compression artefacts is that of mosquito noise here.
+    // `ComprArtifRemov` runs in the stage for mosquito noise, too: it finds upscaled video, and filters that.
     const bool findsArtefacts =
         settings.IsOn(ComprArtifRemov) || settings.Tuned("RemovesCompressionArtefacts", false);
     choice.adaptation.removesBlocks = settings.Tuned("RemovesBlocks", deblocks) && !choice.removesBlocksFirst;
@@ -60,7 +60,7 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
     using enum VqFeature;
     const uint32_t detail = settings.DetailModes();
     EnhancementChoice choice;
-    // Developers' setting is called a bypass, as the plain denoiser is left out then.
+    // "DenoiseBypass" denoises along motion. The plain denoiser is bypassed then.
     choice.denoisesOverTime =
         settings.Tuned("DenoiseBypass", settings.IsOn(Denoise, DenoiseModes::kAlongMotion));
     choice.reducesMosquitoNoise =

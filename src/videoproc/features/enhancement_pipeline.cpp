@@ -59,19 +59,19 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     for (const auto& stage : stages_) stage->Follow(blit.playback);
     const SurfaceFormat format = picture->GetFormat();
     if (format != SurfaceFormat::NV12) {
-        // Packed video may come as NV12 for another target, so its history is kept. P010 never does.
+        // Packed video may come as NV12 for another target, so its history is kept. P010 is another stream.
         if (!isRepeated && IsTwoPlane420(format))
             for (const auto& stage : stages_) stage->Restart();
         return Status::Ok;
     }
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
-    PooledVector<EnhancementStage*> active, known;
+    PooledVector<EnhancementStage*> active, informed;
     for (const auto& stage : stages_) {
         const bool isKnown = std::ranges::find(known_, stage.get()) != known_.end();
         const bool isActive = stage->Prepare({settings, choice, blit, isKnown});
         if (isActive) active.push_back(stage.get());
-        if (isActive || isKnown) known.push_back(stage.get());
+        if (isActive || isKnown) informed.push_back(stage.get());
         if (!isActive && !isRepeated)
             stage->Restart();  // by the time it's active again, other pictures have been shown
     }
@@ -97,7 +97,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         from = to.get();
     }
     picture = from;
-    known_.assign(known.begin(), known.end());
+    known_.assign(informed.begin(), informed.end());
     return Status::Ok;
 }
 

@@ -57,8 +57,8 @@ private:
     int32_t last_ = 0;  // x of the last point
 };
 
-/// Moves `level`, the luma of dark or bright blocks, towards `next`, that of the darkest or brightest ones,
-/// if the picture has more such blocks than usual; if it has fewer, away from it.
+/// Moves `level`, the luma of dark or bright pixels, towards `next`, that of the darkest or brightest ones,
+/// if the picture has more such pixels than usual; if it has fewer, away from it.
 float MoveLevel(float level, float next, float usualPercent, float percent) {
     if (usualPercent <= 0) return level;
     const float factor = usualPercent > percent ? 0.5f : 2.0f;  // away from `next`, or towards it
@@ -100,7 +100,8 @@ uint32_t ContrastCurve::FollowScene(uint32_t mean, uint32_t spread, uint32_t slo
 
 /// Smooths black, white and mean over the scene, and draws the curve through them.
 void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
-    constexpr uint32_t kSlowly = 32;  // of `kAtOnce`
+    // Values first go 1 / `smoothingFrames` of the way to new ones, and then 32 / 1024 of the rest.
+    constexpr uint32_t kSlowly = 32;
     const uint32_t weight = FollowScene(luma.mean, luma.spread, kSlowly);
     const uint32_t frames = tuning.smoothingFrames;
     smooth_.black.MoveTowards(tuning.followsBlack ? std::min(luma.black, tuning.blackLimit) : kUsualBlack,
@@ -110,12 +111,12 @@ void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
     smooth_.mean.MoveTowards(luma.mean, frames, weight);
     const Ends reference = tuning.adaptsToBlocks ? FollowBlocks(luma, weight)
                                                  : Ends{smooth_.black.Value(), smooth_.white.Value()};
-    slope_ = tuning.makesCurve ? BuildAnchorCurve(reference) : kUnitSlope;
+    slope_ = tuning.makesCurve ? DrawStatisticsCurve(reference) : kUnitSlope;
 }
 
 /// Returns the lumas that become black and white if the tuning has `adaptsToBlocks`. They move by how many
-/// pixels lie in dark and in bright blocks (`blockSums`, from the darkest to the brightest), but not beyond
-/// the smoothed black and white or the limits of the tuning.
+/// pixels are dark and bright (`blockSums`), but not beyond the smoothed black and white or the limits of the
+/// tuning. Why the darkest and the brightest pixels only count a quarter isn't known.
 ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint32_t weight) {
     const float percent = 100 / static_cast<float>(std::max(luma.pixels, 1u));
     const auto& sums = luma.blockSums;
@@ -138,7 +139,7 @@ ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint
     return {smooth_.blockBlack.Value(), smooth_.blockWhite.Value()};
 }
 
-/// Returns what black becomes, and `lowerPercent` for this picture: both depend on the smoothed mean.
+/// Returns the luma that black becomes, and `lowerPercent` for this picture: both follow the smoothed mean.
 std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
     if (!tuning.followsBlack) return {tuning.output.low, tuning.lowerPercent};
     const auto& means = tuning.liftMeans;
@@ -172,7 +173,7 @@ std::array<int32_t, 2> ContrastCurve::FindShoulders(int32_t dark, int32_t bright
 /// Draws the curve from statistics: flat up to black, a Bezier curve from black to white, and flat from there
 /// on. With `adaptsToBlocks`, lines to the ends replace the flat parts. `reference`, the smoothed or adapted
 /// black and white, sets where the curve bends. Returns the slope of its middle, times `kUnitSlope`.
-uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
+uint32_t ContrastCurve::DrawStatisticsCurve(const Ends& reference) {
     const auto [low, lowerPercent] = LiftBlack();
     const auto bottom = static_cast<int32_t>(low), top = static_cast<int32_t>(tuning.output.high);
     auto black = static_cast<int32_t>(smooth_.black.Value()),
@@ -183,12 +184,12 @@ uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
         black = ClampBetween(black, static_cast<int32_t>(tuning.blackLimit), kUsualBlack);
         white = ClampBetween(white, static_cast<int32_t>(tuning.whiteLimit), kUsualWhite);
     }
-    const int32_t first =
+    const int32_t lowerBend =
         ClampBetween(black + (dark - black) * static_cast<int32_t>(lowerPercent) / 100, black, white);
     // Why 64 moves this point further away from white isn't known.
-    const int32_t second = ClampBetween(
+    const int32_t upperBend = ClampBetween(
         white - (white - bright + 64) * static_cast<int32_t>(tuning.upperPercent) / 100, black, white);
-    const Bezier across({black, first, second, white});
+    const Bezier across({black, lowerBend, upperBend, white});
     const Bezier up({bottom, bottom + lowerShoulder, top - upperShoulder, top});
 
     CurvePen pen(curve_);
@@ -205,7 +206,7 @@ uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
                        rises ? top + (place - white) * (kHighestLuma - top) / (kHighestLuma - white) : top);
         }
     }
-    return SlopeBetween(curve_, static_cast<uint32_t>(first), static_cast<uint32_t>(second));
+    return SlopeBetween(curve_, static_cast<uint32_t>(lowerBend), static_cast<uint32_t>(upperBend));
 }
 
 /// Returns the mean slope between two lumas, times `kUnitSlope`, limited to 0.8 to 1.2: the gain of chroma.
@@ -219,7 +220,7 @@ uint32_t ContrastCurve::SlopeBetween(const ToneCurve& curve, uint32_t from, uint
 
 /// Equalises the histogram, and smooths the curve over the scene.
 void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint32_t pixels) {
-    constexpr uint32_t kSlowly = 8;  // of `kAtOnce`
+    constexpr uint32_t kSlowly = 8;  // of 1024; why this is less than for curves from statistics isn't known
     const EqualisationTuning& equalisation = tuning.equalisation;
     const uint32_t bins = equalisation.bins, step = 1024 / bins;
     const std::span clipped = std::span(clipped_).first(bins);

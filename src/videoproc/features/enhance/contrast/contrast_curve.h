@@ -15,7 +15,7 @@ struct LumaStatistics {
     uint32_t mean = 0;
     uint32_t spread = 0;  ///< the standard deviation
     uint32_t pixels = 0;  ///< that were measured
-    /// Pixels in the darkest, dark, bright and brightest blocks, for `ContrastTuning::adaptsToBlocks`.
+    /// How many pixels are darkest, dark, bright and brightest; added up from counts of each block.
     std::array<float, 4> blockSums{};
 };
 
@@ -36,13 +36,14 @@ struct ContrastTuning {
 
     // For curves from statistics.
 
-    bool makesCurve = true;      ///< else the curve stays as it is
-    bool followsWhite = true;    ///< takes white from the picture, else 940
-    bool followsBlack = true;    ///< takes black from the picture, else 64
-    uint32_t blackLimit = 96;    ///< the highest luma that becomes black
-    uint32_t whiteLimit = 812;   ///< the lowest luma that becomes white
-    uint32_t lowerPercent = 55;  ///< where the curve bends: 0 at its black, 100 at that of `FollowBlocks`
-    uint32_t upperPercent = 75;  ///< the same for white, where 100 is 64 lower
+    bool makesCurve = true;     ///< else the curve stays as it is
+    bool followsWhite = true;   ///< takes white from the picture, else 940
+    bool followsBlack = true;   ///< takes black from the picture, else 64
+    uint32_t blackLimit = 96;   ///< the highest luma that becomes black
+    uint32_t whiteLimit = 812;  ///< the lowest luma that becomes white
+    // Where the curve bends. Without `adaptsToBlocks`, its black and white are those of the whole picture.
+    uint32_t lowerPercent = 55;  ///< 0: at black, 100: at the black of `adaptsToBlocks`
+    uint32_t upperPercent = 75;  ///< 0: at white, 100: 64 below the white of `adaptsToBlocks`
     /// What black becomes: `liftLevels` for pictures with these means, and values between them for others.
     std::array<int32_t, 4> liftMeans{0, 250, 550, 780};
     std::array<int32_t, 4> liftLevels{64, 44, 14, 6};
@@ -54,7 +55,7 @@ struct ContrastTuning {
     uint32_t blackCeiling = 400;  ///< how far black may move up
     float darkPercent = 0;        ///< how much of a picture is usually dark; 0 if that doesn't matter
     float brightPercent = 0;      ///< how much of a picture is usually bright; 0 if that doesn't matter
-    std::array<float, 4> blockLevels{16, 32, 220, 235};  ///< 8-bit luma of the blocks that `blockSums` count
+    std::array<float, 4> blockLevels{16, 32, 220, 235};  ///< 8-bit luma of the pixels in `blockSums`
 
     bool operator==(const ContrastTuning&) const = default;
 };
@@ -119,7 +120,7 @@ private:
     Ends FollowBlocks(const LumaStatistics& luma, uint32_t weight);
     std::array<uint32_t, 2> LiftBlack() const;
     std::array<int32_t, 2> FindShoulders(int32_t dark, int32_t bright, int32_t white) const;
-    uint32_t BuildAnchorCurve(const Ends& reference);
+    uint32_t DrawStatisticsCurve(const Ends& reference);
     static uint32_t SlopeBetween(const ToneCurve& curve, uint32_t from, uint32_t to);
 
     ToneCurve curve_ = MakeStraight(), plainCurve_ = MakeStraight();

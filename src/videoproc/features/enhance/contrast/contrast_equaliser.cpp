@@ -53,7 +53,7 @@ private:
         }
     }
 
-    /// Scales all moves so that none exceeds the limit, which is lower for pictures with few different lumas.
+    /// Scales all moves so that none exceeds the limit: at most a third of the number of different lumas.
     void Limit(float strength) {
         constexpr float kStrength = 0.15f;  // of half the range, for a strength of 1
         const float most = std::clamp(strength * kStrength, 0.0f, 1.0f) * (kMovedLumas - 1) * 0.5f;
@@ -66,9 +66,9 @@ private:
             for (float& move : moved_) move *= range_ / farthest;
     }
 
-    /// Shifts all moves so that the most frequent lumas, around `pivot_`, stay about where they are. The
-    /// shift fades towards both ends, and is limited by the lumas that hardly any pixel has there, so that
-    /// others don't get lost.
+    /// Subtracts the mean move of the most frequent lumas from all moves, so that these stay about where they
+    /// are. This shift is greatest at `pivot_`, and fades towards both ends. If it darkens, it is limited by
+    /// how many of the darkest lumas hardly any pixel has, else by the brightest: others don't get lost then.
     void Centre() {
         float weight = 0, move = 0, place = 0;
         for (uint32_t i = 0; i < counts_.size(); ++i) {
@@ -83,20 +83,20 @@ private:
             place /= weight;
         }
         move = std::clamp(move, -range_ / 2, range_ / 2);
-        const float up = std::max(FreeBins(kFirstMoved, 1, move), CountDarkBins(move));
-        const float shift = std::max(-FreeBins(kMovedEnd - 1, -1, -move), std::min(up, move));
+        const float mostDarkening = std::max(FreeBins(kFirstMoved, 1, move), CountDarkBins(move));
+        const float shift = std::max(-FreeBins(kMovedEnd - 1, -1, -move), std::min(mostDarkening, move));
         pivot_ = static_cast<uint32_t>(std::clamp(place, kFirstMoved + 1.0f, kMovedEnd - 2.0f) + 0.5f);
         for (uint32_t i = kFirstMoved + 1; i < pivot_; ++i)
             moved_[i] -=
                 static_cast<float>(i - kFirstMoved - 1) * shift / static_cast<float>(pivot_ - kFirstMoved);
-        const float top =
+        const float shiftAtPivot =
             static_cast<float>(pivot_ - kFirstMoved - 1) * shift / static_cast<float>(pivot_ - kFirstMoved);
         for (uint32_t i = pivot_; i < kMovedEnd - 1; ++i)
-            moved_[i] -=
-                top - static_cast<float>(i - pivot_) * shift / static_cast<float>(kMovedEnd - 1 - pivot_);
+            moved_[i] -= shiftAtPivot -
+                         static_cast<float>(i - pivot_) * shift / static_cast<float>(kMovedEnd - 1 - pivot_);
     }
 
-    /// Counts the lumas from `end` on, by steps of `step`, that hardly any pixel has; at most `wanted`.
+    /// Counts `end` and the lumas next to it, by steps of `step`, that few pixels have; at most `wanted`.
     float FreeBins(uint32_t end, int32_t step, float wanted) const {
         const auto most = std::max(static_cast<int32_t>(std::ceil(wanted)), 1);
         int32_t free = 1;
@@ -139,7 +139,7 @@ float MeasureSpreadGain(std::span<const float> moved, std::span<const uint32_t> 
     const size_t last = counts.size() - 1;
     // The last luma always counts as frequent, as it does for the shader.
     const auto countAt = [&](size_t i) { return counts[i] + (i == last ? limit + 1 : 0); };
-    double sum = 0, weight = 1;
+    double sum = 0, weight = 1;  // 1 avoids a division by 0
     for (size_t begin = 0; begin < last;) {
         size_t end = begin;
         while (end <= last && countAt(end) > limit) ++end;
@@ -151,6 +151,7 @@ float MeasureSpreadGain(std::span<const float> moved, std::span<const uint32_t> 
                 pixels += countAt(i);
             }
             for (size_t i = begin; i < end; ++i) distance += std::abs(moved[i] - mean);
+            // The mean distance is divided by the length again. Why long runs count less isn't known.
             sum += distance / static_cast<double>(length * length) * pixels;
             weight += pixels;
         }

@@ -28,8 +28,8 @@ HwFormat FourOf(const HwSurface& plane) {
     return HasWords(plane) ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8;
 }
 
-/// Returns the thread groups, across and down, for shaders whose threads do four samples in every 128th row:
-/// there are 16 groups of 8 rows. Columns count from the picture's left edge, even if the part begins later.
+/// Returns the thread groups, across and down. There are always 16 groups of 8 rows, so each thread does four
+/// samples in every 128th row. Columns count from the picture's left edge, not from that of the part.
 std::array<uint32_t, 2> LumaGroups(const PlanePart& part, uint32_t bytesPerThread = 4) {
     return {CountGroups({part.right, 1}, kContrastThreads, {bytesPerThread, 1})[0], 16};
 }
@@ -90,6 +90,7 @@ Status ScaleChroma(const HwSurface& target, const HwSurface& source, const Plane
         .RunOver({part.right, part.bottom}, kContrastThreads, {bytes, 1});
 }
 
+/// `part` lies in the chroma plane, whose rows have as many bytes as those of luma.
 Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
                          const PlanePart& part, float gain, const HwSurface& storedGain,
                          const std::array<float, 8>& limits) {
@@ -144,15 +145,15 @@ Status CopyPlaneElements(const HwSurface& target, const HwSurface& source) {
     return CopyPlaneElements(target, source, hasPairs ? Shader::CopyPairs : Shader::CopySingles);
 }
 
-/// Copies a plane by the given shader, without scaling.
+/// Copies a plane. `CopyElements` writes an element of the plane at once, the other shaders four samples.
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, Shader shader) {
     const HwFormat written = shader == Shader::CopyElements ? target.format : FourOf(target);
     const uint32_t rows = shader == Shader::CopyLuma ? 2 : 1;  // of each thread
     VideoSurface& picture = source.owner->Surface();
     return ComputePass(picture.Device(), shader)
-        .Image(source, {HwFormat::None})
+        .Image(source, {HwFormat::None})  // in its own format
         .Target(target, ChannelOrder::Rgba, written)
-        .ReportsSize({picture.GetWidth(), picture.GetHeight()})  // instead of the number of threads
+        .ReportsSize({picture.GetWidth(), picture.GetHeight()})  // expected instead of the number of threads
         .ReportsSizesOnly()
         .RunOver({target.GetWidthInFormat(written), target.height}, {16, 4}, {1, rows});
 }

@@ -49,7 +49,7 @@ Status ContrastStage::Run(const EnhancementStep& step) {
     if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1)
         return drawn_.Process(step.to, step.from, step.area, drawnSettings_, isRepeated_, step.part);
     if (!settings_.isOn) {
-        if (!isRepeated_) contrast_.Restart();  // it doesn't count this picture, and needs the last one
+        if (!isRepeated_) contrast_.Restart();  // this picture isn't counted: the histogram grows too old
         return CorrectGamma(step.to, step.from, toRgb_, gamma_);
     }
     const Status status = contrast_.Process(step.to, step.from, step.area, settings_, isRepeated_, step.part);

@@ -44,8 +44,8 @@ private:
 };
 
 /// Adjusts only the gamma, and only of videos that are stabilised; the usual stage leaves theirs alone.
-/// Stabilised pictures are partly made of earlier ones, which may have been shown in composed frames and so
-/// without this gamma. It therefore has to come after stabilisation.
+/// Stabilised pictures are partly made of earlier ones. Some of these may have no gamma: if a picture is
+/// composed with other layers, the whole frame gets it. So this stage runs after stabilisation.
 class SteadyGammaStage : public ContrastStage {
 public:
     explicit SteadyGammaStage(GpuDevice& device) : ContrastStage(device, /*onlyForStabilised=*/true) {}

@@ -70,7 +70,7 @@ Status ContrastTable::Update(VideoSurface& counts, uint32_t pixels, const Contra
 /// Lets the shader make the table. It keeps its state in `history_`, which is cleared for a new stream.
 Status ContrastTable::RunShader(const VideoSurface& counts, uint32_t pixels,
                                 const EqualiserSettings& settings) {
-    chromaGain_ = 0;
+    chromaGain_ = 0;  // the shader writes the gain into `storedGain_`
     if (isNew_)
         if (const Status status = ClearOnGpu(*history_); status != Status::Ok) return status;
     return MakeLumaTable(*counts.MainPlane(), Lumas(), StoredGain(), *history_->MainPlane(),

@@ -32,9 +32,9 @@ struct EqualisationTuning {
     uint32_t firstBin, endBin;  ///< the bins that are equalised; the lumas of others stay as they are
     /// Pixels that are cut off high bins are spread over these bins, and from the first to the last high one.
     uint32_t spreadFirstBin, spreadEndBin;
-    float clipFraction;       ///< of all pixels, that a bin may hold
+    float clipFraction;       ///< of all pixels, that a bin may hold; the excess is spread over others
     bool clips = true;        ///< cuts high bins; else the histogram is only smoothed
-    float clipPercent = 100;  ///< of all pixels, that a bin may add to the curve
+    float clipPercent = 100;  ///< of all pixels, that a bin may add to the curve; the excess is ignored
     NodePlace nodePlace = NodePlace::End;
     float strength = 1;          ///< of the whole effect
     float mix = 0.35f;           ///< share of the equalised curve, against the straight line
@@ -79,7 +79,7 @@ struct CurveSmoothing {
 /// What the curve makes of the lowest and of the highest luma.
 struct CurveRange {
     uint32_t low = 0;
-    uint32_t high = 1020;
+    uint32_t high = 1020;  ///< by default the highest 8-bit luma, 255, times 4
 
     bool operator==(const CurveRange&) const = default;
 };

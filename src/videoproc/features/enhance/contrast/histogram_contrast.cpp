@@ -33,10 +33,11 @@ private:
     std::array<uint32_t, 4> state_{123456789, 362436069, 521288629, 88675123};
 };
 
-/// Reads how the curve is made. All but the smoothing is as usual, unless a developer's tool overrides it.
+/// Reads how the curve is made. A histogram's isn't smoothed, unless a developer's tool overrides the tuning:
+/// then the smoothing has its usual default again. Why it differs isn't known.
 ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     ContrastTuning tuning(32);
-    if (usesHistogram) tuning.smoothingFrames = 1;  // no smoothing
+    if (usesHistogram) tuning.smoothingFrames = 1;
     if (!features.Tuned("contrastTuneOverride", false)) return tuning;
     // A tool may set any number, also a negative one. The histogram has 32 bins.
     const auto bin = [&](const char* name, uint32_t usual) {
@@ -54,7 +55,7 @@ ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
         std::min(features.Tuned("contrastParamA", blends ? 2u : 0u), 2u));
     equalisation.strength = features.Tuned("contrastParamB", blends ? 1.0f : 0.75f);
     equalisation.rollsOffDark = features.Tuned("contrastSwitchC", !blends);
-    equalisation.clips = features.Tuned("contrastParamD", blends ? 2u : 0u) != 0;
+    equalisation.clips = features.Tuned("contrastParamD", blends ? 2u : 0u) != 0;  // 1 and 2 do the same
     equalisation.firstBin = bin("contrastParamE", blends ? 2 : 0);
     equalisation.endBin = std::max(bin("contrastParamF", blends ? 30 : 32), equalisation.firstBin);
     equalisation.clipPercent = features.Tuned("contrastParamG", blends ? 100.0f : 2.8f);
@@ -122,6 +123,7 @@ HistogramContrast::~HistogramContrast() {
 
 HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& features, bool adjustsContrast,
                                                         float gamma) {
+    // The setting's name is that of a side effect: `WriteTable` then takes the video's range into account.
     const bool keepsHue = features.Tuned("curveVideoRange", gamma != 1);
     const bool usesHistogram = features.Tuned("contrastByHistogram", true);
     const bool canMeasure =
@@ -155,10 +157,10 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
                                   const std::optional<SurfaceRect>& shown) {
     const PerfScope sections[]{{device_, perf_section::kHistogramContrastStage},
                                {device_, perf_section::kHistogramContrast},
-                               {device_, perf_section::kHistogramCurve}};
+                               {device_, perf_section::kHistogramCurve}};  // tools know all three
     // A repeated picture keeps its dither, and its curve unless a developer changes the tuning.
     const bool keepsCurve = isRepeated && hasMeasuredLast_ && curve_.tuning == settings.tuning;
-    if (isRepeated) --pictures_;
+    if (isRepeated) --pictures_;  // its number, by which dither is chosen, stays that of the last call
     Status status = Status::Ok;
     if (!settings.adjustsContrast && !isRepeated) ExpireCurve();  // this picture isn't measured
     if (settings.adjustsContrast && !keepsCurve)
@@ -221,13 +223,13 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
     std::array<float, kLumas> lumas;
     const ToneCurve& curve = curve_.Curve();
     for (size_t i = 0; i < lumas.size(); ++i) {
-        // The mean of the four ten-bit values of an 8-bit luma, plus half an 8-bit step (2), from 0 to 1.
+        // The mean of four ten-bit values, plus half a ten-bit step (2 / 4) and half an 8-bit one (2).
         const auto sum =
             static_cast<float>(curve[4 * i] + curve[4 * i + 1] + curve[4 * i + 2] + curve[4 * i + 3]);
         lumas[i] = settings.adjustsContrast ? std::min(((sum + 2) * 0.25f + 2) / 1020, 1.0f)
                                             : static_cast<float>(i) / 255;
     }
-    const bool isStudio = settings.keepsHue && !settings.hasFullRange;
+    const bool isStudio = settings.keepsHue && !settings.hasFullRange;  // luma alone: full range
     if (settings.gamma != 1)
         for (float& luma : lumas)
             luma = isStudio ? RaiseStudioLuma(luma, settings.gamma) : std::pow(luma, settings.gamma);
@@ -258,7 +260,7 @@ Status HistogramContrast::WriteDither(bool isOn) {
 }
 
 /// Draws the picture with the curve. To keep hues, shaders convert each pixel to RGB, change that and convert
-/// it back; else the curve changes luma, and chroma gets a gain that suits it.
+/// it back by the same matrix, which does for all videos; else chroma gets a gain that suits the curve.
 Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                const HistogramContrastSettings& settings) const {
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
@@ -269,7 +271,8 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
         const CscMatrix matrix(settings.hasFullRange ? ColorConversion::FullBt709ToRgb
                                                      : ColorConversion::Bt709ToStudioRgb);
         const auto& rows = matrix.Rows();
-        // The shader makes dither from the size of luma in words and the number of the picture; 0 means none.
+        // The shader makes dither from the size of luma in words and the number of the picture. The first
+        // picture has none, as its number is 0. What the `{1}` below means to the shaders isn't known.
         std::array<float, 4> dither{};
         if (settings.hasDither && pictures_ != 0)
             dither = {static_cast<float>(luma.GetWidthInFormat(HwFormat::R8G8B8A8)),
@@ -305,7 +308,7 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
 
 Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, const SurfaceRect& area,
                           float gain) {
-    // Nearly `gain` / 2048: a line through a factor of 0.8 for a gain of 1638.
+    // A line through a factor of 0.8 for a gain of 1638. Why not just `gain` / 2048 isn't known.
     constexpr float kStep = 2.0f / 4095, kLeast = 1638, kLeastFactor = 0.8f, kGrey = 128.0f / 255;
     const float factor = (gain - kLeast) * kStep + kLeastFactor;
     const auto constants = FloatConstants({{factor, factor, factor, factor}, {kGrey, kGrey, kGrey, kGrey}});

@@ -10,7 +10,7 @@ namespace mmd {
 /// How a field differs from its neighbours, the fields before and after it. All members count groups of four
 /// pixels. Combs are what weaving two fields of different pictures would show.
 struct FieldDifference {
-    uint32_t combsWithBoth = 0;         ///< with each of the neighbours, where these differ, too
+    uint32_t combsWithBoth = 0;         ///< with both neighbours, where these also differ from each other
     uint32_t neighbourDifferences = 0;  ///< where the neighbours differ from each other
     uint32_t combsWithNext = 0;         ///< with the next field, but not with the one before
 };

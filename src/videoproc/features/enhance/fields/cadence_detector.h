@@ -35,7 +35,7 @@ public:
 
 private:
     using Counts = std::array<uint32_t, 3>;
-    static constexpr uint32_t kRecordBytes = 32;
+    static constexpr uint32_t kRecordBytes = 32;  ///< it begins with `Counts`; the rest isn't read
 
     bool Continues(const FieldWindow& window) const;
     std::optional<FieldDifference> Measure(const FieldWindow& window);

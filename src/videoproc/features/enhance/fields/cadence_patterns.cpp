@@ -43,24 +43,25 @@ bool ContinuesAny(const CadenceHistory& history, char field) {
 
 }  // namespace
 
-/// Finds the first cycle that the newest fields follow, and how long they have done so.
 CadenceMatch MatchCadence(const CadenceHistory& history) {
     for (const auto& [type, fields, matched] : kCycles)
         for (size_t start = 0; start < fields.size(); ++start) {
             if (!EndsWith(history, fields, start, matched)) continue;
             uint32_t run = matched;
-            // Counts earlier fields that follow the cycle, too.
+            // Counts earlier fields that follow the cycle, too. Adding whole cycles keeps `before` positive.
             while (run < kLongestRun) {
                 const size_t before =
                     (start + fields.size() * kLongestRun - (run + 1 - matched)) % fields.size();
                 if (history[history.size() - run - 1] != fields[before]) break;
                 ++run;
             }
+            // `matched` is a multiple of the length, so the next field has the first one's position again.
             return {type, static_cast<uint32_t>(start + 1), run};
         }
     return {};
 }
 
+/// Callers pass any symbol, to find out which of these functions accepts it.
 bool AcceptsPreviousSymbol(const CadenceHistory& history, char field) {
     return field == 'p' && ContinuesAny(history, field);
 }

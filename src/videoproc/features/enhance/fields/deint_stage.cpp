@@ -20,13 +20,13 @@ struct DeintModeRow {
     uint32_t kernelSection;  ///< on GPUs that use kernels
     uint32_t drawnSection;
 };
-/// By `DeintMode`. `None`, the first row, is never run.
+/// By `DeintMode`, which tells what the modes do. `None`, the first row, is never run.
 constexpr DeintModeRow kDeintModes[] = {
     {Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
     {Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
-    {Previous, Bob, perf_section::kMA1, perf_section::kDrawnMA1},
-    {Motion, MotionChroma, perf_section::kMA2, perf_section::kDrawnMA2},
-    {Edges, MotionChroma, perf_section::kCAF7Y, perf_section::kDrawnCAF7Y}};
+    {Previous, Bob, perf_section::kMA1, perf_section::kDrawnMA1},             // MA1
+    {Motion, MotionChroma, perf_section::kMA2, perf_section::kDrawnMA2},      // MA2
+    {Edges, MotionChroma, perf_section::kCAF7Y, perf_section::kDrawnCAF7Y}};  // CAF7Y
 
 /// Measures the time of a mode.
 PerfScope MarkMode(GpuDevice& device, DeintMode mode) {
@@ -56,7 +56,6 @@ Status KeepMap(GpuDevice& device, OwnedSurface& map, uint32_t width, uint32_t he
 
 }  // namespace
 
-/// Goes from the wanted mode down to the first that can run.
 DeintMode DeintStage::Choose(DeintMode wanted, const FieldWindow& window) const {
     const SurfaceView* const present = window.At(0);
     if (!present) return DeintMode::None;
@@ -107,6 +106,7 @@ Status DeintStage::RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* fra
         own = frame->GetPlane(window.isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
         missing = frame->GetPlane(window.isOdd ? PlaneRole::TopField : PlaneRole::BottomField);
     }
+    // All planes but `kSecondChroma`, the last one, which is only a copy.
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
         const HwSurface* const plane = present->GetPlaneResource(i);
         if (!plane) break;

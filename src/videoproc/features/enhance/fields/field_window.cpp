@@ -26,8 +26,8 @@ FieldWindow FindFields(const BlitParams& params) {
     for (int distance = -2; distance <= 2; ++distance)
         window.At(distance) = FindField(params, present + distance);
     // At the beginning and after a seek there are no earlier fields. Later ones with the same lines replace
-    // them, which is right where nothing moves. The next field then stands before the present one, so the
-    // third one takes its position: with the same field on both sides, nothing would seem to move.
+    // them, which is right where nothing moves: the window has the fields {2, 1, 0, 3, none} instead of
+    // {none, none, 0, 1, 2}. Field 3 replaces 1, as the same field on both sides would hide all motion.
     SurfaceView* const third = FindField(params, present + 3);
     window.isFirst = !window.At(-1);
     if (window.isFirst && window.At(1) && window.At(2) && third)

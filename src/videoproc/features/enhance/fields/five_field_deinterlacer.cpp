@@ -29,7 +29,7 @@ const HwSurface& MemoryOf(const OwnedSurface& surface) { return *surface->MainPl
 
 bool NeedsLargeProgram(const HwSurface& field) {
     const uint32_t pixels = 2 * field.width * field.height;
-    return pixels > 768 * 576 && pixels <= 1920 * 1088;
+    return pixels > 768 * 576 && pixels <= 1920 * 1088;  // why not beyond full HD isn't known
 }
 
 Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& frame, const HwSurface& copy,
@@ -55,7 +55,6 @@ Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurf
         .RunOver({size.width, size.height}, {16, 16}, /*perThread=*/{1, 2});
 }
 
-/// Makes the missing lines of luma: from the fields around where nothing moves, else from `planes.copy`.
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
     const programs::PictureSize size = SizeInWords(*planes.fields[0]);
     ComputePass pass(device, isLarge ? Shader::JoinLargeFieldLuma : Shader::JoinFieldLuma,
@@ -65,7 +64,7 @@ Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool i
     for (const HwSurface* const field : planes.fields) pass.Image(*field, kLumaField);
     return pass.Writes(planes.frame)
         .Reads(planes.copy)
-        .Writes(planes.motion, /*elementBytes=*/16)
+        .Writes(planes.motion, /*elementBytes=*/16)  // `JoinChroma` reads the same memory by bytes
         .Reads(planes.lastHistory)
         .Writes(planes.history)
         .Writes(planes.counts)
@@ -102,7 +101,6 @@ struct FiveFieldDeinterlacer::Field {
     const HwSurface& Target(size_t plane) const { return *FindPlane(frame, plane); }
 };
 
-/// Whether the GPU has all programs, and the fields next to the present one are there, as NV12.
 bool FiveFieldDeinterlacer::Knows(const FieldWindow& window) const {
     const auto& shaders = device_.Get<ShaderLibrary>();
     const bool hasPrograms = std::ranges::all_of(
@@ -143,7 +141,6 @@ Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
     return status;
 }
 
-/// Makes the frame of the present field.
 Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow& window) {
     const PerfScope section(device_, perf_section::kFiveFields);
     if (!Knows(window) || !FindPlane(frame, 0) || !FindPlane(frame, 1)) return Status::Failed;
@@ -161,7 +158,6 @@ Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow
     return status;
 }
 
-/// Makes the luma of the frame.
 Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
     constexpr uint32_t kNoHistory = 8;  // a bit of the mode
     const HwSurface &luma = field.Plane(0, 0), &target = field.Target(0);
@@ -188,7 +184,6 @@ Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
     return status;
 }
 
-/// Makes the chroma of the frame.
 Status FiveFieldDeinterlacer::MakeChroma(const Field& field) const {
     return JoinChroma(
         device_,

@@ -71,12 +71,12 @@ Status RunOn(Shader shader, const Record& record, std::initializer_list<Memory> 
     const AdaptationRow& row = RowOf(shader);
     ComputePass pass(memory.begin()->plane->owner->Surface().Device(), shader, row.tag);
     pass.Constants(record).ReportsSizesOnly();  // they expect zeros for other facts about the dispatch
-    if (groups[1] * row.threads[1] == 1) pass.ReportsOneDimension();
+    if (groups[1] * row.threads[1] == 1) pass.ReportsOneDimension();  // as for any single row of threads
     if (image) pass.Image(*image, row.image);
     const uint8_t* elementBytes = row.elements.data();
     for (const auto& [plane, isWritten] : memory)
         isWritten ? pass.Writes(*plane, *elementBytes++) : pass.Reads(*plane, *elementBytes++);
-    return pass.Run(groups, row.threads, 1, place);
+    return pass.Run(groups, row.threads, /*layers=*/1, place);
 }
 
 /// The groups that cover an area, of which each thread does `perThread`.
@@ -124,7 +124,6 @@ Status CopyRim(const HwSurface& target, const HwSurface& source, const PlanePart
     return status;
 }
 
-/// Copies a plane into linear memory.
 Status CopyRows(const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kElement = 16;
     const PlanePart part = WholePlanePart(source, target);
@@ -162,7 +161,7 @@ Status FindBlockEdges(const HwSurface& luma, const BlockMaps& maps, const PlaneP
                  groups);
 }
 
-/// Copies luma and chroma of a part.
+/// Copies luma and chroma of a part, up to the end of the last word of four pixels.
 Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source, const PlanePart& part) {
     return RunOn(Shader::CopyBothPlanes,
                  records::CopyBothPlanes{.width = 4 * WordsOf(part.right) - part.left,
@@ -188,7 +187,7 @@ Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts
                  GroupsFor(Shader::SmoothLeftEdges, part.Width() / kBlock, part.Height() / kBlock));
 }
 
-/// Measures the mean and the range of 4 by 4 pixels. A thread group does 224 by 56 pixels.
+/// Measures the mean and the range of 4 by 4 pixels. Groups of threads do 224 by 56 pixels, in fours down.
 Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength) {
     const auto [left, top, width, height] = WholePlanePart(luma);
     return RunOn(
@@ -241,12 +240,13 @@ Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const 
                                           .height = height,
                                           .strength = strength,
                                           .pitch = BytePitch(target),
-                                          .right = width / 2,
+                                          .right = width / 2,  // counts pairs of U and V
                                           .bottom = height},
                  {{&map}, {&noise}, {&target, true}},
                  GroupsFor(Shader::DrawSmoothChroma, width, height, /*perThread=*/{8, 4}), &chroma);
 }
 
+/// Lowers the strength of debanding for drawings, whose few different lumas aren't banding.
 Status WeakenForDrawings(const HwSurface& counts, const HwSurface& strength, const HwSurface& history,
                          uint32_t wanted) {
     return RunOn(Shader::WeakenForDrawings, records::WeakenForDrawings{.strength = wanted},
@@ -330,7 +330,6 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
         {{&source}, {&noisy}, {&weights}, {&target, true}}, OverlappingGroups(whole.right, whole.bottom, 62));
 }
 
-/// Writes the constant factors of the Fourier transform to the GPU, once.
 Status EnsureSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
     if (factors) return Status::Ok;
     const std::vector<std::complex<float>> values = SpectrumFactors();
@@ -343,7 +342,7 @@ Status EnsureSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
     return status;
 }
 
-/// Takes 256 pixels of each of 128 lines, from which `FindSpectra` makes their spectra.
+/// Takes 256 pixels of each of 128 lines. How 64 by 256 threads share that work isn't known.
 Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, uint32_t right, uint32_t bottom) {
     return RunOn(Shader::TakeSamples,
                  records::TakeSamples{.pitch = WordPitch(luma), .width = right, .height = bottom},
@@ -351,6 +350,7 @@ Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, uint
 }
 
 Status FindSpectra(const HwSurface& spectra, const HwSurface& samples, const HwSurface& factors) {
+    // These two shaders have constants, but don't read them.
     return RunOn(Shader::FindSpectra, programs::Unread<1>(), {{&samples}, {&spectra, true}, {&factors}},
                  {128, 1});
 }

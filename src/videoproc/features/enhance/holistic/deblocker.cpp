@@ -53,7 +53,8 @@ BlockMaps Deblocker::Maps() const {
 /// Sets `strength_` by `count`, the steps at the edges of blocks in an area, averaged with those of the last
 /// pictures. Without a count, or with too few steps, the strength is empty: nothing is smoothed.
 void Deblocker::Measure(const Size& area, std::optional<uint32_t> count) {
-    constexpr float kLeast = 0.25f, kFirst = 0.3f, kMost = 2;  // steps for each block and line
+    // Steps for each block and line. From `kLeast` to `kFirst` the strength is 1, at `kMost` it is 100.
+    constexpr float kLeast = 0.25f, kFirst = 0.3f, kMost = 2;
     strength_.reset();
     const auto [width, height] = area;
     if (!count || width < 8 || height == 0) return;
@@ -61,7 +62,7 @@ void Deblocker::Measure(const Size& area, std::optional<uint32_t> count) {
     measure_ = measure_ ? 0.875f * *measure_ + 0.125f * now : now;
     if (*measure_ >= kLeast)
         strength_ = static_cast<uint32_t>(
-            (std::clamp(*measure_, kFirst, kMost) - kFirst) * 99 / (kMost - kFirst) + 1.5f);  // 1 to 100
+            (std::clamp(*measure_, kFirst, kMost) - kFirst) * 99 / (kMost - kFirst) + 1.5f);  // rounded
 }
 
 /// Counts the steps of a picture on the GPU, and measures with those of the picture before.
@@ -137,6 +138,7 @@ Status Deblocker::Run(VideoSurface& target, VideoSurface& source, const SurfaceR
     const PicturePlanes from{*source.MainPlane(), *chroma}, to{*target.MainPlane(), *newChroma};
     const PlanePart part = FromWholeBlocks(FindPlanePart(from.luma, to.luma, area));
     Status status = CopyPicturePart(to, from, part);
+    // "HA" is `VqFeature::HolisticAdapt`, -1 means that nothing is smoothed.
     if (isMeasured_ && ShowsDebugText(device_))
         DrawDebugTextOnPlane(device_, to.luma,
                              "HA blockiness = " + (strength_ ? std::to_string(*strength_) : "-1"),
