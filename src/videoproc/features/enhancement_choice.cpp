@@ -68,6 +68,7 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
                                             settings.IsOn(MosquitoNR, ArtefactModes::kByKernels));
     choice.correctsChroma =
         settings.Tuned("ChromaCorrection", settings.Strengths().correctsChroma && IsChromaWorthIt(picture));
+    // `kFurther` stands for kernels that read more pixels around each one.
     choice.enhancesDetailByKernels =
         settings.Tuned("DetailByKernels", (detail & (DetailModes::kByKernels | DetailModes::kFurther)) != 0);
     choice.adjustsContrast =

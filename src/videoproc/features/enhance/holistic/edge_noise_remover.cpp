@@ -96,7 +96,8 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
 /// Judges by the last 15 pictures. Only near the beginning of a scene can a video be found to be upscaled. It
 /// counts as such for as long as its values stay below somewhat higher limits.
 void LowDetailDetector::AddSpectrum(const Spectrum& spectrum, uint32_t width, bool isFullHd) {
-    const float ratio = HighFrequencyRatio(spectrum, /*cutoff=*/isFullHd ? 48 : 64);  // why isn't known
+    const float ratio =
+        HighFrequencyRatio(spectrum, /*cutoff=*/isFullHd ? 48 : 64);  // why they differ isn't known
     ratios_[pictures_ % kHistory] = ratio;
     dips_[pictures_ % kHistory] = SpectrumDip(spectrum, width);
     ++pictures_;
