@@ -31,6 +31,7 @@ struct ArrivalWatch::Fences {
     uint32_t number = 0;
 };
 
+/// Hosts of Direct3D 11 report lost commands, so their watches need no fences.
 ArrivalWatch::ArrivalWatch(GpuDevice& device)
     : fences_(device.Get<Fences>()), isNeeded_(InfoOf(device).GetFrontEnd() != FrontEnd::Direct3d11) {
     if (isNeeded_) fences_->number = ++lastNumber;

@@ -58,8 +58,8 @@ void Bitmap::CopyTo(HwSurface& plane) const {
 
 }  // namespace
 
-/// Makes a surface of each of four bitmap files, which follow each other in `data`. Returns `NotSupported` if
-/// one is damaged.
+/// Makes a surface of each of the four bitmap files that follow each other in `data`: a logo in four sizes,
+/// which `LogoOverlay` draws onto stabilised videos. Returns `NotSupported` if one is damaged.
 Status LoadBitmapSurfaces(GpuDevice& device, std::span<OwnedSurface, 4> surfaces,
                           std::span<const std::byte> data) {
     for (OwnedSurface& surface : surfaces) {

@@ -10,9 +10,9 @@ namespace mmd {
 
 class VideoSurface;
 
-/// The arguments of `BlitModule::HostBltEx`, a copy that the host makes on a context of its own. Only the
-/// host knows what the values mean; the library passes them on. Each front end uses some of them.
-struct CachedBlit {
+/// A copy that the host has prepared, for `BlitModule::HostBltEx` to repeat. Only the host knows what the
+/// values mean; each front end passes some of them back.
+struct PreparedBlit {
     VideoSurface* destination = nullptr;
     VideoSurface* source = nullptr;
     uint64_t firstWord = 0;
@@ -41,7 +41,7 @@ public:
     virtual Status HostBlt(VideoSurface& destination, VideoSurface& source,
                            const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) = 0;
     virtual Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) = 0;
-    virtual Status HostBltEx(const CachedBlit& blit) = 0;
+    virtual Status HostBltEx(const PreparedBlit& blit) = 0;
 };
 
 /// Fills with a packed colour: RGB as it is; for YUV, bits 16 to 23 are Y, 8 to 15 are U, and 0 to 7 are V.

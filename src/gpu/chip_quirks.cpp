@@ -15,9 +15,9 @@ struct ChipQuirks::Defaults {
     bool limitsSwizzleModes = false;
 };
 
-/// Returns what a variant begins with. Rates are 0 if it has no such encoder; 143c has none either, but the
-/// rates of 143b, whose rules it shares. `PreEncodesUhd` only lifts a limit of chips with `PreEncodes`, so it
-/// has no effect on the others that have it.
+/// Returns what a variant begins with. Rates are 0 if it has no such encoder. 143c has no encoder either, but
+/// the rates of 143b, whose rules it shares. All other variants begin with `PreEncodesUhd`, which `Init`
+/// takes from single chips; without `PreEncodes`, it has no effect.
 const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
     using enum GpuVariant;
     using enum ChipTrait;
@@ -86,8 +86,8 @@ ChipQuirks::ChipQuirks(GpuVariant variant)
       check_(DefaultsOf(variant).check),
       limitsSwizzleModes_(DefaultsOf(variant).limitsSwizzleModes) {}
 
-/// Single chips differ from their variant: the one with device id 0x686C, which needs a trait of its own, and
-/// some whose last instance can't pre-encode UHD pictures or keeps coded ones. Ids and revisions are PCI's.
+/// Single chips differ from their variant: the one with device id 0x686C, and some whose last encode engine
+/// can't pre-encode UHD pictures, or keeps coded ones. Only their PCI ids and revisions are known, no names.
 void ChipQuirks::Init(const AdapterInfo& info) {
     const uint32_t device = info.GetDeviceIdLow();
     const uint32_t revision = info.Hardware().pciRevision;

@@ -21,9 +21,9 @@ enum class ChipTrait : uint8_t {
     GenerationC,
     GenerationD,
     TellsSwizzleMode,  ///< the encoding decode engine has to be told the swizzle mode
-    Chip686C,          ///< the chip with PCI device id 0x686C
+    Chip686C,          ///< the chip with PCI device id 0x686C; what it does differently isn't known
     PreEncodes,        ///< analyses a smaller copy of the picture first
-    PreEncodesUhd,     ///< the last instance does so for 3840 x 2160 and larger, too
+    PreEncodesUhd,     ///< the last encode engine does so for 3840 x 2160 and larger, too
     Analysis,          ///< analyses pictures without encoding them
     MultiSlice,        ///< returns a picture in several slices
     QpMap,             ///< takes a quantiser for each block
@@ -33,7 +33,7 @@ enum class ChipTrait : uint8_t {
     ReadsOtherFormats,   ///< the engine converts input that isn't in the stream's format, such as RGB
     RateMethod4,         ///< the property `kRateControlMethod` may be 4
     AdaptiveQpMode2,     ///< offers mode 2 of adaptive quantisers
-    KeepsStreams,        ///< the last instance needs a buffer for coded pictures
+    KeepsStreams,        ///< the last encode engine needs a buffer for coded pictures
 };
 
 /// A set of traits.

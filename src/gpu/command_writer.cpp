@@ -71,7 +71,8 @@ bool CommandWriter::OpenStream() {
         WritePreamble();
         preambleSize_ = static_cast<uint32_t>(context_->Written() - start);
     }
-    if (device_.UsesClockTable()) context_->FlushEngineValues();  // hints about the engine's next work
+    // If clocks come from the host's table, it chooses them by these hints about the engine's next work.
+    if (device_.UsesClockTable()) context_->FlushEngineValues();
     if (status != Status::Ok) TracePoint(TraceCategory::Commands);
     return status == Status::Ok;
 }
@@ -89,7 +90,8 @@ void CommandWriter::TagPass(uint32_t bit) {
     if (bit < passTags_.size()) passTags_.set(bit);
 }
 
-/// Has the engine signal a value here, if the library tracks its fences.
+/// Has the engine signal a value here, if the library tracks its fences. Only hosts that also fence the jobs
+/// of encoders get such markers, even for decoders; why isn't known.
 bool CommandWriter::WriteFenceMarker(uint32_t value) {
     const AdapterCore& adapter = device_.Adapter();
     if (!adapter.Info().Hardware().followsEncoders || !adapter.Fences().IsTracked(Kind())) return false;

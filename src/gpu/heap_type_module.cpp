@@ -49,8 +49,8 @@ HeapType HeapTypeModule::DefaultHeapType() const {
     return InfoOf(device_).GetFamilyId() == kSystemMemoryFamily ? HeapType::Upload : HeapType::Dynamic;
 }
 
-/// Returns the heaps for a type. Where surfaces lie in system memory, a setting sends all types to the heaps
-/// for uploads, except `HostsChoice`.
+/// Where surfaces lie in system memory, all types but `HostsChoice` get the heaps for uploads, unless the
+/// setting is off. `System` to `Staging` are these types.
 HeapPreference HeapTypeModule::GetHeapPreference(HeapType heapType, bool isFixed) const {
     const bool moves = !isFixed && heapType >= HeapType::System && heapType <= HeapType::Staging &&
                        SettingsOf(device_).IsOn(Setting::OverrideMemoryHeapType) &&

@@ -23,8 +23,8 @@ public:
 
     /// The type for surfaces that don't ask for one.
     HeapType DefaultHeapType() const;
-    /// Returns the heaps for a type. On GPUs whose surfaces lie in system memory, all types but
-    /// `HostsChoice` get the same heaps, unless `isFixed` is set or a setting forbids it.
+    /// Returns the heaps for a type. On GPUs whose surfaces lie in system memory, all types but `HostsChoice`
+    /// get the heaps for uploads, unless `isFixed` is set or the setting for that is off.
     HeapPreference GetHeapPreference(HeapType heapType, bool isFixed = false) const;
 
 private:

@@ -65,6 +65,8 @@ SurfaceRect HwSurface::ScaleRectToFormatWidth(const SurfaceRect& rect, HwFormat 
 /// R8G8B8A8, R16G16 and the decode engine's tiles always count as aligned. Single bytes, R16 and R8G8 have to
 /// fill whole dwords of a linear surface. Others never count as aligned.
 bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
+    // The host's codes are 0 for linear surfaces. Tiled decode targets have none, which `IsLinear` would
+    // accept.
     const auto isAligned = [&](float elements) {
         return hostTileMode == 0 && hostSwizzleMode == 0 && std::fmod(rect.left, elements) == 0 &&
                std::fmod(rect.right - rect.left, elements) == 0;
@@ -99,8 +101,8 @@ void HwSurface::SyncCaches(PacketWriter& writer) const {
     writer.WriteSurfaceSync(size, base, rules_.syncControl);
 }
 
-/// References the plane's memory with an empty packet, which tells the host what `kind` says.
-void HwSurface::EmitSync(uint32_t value, uint32_t kind, uint32_t lastValue) const {
+/// References the plane's memory with an empty packet, by which the host learns what `kind` says.
+void HwSurface::NotifyHost(uint32_t value, uint32_t kind, uint32_t lastValue) const {
     const auto writer = device_.MainWriter();
     writer->WriteRelocation(
         {.allocation = allocation, .lowValue = value, .lowKind = kind, .lastValue = lastValue});

@@ -44,7 +44,7 @@ struct TextureBinding {
     NumberClass numberClass = NumberClass::Normalized;
     NumberSign sign = NumberSign::Unsigned;
     const std::array<float, 4>* borderColor = nullptr;  ///< null without a border; four floats
-    uint32_t width = 0;   ///< in elements of `format`; 0 stands for the plane's own width
+    uint32_t width = 0;   ///< in the plane's own elements, not in those of `format`; 0: all of them
     uint32_t height = 0;  ///< 0 stands for the plane's own height
 };
 
@@ -170,9 +170,10 @@ public:
 
     /// Makes what programs wrote into the plane visible to all later work.
     void SyncCaches(PacketWriter& writer) const;
-    /// References the plane's memory in the graphics stream. `kind` says what for, by a constant of `field`;
-    /// `value` and `lastValue` are data for the host.
-    void EmitSync(uint32_t value, uint32_t kind, uint32_t lastValue) const;
+    /// Tells the host something about the plane's memory at this point of the graphics stream, such as that
+    /// the GPU has come to its flip. `kind` says what, by a constant of `field` (here `kFlip`); `value` and
+    /// `lastValue` are data for the host.
+    void NotifyHost(uint32_t value, uint32_t kind, uint32_t lastValue) const;
 
     /// Gives the decode engine the address of the plane's memory from `start` on. `command` is the engine's
     /// code for what it finds there.

@@ -31,7 +31,8 @@ BufferDescriptor DescribeConstants(uint64_t address, uint32_t bytes, const Buffe
 
 }  // namespace
 
-/// Binds the plane as an image, and a sampler of the same slot.
+/// Binds the plane as an image, and a sampler of the same slot. `texture.width` counts elements of the plane,
+/// and images want elements of the binding's format.
 void HwSurface::BindTexture(BindingTable& table, uint32_t slot, const TextureBinding& texture) const {
     const NumberKind number = TextureNumber(texture.format, texture.numberClass, texture.sign);
     if (number == NumberKind::Unset) TracePoint(TraceCategory::Surfaces);
@@ -84,7 +85,8 @@ void HwSurface::BindWritableBuffer(BindingTable& table, uint32_t slot, uint32_t 
                                    uint32_t elements, uint64_t start, bool absolute) const {
     constexpr uint32_t kNoEnd = 0xFFFFFFFF;
     const uint32_t bytes = elementSize * elements;
-    // The last dword may be needed for fewer than four bytes.
+    // Some GPUs want the length in strides, here dwords, and others in bytes. The last dword may be needed
+    // for fewer than four bytes. Of the element size, the descriptor has the lowest two bits: 4 becomes 0.
     const uint32_t records = rules_.writable.countsStrides ? (bytes + kWord - 1) / kWord : bytes;
     const uint32_t elementBits = rules_.tellsElementSize ? (elementSize & 3) << 19 : 0;
     const BufferDescriptor words =

@@ -91,7 +91,7 @@ void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t
 /// Height and width of a target, as its size register holds them.
 uint32_t SizeWord(const HwSurface& plane, uint32_t pitch) { return (RowsOf(plane) - 1) | (pitch - 1) << 14; }
 
-/// Makes a plane a colour target of family 141 or 142.
+/// Makes a plane a colour target of family 141 or 142. What 0x400 does isn't known.
 void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
     target.SetBase(plane, kBaseHigh141);
     target.Set(kPitch141, pitch - 1);
@@ -139,14 +139,16 @@ void HwSurface::BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat
     constexpr uint32_t kTargets = 8, kMostDwords = 130;
     if (target >= kTargets) return TracePoint(TraceCategory::Surfaces);
     if (number == NumberKind::Unset) {
-        // Bits; targets with shorter components get the floats' bytes, as normalised numbers.
-        constexpr uint32_t kShortestFloat = 16;
-        const bool isFloat = IsFloatFormat(format) && GetFormatComponentBits(targetFormat) >= kShortestFloat;
+        // Targets with shorter components get the floats' bytes, as normalised numbers.
+        constexpr uint32_t kShortestFloatBits = 16;
+        const bool isFloat =
+            IsFloatFormat(format) && GetFormatComponentBits(targetFormat) >= kShortestFloatBits;
         number = isFloat ? NumberKind::Float : NumberKind::UnsignedNormalized;
     }
 
     if (writer.IsComputeStream()) {
         using enum ComponentSelect;
+        // By `ChannelOrder`: `Rgba`, `Bgra` and `Single`. Why the last one begins with 0 isn't known.
         constexpr std::array<ComponentSelects, 3> kSelects{{kAllComponents, {Z, Y, X, W}, {Zero, X, X, X}}};
         return BindImage(writer.Bindings(), target,
                          {.format = targetFormat,

@@ -75,7 +75,7 @@ bool DxxBlitModule::EnsureContext(const void* data) {
 }
 
 /// The host gets back the data and the value that it has prepared for this copy. Only it understands them.
-Status DxxBlitModule::HostBltEx(const CachedBlit& blit) {
+Status DxxBlitModule::HostBltEx(const PreparedBlit& blit) {
     const auto copy = device_.Callbacks().BltOnContext;
     if (!copy || !blit.destination || !blit.source || !EnsureContext(&blit.data)) return Status::Failed;
     const auto& blocks = blit.data.blocks;

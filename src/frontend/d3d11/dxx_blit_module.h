@@ -18,7 +18,7 @@ public:
                    const SurfaceRect& sourceRect) override;
     Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) override;
     /// Repeats a copy that the host has prepared, on a context that is only for such copies.
-    Status HostBltEx(const CachedBlit& blit) override;
+    Status HostBltEx(const PreparedBlit& blit) override;
 
 private:
     bool EnsureContext(const void* data);

@@ -273,7 +273,7 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     if (const VideoSurface* const second = GetBuffer(buffer, /*second=*/true)) {
         writer->BeginCommands(kMostDwords, /*wantPreamble=*/false);
         // Only the host knows what the last value means, which is 1 for each surface of the second eye.
-        second->MainPlane()->EmitSync(state_.flip, field::kFlip, /*lastValue=*/1);
+        second->MainPlane()->NotifyHost(state_.flip, field::kFlip, /*lastValue=*/1);
         writer->EndCommands();
         writer->SubmitAndTime();
     }
@@ -291,11 +291,11 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
 void DisplayPlane::WriteFlipData(const HwSurface& plane) {
     const auto writer = device_.MainWriter();
     if (abilities_ & OverlayAbilitiesRecord::kTakesRecords) {
-        plane.EmitSync(1, field::kFlipRecord, 0);
-        plane.EmitSync(0, field::kFlipRecord, 0);
+        plane.NotifyHost(1, field::kFlipRecord, 0);
+        plane.NotifyHost(0, field::kFlipRecord, 0);
         writer->WriteNopData(0, DwordsOf(OverlayFlipRecord{.state = state_}));
     } else {
-        plane.EmitSync(12, field::kFlipState, 0);
+        plane.NotifyHost(12, field::kFlipState, 0);
         writer->WriteNopData(0, DwordsOf(state_));
     }
     state_.changes = 0;
@@ -313,7 +313,7 @@ void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
     } else if (FlipsCarryState()) {
         display = kFirstDisplay << (state_.displaySource & 31);
     }
-    plane.EmitSync(state_.flip, kind, display);
+    plane.NotifyHost(state_.flip, kind, display);
 }
 
 /// Shows another surface on the plane, which is moved first if it has another place or keys.

@@ -107,7 +107,7 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
 
 /// Has the host repeat a copy that it has prepared. All values of `blit` came from the host, which alone
 /// knows which of them are surfaces or rectangles.
-Status Dx9BlitModule::HostBltEx(const CachedBlit& blit) {
+Status Dx9BlitModule::HostBltEx(const PreparedBlit& blit) {
     // The host's record takes the first four values of each block.
     const auto start = [](const auto& block) { return std::array{block[0], block[1], block[2], block[3]}; };
     const HostBltExRecord record{.longWord8 = blit.firstWord,

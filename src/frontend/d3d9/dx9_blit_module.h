@@ -14,7 +14,7 @@ public:
     Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                    const SurfaceRect& sourceRect) override;
     Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) override;
-    Status HostBltEx(const CachedBlit& blit) override;
+    Status HostBltEx(const PreparedBlit& blit) override;
 
 private:
     GpuDevice& device_;

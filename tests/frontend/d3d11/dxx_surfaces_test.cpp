@@ -231,8 +231,8 @@ TEST(DxxSurfaces, BringTheHostAllDataForItsCopies) {
     const auto surfaceOf = [&](sim::SurfaceHandle handle) {
         return FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
     };
-    const CachedBlit blit{.destination = surfaceOf(device.CreateSurface({.width = 64, .height = 32})),
-                          .source = surfaceOf(device.CreateSurface({.width = 64, .height = 32}))};
+    const PreparedBlit blit{.destination = surfaceOf(device.CreateSurface({.width = 64, .height = 32})),
+                            .source = surfaceOf(device.CreateSurface({.width = 64, .height = 32}))};
     ASSERT_EQ(device.Library()->GetBlitModule().HostBltEx(blit), Status::Ok);
     const auto* const start = static_cast<const std::byte*>(given.toContext);
     EXPECT_EQ(given.toCopy, (std::array<const void*, 3>{start + 8, start + 72, start + 136}));

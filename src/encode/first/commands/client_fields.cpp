@@ -28,9 +28,9 @@ uint32_t Received(Rule rule, uint32_t value, uint32_t old) {
             return value == 2 ? 2 : 1;  // only the engine knows what they stand for
         case Rule::Byte:
             return value & 0xFF;
-        case Rule::Bits22:
+        case Rule::Clock:
             return KeepHighBits(value, old, 22);
-        case Rule::Bits17:
+        case Rule::Time:
             return KeepHighBits(value, old, 17);
         case Rule::Doubled:
             return value == 1 ? 2 : 0;  // the engine's value for "on" is 2
@@ -70,8 +70,8 @@ void WriteFields(const ParamRecord& params, std::span<const ClientField> fields,
                 case Rule::Byte:
                     record.Put(to, static_cast<uint8_t>(value));
                     break;
-                case Rule::Bits22:
-                case Rule::Bits17:
+                case Rule::Clock:
+                case Rule::Time:
                     record.Put(to, Received(field.rule, value, record.Get(to)));
                     break;
                 case Rule::Switch:

@@ -19,8 +19,8 @@ struct ClientField {
         Flag,      ///< 1 stays, all else becomes 0
         Switch,    ///< 2 stays, all else becomes 1
         Byte,      ///< is a byte in the application's record
-        Bits22,    ///< only the lowest 22 bits are the field; the rest stays as it is
-        Bits17,    ///< only the lowest 17 bits are the field
+        Clock,     ///< only the bits of `PictureTiming::kClock` are the field; the others stay as they are
+        Time,      ///< the same with `PictureTiming::kTime`
         Doubled,   ///< 1 becomes 2, all else 0
         ReadOnly,  ///< applications can read it, but not change it
     };

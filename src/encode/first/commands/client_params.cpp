@@ -103,8 +103,8 @@ using Timing = EncodeH264PictureTiming;
 constexpr ClientField kPictureTimingFields[] = {
     {offsetof(Timing, isOn), offsetof(Record, pictureTiming.isOn), 1, kAlways, 0, Rule::Flag},
     {offsetof(Timing, ticksPerFrame), offsetof(Record, pictureTiming.ticksPerFrame), 6},
-    {offsetof(Timing, clocks), offsetof(Record, pictureTiming.clocks), 3, kAlways, 0, Rule::Bits22},
-    {offsetof(Timing, times), offsetof(Record, pictureTiming.times), 3, kAlways, 0, Rule::Bits17},
+    {offsetof(Timing, clocks), offsetof(Record, pictureTiming.clocks), 3, kAlways, 0, Rule::Clock},
+    {offsetof(Timing, times), offsetof(Record, pictureTiming.times), 3, kAlways, 0, Rule::Time},
     {offsetof(Timing, time_offset), offsetof(Record, pictureTiming.time_offset), 3}};
 using Regions = EncodeH264Regions;
 constexpr ClientField kRegionFields[] = {

@@ -121,7 +121,8 @@ LimitsQuery ReadLimitsQuery(ClientRecord record) {
 
 }  // namespace
 
-/// Exchanges versions with the application, and records which one both speak. Upper 16 bits: major version.
+/// Exchanges versions with the application, and records which major version both speak. It is in the upper 16
+/// bits: applications send 0x50000 for version 5.
 ClientStatus H264Handler::ExchangeVersions(bool isDisplay, ClientRecord in, ClientRecord out) {
     constexpr uint32_t kOwnVersion = 0x120003, kOwnDisplayVersion = 0x60000, kOldest = 2;
     const uint32_t newest = (isDisplay ? kOwnDisplayVersion : kOwnVersion) >> 16;
@@ -129,7 +130,8 @@ ClientStatus H264Handler::ExchangeVersions(bool isDisplay, ClientRecord in, Clie
     if (major < kOldest) return ClientStatus::UnsupportedVersion;
     out.Put(kRecordFlags, 0u);
     out.Put(kFirstField, isDisplay ? kOwnDisplayVersion : kOwnVersion);
-    // The only minor version is the library's own. It has all fields, also those after the newest major one.
+    // The only valid minor version is the library's own, 0x120003. It has all fields, also those that come
+    // after the newest major version 0x12, so it counts as 0x13.
     if (minor != 0 && (isDisplay || wanted != kOwnVersion)) return ClientStatus::UnsupportedVersion;
     version_ = minor != 0 ? newest + 1 : std::min(major, newest);
     return ClientStatus::Ok;
@@ -171,7 +173,7 @@ ClientStatus H264Handler::DescribeCodec(ClientRecord in, ClientRecord out) const
         PutLayerAbilities(writer, *caps);
     } else {
         record.Put(&EncodeH264EntropyAbilities::feature, AbilityWriter::kYes);
-        record.Put(&EncodeH264EntropyAbilities::word, 16u);
+        record.Put(&EncodeH264EntropyAbilities::word, 16u);  // what it means isn't known
     }
     writer.Finish();
     return ClientStatus::Ok;

@@ -134,7 +134,7 @@ ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) cons
     uint32_t changed = kPictureGroup | kRateGroup;
     // These displays want Constrained Baseline: profile 66 with constraint_set1_flag.
     if (stream.flavour == DisplayStream::kSecond && stream.profile == 66) params.picture.constraintFlags = 64;
-    if (stream.profile >= 77) params.picture.codesArithmetically = 1;
+    if (stream.profile >= 77) params.picture.codesArithmetically = 1;  // Main profile and above have CABAC
 
     const uint32_t flags = record.Get(kRecordFlags);
     ReadFields(params, kDisplayFields, record, version_, flags);

@@ -77,7 +77,8 @@ ClientStatus H264Handler::DescribeOutput(const Output& output, const Session* st
         const size_t needed = hasLongTerm ? sizeof(Picture) : offsetof(Picture, longTermMask);
         if (!picture || picture.Get(&Picture::size) < needed) return ClientStatus::InvalidArgument;
         picture.Put(&Picture::type, output.pictureType - 1);
-        // Without long-term references, the application's own `kHasMask` stays.
+        // Only streams with long-term references have a mask. In others, `kHasMask` is left as the
+        // application has set it; why isn't known.
         uint32_t pictureFlags = (picture.Get(&Picture::pictureFlags) & Picture::kHasMask) | output.flags;
         if (hasLongTerm) {
             pictureFlags = output.flags | (output.longTermMask ? Picture::kHasMask : 0u);

@@ -27,7 +27,8 @@ constexpr std::array<uint32_t, 13> kGroupsOfItems{0,
                                                   kAllRateGroups,
                                                   kExtraGroup};
 
-/// Reads fields of a record that are only valid since an interface version, and with a flag set.
+/// Reads fields of a record that are only valid with a flag set, and since an interface version: `version` is
+/// the first one that has the field.
 class OptionalFields {
 public:
     OptionalFields(ClientRecord record, uint32_t version) : record_(record), version_(version) {}
@@ -98,10 +99,11 @@ ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
         fields.Get(6, EncodeH264Stream::kHasInstances, &EncodeH264Stream::isSingleInstance) == 1;
     request.isWireless = params.Get(&EncodeH264Stream::isWireless) == 1;
     if (fields.Has(9, EncodeH264Stream::kHasAuxiliary)) {
-        const auto [first, second, mode, share] = params.Get(&EncodeH264Stream::auxiliary);
-        const bool isKnown = mode == 1 || mode == 2 || mode == 4;  // without one, `first` is ignored
+        // Only the engine knows what these do. It has the modes 1, 2 and 4, and ignores `first` in others.
+        const auto [first, second, mode, percent] = params.Get(&EncodeH264Stream::auxiliary);
+        const bool isKnown = mode == 1 || mode == 2 || mode == 4;
         request.auxiliary = {static_cast<uint8_t>(isKnown ? mode : 0), isKnown && first != 0, second != 0,
-                             static_cast<uint8_t>(std::min(share, 100u))};
+                             static_cast<uint8_t>(std::min(percent, 100u))};
     }
     request.auxiliaryWord =
         fields.Get(17, EncodeH264Stream::kHasAuxiliaryWord, &EncodeH264Stream::auxiliaryWord);

@@ -33,7 +33,7 @@ struct OutputTypes {
 /// By `EncodeDisplayRequest::Kind`: packets (1), video and sound, video packets, video, sound packets, sound.
 constexpr std::array<OutputTypes, 7> kOutputTypes{{{0, 0}, {1, 0}, {4, 5}, {2, 0}, {4, 0}, {3, 0}, {0, 5}}};
 
-bool IsInPackets(uint32_t type) { return type == Output::kPackets || type == Output::kOtherPackets; }
+bool IsInPackets(uint32_t type) { return type == Output::kPackets || type == Output::kVideoPackets; }
 
 }  // namespace
 
@@ -207,7 +207,7 @@ void DisplayEngine::ReleaseReports() {
 /// Reads new reports, and adds those with outputs to `pictures_`.
 void DisplayEngine::TakeReports() {
     const uint32_t type = kOutputTypes[session_.streamKind].first;
-    const bool hasVideo = type != 0 && type != Output::kPacketsWithoutPictures;
+    const bool hasVideo = type != 0 && type != Output::kSoundPackets;
     for (const uint32_t written = WrittenIndex(); nextReport_ != written;
          nextReport_ = (nextReport_ + 1) % reportCount_) {
         const DisplayReport report = Report(nextReport_);
@@ -281,7 +281,7 @@ bool DisplayEngine::ReadFirst(uint32_t index, Output& output) {
     // `Output::pictureType` by `engine::PictureType`. 0: displays have no B pictures.
     constexpr std::array<uint32_t, 5> kTypes{3, 0, 2, 1, 5};
     const auto type = static_cast<size_t>(report.type);
-    if (output.type != Output::kPacketsWithoutPictures) {
+    if (output.type != Output::kSoundPackets) {
         if (type >= kTypes.size() || kTypes[type] == 0) return false;
         output.pictureType = kTypes[type];
     }

@@ -33,7 +33,8 @@ bool DisplaySession::Validate() {
         return false;
     }
     if (request_.records != 0) request_.records = std::clamp(request_.records, 3u, 32u);
-    constexpr uint32_t kUsualAudio = 0x1241;  // LPCM; `SetParams` can change it
+    // LPCM, in the form of `DisplayStream::audio`; what 0x240 says isn't known. `SetParams` can change it.
+    constexpr uint32_t kUsualAudio = 0x1241;
     stream.audio = kUsualAudio;
     context_ = {
         .width = request_.width,
@@ -124,6 +125,8 @@ Status DisplaySession::SetParams(EncodeParams params) {
         task.kind = TaskKind::Settings;
         if (!merged.Write(task.blocks, context_)) return Status::Failed;
         if (const Status status = engine_->Send(task); status != Status::Ok) return status;
+        // `OnChange` has these parts sent again after each loss, also those that the engine didn't need
+        // before.
         sent_.OnChange(merged.changed);
         sent_.OnSent(merged.changed);
         merged.changed = 0;

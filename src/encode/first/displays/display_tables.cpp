@@ -60,7 +60,9 @@ private:
 };
 
 /// Lists the sound in the PMT: stream_type, PID, and after 0xF0 the length of the descriptors that follow,
-/// each with a tag and its own length. Tag 5 is a registration_descriptor, and 0x2B describes AAC.
+/// each with a tag and its own length. Tag 5 is a registration_descriptor: a name, which 0xFF, the
+/// stream_type and two bytes can follow. Tag 0x2B describes AAC (profile, channels), and 0x83 LPCM. What the
+/// last two bytes of "HDMV" and those of 0x83 say isn't known.
 void AddAudio(TableWriter& map, const DisplayStream& stream) {
     const uint32_t pid = stream.AudioPid();
     const bool isSecond = stream.flavour == DisplayStream::kSecond;
@@ -94,11 +96,13 @@ DisplayTable MakeProgramAssociation() {
 }
 
 /// Makes the PMT, which lists the streams of video (stream_type 0x1B: H.264) and sound with descriptors: 5 is
-/// a registration_descriptor, 0x28 has profile and level, and 0x2A is about timing and HRD.
+/// a registration_descriptor, as in `AddAudio`; 0x28 has profile and level, and 0x2A is about timing and HRD.
+/// Both end with flags, none of which is set, and reserved bits.
 DisplayTable MakeProgramMap(const DisplayStream& stream) {
     const auto version = static_cast<uint8_t>(0xC1 | (stream.tablesVersion & 31) << 1);
-    // Packet of PID 0x100, table_id 2, its length, program 1, version, section 0 of 0. Then the PID of the
-    // clock (PCR), descriptors of the program, and the streams.
+    // Packet of PID 0x100, table_id 2, its length, program 1, version, section 0 of 0. Then come the PID of
+    // the clock (PCR), 0x1000 or 0x1001 after three reserved bits, the program's descriptors, and the
+    // streams.
     TableWriter map({0x47, 0x41, 0x00, 0x10, 0x00, 0x02, 0xB0, 0x00, 0x00, 0x01, version, 0x00, 0x00});
     if (stream.flavour == DisplayStream::kSecond) {
         const bool isProtected = stream.protection == 0x20 || stream.protection == 0x21;

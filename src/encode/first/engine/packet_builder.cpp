@@ -33,6 +33,7 @@ engine::Group::Class GroupClassOf(TaskKind kind) {
 }  // namespace
 
 bool ReachesEngine(const Config& config, TaskKind kind) {
+    // Test settings drop all tasks or certain kinds, to measure the library's own time without the engine.
     uint32_t point = Config::kTossPictures;
     if (kind == TaskKind::Start) point = Config::kTossStart;
     if (kind == TaskKind::End) point = Config::kTossEnd;

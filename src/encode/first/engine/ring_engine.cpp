@@ -93,7 +93,7 @@ Status RingEngine::Init(std::function<void()> onPicture) {
         statistics_ = platform::File::Open(config_.statisticsPath + name, platform::Mode::Create);
     }
     if (!onPicture) return Status::Ok;
-    if (!config_.notifiesApplications) return Status::Failed;  // applications can ask for that first
+    if (!config_.notifiesApplications) return Status::Failed;  // applications can query that first
     worker_ = std::make_unique<CompletionWorker>(
         [this](uint64_t end) { return Completed() >= end; }, [onPicture](uint64_t) { onPicture(); },
         [this] { return !DiscardsWork() && submitter_.IsEngineIdle(); });
@@ -262,7 +262,7 @@ void RingEngine::Lose(uint64_t position) {
     if (session_.playback) return;  // recorded pictures don't follow from those before them
     if (TaskAt(position).blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) return;
     hasLoss_ = missesReference_ = true;
-    if (std::exchange(isInDoubt_, true)) knowsStream_ = false;  // two in a row
+    if (std::exchange(lastIsLost_, true)) knowsStream_ = false;  // two in a row
     while (++position < head_) LoseIfDependent(position);
 }
 
@@ -278,13 +278,13 @@ void RingEngine::LoseIfDependent(uint64_t position) {
 
 /// Records that the submitted tasks from `first` on didn't reach the engine.
 void RingEngine::Miss(uint64_t first) {
-    const bool wasInDoubt = isInDoubt_;
+    const bool lastWasLost = lastIsLost_;
     for (uint64_t position = first; position < submitted_; ++position) {
         Task& task = TaskAt(position);
         if (IsPicture(position)) {
             task.output = Output{.frameId = task.frameId};
             if (task.blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) continue;
-            isInDoubt_ = true;
+            lastIsLost_ = true;
         } else {
             SetStatus(position, 0);  // so that `CheckSettings` doesn't find it again
             missesSettings_ = true;
@@ -292,10 +292,13 @@ void RingEngine::Miss(uint64_t first) {
         hasLoss_ = missesReference_ = true;
     }
     for (uint64_t position = submitted_; position < head_; ++position) LoseIfDependent(position);
-    const bool hasOthers = HasGoodPictures();  // their reports will show whether the engine knows the session
-    if (missesStart_ || (wasInDoubt && !hasOthers)) {
+    // The engine doesn't know the session if it has missed the start. Else the reports of good pictures will
+    // show whether it does. Without any, a loss right after another one means that it has forgotten the
+    // session.
+    const bool hasGoodPictures = HasGoodPictures();
+    if (missesStart_ || (lastWasLost && !hasGoodPictures)) {
         knowsStream_ = false;
-    } else if (hasOthers) {
+    } else if (hasGoodPictures) {
         knowsStream_ = true;
     }
 }
@@ -369,7 +372,7 @@ void RingEngine::GiveUpWaiting(size_t others) {
 /// Submits a picture that `ApplyForcedPairs` lets wait for a second one, as none will come.
 void RingEngine::StopPairing() {
     if (!HasWaitingTasks() || submitted_ != retired_) return;
-    alternates_ = true;
+    submitsSingly_ = true;
     if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
 }
 
@@ -436,7 +439,8 @@ bool RingEngine::Recover(Status& status) {
     return true;
 }
 
-/// Finds the free space in the output buffer. Pictures that are being encoded count with `outputPerTask_`.
+/// Finds the free space in the output buffer. Pictures that are being encoded count with the most that they
+/// can take, `outputPerTask_`, as only the engine knows how large they become.
 RingEngine::FreeOutput RingEngine::FindFreeOutput() {
     if (Completed() > submitted_) TracePoint(TraceCategory::Encoding);  // a wrong report
     const uint64_t completed = std::min(Completed(), submitted_);
@@ -464,17 +468,17 @@ bool RingEngine::ApplyForcedPairs(FreeOutput& free) {
     const uint32_t last = settings.GetValue(Setting::QorForceDualTaskSubmitEnd);
     if (session_.singleInstance || first >= last || picturesSubmitted_ > last) return true;
     if (picturesSubmitted_ < first) {
-        alternates_ = true;
+        submitsSingly_ = true;
         return true;
     }
     uint32_t waiting = 0;
     for (uint64_t position = submitted_; position < head_; ++position) waiting += IsPicture(position);
     if (waiting >= 2 && free.bytes[0] >= outputPerTask_ && free.bytes[1] >= outputPerTask_) {
-        alternates_ = false;
+        submitsSingly_ = false;
     } else if (!IsPicture(submitted_)) {
         free.bytes = {};  // other tasks don't wait for a pair
     } else {
-        return alternates_;
+        return submitsSingly_;  // else the picture waits for a second one, or for `StopPairing`
     }
     return true;
 }
@@ -487,7 +491,7 @@ RingEngine::Batch RingEngine::ChooseBatch() {
     if (!session_.singleInstance && found.pictures >= kMostRunning) return {};
     if (!ApplyForcedPairs(found)) return {};
     auto& free = found.bytes;
-    if (alternates_) free[free[0] < free[1] ? 0 : 1] = 0;  // only use the instance with more space
+    if (submitsSingly_) free[free[0] < free[1] ? 0 : 1] = 0;  // only use the instance with more space
 
     Batch batch;
     uint32_t pictures = 0;
@@ -504,9 +508,10 @@ RingEngine::Batch RingEngine::ChooseBatch() {
         ++batch.count;
         if (session_.singleInstance) break;
     }
-    // A single picture goes without the tasks after it. After every second one, two may go together again.
+    // A single picture goes without the tasks after it. A second single one follows, for the instance that
+    // has more space then. After that, two may go together again.
     if (pictures == 1) {
-        alternates_ = !alternates_;
+        submitsSingly_ = !submitsSingly_;
         batch.count = 1;
     }
     Pair(batch);
@@ -530,7 +535,7 @@ void RingEngine::Pair(Batch& batch) {
                                 std::ranges::find(first.slots, second.slots[0]) != first.slots.end();
         if (overwrites || isDisposable(first) || isDisposable(second)) {
             batch = {.count = 1};
-            alternates_ = true;
+            submitsSingly_ = true;
             return;
         }
         batch.dependencies = {needsFirst, second.references[3] == first.frameId};
@@ -695,7 +700,7 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
             const bool isDone = HasData(position);
             if (isDone) {
                 knowsStream_ = true;
-                isInDoubt_ = false;
+                lastIsLost_ = false;
                 task.output = ReadOutput(position);
             }
             // Without a report, or with a wrong one, the picture is lost. It is listed all the same, so that

@@ -35,7 +35,7 @@ public:
     /// What the engine object needs to know of the session.
     struct Session {
         uint32_t width = 0, height = 0;
-        bool field = false;
+        bool field = false;          ///< each picture is a field
         uint32_t references = 1;     ///< reference frames
         bool singleInstance = true;  ///< only one engine instance is used
         bool keepsBlack = false;     ///< the reference buffer also has a black picture
@@ -100,8 +100,9 @@ public:
     /// some left to report. False once two in a row were lost, as the GPU may have been reset.
     bool KnowsStream() const { return knowsStream_; }
     Status Retire(uint32_t frameId);
-    /// Calls `onPicture` for pictures that will never be encoded: those that wait, and `others` more.
-    void GiveUpWaiting(size_t others);
+    /// Calls `onPicture` for pictures that will never be encoded: those that wait here, and as many
+    /// `unsubmitted` ones that only the session has.
+    void GiveUpWaiting(size_t unsubmitted);
     /// Calls `onPicture` for all pictures that are left, and never again after that.
     void FinishNotices() {
         if (worker_) worker_->Finish();
@@ -185,12 +186,12 @@ private:
     uint32_t nextFrameId_;
     uint32_t picturesSubmitted_ = 0;
     uint32_t lastFence_ = 0;
-    bool alternates_ = false;       ///< pictures are submitted singly, to the instance with more space
+    bool submitsSingly_ = false;    ///< the next picture goes without a second one, to the emptier instance
     bool hasHung_ = false;          ///< the engine didn't finish the last time it was waited for
     bool hasLoss_ = false;          ///< for `TakeLoss`
     bool knowsStream_ = false;      ///< for `KnowsStream`
     bool missesStart_ = false;      ///< the engine hasn't got the session's start
-    bool isInDoubt_ = false;        ///< the last picture was lost; after a second one, `knowsStream_` ends
+    bool lastIsLost_ = false;       ///< so was the last reference picture; a second one ends `knowsStream_`
     bool missesReference_ = false;  ///< pictures are lost until an IDR picture comes
     bool missesSettings_ = false;   ///< settings were lost; the session doesn't know yet
     bool reportsSettings_ = false;  ///< the engine also writes reports for tasks other than pictures

@@ -36,11 +36,11 @@ struct Output {
     };
     /// What `data` contains. Only displays have others than `kVideo`.
     enum Type : uint32_t {
-        kPackets = 1,                 ///< transport packets with video and sound
-        kOtherPackets = 2,            ///< with video
-        kPacketsWithoutPictures = 3,  ///< with sound
-        kVideo = 4,                   ///< H.264 without packets
-        kSecond = 5                   ///< sound without packets
+        kPackets = 1,  ///< transport packets with video and sound
+        kVideoPackets = 2,
+        kSoundPackets = 3,
+        kVideo = 4,  ///< H.264 without packets
+        kSound = 5   ///< sound without packets
     };
 
     /// Further values for pictures of displays, passed on from the engine. Their meaning isn't known.

@@ -34,6 +34,7 @@ uint32_t CountBlocks(const HwSurface& luma) {
 }  // namespace
 
 BlockWeights FindBlockWeights(float level) {
+    // Parabolas from 1 for level 0 to 5, 4 and 5 for level 1. Where their coefficients come from isn't known.
     const float square = level * level;
     return {5 * square - level + 1, -2 * square + 5 * level + 1, 2 * square + 2 * level + 1};
 }

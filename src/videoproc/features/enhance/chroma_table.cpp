@@ -14,7 +14,8 @@ struct Chroma {
     float v = 0;
 };
 
-/// Computes how much more saturated colours get.
+/// Computes how much more saturated colours get. The factors of the hues say what each gains at most; where
+/// they come from isn't known.
 class Vividness {
 public:
     explicit Vividness(const ChromaChange::Vividness& change)
@@ -30,8 +31,9 @@ public:
     /// Returns the factor for U and V. It is highest at the saturation `inner`, and 1 from `outer` on.
     float GainOf(const Chroma& color) const {
         const auto [u, v] = color;
-        // `wanted` is the squared saturation, `distance`, with the gains of the hue. `damping` mixes them: 0
-        // gives a factor of 1, and 1/2 the highest one.
+        // `wanted` is the squared saturation, `distance`, with the gains of the hue. The factor is `wanted`
+        // divided by a mix of both: of `wanted` alone if `damping` is 0, which gives 1, and of equal shares
+        // if it is 1/2, which gives the highest factor. The last term avoids a division by 0 for grey.
         const float distance = u * u + v * v;
         float wanted = (u >= 0 ? blue_ : yellow_) * u * u + (v >= 0 ? red_ : green_) * v * v;
         // From red to yellow, where skin lies, colours gain less (u * v is negative).

@@ -138,13 +138,13 @@ Status ColorEnhancer::MakeSurfaces(bool isProtected) {
 Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
     if (last_ && AreEqual(*last_, sectors)) return Status::Ok;
     last_.reset();                         // a failure below leaves no valid tables
-    const SequenceWatch watch;             // notices commands that this thread loses
+    const SequenceWatch watch;             // notices commands that the host refuses or has no space for
     const ArrivalWatch arrivals(device_);  // notices commands that the host drops silently
     Status status = WriteBytes(*sectors_, std::as_bytes(std::span(&sectors, 1)));
     if (status == Status::Ok)
         status = MakeSectorTables(*colors_->MainPlane(), *weights_->MainPlane(), *sectors_->MainPlane());
     device_.MainWriter()->SubmitAndTime();
-    status = watch.Judge(status);
+    status = watch.Judge(status);  // a failure if there were such commands
     // If the host has dropped the commands, the next picture makes the tables again.
     if (status == Status::Ok && arrivals.HasAllArrived()) last_ = sectors;
     return status;

@@ -32,7 +32,7 @@ Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurfa
         .Image(chroma)
         .Image(luma)
         .Writes(counts)
-        .RunOver({part.right, part.bottom}, {32, 8}, {4, 1});
+        .RunOver({part.right, part.bottom}, /*threads=*/{32, 8}, /*perThread=*/{4, 1});
 }
 
 Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale) {
@@ -100,7 +100,7 @@ Status ChangeColors(const std::array<const HwSurface*, 2>& target,
         .Reads(tables.skin)
         .Reads(tables.weights)
         .Reads(tables.sectors)
-        .RunOver({part.right, part.bottom}, {8, 8}, {4, 1});
+        .RunOver({part.right, part.bottom}, /*threads=*/{8, 8}, /*perThread=*/{4, 1});
 }
 
 Status CorrectChroma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
@@ -113,7 +113,7 @@ Status CorrectChroma(const HwSurface& target, const HwSurface& luma, const HwSur
         .Image(luma, kBytes)
         .Image(source, kBytes)
         .Writes(target)
-        .RunOver({columns, part.bottom}, {8, 8});
+        .RunOver({columns, part.bottom}, /*threads=*/{8, 8});
 }
 
 }  // namespace mmd

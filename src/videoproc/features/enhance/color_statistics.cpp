@@ -16,8 +16,8 @@ namespace {
 
 constexpr uint32_t kColorBins = programs::kColorBins;
 
-/// Writes numbers over old ones. Without `kWriteOnly` the lock would discard the old contents, which hosts
-/// refuse for memory that the GPU writes, too.
+/// Writes numbers over old ones. `kWriteOnly` keeps the rest of the surface, as hosts refuse to discard
+/// memory that the GPU writes, too.
 template <typename T>
 Status WriteNumbers(VideoSurface& surface, const T& numbers) {
     return WriteBytes(surface, std::as_bytes(std::span(&numbers, 1)), VideoSurface::kWriteOnly);
@@ -82,7 +82,8 @@ Status ColorStatistics::FindAgain(const HwSurface& table, float strength) const 
 /// Counts the picture's colours on the GPU, and adapts the model to them. The CPU can't wait for these
 /// counts, so it learns from those of the picture before.
 Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, bool usesCpu) {
-    constexpr uint64_t kMostCount = 65535;  // of 16 bits; all samples may have the same colour
+    // Counts have 16 bits, and all samples (a byte of U and one of V) may have the same colour.
+    constexpr uint64_t kMostCount = 65535;
     const HwSurface& chroma = *FindPlane(source, 1);
     const PlanePart part = FindPlanePart(chroma, area);
     scale_ =
@@ -91,7 +92,7 @@ Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, boo
     Status status = ClearOnGpu(*memories_[Counts]);
     if (status == Status::Ok) status = CountColors(Plane(Counts), *source.MainPlane(), chroma, part);
     if (status == Status::Ok) status = PackColorCounts(histograms, Plane(Counts), scale_);
-    known_ = usesCpu ? 1 - present_ : present_;
+    known_ = usesCpu ? 1 - present_ : present_;  // the CPU learns from the last picture's histograms
     present_ = 1 - present_;
     if (status != Status::Ok) return status;
     if (usesCpu) return LearnOnCpu();

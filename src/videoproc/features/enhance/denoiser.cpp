@@ -40,7 +40,8 @@ float ThresholdOf(float level, float middle) {
                          : kLowest + part / kUsual * (middle - kLowest);
 }
 
-// Thresholds for the usual level: for HD and most frames, and for pictures of other sizes.
+// Thresholds for the usual level: for pictures of HD size, and for others. `FilterFrame` takes the first one
+// for frames of any size; why isn't known.
 constexpr float kMiddle = 10, kMiddleOfOthers = 15;
 
 /// Denoises a plane by a kernel, for GPUs that don't draw.

@@ -132,6 +132,7 @@ LaplacianFilter BuildLaplacianFilter(float sigma) {
 
 Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps,
                   const LaplacianFilter* filter, bool isSmall) {
+    // The kernels that apply a filter read luma as integers, and run in larger groups.
     const KernelName further = isSmall ? KernelName::FindDetailFurtherSmall : KernelName::FindDetailFurther;
     KernelLaunch launch(device, filter ? further : KernelName::FindDetail);
     SetPictures(launch, luma, maps,

@@ -109,7 +109,8 @@ Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma
 
 Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& source,
                   const SurfaceRect& area, float strength, bool isOldProgram) {
-    // Smaller changes of luma may be noise, larger ones are edges. Both are sharpened less.
+    // `isOldProgram`: players always use this shader. Tools can also run its successor, which does the same.
+    // Changes of luma below `kNoise` may be noise, those above `kEdge` are edges. Both are sharpened less.
     constexpr float kNoise = 10.0f / 255, kEdge = 25.0f / 255;
     const auto all = [](float value) { return std::array{value, value, value, value}; };
     const float width = 1 / static_cast<float>(source.GetWidthInFormat(HwFormat::R8G8B8A8));
@@ -181,7 +182,7 @@ void DrawnDetailEnhancer::Use(std::optional<float> detail, const ArtefactSetting
 
 /// Removes artefacts from luma and then sharpens it, or does only one of both, as `Prepare` has chosen.
 Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
-    constexpr float kStrongest = 4;  // what `DrawDetail` takes for a `detail_` of 1
+    constexpr float kStrongest = 4;  // the strength for `DrawDetail` if `detail_` is 1
     const PerfScope section(device_, perf_section::kDrawnDetail);
     const HwSurface &target = *FindPlane(step.to, 0), &source = *FindPlane(step.from, 0);
     const bool cleans = artefacts_.removesRinging || artefacts_.removesBlocks;

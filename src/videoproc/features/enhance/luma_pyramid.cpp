@@ -26,7 +26,8 @@ SurfaceRect BlocksFrom(float left, float top, float width, float height) {
 }
 
 /// Crops an area to blocks of 4 by 4 pixels, which the shaders measure as a whole: pixels outside of the area
-/// mustn't count, so up to three at each edge are left out.
+/// mustn't count, so up to three at each edge are left out. Shaders read words of four pixels, so blocks have
+/// to begin with such a word; they can begin with any row.
 SurfaceRect WholeBlocksOf(const SurfaceRect& area) {
     const float left = std::ceil(area.left / 4) * 4;
     return {left, area.top, std::max(std::floor(area.right / 4) * 4, left),
@@ -60,18 +61,18 @@ Status ReadTop(VideoSurface& top, Take take) {
 }
 
 /// The size of two by two elements in texture coordinates, which the shaders that count luma need.
-constexpr std::array<float, 4> TwoNumbers(uint32_t width, uint32_t height) {
+constexpr std::array<float, 4> StepOfTwo(uint32_t width, uint32_t height) {
     return {2 / static_cast<float>(width), 2 / static_cast<float>(height)};
 }
 
-/// Constants for `CountBlockLumas`. Four counts share a 32-bit component, a byte each. The first 16 constants
-/// have the value that adds 1 to each of 16 counts, the others the value that adds 16.
+/// Constants for `CountBlockLumas`: for each of 16 counts the value that adds 1 to it, and then the values
+/// that add 16. Four counts share a 32-bit component, a byte each. When the shader adds 16 isn't known.
 constexpr auto kLumaCounts = [] {
     std::array<ConstantRegister, 1 + 32> constants{};
     for (uint32_t i = 0; i < 32; ++i) {
-        const uint32_t lumas = i < 16 ? 1 : 16, count = i % 16;
+        const uint32_t added = i < 16 ? 1 : 16, count = i % 16;
         constants[1 + i].index = 1 + i;
-        constants[1 + i].value[count / 4] = lumas << 8 * (count % 4);
+        constants[1 + i].value[count / 4] = added << 8 * (count % 4);
     }
     return constants;
 }();
@@ -91,7 +92,7 @@ Status CountBlockLumas(GpuDevice& device, const PassList<const HwSurface*>& coun
     // The image ends with the area, so that the shader counts nothing beyond it.
     const TextureSize end{static_cast<uint32_t>(area.right), static_cast<uint32_t>(area.bottom)};
     auto constants = kLumaCounts;
-    constants[0].value = std::bit_cast<std::array<uint32_t, 4>>(TwoNumbers(end.width, end.height));
+    constants[0].value = std::bit_cast<std::array<uint32_t, 4>>(StepOfTwo(end.width, end.height));
     return RunPass(device, passes::kCountLuma,
                    {.targets = counts,
                     .images = {&luma},
@@ -104,12 +105,12 @@ Status CountBlockLumas(GpuDevice& device, const PassList<const HwSurface*>& coun
 
 Status SumBlockCounts(GpuDevice& device, const ShaderPass& pass, const PassList<const HwSurface*>& sums,
                       const PassList<const HwSurface*>& counts, uint32_t width, uint32_t height) {
+    // 4 by 8 blocks of 16 by 8 pixels make one of 64 by 64, and 4 by 4 of these make one of 256 by 256.
     const uint32_t rows = pass.shader == Shader::JoinBlockCounts ? 8 : 4;
     const auto across = static_cast<uint32_t>(DivideUp(width, 4)),
                down = static_cast<uint32_t>(DivideUp(height, rows));
     const HwSurface& source = *counts[0];
-    const auto constants =
-        FloatConstants({TwoNumbers(source.GetWidthInFormat(HwFormat::R32), source.height)});
+    const auto constants = FloatConstants({StepOfTwo(source.GetWidthInFormat(HwFormat::R32), source.height)});
     return RunPass(device, pass,
                    {.targets = sums,
                     .images = counts,
@@ -142,6 +143,7 @@ Status LumaPyramid::EnsureLevel(OwnedSurface& surface, const Size& size, Surface
                                 uint32_t value) {
     const auto level = static_cast<size_t>(&surface - levels_.data());
     if (ready_[level]) return Status::Ok;
+    // Only the GPU uses the levels. Why those of histograms lie where the CPU could read them isn't known.
     const HeapType heapType = measurement_ == Measurement::Histogram ? HeapType::Dynamic : HeapType::GpuOnly;
     Status status = EnsureScratch(device_, surface, size.width, size.height, format,
                                   PictureRequest(isProtected_, heapType));
@@ -309,7 +311,7 @@ Status ReadBlockSums(const std::array<VideoSurface*, 4>& surfaces, uint32_t widt
     Status status = Status::Ok;
     for (size_t i = 0; i < surfaces.size(); ++i) {
         VideoSurface& surface = *surfaces[i];
-        constexpr float kMostPixels = 32'768.0f * 32'768;
+        constexpr float kMostPixels = 32'768.0f * 32'768;  // of a picture; sums with more are ignored
         float sum = 0;
         const Status read =
             ReadElements<float>(surface, std::min(width, surface.GetWidth()),

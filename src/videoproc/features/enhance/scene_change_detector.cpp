@@ -73,6 +73,8 @@ Status CountZonesByKernel(GpuDevice& device, const HwSurface& histograms, const 
         .Run({AlignUp(width, kColumns), 128, zones * zones}, {kColumns, 8, 1});  // 16 groups of 8 lines
 }
 
+/// Runs a group for each of `across` by `across` zones, `down` times. Why `down` doesn't count rows of zones
+/// here isn't known; detectors have 3 of both.
 Status CompareZonesByKernel(GpuDevice& device, const BrightnessHistory& history, uint32_t levels,
                             uint32_t down, uint32_t across) {
     return KernelLaunch(device, KernelName::CompareZones)
