@@ -66,9 +66,10 @@ const HwSurface* AlignedPlanes::CopyOf(const HwSurface& plane, uint32_t pitch, I
         moved.gpuBase = place.gpuBase;
         moved.offset = place.offset;
         // From family 143 on, image descriptors have no pitch: the GPU takes the one that the host gave the
-        // copy's memory.
-        const bool isOfMemory = pitch == plane.pitch && VariantOf(device_) >= GpuVariant::Gpu143a;
-        moved.pitch = isOfMemory ? place.pitch / plane.bytesPerElement : pitch;
+        // copy's memory. Copies with another pitch than the plane are for programs that read them as buffers.
+        const bool isImage = pitch == plane.pitch;
+        const bool hostSetsPitch = isImage && VariantOf(device_) >= GpuVariant::Gpu143a;
+        moved.pitch = hostSetsPitch ? place.pitch / plane.bytesPerElement : pitch;
         moved.paddedHeight = plane.height;
         Move(plane, moved, /*byLine=*/false);  // also for writing, as programs may write only a part
     }

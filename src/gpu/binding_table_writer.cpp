@@ -48,7 +48,9 @@ void BindingTable::WriteEntry(const Group<kWidth>& group, Use use, uint32_t firs
     constexpr uint32_t kHead = 2, kAddressWords = 2;  // a packet's header and register number; an address
     if (index >= kEntries || count < kAddressWords) return TracePoint(TraceCategory::Bindings);
     const auto entry = group.Entry(index);
-    TraceBindingUnless(count == (kWidth == 4 || IsImage(entry) ? kWidth : 4));  // a buffer has 4
+    // Only entries of eight dwords can be images. Samplers may have the bits by which `IsImage` tells these.
+    const bool isImage = kWidth == 8 && IsImage(entry);
+    TraceBindingUnless(count == (isImage ? 8u : 4u));
     const auto words = std::span<const uint32_t>(entry).first(std::min<size_t>(count, kWidth));
 
     if (!writer_.EnsureRoom(kHead + words.size())) return;

@@ -31,7 +31,8 @@ CommandScope::CommandScope(GpuDevice& device)
     }
 }
 
-/// Returns false if an exception is under way, or if there is no memory for what comes last.
+/// Writes what instruments and watches want at the sequence's end. Returns false if the commands must be
+/// dropped, as an exception is under way or there is no memory for that.
 bool CommandScope::Finish() try {
     if (std::uncaught_exceptions() != exceptions_) return false;
     monitor_.BeforeEndOfCommands(*writer_);

@@ -27,7 +27,6 @@ public:
     PacketWriter& operator*() const& { return *writer_; }
 
 private:
-    /// Writes what instruments and watches want at the sequence's end. False if the commands must be dropped.
     bool Finish();
 
     const platform::Locked<PacketWriter> writer_;

@@ -103,11 +103,12 @@ bool CommandWriter::WriteFenceMarker(uint32_t value) {
 void CommandWriter::EndCommands() {
     if (budget_ == 0) TracePoint(TraceCategory::Commands);
     context_->Commit();
-    const bool isLost = streamOpen_ && !context_->HasRoomFor(0);
-    isCut_ |= isLost;
-    // If the context has lost its buffer, it no longer knows about earlier sequences that were committed, and
-    // `SubmitPendingWork` wouldn't submit them before their surfaces are released. So submit them now.
-    const bool hasForgottenOthers = isLost || (streamOpen_ && context_->Written() == 0);
+    const bool hasBuffer = context_->HasRoomFor(0), isEmpty = context_->Written() == 0;
+    isCut_ |= streamOpen_ && !hasBuffer;
+    // If the context has lost its buffer, or has an empty one instead, it has forgotten earlier sequences
+    // that were committed. Submit these now, as `SubmitPendingWork` wouldn't do it before their surfaces are
+    // released.
+    const bool hasForgottenOthers = streamOpen_ && (!hasBuffer || isEmpty);
     EndSequence();
     if (hasForgottenOthers && Kind() == EngineKind::Graphics) SubmitAndTime();
 }

@@ -65,8 +65,8 @@ Status GpuBlockList::Reserve() {
     return isLocked_ ? Status::Ok : TakeBlock();
 }
 
-/// Submits the draws that read the current block, and goes to another one. `BeforeSubmit` only releases the
-/// block in the middle of a sequence if it's marked as full.
+/// Submits the draws that read the current block, unless their stream is still open, and goes to another one.
+/// `BeforeSubmit` only releases the block in the middle of a sequence if it's marked as full.
 Status GpuBlockList::MoveOn() {
     isFull_ = true;
     writer_.SubmitAndTime();
@@ -96,7 +96,6 @@ Status GpuBlockList::TakeBlock() {
     isLocked_ = true;
     isFull_ = false;
     offset_ = 0;
-    std::memset(Plane().cpuAddress, 0, kAlignment);
     return Status::Ok;
 }
 

@@ -52,7 +52,6 @@ public:
 private:
     HwSurface& Plane() const { return *blocks_.back()->MainPlane(); }
     bool HasRoomFor(size_t bytes) const { return offset_ + bytes <= Plane().GetSizeBytes(); }
-    /// Continues in another block. Submits the draws that read this one, unless their stream is still open.
     Status MoveOn();
     Status TakeBlock();
     Status EnsureRoomFor(size_t bytes);

@@ -65,8 +65,7 @@ SurfaceRect HwSurface::ScaleRectToFormatWidth(const SurfaceRect& rect, HwFormat 
 /// R8G8B8A8, R16G16 and the decode engine's tiles always count as aligned. Single bytes, R16 and R8G8 have to
 /// fill whole dwords of a linear surface. Others never count as aligned.
 bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
-    // The host's codes are 0 for linear surfaces. Tiled decode targets have none, which `IsLinear` would
-    // accept.
+    // The host's codes are 0 for linear surfaces. Tiled decode targets have none, which `IsLinear` accepts.
     const auto isAligned = [&](float elements) {
         return hostTileMode == 0 && hostSwizzleMode == 0 && std::fmod(rect.left, elements) == 0 &&
                std::fmod(rect.right - rect.left, elements) == 0;

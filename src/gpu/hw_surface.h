@@ -170,9 +170,8 @@ public:
 
     /// Makes what programs wrote into the plane visible to all later work.
     void SyncCaches(PacketWriter& writer) const;
-    /// Tells the host something about the plane's memory at this point of the graphics stream, such as that
-    /// the GPU has come to its flip. `kind` says what, by a constant of `field` (here `kFlip`); `value` and
-    /// `lastValue` are data for the host.
+    /// Tells the host, at this point of the graphics stream, what `kind` says about the plane's memory: a
+    /// constant of `field`, such as `kFlip`. `value` and `lastValue` are data for the host.
     void NotifyHost(uint32_t value, uint32_t kind, uint32_t lastValue) const;
 
     /// Gives the decode engine the address of the plane's memory from `start` on. `command` is the engine's

@@ -31,8 +31,7 @@ BufferDescriptor DescribeConstants(uint64_t address, uint32_t bytes, const Buffe
 
 }  // namespace
 
-/// Binds the plane as an image, and a sampler of the same slot. `texture.width` counts elements of the plane,
-/// and images want elements of the binding's format.
+/// Binds the plane as an image, and a sampler of that slot. `texture.width` counts elements of the plane.
 void HwSurface::BindTexture(BindingTable& table, uint32_t slot, const TextureBinding& texture) const {
     const NumberKind number = TextureNumber(texture.format, texture.numberClass, texture.sign);
     if (number == NumberKind::Unset) TracePoint(TraceCategory::Surfaces);

@@ -727,8 +727,8 @@ bool Session::Submit(const PictureRecord& record) {
     }
     const auto& references = record.references;
     const DpbEntry& fromList1 = references[PictureRecord::kFromList1];
-    task->references = {references[0].frameId, references[1].frameId, fromList1.frameId,
-                        fromList1.type == PictureType::P ? fromList1.frameId : 0};
+    task->references = {references[0].frameId, references[1].frameId, fromList1.frameId};
+    task->pFromList1 = fromList1.type == PictureType::P ? fromList1.frameId : 0;
     task->slots = {record.slot, record.referenceSlots[0], record.referenceSlots[1], record.referenceSlots[2]};
     VideoSurface* const reconstructed = waiting->reconstructed.Get();
     if (reconstructed && !DescribeReconstructed(record, *reconstructed, *task)) return false;

@@ -8,9 +8,8 @@ namespace {
 
 using Rule = ClientField::Rule;
 
-/// Combines the lowest `bits` bits of `value` with the others of `old`.
-constexpr uint32_t KeepHighBits(uint32_t value, uint32_t old, uint32_t bits) {
-    const uint32_t mask = (1u << bits) - 1;
+/// Combines the bits of `value` in `mask`, which are the field, with the others of `old`.
+constexpr uint32_t Merge(uint32_t value, uint32_t old, uint32_t mask) {
     return (value & mask) | (old & ~mask);
 }
 
@@ -29,9 +28,9 @@ uint32_t Received(Rule rule, uint32_t value, uint32_t old) {
         case Rule::Byte:
             return value & 0xFF;
         case Rule::Clock:
-            return KeepHighBits(value, old, 22);
+            return Merge(value, old, engine::PictureTiming::kClock);
         case Rule::Time:
-            return KeepHighBits(value, old, 17);
+            return Merge(value, old, engine::PictureTiming::kTime);
         case Rule::Doubled:
             return value == 1 ? 2 : 0;  // the engine's value for "on" is 2
         case Rule::ReadOnly:

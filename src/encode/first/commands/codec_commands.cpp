@@ -121,8 +121,7 @@ LimitsQuery ReadLimitsQuery(ClientRecord record) {
 
 }  // namespace
 
-/// Exchanges versions with the application, and records which major version both speak. It is in the upper 16
-/// bits: applications send 0x50000 for version 5.
+/// Exchanges versions with the application, and records the major one that both speak: 5 for 0x50000.
 ClientStatus H264Handler::ExchangeVersions(bool isDisplay, ClientRecord in, ClientRecord out) {
     constexpr uint32_t kOwnVersion = 0x120003, kOwnDisplayVersion = 0x60000, kOldest = 2;
     const uint32_t newest = (isDisplay ? kOwnDisplayVersion : kOwnVersion) >> 16;
@@ -210,7 +209,7 @@ ClientStatus H264Handler::Query(ClientRecord in, ClientRecord out) const {
             return ClientStatus::Ok;
         }
         case Asked::kDisplays:
-            answer.Put(kFirstField, config.CodesDisplays() ? 1u : 2u);
+            answer.Put(kFirstField, config.CodesDisplays() ? 1u : 2u);  // 2: no
             return ClientStatus::Ok;
         case Asked::kNotices:
             answer.Put(kFirstField, uint32_t{config.notifiesApplications});

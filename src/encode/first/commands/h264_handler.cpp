@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "encode/first/commands/client_commands.h"
 #include "mmd/h264_encoder_records.h"
@@ -17,32 +18,21 @@ constexpr size_t kStatus = 16, kInput = 24, kOutput = 32;
 
 /// The `ParamGroup` that a command reads; 0 for other commands.
 uint32_t GroupOfGetter(Command command) {
-    switch (command) {
-        case Command::GetPictureSettings:
-            return kPictureGroup;
-        case Command::GetRateSettings:
-            return kRateGroup;
-        case Command::GetSearchSettings:
-            return kSearchGroup;
-        case Command::GetSecondSearchSettings:
-            return kSecondSearchGroup;
-        case Command::GetUsability:
-            return kUsabilityGroup;
-        case Command::GetBufferTiming:
-            return kBufferTimingGroup;
-        case Command::GetPictureTiming:
-            return kPictureTimingGroup;
-        case Command::GetRegions:
-            return kRegionGroup;
-        case Command::GetSwitch:
-            return kSwitchGroup;
-        case Command::GetLayerSettings:
-            return kLayerGroup;
-        case Command::GetLayerRate:
-            return kAllRateGroups;  // the input record says which layer's
-        default:
-            return 0;
-    }
+    constexpr std::pair<Command, uint32_t> kGetters[] = {
+        {Command::GetPictureSettings, kPictureGroup},
+        {Command::GetRateSettings, kRateGroup},
+        {Command::GetSearchSettings, kSearchGroup},
+        {Command::GetSecondSearchSettings, kSecondSearchGroup},
+        {Command::GetUsability, kUsabilityGroup},
+        {Command::GetBufferTiming, kBufferTimingGroup},
+        {Command::GetPictureTiming, kPictureTimingGroup},
+        {Command::GetRegions, kRegionGroup},
+        {Command::GetSwitch, kSwitchGroup},
+        {Command::GetLayerSettings, kLayerGroup},
+        {Command::GetLayerRate, kAllRateGroups}};  // the input record says which layer's
+    for (const auto& [getter, group] : kGetters)
+        if (command == getter) return group;
+    return 0;
 }
 
 }  // namespace
@@ -193,8 +183,9 @@ ClientStatus H264Handler::ReadPicture(ClientRecord record, Session::Picture& pic
         request.longTermIndex = record.Get(&EncodeH264Picture::keptAs);
     }
     request.engineUse = {
-        isSet(&EncodeH264Picture::firstReferenceUse, 6, EncodeH264Picture::kHasReferenceUse),
-        isSet(&EncodeH264Picture::secondReferenceUse, 6, EncodeH264Picture::kHasReferenceUse), false};
+        .onePipe = isSet(&EncodeH264Picture::firstReferenceUse, 6, EncodeH264Picture::kHasReferenceUse),
+        .withoutOffloading =
+            isSet(&EncodeH264Picture::secondReferenceUse, 6, EncodeH264Picture::kHasReferenceUse)};
     picture.mayKeepInput = isSet(&EncodeH264Picture::mayKeepInput, 10, EncodeH264Picture::kHasInputUse);
     request.direct = isSet(&EncodeH264Picture::isDirect, 12, EncodeH264Picture::kHasDirect);
     request.refresh = isSet(&EncodeH264Picture::refreshes, 0, EncodeH264Picture::kHasRefresh);

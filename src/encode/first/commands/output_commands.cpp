@@ -9,8 +9,8 @@ namespace mmd::first {
 
 /// Whether the command waits until there is an output.
 bool H264Handler::WaitsForOutputs(ClientRecord in) const {
-    constexpr uint32_t kFirstWithWaiting = 9;
-    return version_ >= kFirstWithWaiting && in.Get(kRecordFlags) & 1;
+    constexpr uint32_t kFirstWithWaiting = 9, kWaits = 1;  // version and flag
+    return version_ >= kFirstWithWaiting && in.Get(kRecordFlags) & kWaits;
 }
 
 ClientStatus H264Handler::CountOutputs(SessionBase& session, bool waits, ClientRecord out) const {
@@ -76,15 +76,15 @@ ClientStatus H264Handler::DescribeOutput(const Output& output, const Session* st
         const bool hasLongTerm = version_ >= 5 && stream->GetRequest().keepsLongTerm;
         const size_t needed = hasLongTerm ? sizeof(Picture) : offsetof(Picture, longTermMask);
         if (!picture || picture.Get(&Picture::size) < needed) return ClientStatus::InvalidArgument;
-        picture.Put(&Picture::type, output.pictureType - 1);
-        // Only streams with long-term references have a mask. In others, `kHasMask` is left as the
-        // application has set it; why isn't known.
+        picture.Put(&Picture::type, output.pictureType - 1);  // applications count from 0 on
+        // Other streams have no mask, but `kHasMask` stays as the application has set it. Why isn't known.
         uint32_t pictureFlags = (picture.Get(&Picture::pictureFlags) & Picture::kHasMask) | output.flags;
         if (hasLongTerm) {
             pictureFlags = output.flags | (output.longTermMask ? Picture::kHasMask : 0u);
             if (output.longTermMask) picture.Put(&Picture::longTermMask, *output.longTermMask);
             picture.Put(&Picture::longTermIndex, output.longTermIndex);
-            picture.Put(&Picture::flags, picture.Get(&Picture::flags) | 1);
+            constexpr uint32_t kHasLongTerm = 1;  // the two fields above are valid
+            picture.Put(&Picture::flags, picture.Get(&Picture::flags) | kHasLongTerm);
         }
         picture.Put(&Picture::pictureFlags, pictureFlags);
     }
@@ -142,11 +142,10 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
                 detail.Put(kWords, std::array{statistics[0], output.display.statisticsFlags});
                 break;
             case 2:
-                detail.Put(kWords, std::array{statistics[1], statistics[2], statistics[3], statistics[4]});
+                detail.CopyFrom(std::as_bytes(std::span(statistics).subspan(1, 4)), kWords);
                 break;
             default:
-                detail.Put(kWords, std::array{statistics[5], statistics[6], statistics[7], statistics[8],
-                                              statistics[9]});
+                detail.CopyFrom(std::as_bytes(std::span(statistics).subspan(5, 5)), kWords);
                 break;
         }
         if (i < 2) flags |= 1u << i;  // the last two have no flag to return
@@ -158,12 +157,15 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
 /// Copies the engine's reports for tools that know the key: each value is combined with it by XOR.
 void H264Handler::CopyFeedback(ClientRecord in) {
     constexpr uint32_t kCopyItem = 1, kCopyItemBytes = 24, kKeyStep = 0x9E3779B9;
-    // The item: whether it was filled, the command's number of outputs, how many were copied, and where to.
+    // Offsets in the item: whether it was filled, the command's number of outputs, that of copies, and where
+    // to.
+    constexpr size_t kIsFilled = 0, kExpected = 4, kCopied = 8, kTarget = 16;
     const ClientRecord item = FindTaggedBlock(in.Follow(kSecondField), kCopyItem, kCopyItemBytes);
     if (!item) return;
-    item.Put(0, 0u);
-    const ClientRecord to = item.Follow(16);
-    if (item.Get(4) != in.Get(kFirstField) || outputs_.empty() || outputs_[0].feedback.empty() || !to) return;
+    item.Put(kIsFilled, 0u);
+    const ClientRecord to = item.Follow(kTarget);
+    if (item.Get(kExpected) != in.Get(kFirstField) || outputs_.empty() || outputs_[0].feedback.empty() || !to)
+        return;
     size_t at = 0;
     for (const Output& output : outputs_) {
         for (size_t i = 0; i + 4 <= output.feedback.size(); i += 4, at += 4) {
@@ -171,8 +173,8 @@ void H264Handler::CopyFeedback(ClientRecord in) {
             outputKey_ += kKeyStep;
         }
     }
-    item.Put(8, static_cast<uint32_t>(outputs_.size()));
-    item.Put(0, 1u);
+    item.Put(kCopied, static_cast<uint32_t>(outputs_.size()));
+    item.Put(kIsFilled, 1u);
 }
 
 }  // namespace mmd::first

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 
 #include "encode/first/commands/client_commands.h"
 #include "encode/first/commands/h264_handler.h"
@@ -12,20 +11,10 @@
 namespace mmd::first {
 namespace {
 
-/// The `ParamGroup` by `EncodeH264Items::Settings`; 0: there is none.
-constexpr std::array<uint32_t, 13> kGroupsOfItems{0,
-                                                  kPictureGroup,
-                                                  kRateGroup,
-                                                  kSearchGroup,
-                                                  kSecondSearchGroup,
-                                                  kUsabilityGroup,
-                                                  kBufferTimingGroup,
-                                                  kPictureTimingGroup,
-                                                  kRegionGroup,
-                                                  kSwitchGroup,
-                                                  kLayerGroup,
-                                                  kAllRateGroups,
-                                                  kExtraGroup};
+/// The `ParamGroup`s of `EncodeH264Items::Settings`, from 1 on.
+constexpr uint32_t kGroupsOfItems[] = {
+    kPictureGroup,       kRateGroup,   kSearchGroup, kSecondSearchGroup, kUsabilityGroup, kBufferTimingGroup,
+    kPictureTimingGroup, kRegionGroup, kSwitchGroup, kLayerGroup,        kAllRateGroups,  kExtraGroup};
 
 /// Reads fields of a record that are only valid with a flag set, and since an interface version: `version` is
 /// the first one that has the field.
@@ -64,7 +53,8 @@ void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Requ
         request.keepsLongTerm ? fields.Get(5, Stream::kHasLongTerm, &Stream::longTermCount) : 0;
 }
 
-/// Reads what records of streams with temporal layers have in addition. `offset`: of `layerMode`.
+/// Reads what records of streams with temporal layers have in addition. `offset`: of `layerMode`, before two
+/// words.
 Session::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
     const uint32_t mode = record.Get(offset);
     return {.mode = mode <= 3 ? mode : 0,  // there are no others
@@ -86,7 +76,7 @@ ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
     if (!params) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
     ReadStream<EncodeH264Stream>(params, fields, request);
-    request.lowLatency = params.Get(&EncodeH264Stream::latency) == 2;
+    request.lowLatency = params.Get(&EncodeH264Stream::latency) == 2;  // 2: low
     client.mayTurnToFields = !fields.Has(3, EncodeH264Stream::kHasFields);
     request.field = fields.Get(3, EncodeH264Stream::kHasFields, &EncodeH264Stream::codesFields) == 1;
     if (params.Get(&EncodeH264Stream::hasOldLayers) != 0) {
@@ -115,7 +105,7 @@ ClientStatus H264Handler::ReadLayerStream(ClientRecord params, Session::Request&
     if (!params || version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
     ReadStream<EncodeH264LayerStream>(params, fields, request);
-    request.lowLatency = params.Get(&EncodeH264LayerStream::latency) == 2;
+    request.lowLatency = params.Get(&EncodeH264LayerStream::latency) == 2;  // 2: low
     request.field = params.Get(&EncodeH264LayerStream::codesFields) == 1;
     request.layers =
         ReadLayers(params, offsetof(EncodeH264LayerStream, layerMode),
@@ -233,7 +223,7 @@ ClientStatus H264Handler::GetParams(uint32_t group, const Client& client, Client
         using Name = EncodeH264LayerName;
         const uint32_t layer = in.Get(&Name::layer), quality = in.Get(&Name::quality);
         if (!client.session->HasLayer(layer, quality)) return ClientStatus::InvalidArgument;
-        group = uint32_t{kRateGroup} << (2 * layer + quality);
+        group = uint32_t{kRateGroup} << (2 * layer + quality);  // each temporal layer has two groups
         version = std::max(version, kFirstWithLayers);  // applications that know layers know these fields
     }
     client.session->Params().WriteClient(group, record, version, client.session->Macroblocks());
@@ -246,12 +236,12 @@ ClientStatus H264Handler::SetParams(Client& client, ClientRecord in) {
     if (!items) return ClientStatus::InvalidArgument;
     EncodeParams params = client.stream->Params();
     for (size_t i = 0; i < in.Get(kFirstField); ++i) {
-        constexpr size_t kItemBytes = 16;  // of an `EncodeH264Items::Item`
-        const uint32_t type = items.Get(i * kItemBytes);
-        if (type == 0 || type >= kGroupsOfItems.size()) continue;  // unknown ones are ignored
-        ClientRecord record = items.Follow(i * kItemBytes + 8);
+        const ClientRecord item = items.At(i * sizeof(EncodeH264Items::Item));
+        const uint32_t type = item.Get(&EncodeH264Items::Item::kind);
+        if (type == 0 || type > std::size(kGroupsOfItems)) continue;  // unknown ones are ignored
+        ClientRecord record = item.Follow(&EncodeH264Items::Item::record);
         if (!record) return ClientStatus::InvalidArgument;
-        uint32_t group = kGroupsOfItems[type];
+        uint32_t group = kGroupsOfItems[type - 1];
         if (group == kLayerGroup || group == kAllRateGroups) {
             if (version_ < kFirstWithLayers || !client.stream->HasLayers()) {
                 return ClientStatus::InvalidArgument;
@@ -267,10 +257,12 @@ ClientStatus H264Handler::SetParams(Client& client, ClientRecord in) {
         if (!params.ReadClient(group, record, version_)) return ClientStatus::InvalidArgument;
     }
     // A value for the engine that only tools send.
-    constexpr uint32_t kToolItem = 3;  // in the block at `EncodeH264Items::further`
-    if (const ClientRecord item = FindTaggedBlock(in.Follow(24), kToolItem, sizeof(uint64_t))) {
+    constexpr uint32_t kToolItem = 3;
+    constexpr size_t kToolValue = 4;  // after the record's size
+    const ClientRecord further = in.Follow(&EncodeH264Items::further);
+    if (const ClientRecord item = FindTaggedBlock(further, kToolItem, sizeof(uint64_t))) {
         if (const ClientRecord record = item.Follow(0)) {
-            params.tools = record.Get(4);
+            params.tools = record.Get(kToolValue);
             params.changed |= kToolGroup;
         }
     }

@@ -20,18 +20,21 @@ namespace mmd::first {
 namespace {
 
 constexpr uint32_t kSecondOutputPerTask = 512'000;  // bytes that the second output can have at most
-/// For the engine's buffers. Only the host knows what 0x800 means. Without `SurfaceRequest::kExtra`, it
-/// doesn't get the `extra` of the requests below.
+/// For the engine's buffers. Only the host knows what 0x800 means.
 constexpr uint32_t kDisplayMemory = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | 0x800;
 
 using engine::DisplayReport, engine::ReportIndices;
 
-/// The `Output::Type`s of the engine's two outputs; 0: there is none.
+constexpr uint32_t kNoOutput = 0;
+/// The `Output::Type`s of the engine's two outputs.
 struct OutputTypes {
     uint32_t first, second;
 };
-/// By `EncodeDisplayRequest::Kind`: packets (1), video and sound, video packets, video, sound packets, sound.
-constexpr std::array<OutputTypes, 7> kOutputTypes{{{0, 0}, {1, 0}, {4, 5}, {2, 0}, {4, 0}, {3, 0}, {0, 5}}};
+/// By `EncodeDisplayRequest::Kind`, which begins with 1.
+constexpr OutputTypes kOutputTypes[] = {{kNoOutput, kNoOutput},           {Output::kPackets, kNoOutput},
+                                        {Output::kVideo, Output::kSound}, {Output::kVideoPackets, kNoOutput},
+                                        {Output::kVideo, kNoOutput},      {Output::kSoundPackets, kNoOutput},
+                                        {kNoOutput, Output::kSound}};
 
 bool IsInPackets(uint32_t type) { return type == Output::kPackets || type == Output::kVideoPackets; }
 
@@ -62,7 +65,7 @@ DisplayEngine::~DisplayEngine() {
 bool DisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const {
     const Status status = CreateSurface(
         device_, ring.buffer, width, static_cast<uint32_t>(DivideUp(bytes, width)), SurfaceFormat::X8,
-        {.heapType = HeapType::Cached, .flags = kDisplayMemory, .extra = 8, .cpuUse = CpuUse::Reads});
+        {.heapType = HeapType::Cached, .flags = kDisplayMemory, .cpuUse = CpuUse::Reads});
     if (status != Status::Ok || ring.buffer->Lock(0) != Status::Ok) return false;
     std::byte* const address = ring.buffer->MainPlane()->cpuAddress;
     if (!address) return false;
@@ -75,9 +78,8 @@ Status DisplayEngine::CreateReferences() {
     if (driverBuffer_) return CreateReferencesWithDriverAreas();
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(2 * AlignUp(session_.height, 32));
-    const Status status =
-        CreateSurface(device_, references_, width, height, SurfaceFormat::NV12,
-                      {.heapType = HeapType::Dynamic, .flags = kDisplayMemory, .extra = 256});
+    const Status status = CreateSurface(device_, references_, width, height, SurfaceFormat::NV12,
+                                        {.heapType = HeapType::Dynamic, .flags = kDisplayMemory});
     if (status != Status::Ok || !references_->MainPlane()) return Status::Failed;
     referencePitch_ = references_->MainPlane()->GetPitchInFormat(HwFormat::R8);
     return Status::Ok;
@@ -91,7 +93,7 @@ Status DisplayEngine::CreateReferencesWithDriverAreas() {
     {
         OwnedSurface sample;  // only to find out the pitch
         const Status status = CreateSurface(device_, sample, width, height, SurfaceFormat::NV12,
-                                            {.heapType = HeapType::Visible, .extra = 256});
+                                            {.heapType = HeapType::Visible});
         if (status != Status::Ok || !sample->MainPlane()) return Status::Failed;
         referencePitch_ = sample->MainPlane()->GetPitchInFormat(HwFormat::R8);
     }
@@ -105,8 +107,7 @@ Status DisplayEngine::CreateReferencesWithDriverAreas() {
     return CreateSurface(device_, references_, referencePitch_, static_cast<uint32_t>(rows),
                          SurfaceFormat::NV12,
                          {.heapType = HeapType::GpuOnly,
-                          .flags = kDisplayMemory & ~uint32_t{SurfaceRequest::kPhysicalAccess},
-                          .extra = 256});
+                          .flags = kDisplayMemory & ~uint32_t{SurfaceRequest::kPhysicalAccess}});
 }
 
 /// Creates the rings and the reference buffer.
@@ -124,8 +125,9 @@ Status DisplayEngine::Init() {
     const OutputTypes& types = kOutputTypes[session_.streamKind];
     constexpr uint32_t kOutputRow = 1024, kRecordRow = 256;
     if (outputs == 0 || outputs > UINT32_MAX / kOutputPerTask || feedbackBytes > UINT32_MAX ||
-        (types.first != 0 && !CreateRing(firstOutputs_, outputs * kOutputPerTask, kOutputRow)) ||
-        (types.second != 0 && !CreateRing(secondOutputs_, outputs * kSecondOutputPerTask, kOutputRow)) ||
+        (types.first != kNoOutput && !CreateRing(firstOutputs_, outputs * kOutputPerTask, kOutputRow)) ||
+        (types.second != kNoOutput &&
+         !CreateRing(secondOutputs_, outputs * kSecondOutputPerTask, kOutputRow)) ||
         !CreateRing(reports_, feedbackBytes, kRecordRow)) {
         return Status::Failed;
     }
@@ -207,18 +209,18 @@ void DisplayEngine::ReleaseReports() {
 /// Reads new reports, and adds those with outputs to `pictures_`.
 void DisplayEngine::TakeReports() {
     const uint32_t type = kOutputTypes[session_.streamKind].first;
-    const bool hasVideo = type != 0 && type != Output::kSoundPackets;
+    const bool hasVideo = type != kNoOutput && type != Output::kSoundPackets;
     for (const uint32_t written = WrittenIndex(); nextReport_ != written;
          nextReport_ = (nextReport_ + 1) % reportCount_) {
         const DisplayReport report = Report(nextReport_);
         if (report.fault != 0) TracePoint(TraceCategory::Encoding);
         const bool hasOutput = report.hasFirst != 0 || report.hasSecond != 0;
         if (hasOutput) pictures_.push_back(nextReport_);
-        // A report without output is about settings, or about a picture's sound while there is none. The
-        // latter also shows that the engine codes pictures, which ends a row of losses. It is about a picture
-        // if all tasks without a report are pictures. In streams without video, each report counts as such.
-        const bool isSilent = report.fault == 0 && (!hasVideo || unreportedTasks_ <= unreportedPictures_);
-        if (hasOutput || isSilent) {
+        // Reports about settings have no output, nor have those about pictures' sound while there is none. If
+        // only pictures are left to report, it is about one. Without video, all reports count as such.
+        const bool onlyPicturesAreLeft = unreportedTasks_ <= unreportedPictures_;
+        const bool isAboutPicture = hasOutput || (report.fault == 0 && (!hasVideo || onlyPicturesAreLeft));
+        if (isAboutPicture) {
             unreportedPictures_ -= std::min(unreportedPictures_, 1u);
             lostInARow_ = 0;
             knowsSession_ = true;
@@ -278,7 +280,7 @@ bool DisplayEngine::ReadFirst(uint32_t index, Output& output) {
     output.type = kOutputTypes[session_.streamKind].first;
     output.data = *data;
     output.display.word = std::bit_cast<uint64_t>(report.firstWord);
-    // `Output::pictureType` by `engine::PictureType`. 0: displays have no B pictures.
+    // `Output::pictureType` of P, B, I, IDR and disposable pictures. 0: displays have no B pictures.
     constexpr std::array<uint32_t, 5> kTypes{3, 0, 2, 1, 5};
     const auto type = static_cast<size_t>(report.type);
     if (output.type != Output::kSoundPackets) {

@@ -50,7 +50,7 @@ public:
     /// true once the application has taken all outputs, as the engine would overwrite them.
     bool MissesStart() const {
         const bool hasOutputs = oldestReport_ != nextReport_ || unreportedPictures_ != 0;
-        return !hasOutputs && lostInARow_ > uint32_t{knowsSession_};
+        return !hasOutputs && lostInARow_ >= (knowsSession_ ? 2u : 1u);
     }
     Status QueryOutputs(size_t& count, std::span<Output> outputs);
     void Retire(uint32_t frameId);

@@ -84,17 +84,17 @@ Status DisplaySession::Init() {
 Status DisplaySession::SendStart() {
     const uint32_t pitch = engine_->ReferencePitch();
     const DisplayStream& stream = request_.stream;
+    const uint32_t rows = config_.caps.AlignHeight16(request_.height, /*field=*/false);  // whole macroblocks
     Task task;
     task.kind = TaskKind::Start;
-    task.blocks.Set(kSessionSlot,
-                    engine::Session{.profile = stream.profile,
-                                    .level = stream.level,
-                                    .width = request_.width,
-                                    .height = request_.height,
-                                    .lumaPitch = pitch,
-                                    .chromaPitch = pitch,
-                                    .eighthRows = config_.caps.AlignHeight16(request_.height, false) / 8,
-                                    .tiling = config_.ReferenceLayout()});
+    task.blocks.Set(kSessionSlot, engine::Session{.profile = stream.profile,
+                                                  .level = stream.level,
+                                                  .width = request_.width,
+                                                  .height = request_.height,
+                                                  .lumaPitch = pitch,
+                                                  .chromaPitch = pitch,
+                                                  .eighthRows = rows / 8,
+                                                  .tiling = config_.ReferenceLayout()});
     const std::optional<engine::DriverAreas>& areas = engine_->GetDriverAreas();  // in the reference buffer
     task.blocks.Set(kStreamSlot, engine::StreamKind{.hasTables = stream.HasTables(),
                                                     .word = request_.streamWord,
@@ -125,8 +125,7 @@ Status DisplaySession::SetParams(EncodeParams params) {
         task.kind = TaskKind::Settings;
         if (!merged.Write(task.blocks, context_)) return Status::Failed;
         if (const Status status = engine_->Send(task); status != Status::Ok) return status;
-        // `OnChange` has these parts sent again after each loss, also those that the engine didn't need
-        // before.
+        // `OnChange` has these groups sent again after each loss, even if the engine didn't need them before.
         sent_.OnChange(merged.changed);
         sent_.OnSent(merged.changed);
         merged.changed = 0;

@@ -6,6 +6,7 @@
 #include <span>
 #include <string_view>
 
+#include "mmd/display_encoder_records.h"
 #include "services/bytes.h"
 
 namespace mmd::first {
@@ -100,9 +101,8 @@ DisplayTable MakeProgramAssociation() {
 /// Both end with flags, none of which is set, and reserved bits.
 DisplayTable MakeProgramMap(const DisplayStream& stream) {
     const auto version = static_cast<uint8_t>(0xC1 | (stream.tablesVersion & 31) << 1);
-    // Packet of PID 0x100, table_id 2, its length, program 1, version, section 0 of 0. Then come the PID of
-    // the clock (PCR), 0x1000 or 0x1001 after three reserved bits, the program's descriptors, and the
-    // streams.
+    // Packet of PID 0x100, table_id 2, its length, program 1, version, section 0 of 0. Then the PID of the
+    // clock (PCR), 0x1000 or 0x1001 with reserved bits before it, the program's descriptors, and the streams.
     TableWriter map({0x47, 0x41, 0x00, 0x10, 0x00, 0x02, 0xB0, 0x00, 0x00, 0x01, version, 0x00, 0x00});
     if (stream.flavour == DisplayStream::kSecond) {
         const bool isProtected = stream.protection == 0x20 || stream.protection == 0x21;
@@ -121,17 +121,17 @@ DisplayTable MakeProgramMap(const DisplayStream& stream) {
 }
 
 /// Describes the transport stream for the engine. What numbers without a name or comment mean isn't known.
-/// Kinds: 1 packets, 2 video and sound, 3 video packets, 4 video, 5 sound packets, 6 sound.
 engine::Multiplex MakeMultiplex(const DisplayStream& stream) {
+    using enum EncodeDisplayRequest::Kind;
     const auto isKind = [&](std::initializer_list<uint32_t> kinds) {
         return uint32_t{std::ranges::find(kinds, stream.kind) != kinds.end()};
     };
     const double ticks = 90000.0 * stream.rateDenominator / stream.rateNumerator;
     engine::Multiplex multiplex{
-        .hasSound = isKind({1, 2, 5, 6}),
-        .hasVideo = isKind({1, 2, 3, 4}),
-        .isPlain = isKind({2, 4, 6}),
-        .hasPlainSound = isKind({2, 6}),
+        .hasSound = isKind({kPackets, kVideoAndSound, kSoundPackets, kSound}),
+        .hasVideo = isKind({kPackets, kVideoAndSound, kVideoPackets, kVideo}),
+        .isPlain = isKind({kVideoAndSound, kVideo, kSound}),
+        .hasPlainSound = isKind({kVideoAndSound, kSound}),
         .pictureTicks = static_cast<uint32_t>(ticks),
         .pictureTickFraction = static_cast<uint32_t>((ticks - std::floor(ticks)) * 4294967296.0)};
     if (!stream.HasTables()) return multiplex;

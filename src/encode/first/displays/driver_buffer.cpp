@@ -29,10 +29,9 @@ bool DriverBuffer::Share(uint32_t surfaceFlags) {
     if (!Send(device_, DriverRequest<20>(encode_buffer::kAskForSize), wanted) || wanted.bytes == 0)
         return false;
     constexpr uint32_t kRow = 1024;
-    // Hosts don't get `extra`, as `surfaceFlags` lack `SurfaceRequest::kExtra`.
     const Status status =
         CreateSurface(device_, buffer_, kRow, static_cast<uint32_t>(DivideUp(wanted.bytes, kRow)),
-                      SurfaceFormat::X8, {.heapType = HeapType::GpuOnly, .flags = surfaceFlags, .extra = 8});
+                      SurfaceFormat::X8, {.heapType = HeapType::GpuOnly, .flags = surfaceFlags});
     if (status != Status::Ok || FillSurface(*buffer_, 0) != Status::Ok) return false;
     // The driver may use the memory at once, so the GPU must have written the zeros.
     if (AwaitGraphics(device_) != Status::Ok) return false;

@@ -7,6 +7,7 @@
 
 #include "encode/framework/picture_copy.h"
 #include "encode/framework/picture_planes.h"
+#include "mmd/h264_encoder_records.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -20,24 +21,12 @@ constexpr uint32_t MoveBits(uint32_t word, uint32_t from, uint32_t count, uint32
 
 /// The engine's number for the tile mode of an RGB surface. Most modes have the same number for the GPU.
 uint8_t TilingCodeOf(uint32_t tileMode) {
-    switch (tileMode) {
-        case 6:
-            return 3;
-        case 7:
-            return 4;
-        case 10:
-            return 7;
-        case 14:
-            return 12;
-        case 15:
-            return 13;
-        default:
-            return static_cast<uint8_t>(tileMode);
-    }
+    constexpr uint8_t kOthers[][2] = {
+        {6, 3}, {7, 4}, {10, 7}, {14, 12}, {15, 13}};  // the GPU's, the engine's
+    for (const auto& [mode, code] : kOthers)
+        if (tileMode == mode) return code;
+    return static_cast<uint8_t>(tileMode);
 }
-
-/// `EncodeH264Map::Kind`, which the engine has, too: quantisers, and offsets to them.
-enum MapKind : uint32_t { kReplacingMap = 1, kAddingMap = 2 };
 
 /// Adds each of `numbers` to its counterpart in `to`, modulo 256, so that offsets can be negative.
 void Add(std::span<std::byte> to, std::span<const std::byte> numbers) {
@@ -46,21 +35,25 @@ void Add(std::span<std::byte> to, std::span<const std::byte> numbers) {
     });
 }
 
-/// Logs values in the layout word of an RGB surface that are too large for the engine.
+/// The lowest bits of the codes in `HwSurface::layoutWordA`, which describe the shape of tiles.
+constexpr uint32_t kBanks = 0, kBankWidth = 3, kBankHeight = 6, kAspectRatio = 9, kSplitSize = 12,
+                   kPipes = 20, kTileType = 25;
+
+/// Logs codes in the layout word of an RGB surface that are too large for the engine.
 void CheckLayoutWord(uint32_t word) {
-    struct Field {
+    struct Code {
         uint32_t first, bits, most;  // lowest bit, number of bits, highest value that the engine knows
     };
-    constexpr Field kFields[] = {{3, 3, 3},  {6, 3, 3},  {0, 3, 3},  {9, 3, 3},
-                                 {25, 3, 3}, {12, 4, 6}, {20, 5, 11}};
-    for (const auto& [first, bits, most] : kFields) {
+    constexpr Code kCodes[] = {{kBankWidth, 3, 3}, {kBankHeight, 3, 3}, {kBanks, 3, 3}, {kAspectRatio, 3, 3},
+                               {kTileType, 3, 3},  {kSplitSize, 4, 6},  {kPipes, 5, 11}};
+    for (const auto& [first, bits, most] : kCodes)
         if (MoveBits(word, first, bits, 0) > most) TracePoint(TraceCategory::Encoding);
-    }
 }
 
-/// The parameters that RGB and tiled NV12 surfaces have in the same bits of the layout word.
+/// The codes that RGB and tiled NV12 surfaces have in the same bits of the engine's word.
 constexpr uint32_t PackCommonBits(uint32_t word) {
-    return MoveBits(word, 25, 2, 8) | MoveBits(word, 20, 5, 10) | MoveBits(word, 12, 3, 15);
+    return MoveBits(word, kTileType, 2, 8) | MoveBits(word, kPipes, 5, 10) |
+           MoveBits(word, kSplitSize, 3, 15);
 }
 
 /// Whether the engine can read the picture's format: 8-bit RGB with blue first, or NV12.
@@ -116,17 +109,19 @@ Status InputPicture::Detach() noexcept try {
     return Status::OutOfMemory;
 }
 
-/// Adds quantisers, or offsets to them, which are summed up. `kind`: a `MapKind`; others are ignored.
+/// Adds quantisers, or offsets to them, which are summed up. `kind`: an `EncodeH264Map::Kind`, by
+/// which the engine numbers them, too. Others are ignored.
 Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values) {
     if (values.size() != DivideUp(source.width, 16) * DivideUp(source.height, 16)) return Status::Failed;
-    if (kind == kReplacingMap) map_.assign(values.begin(), values.end());
-    if (kind != kAddingMap) return Status::Ok;
+    if (kind == EncodeH264Map::kQuantizers) map_.assign(values.begin(), values.end());
+    if (kind != EncodeH264Map::kOffsets) return Status::Ok;
     addedMap_.resize(values.size());
     Add(addedMap_, values);
     return Status::Ok;
 }
 
-/// Copies the quantisers into a buffer for the engine: a header, and a byte for each macroblock.
+/// Copies the quantisers into a buffer for the engine: a header, with the kind, and a byte for each
+/// macroblock.
 Status InputPicture::Prepare() {
     if (!Surface()) {  // the application has destroyed it: the engine gets an empty one
         copy_ = copies_->Take();
@@ -137,7 +132,8 @@ Status InputPicture::Prepare() {
     if (!map || map.Surface()->Lock(VideoSurface::kDiscard) != Status::Ok) return Status::Failed;
     const std::span<std::byte> to(map.Surface()->MainPlane()->cpuAddress, MapBytes());
     std::ranges::fill(to.first(kMapHeader), std::byte{0});
-    Put(to, 0, std::array<uint32_t, 2>{map_.empty() ? kAddingMap : kReplacingMap, MapBytes()});
+    const EncodeH264Map::Kind kind = map_.empty() ? EncodeH264Map::kOffsets : EncodeH264Map::kQuantizers;
+    Put(to, 0, std::array<uint32_t, 2>{kind, MapBytes()});
     constexpr size_t kCount = 36;  // offset of the number of macroblocks
     Put(to, kCount, MapBytes() - kMapHeader);
     const std::span<std::byte> numbers = to.subspan(kMapHeader);
@@ -159,14 +155,16 @@ InputPicture::Layout InputPicture::GetLayout() const {
     Layout layout{.luma = &luma};
     if (IsRgb(surface.GetFormat())) {
         layout.lumaPitch = luma.GetPitchInFormat(HwFormat::R8G8B8A8);
+        // RGB has no chroma. What the engine does with the next two values isn't known.
         layout.chromaPitch = layout.lumaPitch / 2;
         layout.chromaRow = surface.GetHeight();
         const SurfaceFormat format = surface.GetFormat();
         if (IsPlainRgb(format)) {
             layout.tiling = TilingCodeOf(first.GetHostTileMode());
             CheckLayoutWord(word);
-            layout.packed = MoveBits(word, 3, 2, 0) | MoveBits(word, 6, 2, 2) | MoveBits(word, 9, 2, 4) |
-                            MoveBits(word, 0, 2, 6) | PackCommonBits(word);
+            layout.packed = MoveBits(word, kBankWidth, 2, 0) | MoveBits(word, kBankHeight, 2, 2) |
+                            MoveBits(word, kAspectRatio, 2, 4) | MoveBits(word, kBanks, 2, 6) |
+                            PackCommonBits(word);
         }
         return layout;
     }
@@ -177,8 +175,10 @@ InputPicture::Layout InputPicture::GetLayout() const {
         surface.GetFormat() == SurfaceFormat::NV12Stacked) {
         layout.layoutClass = 2;  // the engine's codes for tiled NV12, with the next
         layout.tiling = 4;
-        layout.packed = MoveBits(word, 4, 2, 0) | MoveBits(word, 7, 2, 2) | MoveBits(word, 10, 2, 4) |
-                        MoveBits(word, 2, 1, 6) | PackCommonBits(word);
+        // Of these codes, the engine gets the upper bits here, and the lower ones for RGB. Why isn't known.
+        layout.packed = MoveBits(word, kBankWidth + 1, 2, 0) | MoveBits(word, kBankHeight + 1, 2, 2) |
+                        MoveBits(word, kAspectRatio + 1, 2, 4) | MoveBits(word, kBanks + 2, 1, 6) |
+                        PackCommonBits(word);
     }
     return layout;
 }

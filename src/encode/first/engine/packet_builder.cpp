@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
+#include <utility>
 
 #include "encode/first/engine/playback.h"
 #include "encode/framework/picture_planes.h"
@@ -14,20 +15,15 @@ namespace mmd::first {
 namespace {
 
 engine::Group::Class GroupClassOf(TaskKind kind) {
-    switch (kind) {
-        case TaskKind::Start:
-            return engine::Group::kStarts;
-        case TaskKind::End:
-            return engine::Group::kEnds;
-        case TaskKind::Settings:
-            return engine::Group::kSets;
-        case TaskKind::Picture:
-            return engine::Group::kCodes;
-        case TaskKind::Flush:
-            return engine::Group::kFlushes;
-        default:
-            return engine::Group::kOther;
-    }
+    using enum engine::Group::Class;
+    constexpr std::pair<TaskKind, engine::Group::Class> kClasses[] = {{TaskKind::Start, kStarts},
+                                                                      {TaskKind::End, kEnds},
+                                                                      {TaskKind::Settings, kSets},
+                                                                      {TaskKind::Picture, kCodes},
+                                                                      {TaskKind::Flush, kFlushes}};
+    for (const auto& [own, groupClass] : kClasses)
+        if (kind == own) return groupClass;
+    return kOther;
 }
 
 }  // namespace
@@ -95,11 +91,12 @@ bool PacketBuilder::AddBlocks(const TaskBlocks& blocks, std::span<const uint8_t>
     for (const uint8_t slot : slots) {
         if (!blocks.Has(slot)) continue;
         if (AddBlock(blocks, slot).empty()) return false;
-        const uint32_t layer = static_cast<uint32_t>(slot) - kRateControlSlot;
+        // Rate control blocks are followed by their layer, except for the first one. Each temporal layer has
+        // two of these slots, one for each layer of quality.
         if (slot <= kRateControlSlot || slot >= kSearchSlot) continue;
-        // Rate control blocks are followed by their layer, except for the first one.
-        if (AddRecord(engine::kRatesOfLayer, engine::RatesOfLayer{layer / 2, layer % 2}).empty())
-            return false;
+        const uint32_t index = static_cast<uint32_t>(slot) - kRateControlSlot;
+        const engine::RatesOfLayer layer{.layer = index / 2, .quality = index % 2};
+        if (AddRecord(engine::kRatesOfLayer, layer).empty()) return false;
     }
     return true;
 }
@@ -143,18 +140,12 @@ bool PacketBuilder::WriteTask(const Task& task) {
         case TaskKind::End:
             return AddEmptyPacket(engine::kEnd);
         case TaskKind::Settings: {
-            constexpr uint8_t kSlots[] = {kPictureGroupSlot,    kDisplayGroupSlot,
-                                          kLayerGroupSlot,      kRateControlSlot,
-                                          kRateControlSlot + 1, kRateControlSlot + 2,
-                                          kRateControlSlot + 3, kRateControlSlot + 4,
-                                          kRateControlSlot + 5, kRateControlSlot + 6,
-                                          kRateControlSlot + 7, kSearchSlot,
-                                          kSecondSearchSlot,    kToolSlot,
-                                          kUsabilitySlot,       kBufferTimingSlot,
-                                          kPictureTimingSlot,   kRegionSlot,
-                                          kSwitchSlot,          kMultiplexSlot,
-                                          kExtraWordSlot};
-            return AddBlocks(task.blocks, kSlots);
+            constexpr uint8_t kFirst[] = {kPictureGroupSlot, kDisplayGroupSlot, kLayerGroupSlot};
+            constexpr uint8_t kLast[] = {kMultiplexSlot, kExtraWordSlot};
+            bool fits = AddBlocks(task.blocks, kFirst);
+            for (uint8_t slot = kRateControlSlot; fits && slot <= kSwitchSlot; ++slot)
+                fits = AddBlocks(task.blocks, {&slot, 1});
+            return fits && AddBlocks(task.blocks, kLast);
         }
         case TaskKind::Picture:
             return WritePicture(task);

@@ -45,8 +45,11 @@ size_t OperandsOf(uint32_t type) {
         case kLumaAddress:
         case kChromaAddress:
             return 3;
-        default:
-            return (type >= kNothing && type <= kIsTiled) || (type >= kTiling && type <= kOutputPerTask);
+        default: {
+            const bool isKnown =
+                (type >= kNothing && type <= kIsTiled) || (type >= kTiling && type <= kOutputPerTask);
+            return isKnown ? 1 : 0;
+        }
     }
 }
 
@@ -167,7 +170,7 @@ bool Playback::ApplyPatch(const Package& package, uint32_t type, std::span<const
         case kIsTiled:
             return put(static_cast<uint8_t>(referenceTiling_ != 0 ? 1 : 0));
         case kTiling:
-            return put(static_cast<uint8_t>(referenceTiling_ != 0 ? 2 : 0));
+            return put(static_cast<uint8_t>(referenceTiling_ != 0 ? 2 : 0));  // as `Config::ReferenceLayout`
         case kLumaAddress:
             return operands[0] < kMostKinds && putAddress(picture.luma);
         case kChromaAddress:

@@ -24,12 +24,14 @@ using engine::Report, engine::ReportIndices;
 
 /// Status of a report until the engine writes it.
 constexpr uint32_t kUnwritten = UINT32_MAX;
+/// Free bytes for output, by engine instance, with which no (further) picture is submitted.
+constexpr std::array<uint64_t, 2> kNoPictures{};
 /// The longest time to wait for the engine, as one that has hung never answers.
 constexpr platform::ms kLongestWait{2000};
 
 /// The most bytes that a picture takes in the output buffer.
 uint32_t BytesPerTask(const RingEngine::Session& session) {
-    constexpr uint32_t kPerMacroblock = 640;
+    constexpr uint32_t kPerMacroblock = 640;  // bytes; H.264 allows 400
     const uint64_t macroblocks = DivideUp(session.width, 16) * DivideUp(session.height, 16);
     return static_cast<uint32_t>(AlignUp(macroblocks * kPerMacroblock, 256));
 }
@@ -76,7 +78,7 @@ RingEngine::~RingEngine() {
 Status RingEngine::Init(std::function<void()> onPicture) {
     if (const Status status = CreateBuffers(); status != Status::Ok) return status;
     if (const Status status = CreateReferences(); status != Status::Ok) return status;
-    tasks_ = std::vector<Task>(std::max(session_.amounts.feedback, 2u));
+    tasks_ = std::vector<Task>(std::max(session_.amounts.feedback, 2u));  // one of them always stays free
 
     buffers_ = {.references = references_->MainPlane(),
                 .output = output_->MainPlane(),
@@ -108,7 +110,6 @@ OwnedSurface RingEngine::CreateBuffer(uint64_t bytes) {
         device_, buffer, kWidth, static_cast<uint32_t>(DivideUp(bytes, kWidth)), SurfaceFormat::X8,
         {.heapType = HeapType::Cached,
          .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess,
-         .extra = 8,  // the host doesn't get it without `SurfaceRequest::kExtra`
          .cpuUse = CpuUse::Writes});
     if (status != Status::Ok || buffer->Lock(0) != Status::Ok || !buffer->MainPlane()->cpuAddress) return {};
     return buffer;
@@ -149,15 +150,24 @@ Status RingEngine::ProtectReferences(bool isProtected, bool& isNew) {
     return status;
 }
 
-/// Creates the reference buffer. Its parts, one after the other: motion data, reference pictures, and four
-/// areas for each engine instance (scratch). For sessions with a black picture, the buffer is three times as
-/// large: a second region of that size stays unused, and the third one begins with the picture.
+/// Fills the black picture in the reference buffer, whose planes have rows of `layout_.pitch` bytes.
+Status RingEngine::DrawBlack(uint32_t height) {
+    if (references_->Lock(0) != Status::Ok) return Status::Failed;
+    std::byte* const bytes = references_->MainPlane()->cpuAddress;
+    const size_t lumaBytes = size_t{height} * layout_.pitch;
+    std::memset(bytes + layout_.blackLuma, 16, lumaBytes);  // black in studio range
+    std::memset(bytes + layout_.blackChroma, 128, lumaBytes / 2);
+    return references_->Unlock();
+}
+
+/// Creates the reference buffer. Its parts, one after the other: motion data, reference pictures, and the
+/// engine's own areas. For sessions with a black picture, the buffer is three times as large: a second region
+/// of that size stays unused, and the third one begins with the picture.
 Status RingEngine::CreateReferences() try {
     const uint32_t protection = hasProtectedReferences_ ? uint32_t{SurfaceRequest::kProtected} : 0;
     const SurfaceRequest request{
         .heapType = HeapType::Dynamic,
         .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | protection,
-        .extra = 256,  // the host doesn't get it without `SurfaceRequest::kExtra`
         .cpuUse = session_.keepsBlack ? CpuUse::Writes : CpuUse::None};
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(AlignUp(session_.height, 32));
@@ -167,24 +177,24 @@ Status RingEngine::CreateReferences() try {
         if (status != Status::Ok || !sample->MainPlane()) return Status::Failed;
         layout_.pitch = sample->MainPlane()->GetPitchInFormat(HwFormat::R8);
     }
-    // Sizes as in the GOP managers, which place the pictures.
+    // Sizes as in the GOP managers, which place the pictures. Motion data take a byte for each pair of
+    // macroblocks in a row.
     const uint64_t pitch = layout_.pitch, perFrame = session_.field ? 2 : 1;
     const uint64_t mbRows = height / 16 / perFrame;
-    const uint64_t colocated = AlignUp(AlignUp(DivideUp(width / 16, 2), 8) * mbRows, 256) * perFrame;
+    const uint64_t motionRowBytes = AlignUp(DivideUp(width / 16, 2), 8);
+    const uint64_t motionBytes = AlignUp(motionRowBytes * mbRows, 256) * perFrame;
     const uint64_t pictureBytes = AlignUp(mbRows * 16 * pitch * 3 / 2, 256);
-    const uint64_t region = (session_.references + 1) * perFrame * pictureBytes + colocated;
+    uint64_t end = (session_.references + 1) * perFrame * pictureBytes + motionBytes;
 
-    constexpr uint32_t kScratchBytes = 0x28000;
+    // The engine's own areas. Those of both instances alternate in memory, but not in `scratch`.
+    constexpr uint32_t kAreas = 4, kAreaBytes = 0x28000, kSizes = 8;  // `kSizes`: index of the first size
     const uint32_t instances = session_.singleInstance ? 1 : 2;
-    for (uint32_t instance = 0; instance < instances; ++instance) {
-        for (uint32_t i = 0; i < 4; ++i) {
-            layout_.scratch[4 * instance + i] =
-                static_cast<uint32_t>(region + (i * instances + instance) * kScratchBytes);
-            layout_.scratch[8 + 4 * instance + i] = kScratchBytes;
-        }
+    for (uint32_t i = 0; i < kAreas * instances; ++i, end += kAreaBytes) {
+        const uint32_t area = kAreas * (i % instances) + i / instances;
+        layout_.scratch[area] = static_cast<uint32_t>(end);
+        layout_.scratch[kSizes + area] = kAreaBytes;
     }
-    // All in whole rows of a surface.
-    uint64_t rows = AlignUp(DivideUp(region + 4 * instances * kScratchBytes, pitch), 2);
+    uint64_t rows = AlignUp(DivideUp(end, pitch), 2);  // all in whole rows of a surface
     if (session_.keepsBlack) {
         layout_.regionBytes = static_cast<uint32_t>(rows * pitch);
         layout_.blackLuma = 2 * layout_.regionBytes;
@@ -193,12 +203,7 @@ Status RingEngine::CreateReferences() try {
     }
     const Status status = CreateSurface(device_, references_, layout_.pitch, static_cast<uint32_t>(rows),
                                         SurfaceFormat::NV12, request);
-    if (status != Status::Ok || !session_.keepsBlack) return status;
-    if (references_->Lock(0) != Status::Ok) return Status::Failed;
-    std::byte* const bytes = references_->MainPlane()->cpuAddress;
-    std::memset(bytes + layout_.blackLuma, 16, height * pitch);  // black in studio range
-    std::memset(bytes + layout_.blackChroma, 128, height * pitch / 2);
-    return references_->Unlock();
+    return status == Status::Ok && session_.keepsBlack ? DrawBlack(height) : status;
 } catch (const std::bad_alloc&) {
     return Status::OutOfMemory;
 }
@@ -266,14 +271,17 @@ void RingEngine::Lose(uint64_t position) {
     while (++position < head_) LoseIfDependent(position);
 }
 
-/// Marks a picture as lost if a reference before it was, and no IDR picture came since. After lost settings,
-/// all pictures are, even IDR pictures and those with references of their own (`Task::direct`).
+/// Marks a picture as lost if a reference before it was. That ends with an IDR picture, and spares pictures
+/// with references of their own (`Task::direct`). But after lost settings, all pictures are lost.
 void RingEngine::LoseIfDependent(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
     Task& task = TaskAt(position);
-    if (task.direct[0] && !missesSettings_) return;
-    missesReference_ = missesSettings_ || task.blocks.Get<engine::Picture>(kPictureSlot).isIdr == 0;
-    if (missesReference_) task.output = Output{.frameId = task.frameId};
+    if (!missesSettings_) {
+        if (task.direct[0]) return;
+        missesReference_ = task.blocks.Get<engine::Picture>(kPictureSlot).isIdr == 0;
+        if (!missesReference_) return;
+    }
+    task.output = Output{.frameId = task.frameId};
 }
 
 /// Records that the submitted tasks from `first` on didn't reach the engine.
@@ -293,8 +301,7 @@ void RingEngine::Miss(uint64_t first) {
     }
     for (uint64_t position = submitted_; position < head_; ++position) LoseIfDependent(position);
     // The engine doesn't know the session if it has missed the start. Else the reports of good pictures will
-    // show whether it does. Without any, a loss right after another one means that it has forgotten the
-    // session.
+    // show whether it does. Without any, two losses in a row mean that it has forgotten the session.
     const bool hasGoodPictures = HasGoodPictures();
     if (missesStart_ || (lastWasLost && !hasGoodPictures)) {
         knowsStream_ = false;
@@ -341,16 +348,14 @@ uint32_t RingEngine::FreeTaskCount() {
 
 std::vector<uint32_t> RingEngine::ListPictures() {
     std::vector<uint32_t> frameIds;
-    for (uint64_t position = retired_; position != head_; ++position) {
+    for (uint64_t position = retired_; position != head_; ++position)
         if (IsPicture(position)) frameIds.push_back(TaskAt(position).frameId);
-    }
     return frameIds;
 }
 
 bool RingEngine::HasPictures() {
-    for (uint64_t position = retired_; position != head_; ++position) {
+    for (uint64_t position = retired_; position != head_; ++position)
         if (IsPicture(position)) return true;
-    }
     return false;
 }
 
@@ -362,11 +367,13 @@ bool RingEngine::HasGoodPictures() {
     return false;
 }
 
-/// Notifies the application of pictures that will never be encoded, so that it asks for them.
-void RingEngine::GiveUpWaiting(size_t others) {
-    uint64_t end = submitted_;
-    for (uint64_t position = submitted_; position != head_; ++position) others += IsPicture(position);
-    for (; worker_ && others != 0; --others) worker_->Push(++end);  // one call of `onPicture` for each
+/// Notifies the application of pictures that will never be encoded, so that it asks for them. The worker
+/// calls `onPicture` for each position that the engine completes, or can't complete any more as it is idle.
+void RingEngine::GiveUpWaiting(size_t unsubmitted) {
+    if (!worker_) return;
+    size_t calls = unsubmitted;
+    for (uint64_t position = submitted_; position != head_; ++position) calls += IsPicture(position);
+    for (size_t i = 1; i <= calls; ++i) worker_->Push(submitted_ + i);
 }
 
 /// Submits a picture that `ApplyForcedPairs` lets wait for a second one, as none will come.
@@ -476,7 +483,7 @@ bool RingEngine::ApplyForcedPairs(FreeOutput& free) {
     if (waiting >= 2 && free.bytes[0] >= outputPerTask_ && free.bytes[1] >= outputPerTask_) {
         submitsSingly_ = false;
     } else if (!IsPicture(submitted_)) {
-        free.bytes = {};  // other tasks don't wait for a pair
+        free.bytes = kNoPictures;  // other tasks don't wait for a pair
     } else {
         return submitsSingly_;  // else the picture waits for a second one, or for `StopPairing`
     }
@@ -500,10 +507,10 @@ RingEngine::Batch RingEngine::ChooseBatch() {
             if (free[0] < outputPerTask_ && free[1] < outputPerTask_) break;
             ++pictures;
         } else if (pictures == 0) {
-            free = {};  // no picture after it in the same batch
+            free = kNoPictures;  // after other tasks, pictures go into a batch of their own
         }
         uint32_t& instance = TaskAt(position).instance;
-        instance = free[0] < free[1];
+        instance = free[0] < free[1] ? 1 : 0;
         if (IsPicture(position)) free[instance] = 0;
         ++batch.count;
         if (session_.singleInstance) break;
@@ -529,16 +536,17 @@ void RingEngine::Pair(Batch& batch) {
     for (uint32_t i = 1; i < batch.count; ++i) {
         const Task& second = TaskAt(submitted_ + i);
         if (second.kind != TaskKind::Picture) continue;
-        const auto needed = std::span(second.references).first<3>();
+        const auto& needed = second.references;
         const bool needsFirst = std::ranges::find(needed, first.frameId) != needed.end();
-        const bool overwrites = !needsFirst && second.slots[0] != kNone &&
-                                std::ranges::find(first.slots, second.slots[0]) != first.slots.end();
+        const uint32_t written = second.slots[0];  // the picture's own slot; the others are references
+        const bool overwrites =
+            !needsFirst && written != kNone && std::ranges::find(first.slots, written) != first.slots.end();
         if (overwrites || isDisposable(first) || isDisposable(second)) {
             batch = {.count = 1};
             submitsSingly_ = true;
             return;
         }
-        batch.dependencies = {needsFirst, second.references[3] == first.frameId};
+        batch.dependencies = {needsFirst, second.pFromList1 == first.frameId};
     }
 }
 
@@ -629,7 +637,7 @@ std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
     // `Output::Status` by `Report::status`, and `Output::pictureType` by `engine::PictureType`.
     constexpr std::array<uint32_t, 4> kStatuses{Output::kDone, Output::kFirstClass, Output::kSecondClass,
                                                 Output::kThirdClass};
-    constexpr std::array<uint32_t, 4> kTypes{3, 4, 2, 1};
+    constexpr std::array<uint32_t, 4> kTypes{3, 4, 2, 1};  // of P, B, I and IDR pictures
     const auto type = static_cast<size_t>(report.type);
     Output output{.frameId = task.frameId};
     if (report.instance != task.instance) TracePoint(TraceCategory::Encoding);
@@ -660,9 +668,8 @@ void RingEngine::WaitForOutput() {
     const auto hasOutput = [this] {
         FindLost();
         const uint64_t completed = std::min(Completed(), submitted_);
-        for (uint64_t position = retired_; position < completed; ++position) {
+        for (uint64_t position = retired_; position < completed; ++position)
             if (!HasNoOutput(position)) return true;
-        }
         return false;
     };
     stream_.WaitForFence(lastFence_);

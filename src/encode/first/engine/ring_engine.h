@@ -124,6 +124,7 @@ private:
 
     Status CreateBuffers();
     Status CreateReferences();
+    Status DrawBlack(uint32_t height);
     OwnedSurface CreateBuffer(uint64_t bytes);
 
     // For a task's position: its parameters and its report.
@@ -191,7 +192,7 @@ private:
     bool hasLoss_ = false;          ///< for `TakeLoss`
     bool knowsStream_ = false;      ///< for `KnowsStream`
     bool missesStart_ = false;      ///< the engine hasn't got the session's start
-    bool lastIsLost_ = false;       ///< so was the last reference picture; a second one ends `knowsStream_`
+    bool lastIsLost_ = false;       ///< the last reference was lost; two in a row end `knowsStream_`
     bool missesReference_ = false;  ///< pictures are lost until an IDR picture comes
     bool missesSettings_ = false;   ///< settings were lost; the session doesn't know yet
     bool reportsSettings_ = false;  ///< the engine also writes reports for tasks other than pictures

@@ -5,13 +5,17 @@
 #include <cstring>
 
 // Transport packets have 188 bytes: a header of 4 with sync byte 0x47, PID and continuity counter, and a
-// payload. In video packets, 0x40 in byte 1 (payload_unit_start_indicator) says that a PES packet begins.
+// payload, before which there can be an adaptation field.
 
 namespace mmd::first {
 namespace {
 
 constexpr size_t kPacketBytes = 188, kHeaderBytes = 4, kPayloadBytes = kPacketBytes - kHeaderBytes;
 constexpr std::byte kFilling{0xFF};
+constexpr std::byte kUnitEnd{0x80};  // rbsp_trailing_bits, with which the filler NAL unit ends
+constexpr std::array<uint8_t, 5> kFillerUnit{0, 0, 0, 1, 0x0C};  // start code and type of that unit
+/// Byte 1 of video packets, with the PID's high bits: usually, and where a PES packet begins.
+constexpr std::byte kPidByte{0x10}, kStartByte{0x50};
 
 /// Appends transport packets with filling to those of a picture, which keep the bit rate constant.
 class StuffingWriter {
@@ -30,21 +34,21 @@ public:
     /// Adds a packet with the picture's PES header, after which a filler NAL unit begins. Returns the bytes
     /// of filling that it contains; 0 if there is no such header.
     uint32_t AddWithHeader();
-    /// Adds a packet of filling. If it needs less than a payload, `size` bytes of it are an adaptation field.
+    /// Adds a packet of filling. If it needs less than a payload, it is the last one: `size` bytes of it are
+    /// an adaptation field, and it ends the NAL unit.
     void Add(uint32_t size) {
         const std::span<std::byte> packet = AddPacket(size < kPayloadBytes);
         if (size == kPayloadBytes) return;
         packet[kHeaderBytes] = static_cast<std::byte>(size - 1);
         packet[kHeaderBytes + 1] = std::byte{0};
-        packet.back() = std::byte{0x80};
+        packet.back() = kUnitEnd;
     }
     std::vector<std::byte> Take() { return std::move(packets_); }
 
 private:
-    /// Whether a packet has this stream's PID, 0x10 and the low byte. `isFirst`: a PES packet begins in it.
+    /// Whether a packet has this stream's PID. `isFirst`: and a PES packet begins in it.
     bool IsOwn(std::span<const std::byte> packet, bool isFirst) const {
-        return packet[1] == std::byte{isFirst ? uint8_t{0x50} : uint8_t{0x10}} &&
-               packet[2] == static_cast<std::byte>(pid_);
+        return packet[1] == (isFirst ? kStartByte : kPidByte) && packet[2] == static_cast<std::byte>(pid_);
     }
     /// Appends a packet with header and filling. `hasAdaptation`: an adaptation field comes first.
     std::span<std::byte> AddPacket(bool hasAdaptation) {
@@ -52,9 +56,10 @@ private:
         const auto packet = std::span(packets_).last(kPacketBytes);
         ++counter_;
         packet[0] = std::byte{0x47};
-        packet[1] = std::byte{0x10};
+        packet[1] = kPidByte;
         packet[2] = static_cast<std::byte>(pid_);
-        packet[3] = static_cast<std::byte>((hasAdaptation ? 0x30u : 0x10u) | (counter_ & 15));
+        constexpr uint32_t kPayload = 0x10, kAdaptation = 0x20;  // what the packet has after the header
+        packet[3] = static_cast<std::byte>((hasAdaptation ? kAdaptation : 0) | kPayload | (counter_ & 15));
         return packet;
     }
 
@@ -79,11 +84,10 @@ uint32_t StuffingWriter::AddWithHeader() {
     constexpr size_t kFixedBytes = 9;
     if (header.empty() || payload.size() - offset < kFixedBytes) return 0;
     const size_t size = kFixedBytes + static_cast<size_t>(payload[offset + kFixedBytes - 1]);
-    constexpr std::array<uint8_t, 5> kFillerUnit{0, 0, 0, 1, 0x0C};
     if (payload.size() - offset < size || size + kFillerUnit.size() > kPayloadBytes) return 0;
 
     const std::span<std::byte> packet = AddPacket(false);
-    packet[1] = std::byte{0x50};
+    packet[1] = kStartByte;
     std::ranges::copy(payload.subspan(offset, size), packet.begin() + kHeaderBytes);
     std::memcpy(&packet[kHeaderBytes + size], kFillerUnit.data(), kFillerUnit.size());
     return static_cast<uint32_t>(kPayloadBytes - size);
@@ -95,11 +99,10 @@ uint32_t StuffingWriter::AddWithHeader() {
 void WriteFiller(std::span<std::byte> data, uint32_t size) {
     constexpr uint32_t kSmallest = 17;  // the engine means no filling by less
     if (size < kSmallest || size > data.size()) return;
-    constexpr std::array<uint8_t, 5> kStart{0, 0, 0, 1, 0x0C};
     const auto filler = data.last(size);
-    std::memcpy(filler.data(), kStart.data(), kStart.size());
-    std::ranges::fill(filler.subspan(kStart.size()), kFilling);
-    filler.back() = std::byte{0x80};
+    std::memcpy(filler.data(), kFillerUnit.data(), kFillerUnit.size());
+    std::ranges::fill(filler.subspan(kFillerUnit.size()), kFilling);
+    filler.back() = kUnitEnd;
 }
 
 /// Returns the packets with further ones that contain `size` bytes of filling; none if that is too little.

@@ -73,6 +73,7 @@ struct Task {
         reconstructed = {};
         direct = {};
         references.fill(0);
+        pFromList1 = 0;
         slots.fill(kNone);
         output.reset();
     }
@@ -85,9 +86,9 @@ struct Task {
     Ref<VideoSurface> reconstructed;  ///< gets the picture as decoders see it; null if not wanted
     /// The two references of a picture that is coded on its own (`PictureRequest::direct`); else null.
     std::array<Ref<VideoSurface>, 2> direct;
-    // To find out whether two pictures can be encoded at the same time.
-    std::array<uint32_t, 4>
-        references{};                 ///< frame ids; [3]: the one from list 1 again, if it is a P picture
+    // To find out whether two pictures can be encoded at the same time, and what to tell the engine then.
+    std::array<uint32_t, 3> references{};  ///< frame ids
+    uint32_t pFromList1 = 0;  ///< frame id of the reference from list 1 if that is a P picture; else 0
     std::array<uint32_t, 4> slots{};  ///< slots of the picture and its references in the reference buffer
     std::optional<Output> output;     ///< once it is known
     /// Copies of `data` and `secondRegion` where these wrap around the end of the output area.

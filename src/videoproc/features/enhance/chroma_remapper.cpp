@@ -23,21 +23,22 @@ ChromaChange ReadChange(const FeatureSettings& settings) {
     const float skin = LevelOf(settings.Strengths().fleshtone);
     const auto tuned = [&](std::string_view name, float usual) { return settings.Tuned(name, usual); };
     const bool isSkinWanted = settings.IsOn(VqFeature::FleshtoneEnhance);
+    constexpr ChromaChange::Pull kUsual{};
     return {.isVivid = settings.IsOn(VqFeature::ColorVibrance),
             .vividness = {.red = tuned("VividRed", vivid),
                           .green = tuned("VividGreen", vivid),
                           .blue = tuned("VividBlue", vivid),
                           .yellow = tuned("VividYellow", vivid),
-                          .inner = tuned("VividInner", 0.1f),
+                          .inner = tuned("VividInner", ChromaChange::Vividness{}.inner),
                           .outer = tuned("VividOuter", vivid)},
-            .pullsHues = tuned("SkinPull", isSkinWanted ? 1.0f : 0.0f) > 0.1f,
-            .pull = {.centre = {tuned("SkinU", 20), tuned("SkinV", 20)},
-                     .width = tuned("SkinWidth", 0.67f),
+            .pullsHues = tuned("SkinPull", isSkinWanted ? 1.0f : 0.0f) > 0.1f,  // a switch
+            .pull = {.centre = {tuned("SkinU", kUsual.centre[0]), tuned("SkinV", kUsual.centre[1])},
+                     .width = tuned("SkinWidth", kUsual.width),
                      .strength = tuned("SkinStrength", skin),
-                     .distance = tuned("SkinDistance", 0.2f),
-                     .sharpness = tuned("SkinSharpness", 8.8f),
-                     .snap = tuned("SkinSnap", 0),
-                     .hues = {tuned("SkinHueAbove", 4), tuned("SkinHueBelow", 6)}}};
+                     .distance = tuned("SkinDistance", kUsual.distance),
+                     .sharpness = tuned("SkinSharpness", kUsual.sharpness),
+                     .snap = tuned("SkinSnap", kUsual.snap),
+                     .hues = {tuned("SkinHueAbove", kUsual.hues[0]), tuned("SkinHueBelow", kUsual.hues[1])}}};
 }
 
 /// Copies the table, two bytes an entry, into a surface, whose rows may be longer.

@@ -14,8 +14,7 @@ struct Chroma {
     float v = 0;
 };
 
-/// Computes how much more saturated colours get. The factors of the hues say what each gains at most; where
-/// they come from isn't known.
+/// Computes how much more saturated colours get. Where the highest gains of the hues come from isn't known.
 class Vividness {
 public:
     explicit Vividness(const ChromaChange::Vividness& change)

@@ -74,10 +74,10 @@ Status DrawFilter(GpuDevice& device, const DenoisePlanes& planes, const Weights&
     const auto lines = static_cast<float>(current.height);
     PassWork work{.targets = {&planes.history},
                   .images = {&current, &planes.last},
-                  .to = {0, 0, static_cast<float>(current.width), lines},
+                  .to = WholeRect(current),
+                  .from = WholeRect(current),
                   .constants = constants,
                   .step = {{-2 / lines, 2 / lines, -1 / lines, 1 / lines}}};  // two and one lines away
-    work.from = work.to;
     if (planes.target) work.targets = {planes.target, &planes.history};
     return RunPass(device, planes.target ? passes::kDenoiseWithHistory : passes::kDenoise, work);
 }

@@ -153,11 +153,11 @@ Status LumaPyramid::EnsureLevel(OwnedSurface& surface, const Size& size, Surface
     return status;
 }
 
-/// Makes the first `count` surfaces of the top level for the next picture, unless they fit.
-Status LumaPyramid::EnsureTops(size_t count, SurfaceFormat format) {
+/// Makes `count` surfaces of the top level for the next picture, from number `first` on, unless they fit.
+Status LumaPyramid::EnsureTops(size_t first, size_t count, SurfaceFormat format) {
     const Size size = area_.DividedBy(kTopBlock, kTopBlock);
     Status status = Status::Ok;
-    for (size_t i = 0; i < count && status == Status::Ok; ++i) {
+    for (size_t i = first; i < first + count && status == Status::Ok; ++i) {
         OwnedSurface& top = tops_[present_][i];
         if (!top || !top->FitPicture(size.width, size.height))
             status = CreateSurface(device_, top, size.width, size.height, format,
@@ -178,11 +178,12 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
 
     // The three levels have a histogram of 32 counts for 16 by 8, 64 by 64 and 256 by 256 pixels. The first
     // spreads it over two surfaces, with a byte for each count, the others over eight, with 32 bits.
-    Status status = EnsureTops(kTops, kCounts);
+    Status status = EnsureTops(0, kTops, kCounts);
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i)
-        status = EnsureLevel(levels_[i], {16 * tops.width, 32 * tops.height}, kCounts);
+        status = EnsureLevel(levels_[i], {kTopBlock / 16 * tops.width, kTopBlock / 8 * tops.height}, kCounts);
     for (size_t i = 2; i < 2 + kTops && status == Status::Ok; ++i)
-        status = EnsureLevel(levels_[i], {4 * tops.width, 4 * tops.height}, kCounts);
+        status =
+            EnsureLevel(levels_[i], {kTopBlock / 64 * tops.width, kTopBlock / 64 * tops.height}, kCounts);
     if (status != Status::Ok) return status;
 
     const PassList<const HwSurface*> first{levels_[0]->MainPlane(), levels_[1]->MainPlane()};
@@ -237,7 +238,7 @@ Status LumaPyramid::Draw(const Pair& pair, const HwSurface& luma, const SurfaceR
     for (uint32_t level = 0; level <= kTopLevel; ++level) {
         const uint32_t step = 4u << 2 * level;  // pixels of luma for one of this level, across and down
         const Size size = area_.DividedBy(step, step),
-                   whole{tops.width * 256 / step, tops.height * 256 / step};
+                   whole{tops.width * kTopBlock / step, tops.height * kTopBlock / step};
         const bool isTop = level == kTopLevel;
         OwnedSurface* const drawn = isTop ? &tops_[present_][pair.tops] : &levels_[pair.levels + 2 * level];
         Status status = isTop ? Status::Ok : EnsureLevel(drawn[0], whole, pair.format, pair.outside);
@@ -265,12 +266,12 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& picture,
     const SurfaceRect area = WholeBlocksOf(picture);
     StartFor(area, Measurement::Statistics, luma.IsProtected());
     if (area_.width == 0 || area_.height == 0) return Status::Ok;
-    Status status = EnsureTops(2, SurfaceFormat::X8);
-    if (status == Status::Ok) status = EnsureTops(4, SurfaceFormat::XRGB8888);  // the other two
-    // The numbers are the first surface in `levels_` and in `tops_`, and what stands outside the picture.
-    constexpr Pair kLimits{
-        passes::kBlockLimits, passes::kBlockLimitsNext, SurfaceFormat::X8, 0, 0, 0xFFFFFFFF};
-    constexpr Pair kSums{passes::kBlockSums, passes::kBlockSumsNext, SurfaceFormat::XRGB8888, 6, 2, 0};
+    constexpr Pair kLimits{passes::kBlockLimits, passes::kBlockLimitsNext, SurfaceFormat::X8, /*levels=*/0,
+                           /*tops=*/0,           /*outside=*/0xFFFFFFFF};
+    constexpr Pair kSums{passes::kBlockSums, passes::kBlockSumsNext, SurfaceFormat::XRGB8888, /*levels=*/6,
+                         /*tops=*/2,         /*outside=*/0};
+    Status status = EnsureTops(kLimits.tops, 2, kLimits.format);
+    if (status == Status::Ok) status = EnsureTops(kSums.tops, 2, kSums.format);
     if (status == Status::Ok) status = Draw(kLimits, luma, area);
     if (status == Status::Ok) status = Draw(kSums, luma, area);
     if (status != Status::Ok) return status;
@@ -280,17 +281,12 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& picture,
         auto& tops = tops_[present_];
         uint32_t low = 255, high = 0;
         double sum = 0, squares = 0;
-        const auto read = [&](size_t top, auto take, auto number) {
-            if (status == Status::Ok) status = ReadTop<decltype(number)>(*tops[top], take);
-        };
-        read(
-            0, [&](uint8_t luma8) { low = std::min<uint32_t>(low, luma8); }, uint8_t{});
-        read(
-            1, [&](uint8_t luma8) { high = std::max<uint32_t>(high, luma8); }, uint8_t{});
-        read(
-            2, [&](float part) { sum += part; }, float{});
-        read(
-            3, [&](float part) { squares += part; }, float{});
+        status = ReadTop<uint8_t>(*tops[0], [&](uint8_t luma8) { low = std::min<uint32_t>(low, luma8); });
+        if (status == Status::Ok)
+            status =
+                ReadTop<uint8_t>(*tops[1], [&](uint8_t luma8) { high = std::max<uint32_t>(high, luma8); });
+        if (status == Status::Ok) status = ReadTop<float>(*tops[2], [&](float part) { sum += part; });
+        if (status == Status::Ok) status = ReadTop<float>(*tops[3], [&](float part) { squares += part; });
         const double pixels = double{area.right - area.left} * (area.bottom - area.top);
         const double mean = sum * 255 / pixels;  // luma is 0 to 1 in both sums; 65025 is 255 squared
         const double variance = (squares * 65025 - mean * mean * pixels) / std::max(pixels - 1, 1.0);

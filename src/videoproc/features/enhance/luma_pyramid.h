@@ -42,7 +42,7 @@ private:
     enum class Measurement : uint8_t { Histogram, Statistics };
     void StartFor(const SurfaceRect& area, Measurement measurement, bool isProtected);
     Status EnsureLevel(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value = 0);
-    Status EnsureTops(size_t count, SurfaceFormat format);
+    Status EnsureTops(size_t first, size_t count, SurfaceFormat format);
     struct Pair;
     Status Draw(const Pair& pair, const HwSurface& luma, const SurfaceRect& area);
 

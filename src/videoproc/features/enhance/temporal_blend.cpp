@@ -29,12 +29,12 @@ Status TemporalBlend::Blend(VideoSurface& picture, float weight) {
     // Each pass writes the blended plane both into the picture and into the history.
     for (size_t i = 0; const HwSurface* const plane = FindPlane(picture, i); ++i) {
         const HwSurface& history = *FindPlane(*history_, i);
-        PassWork work{.targets = {plane, &history},
-                      .images = {&history, plane},
-                      .to = {0, 0, static_cast<float>(plane->width), static_cast<float>(plane->height)},
-                      .constants = constants};
-        work.from = work.to;
-        status = RunPass(device_, passes::kBlendHistory, work);
+        status = RunPass(device_, passes::kBlendHistory,
+                         {.targets = {plane, &history},
+                          .images = {&history, plane},
+                          .to = WholeRect(*plane),
+                          .from = WholeRect(*plane),
+                          .constants = constants});
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
