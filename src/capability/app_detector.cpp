@@ -63,7 +63,8 @@ std::optional<VideoProfile> Parse(std::span<const std::byte> profile) {
 ///   player process of another      the other's file name
 ///   any other                      its own file name
 ///
-/// False if there is no such name.
+/// Returns false if there is no such name. Leaves `name_` as it is, and returns true, for a browser's player
+/// process that the driver hasn't listed yet.
 bool AppDetector::Identify() {
     const platform::ProcessInfo process = platform::CurrentProcess();
     const std::string image(platform::FileNameOf(process.imagePath));
@@ -81,7 +82,8 @@ bool AppDetector::Identify() {
             const auto known =
                 std::ranges::find(processes_, static_cast<int32_t>(process.id), &ProcessProfile::process);
             if (known == processes_.end()) {
-                SendPlayerNotice(process.parentId);  // asks the driver to list this process
+                // Ask the driver to list this process. `LoadProfile` is called again once it has.
+                SendPlayerNotice(process.parentId);
                 return true;
             }
             name = std::to_string(known->profile);
@@ -94,7 +96,8 @@ bool AppDetector::Identify() {
     return true;
 }
 
-/// Gets the application's profile from the driver. Empty if there is none or it refuses (`hasFailed`).
+/// Asks the driver for size and handle of the application's profile, then for its bytes. Empty if there is
+/// none or the driver refuses (`hasFailed`).
 std::vector<std::byte> AppDetector::FetchProfile(bool& hasFailed) {
     constexpr uint32_t kMostBytes = 1 << 20;
     VideoProfileQuestion question;
@@ -119,7 +122,7 @@ std::optional<VideoProfile> AppDetector::LoadProfile(std::span<const ProcessProf
     isFetched_ = isApplied_ = false;
     processes_.assign(processes.begin(), processes.end());
     if (!Identify()) return {};
-    if (name_.empty()) return VideoProfile{};
+    if (name_.empty()) return VideoProfile{};  // not known yet, or a page without an address
 
     bool hasFailed = false;
     const std::vector<std::byte> bytes = FetchProfile(hasFailed);
@@ -132,7 +135,8 @@ std::optional<VideoProfile> AppDetector::LoadProfile(std::span<const ProcessProf
     return isApplied_ ? profile : VideoProfile{};
 }
 
-/// Tells the driver the application's name if its profile was fetched; for browsers, with the tab.
+/// Tells the driver which application runs if it has a profile; for browsers, also in which tab. Only the
+/// driver knows what it does with that.
 void AppDetector::NotifyIfFetched() {
     const std::scoped_lock lock(lock_);
     if (!isFetched_ || name_.empty()) return;
@@ -154,7 +158,8 @@ void AppDetector::SendNotice(const std::string& text) {
     Ask<ApplicationNameAnswer>(device_, RequestWith(notice.kCommand, notice));
 }
 
-/// Whether the application is a certain video conference. False if the settings list no web sites.
+/// Whether the application is a certain video conference. False unless the setting `url0` has a value; why
+/// that matters for an application that isn't a web site isn't known.
 bool AppDetector::IsLyncHost() {
     if (!HasUrlSetting()) return false;
     const std::scoped_lock lock(lock_);

@@ -45,9 +45,10 @@ public:
     /// Tells the driver about a process that plays media for a browser.
     void SendPlayerNotice(uint32_t processId);
 
-    /// Whether the application is a certain video conference. False if the settings list no web sites.
+    /// Whether the application is a certain video conference, which shows decoded pictures without blits.
+    /// False unless `HasUrlSetting`; why isn't known.
     bool IsLyncHost();
-    /// Whether the settings list web sites whose videos are worth improving.
+    /// Whether the setting `url0` has a value: the address of a web site whose videos are worth improving.
     bool HasUrlSetting() const;
     bool IsProfileApplied() const;
 

@@ -47,7 +47,7 @@ struct FeatureStrengths {
     float deblocking = 0;
     float falseContour = 0;
     float staticGamma = 0;
-    float frameRateConversion = 0.25f;  ///< 0 to 1
+    float frameRateConversion = 0.25f;  ///< 0.25 is low, 0.5 medium, 1 high
     std::array<StretchedColor, 6> colorStretch{};
 
     // Stabilisation of shaky videos.
@@ -57,8 +57,8 @@ struct FeatureStrengths {
     bool showsShakeBesideOriginal = false;
     bool showsShakeLogo = false;
 
-    bool correctsChroma = false;
-    float chromaCorrection = 0;
+    bool correctsChroma = false;  ///< turns chroma correction on
+    float chromaCorrection = 0;   ///< its strength
 
     bool operator==(const FeatureStrengths&) const = default;
 };
@@ -98,8 +98,8 @@ public:
     virtual void FollowApplication(GpuDevice&) {}
 
     /// Shows in the panel whether a video is found to be shaky.
-    virtual void SetMotionDetectStatus(GpuDevice&, bool /*isMoving*/) {}
-    /// Called when video has been shown for a while. Answers a panel that asked whether any is.
+    virtual void SetShakeStatus(GpuDevice&, bool /*isShaky*/) {}
+    /// Called when video has been shown for a while. Answers a panel that has asked whether video is shown.
     virtual void AcknowledgeVideoProbe(GpuDevice&) {}
 
     /// Called when the capability engine finds that other features are possible: tells the kernel-mode driver

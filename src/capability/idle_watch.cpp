@@ -13,7 +13,7 @@ namespace mmd {
 IdleWatch::IdleWatch(GpuDevice& device) : device_(device), timer_([this] { OnTimer(); }) {}
 
 /// The time in the setting `BltTimerFrequency`, in ms, or `usual` if the setting is 0.
-platform::ms IdleWatch::Choose(uint32_t usual) const {
+platform::ms IdleWatch::SettingOr(uint32_t usual) const {
     const uint32_t wanted = SettingsOf(device_).GetValue(Setting::BltTimerFrequency);
     return platform::ms{wanted == 0 ? usual : wanted};
 }

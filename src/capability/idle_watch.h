@@ -21,12 +21,12 @@ public:
 
 private:
     void OnTimer();
+    // The setting `BltTimerFrequency` replaces both times unless it is 0. Why they share it isn't known.
     /// The time between two checks.
-    platform::ms Period() const { return Choose(1000); }
+    platform::ms Period() const { return SettingOr(1000); }
     /// The time after the last picture from which the device counts as idle.
-    platform::ms Limit() const { return Choose(500); }
-    /// The time in the setting `BltTimerFrequency`, in ms, or `usual` if the setting is 0.
-    platform::ms Choose(uint32_t usual) const;
+    platform::ms Limit() const { return SettingOr(500); }
+    platform::ms SettingOr(uint32_t usual) const;
 
     GpuDevice& device_;
     mutable platform::Mutex lock_;  ///< guards what follows

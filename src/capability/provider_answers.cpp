@@ -10,7 +10,7 @@ namespace mmd {
 bool ProviderAnswers::IsWanted() { return ProcessState::Get()->capabilityProvider.IsActive(); }
 
 /// The modes in which the provider, an external program, wants a feature to run. One that has a table instead
-/// of a callback only answers for running modes, and not in trials.
+/// of a callback only answers for running modes, and only while these are the ones that the engine chose.
 uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const {
     if (!IsWanted()) return value;
     uint32_t answer = MapFeatureValueToProvider(providerId, value);
@@ -19,6 +19,7 @@ uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool mayRun, 
         answer = registration->callback(registration->context, providerId, answer, isOverridden, mayRun);
     } else if (registration->type == ProviderType::Table && !mayRun && !isOverridden && providerId >= 1 &&
                providerId <= table_.size() && table_[providerId - 1].featureId != 0) {
+        // The provider may write into the table at any time, from its own threads.
         answer = std::atomic_ref(const_cast<uint32_t&>(table_[providerId - 1].value)).load();
     }
     return MapFeatureValueFromProvider(providerId, answer);
@@ -30,7 +31,7 @@ void ProviderAnswers::Tell(const FeatureModes& running, uint32_t device, uint32_
     if (registration->type != ProviderType::Table || !registration->tableCallback) return;
     for (uint32_t id = 1; id <= table_.size(); ++id) {
         const std::optional<VqFeature> feature = FeatureOfProviderId(id);
-        if (!feature && id != kPipelineWordId) continue;
+        if (!feature && id != kUsableId) continue;
         const uint32_t value = feature ? running[*feature] : running.usable;
         std::atomic_ref(table_[id - 1].featureId).store(id);
         std::atomic_ref(table_[id - 1].value).store(MapFeatureValueToProvider(id, value));

@@ -18,13 +18,14 @@ public:
     static bool IsWanted();
 
     /// Returns the modes that the provider wants instead of `value`. `providerId`: its number for the
-    /// feature. `mayRun`: not the running modes, but those that may run. `isOverridden`: a trial runs others.
+    /// feature. `mayRun`: `value` has the modes that may run, not those that do. `isOverridden`: this thread
+    /// just runs other modes than those that the engine chose.
     uint32_t Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const;
     /// Shows a provider with a table which modes run now, on this device and video processor.
     void Tell(const FeatureModes& running, uint32_t device, uint32_t processor);
 
 private:
-    std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< a provider may write into it any time
+    std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< `featureId` is 0 before `Tell`
 };
 
 }  // namespace mmd

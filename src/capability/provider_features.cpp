@@ -15,25 +15,26 @@ struct ProviderFeature {
     uint32_t modes = 0;                  ///< that providers know
 };
 constexpr uint32_t kAllModes = 0xFFFFFFFF;
-/// The number of `Decode1stStream`, of whose modes (classes of streams) providers may not choose all.
+/// The number of `Decode1stStream`. Its modes are classes of streams, of which providers get to know more
+/// than they may choose: those of HEVC and VP9 can't be chosen.
 constexpr uint32_t kDecodeId = 27;
 constexpr uint32_t kAnsweredDecodeClasses = 0x01FFFFFF;
 
 /// The features in the order of the provider's numbers, from 1 on.
 constexpr std::array<ProviderFeature, kProviderFeatureCount> kProviderFeatures{{
-    {Deinterlace, 0x4F},
-    {Denoise, 3},
+    {Deinterlace, 0x4F},  // all methods, see `kDeintBits`
+    {Denoise, 3},         // all modes but `kLarge`
     {Pulldown, 1},
-    {DetailEnhance, 0xF},
+    {DetailEnhance, 0xF},  // all modes but `kLarge`
     {ColorVibrance, 1},
     {FleshtoneEnhance, 1},
     {DynamicContrast, 1},
-    {TrueWhite, 1},
-    {ComprArtifRemov, 1},
+    {TrueWhite, 1},        // white balance
+    {ComprArtifRemov, 1},  // removes artefacts of scaling
     {LCDOverdrive, 1},
     {FrameRateConv, 3},
-    {MCOM, 1},
-    {YuvPcomShaders, 1},
+    {MCOM, 1},            // kernels compose frames
+    {YuvPcomShaders, 1},  // and do so in YUV
     {BlueStretch, 1},
     {StaticGamma, 1},
     {ColorRange, 1},
@@ -41,13 +42,13 @@ constexpr std::array<ProviderFeature, kProviderFeatureCount> kProviderFeatures{{
     {MosquitoNR, 3},
     {DeBlock, 1},
     {DecodeTile, 1},
-    {Scaling, 0x3F},
+    {Scaling, 0x3F},  // all modes but `kDirectional`
     {CameraShake, 7},
     {ShakeDetection, 1},
     {FalseContour, 3},
-    {{}, 3},     // `kPipelineWordId`
-    {Smrhd, 0},  // providers know the number, but no mode
-    {Decode1stStream, 0x37FFFFFF},
+    {{}, 3},                        // `kUsableId`
+    {Smrhd, 0},                     // filters of other makers: providers know the number, but no mode
+    {Decode1stStream, 0x37FFFFFF},  // all classes of streams but UHD and AV1
     {YUY2ToNV12, 1},
     {{}, kAllModes},  // super resolution, which providers can't change
     {ColorStretch, 1},
@@ -70,7 +71,6 @@ std::optional<VqFeature> FeatureOfProviderId(uint32_t id) {
     return id >= 1 && id <= kProviderFeatureCount ? kProviderFeatures[id - 1].feature : std::nullopt;
 }
 
-/// The provider's number for a feature; 0 if providers don't know it.
 uint32_t ProviderIdOf(VqFeature feature) {
     for (uint32_t id = 1; id <= kProviderFeatureCount; ++id) {
         if (kProviderFeatures[id - 1].feature == feature) return id;

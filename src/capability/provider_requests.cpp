@@ -55,7 +55,7 @@ std::vector<FeatureTableEntry> ListModes(const FeatureModes& modes) {
     std::vector<FeatureTableEntry> list;
     for (uint32_t id = 1; id <= kProviderFeatureCount; ++id) {
         const auto feature = id == kSuperResId ? VqFeature::SuperRes : FeatureOfProviderId(id);
-        if (id == kPipelineWordId) {
+        if (id == kUsableId) {
             list.push_back({id, MapFeatureValueToProvider(id, modes.usable)});
         } else if (feature && modes.IsSet(*feature)) {
             list.push_back({id, MapFeatureValueToProvider(id, modes[*feature])});

@@ -57,7 +57,8 @@ QualityManager::ScopedModes::~ScopedModes() { blitModes = outer_; }
 QualityManager::QualityManager() = default;
 QualityManager::~QualityManager() = default;
 
-/// Whether the GPU is new enough for a `BandwidthEngine`, or a setting wants it for all.
+/// Whether the GPU is new enough for a `BandwidthEngine`, or a setting wants it for all. Families 130 and 135
+/// have older and newer GPUs, which differ by their revision; why 255 isn't a newer one isn't known.
 bool QualityManager::UsesBandwidthEngine(const AdapterCore& adapter) {
     const uint32_t family = adapter.Info().GetFamilyId();
     const uint32_t revision = adapter.Info().GetRevisionId();
@@ -77,7 +78,7 @@ Status QualityManager::Initialize(AdapterCore& adapter) {
     const std::scoped_lock lock(lock_);
     adapter_ = &adapter;
     kind_ = ChooseKind();
-    ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);
+    ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);  // for tests; see `WithEnabledEngine`
     streams_ = std::make_unique<ActivityList>([this](GpuDevice& device) { OnPower(device); });
     basis_ = std::make_unique<DecisionBasis>(adapter);
     engine_ = MakeEngine(*streams_, *this, /*asksForClocks=*/true);
@@ -100,6 +101,7 @@ void QualityManager::Shutdown() {
 /// Uses the worker thread with Direct3D 11 on the newer GPUs that have a `UseCaseEngine`, unless a setting
 /// says otherwise. Without a thread pool, all requests run on the caller's thread.
 RequestMode QualityManager::ChooseKind() const {
+    // Most of these classes are GPUs from family 120 on. Why older ones use no thread isn't known.
     constexpr uint32_t kSmallestThreadedClass = 50;
     if (!adapter_->Pool()) return RequestMode::Direct;
     const bool isUsuallyThreaded = adapter_->Info().GetFrontEnd() == FrontEnd::Direct3d11 &&
@@ -158,13 +160,15 @@ uint32_t QualityManager::QueryDetail() const {
     return AskProvider(ProviderIdOf(DetailEnhance), modes, /*mayRun=*/false);
 }
 
+/// Whether denoising, contrast or details run in the large program, which does all three.
 bool QualityManager::UsesLargePrograms() const {
     using enum VqFeature;
     return IsOn(Denoise, DenoiseModes::kLarge) || IsOn(DynamicContrast, ContrastModes::kLarge) ||
            (QueryDetail() & DetailModes::kLarge) != 0;
 }
 
-/// Whether stabilisation is available but waits until shake detection, which runs, finds a shaky video.
+/// Whether stabilisation is available but waits until shake detection, which runs, finds a shaky video. It
+/// may run in two modes (`kAnyNewer`), but the second one only in use cases that run if none has `kNewer`.
 bool QualityManager::WatchesForShake() const {
     using enum VqFeature;
     return (available_[CameraShake] & ShakeModes::kNewer) != 0 &&
@@ -172,7 +176,8 @@ bool QualityManager::WatchesForShake() const {
 }
 
 /// How many videos may be shown at once. That depends on the mode of the feature `Scaling`: 2 if it is off, 4
-/// in the simplest mode, no limit (0) in better ones. A lower limit of the host is only traced.
+/// in the simplest mode, no limit (0) in better ones. Why a lower limit of the host is only traced isn't
+/// known.
 uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {
     const uint32_t scaling = QueryCurrent(VqFeature::Scaling);
     if (scaling > 1) return 0;
@@ -194,6 +199,7 @@ std::optional<bool> QualityManager::QueuesHostEvents() const {
     return engine_ ? std::optional(engine_->GetHoldCount() != 0) : std::nullopt;
 }
 
+/// Only decoded pictures that are shown without a blit can be on the plane below the desktop.
 std::optional<bool> QualityManager::IsUnderlayPossible(GpuDevice& device) {
     std::optional<bool> isPossible;
     WithEngine([&](CapabilityEngine& engine) { isPossible = engine.UpdateDecodeModes(device); });
@@ -204,8 +210,8 @@ std::optional<bool> QualityManager::IsUnderlayPossible(GpuDevice& device) {
 Status QualityManager::OnAvailableModesChanged(GpuDevice& device) {
     Publish();  // the report queries the modes
     const Status status = adapter_->Panel().ReportCapabilities(device);
-    // If the driver refuses the report, repeat it once: with the next picture, the event `Clocks` has the
-    // engine find the available modes again, which leads here. After that, wait for another decision.
+    // If the driver refuses the report, the next picture repeats it, as it handles failed events again. After
+    // a second refusal, wait for the engine's next decision, or each picture would send a report.
     const bool isRefused = status != Status::Ok;
     if (isRefused && !isPanelRefused_) MarkFailed(Event::Clocks);
     isPanelRefused_ = isRefused;

@@ -123,7 +123,8 @@ public:
     /// Requests the lowest decode clock, for callers that decode without a registered stream.
     Status RequestInitialClocks(GpuDevice& device);
 
-    /// Describes what a blit is going to show, so that the engine chooses the modes for it.
+    /// Describes what a blit is going to show, so that the engine chooses the modes for it. "PCOM": compute
+    /// kernels compose the frame of several streams and graphics layers.
     Status SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams);
     Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info);
     Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams);
@@ -166,7 +167,8 @@ public:
     void RefreshModel(GpuDevice& device);
     virtual void OnPower(GpuDevice& device);
     virtual void OnUserChoices(GpuDevice& device);
-    void TakeUserChoices(GpuDevice& device);  ///< like `OnUserChoices`, but always on this thread
+    /// Like `OnUserChoices`, but on this thread, for trials, which read the new modes afterwards.
+    void TakeUserChoices(GpuDevice& device);
     virtual void OnDisplays(GpuDevice& device);
     virtual void OnProtection(GpuDevice& device);
     virtual void OnHeat(GpuDevice& device, uint32_t engineClock);
@@ -183,7 +185,7 @@ private:
     /// A copy of the engine's decisions, which threads can read while the engine works.
     struct Published {
         std::array<std::atomic<uint32_t>, kVqFeatureCount> modes{};
-        std::atomic<uint32_t> usable = 0;        ///< 0: the GPU only manages fallback features; for providers
+        std::atomic<uint32_t> usable = 0;        ///< `FeatureModes::usable`, which only providers need
         std::atomic<uint32_t> adaptOptions = 0;  ///< as `GetHolisticAdaptOptions` returns them
 
         void Store(const FeatureModes& state);
@@ -216,9 +218,9 @@ private:
     uint32_t LimitFor(uint32_t hostLimit) const;
     void Publish();
     Status OnAvailableModesChanged(GpuDevice& device) override;
-    void PostStreamState(GpuDevice& device, CapabilityEngine& engine);
+    void UpdateUnderlay(GpuDevice& device, CapabilityEngine& engine);
     Status AddStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
-    void ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info);
+    void DescribeAsShown(GpuDevice& device, const DecodeStreamInfo& info);
 
     AdapterCore* adapter_ = nullptr;
     RequestMode kind_ = RequestMode::Direct;
@@ -228,9 +230,11 @@ private:
     mutable platform::Mutex lock_;  ///< held while the engine works; guards the members below; recursive
     std::unique_ptr<CapabilityEngine> engine_;
     bool ignoresRequests_ = false;  ///< see `WithEnabledEngine`
-    bool overridesModel_ = false;   ///< of the user's choices for which the engine's model was applied last
-    uint32_t batteryMode_ = 0;      ///< likewise
-    bool isPanelRefused_ = false;   ///< the driver refused the control panel's last report
+    // The engine's model is its list of use cases, which say which features the GPU can run together. These
+    // two choices of the user change it, and have the values for which it was applied last.
+    bool overridesModel_ = false;
+    uint32_t batteryMode_ = 0;
+    bool isPanelRefused_ = false;  ///< the driver refused the control panel's last report
     std::unique_ptr<DecisionBasis> basis_;
 
     Published current_;

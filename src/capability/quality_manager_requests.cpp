@@ -32,7 +32,7 @@ template <typename Request>
 class QualityManager::PostedRequest : public PoolTask {
 public:
     PostedRequest(GpuDevice& device, Waiting waiting, const Request& request)
-        : PoolTask(&device, waiting == Waiting::Shared), request_(request) {}
+        : PoolTask(&device, /*concernsAll=*/waiting == Waiting::Shared), request_(request) {}
 
     void Run() override {
         if (request_() != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
@@ -43,11 +43,13 @@ private:
 };
 
 /// Runs `request` on this thread if requests are direct or the caller waits for it, else posts it to the
-/// worker thread. Requests of the device that were posted before run first.
+/// worker thread. Requests of the device that were posted before run first. With a worker thread, the
+/// engine's failures are only traced, so that callers get `Ok` whether they have waited or not.
 template <typename Request>
 Status QualityManager::Execute(GpuDevice& device, Waiting waiting, const Request& request) try {
     if (kind_ == RequestMode::Direct) return request();
-    if (adapter_->GetSettings().IsOn(Setting::CmStrategyTossPoint)) return Status::Ok;  // for measurements
+    if (adapter_->GetSettings().IsOn(Setting::CmStrategyTossPoint))
+        return Status::Ok;  // what for isn't known
     ThreadPool& pool = *adapter_->Pool();
     if (waiting == Waiting::Yes) {
         pool.Flush(kWorker, &device);
@@ -110,7 +112,6 @@ void QualityManager::OnDeviceDestroyed(GpuDevice& device) {
     WithEngine([&](CapabilityEngine& engine) { engine.EndClocks(device); });
 }
 
-/// Runs the device's queued requests on this thread.
 void QualityManager::FinishRequests(GpuDevice& device) {
     if (kind_ != RequestMode::Threaded) return;
     adapter_->Pool()->Flush(kWorker, &device);
@@ -162,7 +163,7 @@ Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info
     const Status status = WithEnabledEngine(
         [&](CapabilityEngine& engine) { return engine.RegisterDecodeStream(device, info, handle); });
     if (status != Status::Ok || !adapter_->Info().IsUnderlaySupported(device)) return status;
-    ForceDecodeStreamDescriptor(device, info);
+    DescribeAsShown(device, info);
     return WithEnabledEngine([&](CapabilityEngine& engine) {
         engine.UpdateDecodeModes(device);
         DebugPrint("@CapManager::UpdateDecodeStreamRegisteration\n");
@@ -173,7 +174,7 @@ Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info
 }
 
 /// Describes the decoder's pictures to the engine as if a blit showed them.
-void QualityManager::ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info) {
+void QualityManager::DescribeAsShown(GpuDevice& device, const DecodeStreamInfo& info) {
     // 0: the device shows no pictures on an underlay plane yet.
     WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(device, 0); });
     StreamDescriptor streams{
@@ -209,7 +210,7 @@ Status QualityManager::ResizeDecodeStream(GpuDevice& device, uint32_t width, uin
             const Status status = engine.ReevaluatePowerState(device);
             if (status == Status::Ok && adapter_->Info().IsUnderlaySupported(device))
                 engine.UpdateDecodeModes(device);
-            engine.MarkStreamInfoDirty();
+            engine.MarkStreamInfoDirty();  // so that the next blit decides anew, even if it shows the same
             return status;
         });
     });
@@ -293,7 +294,8 @@ Status QualityManager::SetStreamInfoPCOM(GpuDevice& device, const ComposingRepor
 
 Status QualityManager::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
     return DecideForBlit(device, /*isShown=*/true, [&](CapabilityEngine& engine) {
-        // Only the main stream says whether the driver may improve the video automatically.
+        // If the application doesn't let the driver improve the main stream automatically, most features need
+        // the user's permission. Other streams don't count.
         if (streams.enabledCount != 0) engine.SetDx11VideoQuality(!streams.Main().isAutomatic);
         return engine.SetStreamInfoDX11(device, streams);
     });
@@ -315,7 +317,8 @@ void QualityManager::UpdateAvailableModes(GpuDevice& device) {
     HandleEvent(device, Event::Clocks, [this, &device] { return UpdateAvailableModesNow(device); });
 }
 
-/// Applies the engine's model of the GPU to a new device.
+/// Has the engine find out which features a new device can run. Its model is a list of use cases; applying it
+/// chooses those that the GPU manages with its present clocks and displays.
 void QualityManager::RefreshModel(GpuDevice& device) {
     WithEnabledEngine([&](CapabilityEngine& engine) {
         // Applying the model would turn features on again that are off because of heat.
@@ -333,7 +336,7 @@ void QualityManager::RefreshModel(GpuDevice& device) {
 
 /// Finds out anew whether decoded pictures may be shown without blits, on the display plane below the desktop
 /// (underlay). As blits usually adapt the clocks, this does so, too.
-void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine) {
+void QualityManager::UpdateUnderlay(GpuDevice& device, CapabilityEngine& engine) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     if (!adapter_->Info().IsUnderlaySupported(device)) return;
     engine.SetUnderlayState(device, engine.UpdateDecodeModes(device) ? kForUnderlay : kNotForUnderlay);
@@ -345,8 +348,8 @@ void QualityManager::OnPower(GpuDevice& device) {
     HandleEvent(device, Event::Power, [this, &device] {
         return WithEnabledEngine([&](CapabilityEngine& engine) {
             engine.OnPower(device);
-            engine.SendStateReport(device, "the power changes", ReportSubject::Anything);
-            PostStreamState(device, engine);
+            engine.SendStateReport(device, "the power changes", ReportSubject::Anything);  // for developers
+            UpdateUnderlay(device, engine);
         });
     });
 }
@@ -358,7 +361,8 @@ void QualityManager::OnUserChoices(GpuDevice& device) {
     });
 }
 
-/// Has the engine decide anew by the user's choices, two of which also change the engine's model of the GPU.
+/// Has the engine decide anew by the user's choices. Two of them also change its model, the list of use cases
+/// that the GPU can run, on which all modes depend.
 void QualityManager::TakeUserChoices(GpuDevice& device) {
     WithEnabledEngine([&](CapabilityEngine& engine) {
         const UserChoices choices = GetUserChoices();
@@ -379,8 +383,8 @@ void QualityManager::TakeUserChoices(GpuDevice& device) {
         DebugPrint("CapManager::NotifyQmxEvent@\n");
         engine.ReevaluatePowerState(device);
         engine.SendStateReport(device, "the user's choices change", ReportSubject::Anything);
-        engine.MarkStreamInfoDirty();
-        PostStreamState(device, engine);
+        engine.MarkStreamInfoDirty();  // so that the next blit decides anew, even if it shows the same
+        UpdateUnderlay(device, engine);
     });
 }
 
@@ -390,13 +394,13 @@ void QualityManager::OnDisplays(GpuDevice& device) {
         return WithEnabledEngine([&](CapabilityEngine& engine) {
             engine.ApplyModel(device);
             engine.UpdateSupportedModes(&device);
-            engine.RefreshClockLimits(device);
+            engine.RefreshClockLimits(device);  // reads the GPU's clocks and displays
             engine.UpdateAvailableModes(device);
             engine.UpdateDecodeModes(device);
             DebugPrint("@CapManager::NotifyTargetInfoEvent\n");
             engine.UpdateCurrentModes(device);
             DebugPrint("CapManager::NotifyTargetInfoEvent@\n");
-            engine.ReevaluatePowerState(device);  // more displays need higher clocks
+            engine.ReevaluatePowerState(device);  // requests higher clocks if more displays need them
         });
     });
 }

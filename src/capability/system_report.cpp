@@ -53,8 +53,8 @@ uint32_t LengthOf(float from, float to) {
 
 /// The described video, as a capability engine needs it.
 DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
-    constexpr auto kLastMethod = static_cast<uint32_t>(DeintMode::CAF7Y);
-    const uint32_t method = system.choices >> 6 & 0xFF;  // bits 6 to 13: of deinterlacing
+    constexpr auto kLastMethod = static_cast<uint32_t>(DeintMode::CAF7Y);  // that descriptions may have
+    const uint32_t method = system.choices >> 6 & 0xFF;                    // bits 6 to 13: of deinterlacing
     // The left edge is the only one that the description has as an integer.
     StreamDescriptor shown{.main = {LengthOf(static_cast<float>(system.shownLeft), system.shownRight),
                                     LengthOf(system.shownTop, system.shownBottom), format},
@@ -82,7 +82,7 @@ SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, Gpu
                                         .height = system.heights[i],
                                         .codec = static_cast<CodecFlag>(system.codecs[i])};
             streams.Add(device, info, i + 1);
-            streams.Touch(i + 1);
+            streams.Touch(i + 1);  // or it would count as idle
         }
         engine.ApplyModel(device);
         engine.UpdateSupportedModes(&device);
@@ -91,7 +91,7 @@ SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, Gpu
         supported = engine.GetSupportedModes();
         available = engine.GetAvailableModes();
         running = engine.GetCurrentModes();
-        largest = engine.GetPcomSupportedModes().pcomLimits;
+        largest = engine.GetPcomSupportedModes().pcomLimits;  // of frames that kernels compose ("PCOM")
     };
     TryComputer(manager, FactsOf(system), ChoicesOf(system), decide);
 

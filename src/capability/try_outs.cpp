@@ -27,7 +27,6 @@ std::optional<FeatureModes> TryStreams(GpuDevice& device, const DecisionInputs& 
     return modes;
 }
 
-/// Decides about another computer, with a temporary engine.
 void TryComputer(QualityManager& manager, const GpuFacts& gpu, const UserChoices& choices,
                  const std::function<void(CapabilityEngine&, ActivityList&)>& trial) {
     // The control panel isn't told what the temporary engine decides.

@@ -28,7 +28,7 @@ constexpr uint32_t kLeastMemoryMB = 80;
 struct LevelCost {
     double sourceCycles;
     double displayCycles;
-    double sourceBytesScaled;  ///< "scaled" bytes are multiplied by the overheads below
+    double sourceBytesScaled;  ///< multiplied by the overheads below; why only "scaled" bytes are isn't known
     double sourceBytes;
     double displayBytesScaled;
     double displayBytes;
@@ -95,12 +95,13 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
     // The display reads a line in each horizontal period: 4 bytes per pixel, or 8 with 16-bit components.
     Needs needs;
     needs.display = ToInteger(4.0 * in.dstWidth * in.horizontalFrequencyHz) * (isDeepDesktop ? 2 : 1);
-    // The decoder moves each 4:2:0 picture, of 1.5 bytes per pixel, `decodeFactor + 1` times in the source's
-    // depth, where deep samples count 1.5 times, and once in the output's, where they take two bytes.
+    // A 4:2:0 picture has 1.5 samples per pixel. The decoder reads or writes each one `decodeFactor + 1`
+    // times in the source's depth, and once in the output's. Samples of more than 8 bits take two bytes in
+    // the output; why they only count as 1.5 in the source isn't known.
     needs.decode = ToInteger(1.5 * (fps * source * (decodeFactor + 1) * (in.srcPixelDepth > 8 ? 1.5 : 1.0) +
                                     fps * source * (in.dstPixelDepth > 8 ? 2 : 1)));
 
-    // Each refresh reads the windows, writes the desktop (`compositions`), and moves that once more.
+    // Each refresh composes the desktop (`compositions`), and then reads or writes it once more.
     needs.desktop = ToInteger((1 + compositions) * display * 4 * in.dstFps) * (isDeepDesktop ? 2 : 1);
     // With a virtual resolution, the desktop is composed in one size, then scaled to the display's.
     if (in.virtualResolutionEnabled)
@@ -122,6 +123,7 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
         needs.desktopCycles *= 2;
         needs.desktop *= 2;
     }
+    // Shaders that scale a virtual resolution to the display don't compose, so their cycles aren't doubled.
     if (in.virtualResolutionEnabled && in.virtualResolutionWithShaders)
         needs.desktopCycles += ToInteger(actualDisplay * in.dstFps * kDesktopClockFactor / in.gpuEngines);
     return needs;
@@ -134,6 +136,7 @@ void PrintCount(const char* label, uint64_t value) {
 }  // namespace
 
 const BandwidthModel::Family& BandwidthModel::FamilyOf(uint32_t family, uint32_t revision) {
+    // Why GPUs with all levels reserve no memory bandwidth isn't known.
     // maxLevel, memReserve, decodeFactor, needsMemory
     static constexpr Family kExtended{kMaxFeatureLevel, 0, 4.5, false};
     static constexpr Family k142{1, 2'000'000'000, 4.6, true};
@@ -191,7 +194,8 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     PrintCount("Input Accum Mem BW", totals.memBandwidth);
     PrintCount("Input Accum GPU", totals.gpuLoad);
 
-    // Counts the traffic of processing as if all of it fell into the time in which the GPU may be busy.
+    // Shaders may only use that share of the time, in which memory has to move all of their traffic. The
+    // decoder, another engine, has the whole time.
     const uint64_t videoMemory =
         ToInteger(static_cast<double>(needs.processing) / kGpuUtilization) + needs.decode;
     PrintCount("Mem BW Needed", videoMemory);
@@ -233,8 +237,8 @@ bool BandwidthModel::HasBasicLevelsOnly(const BandwidthInputs& inputs) const {
     return (family_.needsMemory && inputs.memSizeMB < kLeastMemoryMB) || inputs.restrictLevels;
 }
 
-/// Whether the GPU supports the level, and the model finds that it fits. Level 2 only has to fit: no search
-/// chooses it by itself, so callers that ask for it want just this one.
+/// Whether the GPU supports the level, and the model finds that it fits. Level 2 only has to fit: it has the
+/// features of level 1, which every GPU supports.
 bool BandwidthModel::CheckLevel(int level, const BandwidthInputs& inputs, BandwidthTotals& totals) const {
     if (level < 0) return false;
     if (level != 2) {

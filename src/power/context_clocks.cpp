@@ -29,7 +29,8 @@ enum class Need : uint8_t {
 /// Whether the GPU is one of those whose clocks are too low for the older encode engines without a request.
 bool IsSlow(const AdapterInfo& info) { return info.GetRevisionId() >= 40 && info.GetRevisionId() <= 49; }
 
-/// Which clocks an engine needs on this GPU, with this front end.
+/// Which clocks an engine needs on this GPU, with this front end. Why Direct3D 11 requests clocks for other
+/// engines than Direct3D 9 isn't known.
 Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
     const bool isDxx = rules == ClockRules::Dxx;
     const bool hasRequests = info.GetFamilyId() >= kFirstFamilyWithRequests;
@@ -69,7 +70,7 @@ std::optional<EngineClocks> ClocksOfFirstEncode(const LevelClocks& now) {
 }
 
 /// Returns the clocks to request for a decode engine that encodes: the GPU's current ones (`clocks`). On
-/// family 130 and with Direct3D 11, they are limited to 700 MHz, and 1 GHz for the memory.
+/// family 130 and with Direct3D 11, they are limited to 700 MHz, and 1 GHz for the memory; why isn't known.
 EngineClocks ClocksOfEncodingDecode(const AdapterInfo& info, EngineClocks clocks, ClockRules rules) {
     const auto limited = [](const EngineClocks& wanted) {
         return EngineClocks{std::min(wanted.engine, 70'000u), std::min(wanted.memory, 100'000u)};

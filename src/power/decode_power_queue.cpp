@@ -50,7 +50,8 @@ bool Send(GpuDevice& device, EngineKind engine, EngineClockRequest<Clocks> messa
 
 using ClockMessage = EngineClockRequest<ClockRequest>;
 
-/// Whether the GPU needs requests to raise its clocks. Newer ones do so automatically.
+/// Whether the GPU needs requests to raise its clocks. Newer ones do so automatically, unless the setting
+/// wants requests for them, too. Why revision 255 isn't a newer one isn't known.
 bool NeedsClockRequests(const GpuDevice& device) {
     const AdapterInfo& info = InfoOf(device);
     const uint32_t family = info.GetFamilyId();
@@ -107,7 +108,7 @@ Status DecodePowerQueue::RequestDecodeClocks(GpuDevice& device, const ClockReque
 
 /// Requests clocks for an engine, unless GPU or settings don't need that. Returns `Adjusted` if the driver
 /// offers others, and nothing if it can't be reached. Where clocks come from the host's table, nothing is
-/// sent: `offered` gets those of the table.
+/// sent: `offered` gets those of the table. `mode` is 0 or 1; only the driver knows the difference.
 std::optional<Status> DecodePowerQueue::SendClocks(GpuDevice& device, const ClockRequest& request,
                                                    uint32_t mode, EngineKind engine, EngineClocks* offered) {
     if (!RequestsClocksOfEngines(device) || !NeedsClockRequests(device)) return Status::Ok;
@@ -132,7 +133,8 @@ Status DecodePowerQueue::RequestSystemClocks(GpuDevice& device, const ClockReque
     return status == Status::Adjusted ? Status::Failed : status;
 }
 
-/// Requests limits for an engine's clocks. Succeeds if the driver can't be reached.
+/// Requests limits for an engine's clocks. If the driver can't be reached, succeeds, as the engine also runs
+/// without them. `mode` is 0 or 1; only the driver knows the difference.
 Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits,
                                                 uint32_t mode, EngineKind engine) {
     if (!RequestsClocksOfEngines(device)) return Status::Ok;

@@ -110,7 +110,9 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Gpu
     if (sendsLevels_) {
         if (!SendChange(device, level)) {
             constexpr std::chrono::seconds kRetryAfter{5};
-            requested_ = level_.load();  // so that the next request is sent again
+            // The next request for this level sends it again, as it doesn't count as requested now. If none
+            // comes, the timer does.
+            requested_ = level_.load();
             SetLater(device, level, kRetryAfter);
             return Status::Failed;
         }

@@ -147,6 +147,8 @@ void EventDispatcher::OnRegistryNotification(RegistryNotice& notice) {
     }
     Event event{.type = kPowerSetting, .size = sizeof(PowerStateBlock)};
     event.data.Put(0, *notice.powerState);
+    // Unlike the host's events, this one also counts without a capability engine: encode engines need it.
+    // Older ones that are still queued can't overwrite it, as they were stored at once.
     if (QueuesEvents().value_or(false)) {
         QueueEvent(*notice.device, event);
     } else {
@@ -187,9 +189,10 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     }
     TryTo(event.type, [&] {
         if (event.IsStoredAtOnce()) Store(device, event);
+        // Why the underlay, a display plane below the desktop, is only announced after these two isn't known.
         if (event.type == HostEvent::Power || event.type == HostEvent::VideoSettings)
             adapter_.Panel().AnnounceUnderlayState(device);
-        // The overlays of all devices have to fill the new displays with the next picture.
+        // Overlays may show their next picture before this event is handled, and need the new sizes for it.
         if (event.type == HostEvent::Displays) adapter_.Info().RefreshDisplays(device);
     });
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
@@ -270,8 +273,9 @@ void EventDispatcher::Store(GpuDevice& device, const Event& event) {
 }
 
 /// Updates what depends on the contents of an event that were just stored: the control panel's choices after
-/// `VideoSettings`, the clocks of encode engines after others, and which features the panel offers. False if
-/// the driver refuses to report the choices or to take the features.
+/// `VideoSettings`, the clocks of encode engines after others, and which features the panel offers. After a
+/// power setting, the capability engine publishes these itself (`OnPowerPolicy`). False if the driver refuses
+/// to report the choices or to take the features.
 bool EventDispatcher::UpdateDependents(GpuDevice& device, uint32_t type) {
     ControlPanel& panel = adapter_.Panel();
     bool hasChoices = true;

@@ -8,7 +8,8 @@
 namespace mmd {
 namespace {
 
-/// Raises each clock of `highest` to that of `clocks`. Requests for graphics have no decode clock.
+/// Raises the clocks of `highest`, and how much the engine has to do (`load`), to those of `clocks`. Requests
+/// for graphics have no decode clock.
 void Raise(ClockRequest& highest, const ClockRequest& clocks) {
     highest.engine = std::max(highest.engine, clocks.engine);
     highest.memory = std::max(highest.memory, clocks.memory);
@@ -24,7 +25,6 @@ HeldClocks::Holder& HeldClocks::Find(GpuDevice& device, EngineKind engine) {
     return found != holders_.end() ? *found : holders_.emplace_back(&device, engine);
 }
 
-/// Requests clocks for an engine, unless the device holds them already.
 Status HeldClocks::Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks) {
     Holder& holder = Find(device, engine);
     holder.paused = {};
@@ -65,7 +65,6 @@ ClockRequest HeldClocks::Of(const GpuDevice& device, EngineKind engine) const {
     return {};
 }
 
-/// The highest clocks that any device, other than `except`, holds for an engine.
 ClockRequest HeldClocks::Highest(EngineKind engine, const GpuDevice* except) const {
     ClockRequest highest;
     for (const Holder& holder : holders_)
@@ -73,7 +72,6 @@ ClockRequest HeldClocks::Highest(EngineKind engine, const GpuDevice* except) con
     return highest;
 }
 
-/// Releases the device's clocks and remembers them for `Resume`.
 Status HeldClocks::Pause(GpuDevice& device) {
     std::erase_if(shows_, [&](const Show& show) { return show.device == &device; });
     Status result = Status::Ok;

@@ -30,7 +30,6 @@ bool RequestsClocksOfEngines(const GpuDevice& device) {
     return SettingsOf(device).IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }
 
-/// Asks the driver what its power management can do. Returns its four values, or nothing if it refuses.
 std::optional<std::array<uint32_t, 4>> QueryPowerCapability(DriverEscapes& driver,
                                                             PowerCapability capability) {
     const auto request = RequestWith(driver_request::kPowerSupport, capability);
@@ -45,14 +44,12 @@ bool QueryPowerEscapeSupport(DriverEscapes& driver) {
     return answer && answer->front() != 0;
 }
 
-/// Requests the lowest clocks that a context may run with. `handle`: its power state; 0 creates one.
 Status RequestContextPowerState(GpuDevice& device, const EngineClocks& clocks, uint32_t& handle) {
     if (RequestsClocksOfEngines(device)) return Status::Ok;
     return SendForContext(device, {.lowestEngineClock = clocks.engine, .lowestMemoryClock = clocks.memory},
                           handle);
 }
 
-/// Requests lower and upper limits for a context's clocks. `handle`: its power state; 0 creates one.
 Status RequestContextPowerLimits(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle) {
     if (RequestsClocksOfEngines(device)) return Status::Ok;
     return SendForContext(device,

@@ -81,7 +81,7 @@ PowerServices::PowerServices(const Settings& settings)
 }
 
 /// Subscribes to the power setting with this index. If the system refuses, drops the earlier subscriptions,
-/// and reads and publishes all current values once instead.
+/// and reads and publishes all current values once instead. Later subscriptions are kept.
 void PowerServices::Subscribe(size_t setting) {
     subscriptions_[setting] = platform::PowerSubscription::Open(
         kSettings[setting],

@@ -1,7 +1,8 @@
 #include "mmd/video_command_records.h"
 #include "power/bandwidth_model.h"
 
-// An exported entry, which tells hosts without an adapter which level of video features a GPU can run.
+// An exported entry, which tells hosts without an adapter which level of video features a GPU can run. Hosts
+// look it up by its name, so this can't change; what "TQ" stands for isn't known.
 
 using mmd::VideoCommand;
 

@@ -56,6 +56,7 @@ uint32_t DriverCodeOf(EngineKind engine) {
 
 /// Chooses six levels, from low to high, from a driver's, from high to low: the three lowest and the three
 /// highest. With fewer than six, middle ones fill the gaps: `half` among the low, `middle` among the high.
+/// For example, four levels from A (high) to D become D, C, C, C, B, A.
 std::array<Level, 6> ChooseLevels(std::span<const Level> offered) {
     std::array<Level, 6> levels{};
     const size_t count = offered.size();
@@ -193,8 +194,8 @@ std::optional<std::array<Level, 6>> VideoLoadTracker::Levels(GpuDevice& device) 
     return levels_;
 }
 
-/// Fills `levels_` from the host's table or from the driver's answer. A list whose first level has lower
-/// limits begins with the six levels that are needed here. From other lists, `ChooseLevels` picks six.
+/// Fills `levels_` from the host's table or from the driver's answer. Lists with lower limits begin with the
+/// six levels that are needed here. From lists without them, `ChooseLevels` picks six.
 Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     std::vector<Level> offered;
     if (device.UsesClockTable()) {
@@ -206,7 +207,7 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
         offered = std::move(*answer);
     }
     if (device.UsesClockTable()) {
-        // The table's unused entries are 0. Its ninth one is never used as a level.
+        // The table's unused entries are 0. Why its ninth one is never used as a level isn't known.
         constexpr size_t kMost = 8;
         const auto used =
             std::ranges::count_if(offered, [](const Level& level) { return level.engine != 0; });
@@ -272,6 +273,7 @@ Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, c
     // Drivers expect 2 for two of the three engines that encode displays, and 0 for others. Why isn't known.
     const bool needsTwo =
         stream.engine == EngineKind::OldDisplayEncode || stream.engine == EngineKind::Encode11;
+    // They also expect the lowest engine clock twice.
     const EngineClockRequest<EncoderClocks> message{.engine = DriverCodeOf(stream.engine),
                                                     .reserved20 = needsTwo ? 2u : 0u,
                                                     .clocks = {.lowestEngine = level.lowestEngine,

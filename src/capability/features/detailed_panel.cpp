@@ -48,9 +48,9 @@ void DetailedPanel::TakeSettings(std::span<const std::byte> bytes) {
 }
 
 /// Shows in the panel whether the video is found to be shaky.
-void DetailedPanel::SetMotionDetectStatus(GpuDevice& device, bool isMoving) {
+void DetailedPanel::SetShakeStatus(GpuDevice& device, bool isShaky) {
     const std::scoped_lock lock(work_);
-    rows_.StateOf(CS2MVStatus).enabled = isMoving;
+    rows_.StateOf(CS2MVStatus).enabled = isShaky;
     SendState(device, CS2MVStatus);
 }
 

@@ -13,7 +13,7 @@ public:
     Status Build(AdapterCore& adapter) override;
     void TakeSettings(std::span<const std::byte> block) override;
     Status ReportCapabilities(GpuDevice& device) override;
-    void SetMotionDetectStatus(GpuDevice& device, bool isMoving) override;
+    void SetShakeStatus(GpuDevice& device, bool isShaky) override;
 
 private:
     void Offer() override;

@@ -323,8 +323,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
         status = view_.Draw(picture, *stages_[levels_.finest].before->MainPlane(), *vectors->MainPlane(),
                             finest, settings.view);
     if (status != Status::Ok) isActive_ = false;
-    if (record.isJudged && settings.reportsShake)
-        PanelOf(device_).SetMotionDetectStatus(device_, record.isShaking);
+    if (record.isJudged && settings.reportsShake) PanelOf(device_).SetShakeStatus(device_, record.isShaking);
     return status;
 }
 
