@@ -72,9 +72,8 @@ std::optional<VqFeature> FeatureOfProviderId(uint32_t id) {
 }
 
 uint32_t ProviderIdOf(VqFeature feature) {
-    for (uint32_t id = 1; id <= kProviderFeatureCount; ++id) {
+    for (uint32_t id = 1; id <= kProviderFeatureCount; ++id)
         if (kProviderFeatures[id - 1].feature == feature) return id;
-    }
     return 0;
 }
 

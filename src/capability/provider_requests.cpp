@@ -6,6 +6,7 @@
 
 #include "capability/control_panel.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/features/vq_rows.h"
 #include "capability/provider_features.h"
 #include "capability/quality_manager.h"
 #include "capability/try_outs.h"
@@ -88,7 +89,8 @@ std::optional<FeatureModes> FindModes(CapabilityQuestion question, const Capabil
                                 .isInterlaced = isInterlaced,
                                 .deinterlaceMode = isInterlaced ? video.deinterlacing : 0,
                                 .isStereo = video.isStereo != 0};
-    return TryStreams(device, inputs, question == CapabilityQuestion::WouldRunAnyway);
+    // "Anyway": even if the GPU may be too slow.
+    return TryStreams(device, inputs, /*overridesModel=*/question == CapabilityQuestion::WouldRunAnyway);
 }
 
 /// Answers a question about modes with a list of them.
@@ -106,63 +108,67 @@ uint32_t AnswerWithModes(CapabilityQuestion question, Details& details, GpuDevic
     return kOk;
 }
 
-/// How a provider identifies a row of the control panel: the fields of a `ProviderSetting`.
-struct SettingName {
-    uint32_t group;
-    uint32_t item;
-    uint32_t kind;            ///< a `ProviderSetting::Kind`: 1 slider, 2 choice, 4 switch
-    bool raisesZero = false;  ///< a value of 0 is raised to the row's minimum
-};
-/// For the rows of the control panel in the order of `VqRow`. Providers only know these first ones.
-constexpr SettingName kSettingNames[] = {
-    {29, 44, 4}, {29, 45, 1},      {29, 46, 4},       {29, 47, 4}, {29, 48, 1},  // super resolution
-    {22, 0, 4},  {22, 1, 1},       {22, 2, 1},        {22, 3, 1},  {22, 4, 2},   // stabilisation
-    {22, 5, 4},  {22, 6, 4},       {23, 7, 4},        {22, 10, 4},  // its demonstration and detection
-    {25, 8, 4},  {25, 9, 4},                                        // features on battery
-    {4, 23, 4},  {4, 24, 1, true}, {2, 14, 4},        {2, 15, 4},  {2, 16, 1, true},  // details, denoising
-    {18, 11, 4}, {18, 12, 4},      {18, 13, 1, true},                                 // mosquito noise
-    {19, 17, 4}, {19, 18, 4},      {19, 19, 1, true},                                 // deblocking
-    {24, 41, 4}, {24, 42, 1},      {7, 25, 4},        {9, 43, 4},                // banding, contrast, scaling
-    {1, 20, 4},  {1, 21, 2},       {3, 22, 4},                                   // deinterlacing
-    {0, 49, 4},  {0, 50, 4},       {0, 51, 4},                                   // permissions
-    {30, 26, 4}, {30, 27, 1},      {30, 28, 1},       {30, 29, 1}, {30, 30, 1},  // hues: on or off,
-    {30, 31, 1}, {30, 32, 1},      {30, 33, 1},       {30, 34, 1},               // gain and angle of
-    {30, 35, 1}, {30, 36, 1},      {30, 37, 1},       {30, 38, 1},               // each range of hues
-    {30, 39, 4}, {30, 40, 1},      {5, 52, 4},        {5, 53, 1}};               // all hues, vibrance
+/// Sets the provider's numbers for a row and its feature. False if providers don't know the row.
+bool SetNumbers(VqRow row, ProviderSetting& setting) {
+    using enum VqRow;
+    /// The rows of a feature, from `first` to the row before the next entry's. They have consecutive numbers.
+    struct KnownRows {
+        VqRow first;
+        uint32_t group;  ///< the provider's number of the feature; 25: features on battery, 0: permissions
+        uint32_t firstItem;
+    };
+    static constexpr KnownRows kRows[] = {
+        {SuperResolution, 29, 44}, {CameraShake, 22, 0},     {CS2MvDect, 23, 7},
+        {CS2MVStatus, 22, 10},     {BSAllFeatures, 25, 8},   {EdgeEnhancement, 4, 23},
+        {DeNoise, 2, 14},          {MosquitoNoise, 18, 11},  {DeBlocking, 19, 17},
+        {FalseContour, 24, 41},    {DynamicContrast, 7, 25}, {UpscaleArtifact, 9, 43},
+        {DeintAutoDetect, 1, 20},  {DeintPullDown, 3, 22},   {EnforceSmooth, 0, 49},
+        {ColorStretchAdv, 30, 26}, {ColorVibrance, 5, 52}};
+    if (row > CVStrength) return false;
+    const KnownRows& known = *(std::ranges::upper_bound(kRows, row, {}, &KnownRows::first) - 1);
+    setting.group = known.group;
+    setting.item = known.firstItem + static_cast<uint32_t>(row) - static_cast<uint32_t>(known.first);
+    return true;
+}
 
 /// The value of a slider, within its range. Those of the six hue ranges come from `strengths`, because the
 /// panel may show a single slider for all of them.
 float ValueOf(const ControlPanel::Row& row, const FeatureStrengths& strengths) {
-    // Rows 38 to 49 are gain and angle of each hue range, row 51 is the gain of all.
-    constexpr uint32_t kFirstColor = 38, kLastColor = 49, kAllColors = 51;
-    if (row.number == kAllColors) return strengths.colorStretch[0].gain;
-    if (row.number >= kFirstColor && row.number <= kLastColor) {
-        const uint32_t index = row.number - kFirstColor;
+    using enum VqRow;
+    const auto number = static_cast<VqRow>(row.number);
+    if (number == ColStretchGain) return strengths.colorStretch[0].gain;  // it sets the gain of all ranges
+    if (number >= ColStretchGain1 && number <= ColStretchAngl6) {
+        const uint32_t index = row.number - static_cast<uint32_t>(ColStretchGain1);
         const auto& color = strengths.colorStretch[index / 2];
         return index % 2 == 0 ? color.gain : color.angle;
     }
-    if (row.state.value == 0 && !kSettingNames[row.number].raisesZero) return 0;
+    // Providers get these strengths raised to the minimum, but a 0 of others as it is. Why isn't known.
+    const bool isRaised =
+        number == EEStrength || number == DNStrength || number == MNRStrength || number == DBStrength;
+    if (row.state.value == 0 && !isRaised) return 0;
     // Unlike `clamp`, this also gives a valid result if the value isn't a number.
     return std::max(row.entry.minimum, std::min(row.entry.maximum, row.state.value));
 }
 
 /// Whether a switch is on. Of the two switches for features on battery, only one can be.
 bool IsOn(const ControlPanel::Row& row, const UserChoices& choices) {
-    constexpr uint32_t kAllOnBattery = 14, kStabilizationOnBattery = 15;  // their row numbers
     using enum UserChoices::BatteryMode;
-    if (row.number == kAllOnBattery) return choices.batteryMode == All;
-    if (row.number == kStabilizationOnBattery) return choices.batteryMode == StabilizationOnly;
+    const auto number = static_cast<VqRow>(row.number);
+    if (number == VqRow::BSAllFeatures) return choices.batteryMode == All;
+    if (number == VqRow::BSQuorlVidOnly) return choices.batteryMode == StabilizationOnly;
     return row.state.enabled != 0;
 }
 
-/// Describes a row's type, value and range for a provider. The caller fills in group and item.
+/// Describes a row's type, value and range for a provider, which reads the value of a `kRange` as a float,
+/// but its range as whole numbers. `SetNumbers` adds group and item.
 ProviderSetting Describe(const ControlPanel::Row& row, const UserChoices& choices,
                          const FeatureStrengths& strengths) {
     using enum ProviderSetting::Kind;
     const FeatureEntry& entry = row.entry;
     const auto whole = [](float value) { return static_cast<uint32_t>(static_cast<int32_t>(value)); };
     ProviderSetting setting;
-    switch (static_cast<VqValueType>(entry.flags >> FeatureEntry::kValueType & 0x1F)) {
+    constexpr uint32_t kTypeMask = (1 << (FeatureEntry::kLastAttribute - FeatureEntry::kValueType)) - 1;
+    switch (static_cast<VqValueType>(entry.flags >> FeatureEntry::kValueType & kTypeMask)) {
         case VqValueType::Switch:
             setting.kind = kSwitch;
             setting.value = IsOn(row, choices);
@@ -205,14 +211,9 @@ uint32_t AnswerWithSettings(Details& details, const ControlPanel& panel) {
     const FeatureStrengths strengths = panel.GetStrengths();
     std::vector<ProviderSetting> settings;
     for (const ControlPanel::Row& row : rows) {
-        const bool isOffered = (row.entry.flags & FeatureEntry::kOffered) == FeatureEntry::kOffered;
-        if (!isOffered || row.number >= std::size(kSettingNames)) continue;
-        const SettingName& name = kSettingNames[row.number];
+        if ((row.entry.flags & FeatureEntry::kOffered) != FeatureEntry::kOffered) continue;
         ProviderSetting setting = Describe(row, choices, strengths);
-        if (setting.kind != name.kind) continue;
-        setting.group = name.group;
-        setting.item = name.item;
-        settings.push_back(setting);
+        if (SetNumbers(static_cast<VqRow>(row.number), setting)) settings.push_back(setting);
     }
     details.Write(settings);
     return kOk;
@@ -220,19 +221,19 @@ uint32_t AnswerWithSettings(Details& details, const ControlPanel& panel) {
 
 /// Registers the program as a provider with a table, and writes the serial numbers of device and video
 /// processor, by which it will recognise them in notices, into its record.
-uint32_t RegisterProviderTable(Bytes record, const GpuDevice& device, uint32_t frontend) {
+uint32_t RegisterProviderTable(Bytes record, const GpuDevice& device, uint32_t processor) {
     using Registration = FeatureTableRegistration;
     ProcessState::Get()->capabilityProvider.Register(
         {.type = ProviderType::Table,
          .context = At<void*>(record, offsetof(Registration, context)),
          .tableCallback = At<FeatureTableCallback>(record, offsetof(Registration, callback))});
-    Put(record, offsetof(Registration, processor), frontend);
+    Put(record, offsetof(Registration, processor), processor);
     Put(record, offsetof(Registration, device), device.SerialNumber());
     return kOk;
 }
 
 /// Answers the question of a `CapabilityRequest`.
-uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
+uint32_t Answer(Bytes record, GpuDevice& device, uint32_t processor) try {
     using enum CapabilityQuestion;
     const auto request = At<CapabilityRequest>(record, 0);
     auto* const memory = At<std::byte*>(record, offsetof(CapabilityRequest, details));
@@ -240,7 +241,7 @@ uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
     const Bytes bytes(memory, request.detailSize);
     if (request.question == RegisterTable)
         return bytes.size() >= sizeof(FeatureTableRegistration)
-                   ? RegisterProviderTable(bytes, device, frontend)
+                   ? RegisterProviderTable(bytes, device, processor)
                    : kFailed;
     if (request.question < Supported || request.question > RegisterTable ||
         bytes.size() < sizeof(CapabilityDetails))
@@ -255,8 +256,9 @@ uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
 }  // namespace
 
 /// Registers an external program as the capability provider, or answers its question. The record begins with
-/// its size and its type: a registered callback, or a question.
-uint32_t HandleCapabilityProviderRequest(void* record, GpuDevice& device, uint32_t frontend) try {
+/// its size and its type: `Callback` registers one, `Table` is for all questions, also those that concern no
+/// table. The program finds the outcome of a question in its record; the front ends get the returned status.
+uint32_t HandleCapabilityProviderRequest(void* record, GpuDevice& device, uint32_t processor) try {
     using CallbackRequest = CapabilityCallbackRequest;
     constexpr uint32_t kHeader = offsetof(CallbackRequest, callback);
     if (!record) return kFailed;
@@ -273,7 +275,7 @@ uint32_t HandleCapabilityProviderRequest(void* record, GpuDevice& device, uint32
         return kOk;
     }
     if (type != ProviderType::Table || size < sizeof(CapabilityRequest)) return kFailed;
-    const uint32_t status = Answer(bytes, device, frontend);
+    const uint32_t status = Answer(bytes, device, processor);
     const bool lacksMemory = status == kBufferTooSmall || status == kOutOfMemory;
     Put(bytes, offsetof(CapabilityRequest, result), status == kOk ? 0 : lacksMemory ? -2 : -1);
     return status;

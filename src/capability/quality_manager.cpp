@@ -62,8 +62,9 @@ QualityManager::~QualityManager() = default;
 bool QualityManager::UsesBandwidthEngine(const AdapterCore& adapter) {
     const uint32_t family = adapter.Info().GetFamilyId();
     const uint32_t revision = adapter.Info().GetRevisionId();
-    return adapter.GetSettings().IsOn(Setting::RIR_ForAllASICs) || family >= 136 ||
-           (family == 135 && revision >= 97 && revision <= 254) || (family == 130 && revision >= 80);
+    const bool isNewer130 = family == 130 && revision >= 80;
+    const bool isNewer135 = family == 135 && revision >= 97 && revision <= 254;
+    return adapter.GetSettings().IsOn(Setting::RIR_ForAllASICs) || family >= 136 || isNewer135 || isNewer130;
 }
 
 std::unique_ptr<CapabilityEngine> QualityManager::MakeEngine(ActivityList& streams, Listener& listener,
@@ -180,7 +181,7 @@ bool QualityManager::WatchesForShake() const {
 /// known.
 uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {
     const uint32_t scaling = QueryCurrent(VqFeature::Scaling);
-    if (scaling > 1) return 0;
+    if (scaling > ScalingModes::kSmooth) return 0;
     const uint32_t limit = scaling == 0 ? 2 : 4;
     if (hostLimit < limit) TracePoint(TraceCategory::CapabilityValues);
     return limit;

@@ -35,10 +35,11 @@ constexpr ReportedFeature kReportedFeatures[] = {
 uint32_t Pack(const QualityManager& manager, const FeatureModes& modes, bool runs) {
     uint32_t word = 0;
     for (const auto& [feature, bit, reported] : kReportedFeatures) {
-        // Super resolution enhances details after scaling, which is mode 8 (`kAfterScaling`).
+        // Super resolution enhances details after scaling.
         const bool isSuperResolution = runs && feature == DetailEnhance && modes[SuperRes] != 0;
-        const uint32_t value =
-            manager.AskProvider(ProviderIdOf(feature), isSuperResolution ? 8 : modes[feature], !runs);
+        const uint32_t value = manager.AskProvider(
+            ProviderIdOf(feature), isSuperResolution ? uint32_t{DetailModes::kAfterScaling} : modes[feature],
+            !runs);
         word |= (reported == 1 ? uint32_t{value != 0} : value & reported) << bit;
     }
     return word;

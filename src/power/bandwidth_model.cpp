@@ -170,7 +170,8 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
         DebugPrint("=========END running model======================\n");
         return false;
     }
-    if (!in.multipleStream) totals.memBandwidth = totals.gpuLoad = 0;
+    const bool isAdditional = in.multipleStream;
+    if (!isAdditional) totals.memBandwidth = totals.gpuLoad = 0;
 
     // The memory transfers two bits per clock cycle on each line of its bus.
     const double bus = static_cast<double>(in.memWidthPerChannel) * in.memChannels;
@@ -201,11 +202,10 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     PrintCount("Mem BW Needed", videoMemory);
 
     // The first video's totals include desktop and display, those of an additional one the videos before.
-    const uint64_t memory =
-        videoMemory + (in.multipleStream ? std::min(totals.memBandwidth, kMost)
-                                         : family_.memReserve + needs.desktop + needs.display);
+    const uint64_t memory = videoMemory + (isAdditional ? std::min(totals.memBandwidth, kMost)
+                                                        : family_.memReserve + needs.desktop + needs.display);
     const uint64_t gpu =
-        needs.processingCycles + (in.multipleStream ? std::min(totals.gpuLoad, kMost) : needs.desktopCycles);
+        needs.processingCycles + (isAdditional ? std::min(totals.gpuLoad, kMost) : needs.desktopCycles);
     const int64_t memorySlack = static_cast<int64_t>(effective) - static_cast<int64_t>(memory);
     const int64_t gpuSlack =
         static_cast<int64_t>(in.gpuClockHz * kGpuUtilization) - static_cast<int64_t>(gpu);
@@ -221,7 +221,7 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
 
     const bool passed = memorySlack > 0 && gpuSlack > 0;
     // An additional video that doesn't fit isn't counted for the next one.
-    if (passed || !in.multipleStream) {
+    if (passed || !isAdditional) {
         totals.memBandwidth = memory;
         totals.gpuLoad = gpu;
     }
@@ -232,28 +232,19 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     return passed;
 }
 
-/// Whether only levels 0 to 2 are allowed: the GPU has too little memory, or the caller wants it.
-bool BandwidthModel::HasBasicLevelsOnly(const BandwidthInputs& inputs) const {
-    return (family_.needsMemory && inputs.memSizeMB < kLeastMemoryMB) || inputs.restrictLevels;
-}
-
 /// Whether the GPU supports the level, and the model finds that it fits. Level 2 only has to fit: it has the
 /// features of level 1, which every GPU supports.
 bool BandwidthModel::CheckLevel(int level, const BandwidthInputs& inputs, BandwidthTotals& totals) const {
-    if (level < 0) return false;
+    if (level < 0 || level > kMaxFeatureLevel) return false;
     if (level != 2) {
-        if (level > GetMaxLevel() && !(inputs.forceLevel && level <= kMaxFeatureLevel)) return false;
-        if (level > kMaxFeatureLevel || (level > 1 && HasBasicLevelsOnly(inputs))) return false;
+        const bool isSupported = level <= GetMaxLevel() || inputs.forceLevel;
+        const bool lacksMemory = family_.needsMemory && inputs.memSizeMB < kLeastMemoryMB;
+        const bool isTooHigh = level > 2 && (lacksMemory || inputs.restrictLevels);
         // Levels 6 and 7 need several memory channels, and don't support 10-bit output.
         const bool lacksHighest = inputs.memChannels == 1 || inputs.dstPixelDepth == 10;
-        if (lacksHighest && level >= 6) return false;
+        if (!isSupported || isTooHigh || (lacksHighest && level >= 6)) return false;
     }
     return RunModel(level, inputs, totals);
-}
-
-/// Whether a search runs the model for `level`, which is above 2.
-bool BandwidthModel::ConsidersEnhancedLevel(int level, const BandwidthInputs& inputs) const {
-    return (GetMaxLevel() >= level || inputs.forceLevel) && !HasBasicLevelsOnly(inputs);
 }
 
 /// Tries level 7 or 6 (by frame rate), then 4, 1 and 0. Level 2 only runs if forced, whether it fits or not.
@@ -262,22 +253,16 @@ BestLevel BandwidthModel::FindBestLevel(const BandwidthInputs& inputs, Bandwidth
         RunModel(2, inputs, totals);
         return {2, /*passed=*/true};
     }
-    const int first = inputs.srcFps > 30 ? 7 : 6;
-    if (CheckLevel(first, inputs, totals)) return {first, /*passed=*/true};
-    if (ConsidersEnhancedLevel(4, inputs) && RunModel(4, inputs, totals)) return {4, /*passed=*/true};
-    const bool isForced = inputs.forceLevel;
-    if ((GetMaxLevel() >= 1 || isForced) && RunModel(1, inputs, totals)) return {1, /*passed=*/true};
-    return {0, /*passed=*/(GetMaxLevel() >= 0 || isForced) && RunModel(0, inputs, totals)};
+    for (const int level : {inputs.srcFps > 30 ? 7 : 6, 4, 1})
+        if (CheckLevel(level, inputs, totals)) return {level, /*passed=*/true};
+    return {0, /*passed=*/CheckLevel(0, inputs, totals)};
 }
 
 /// Tries the levels that stabilise videos ("Sv"): 5, then 3. Level 2, which doesn't, only runs if forced.
 BestLevel BandwidthModel::FindBestSvLevel(const BandwidthInputs& inputs, BandwidthTotals& totals) const {
-    if (inputs.forceLevel2) {
-        RunModel(2, inputs, totals);
-        return {2, /*passed=*/true};
-    }
-    if (ConsidersEnhancedLevel(5, inputs) && RunModel(5, inputs, totals)) return {5, /*passed=*/true};
-    return {3, /*passed=*/ConsidersEnhancedLevel(3, inputs) && RunModel(3, inputs, totals)};
+    if (inputs.forceLevel2) return FindBestLevel(inputs, totals);
+    if (CheckLevel(5, inputs, totals)) return {5, /*passed=*/true};
+    return {3, /*passed=*/CheckLevel(3, inputs, totals)};
 }
 
 }  // namespace mmd

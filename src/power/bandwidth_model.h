@@ -55,9 +55,6 @@ private:
     struct Family;
     static const Family& FamilyOf(uint32_t family, uint32_t revision);
 
-    bool HasBasicLevelsOnly(const BandwidthInputs& inputs) const;
-    bool ConsidersEnhancedLevel(int level, const BandwidthInputs& inputs) const;
-
     const Family& family_;
     std::optional<int> maxLevel_;  ///< the override
 };

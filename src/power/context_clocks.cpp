@@ -79,27 +79,31 @@ EngineClocks ClocksOfEncodingDecode(const AdapterInfo& info, EngineClocks clocks
     // Some drivers of slow GPUs answer in MHz. Values below 20'000, which is 200 MHz, can't be anything else.
     constexpr uint32_t kLowestPlausible = 20'000;
     const auto isInMHz = [](uint32_t clock) { return clock != 0 && clock < kLowestPlausible; };
-    if (IsSlow(info) && isInMHz(clocks.engine) && isInMHz(clocks.memory)) {
+    if (IsSlow(info) && isInMHz(clocks.engine) && isInMHz(clocks.memory))
         clocks = {clocks.engine * kClockUnitsPerMHz, clocks.memory * kClockUnitsPerMHz};
-    }
     return rules == ClockRules::Dxx ? limited(clocks) : clocks;
+}
+
+/// Whether the clocks to request follow from the GPU's current ones. For decode engines that encode, Direct3D
+/// 11 leaves them to the driver on most GPUs; why isn't known.
+bool DependsOnCurrent(const AdapterInfo& info, Need need, ClockRules rules) {
+    if (need != Need::EncodingDecode) return need == Need::FirstEncode;
+    return rules == ClockRules::Dx9 || info.GetFamilyId() == 130 || IsSlow(info);
 }
 
 /// Finds the clocks to request for `need`. They are 0 where the driver is to choose, and empty if no request
 /// is necessary. Fails if they depend on the GPU's current clocks, and a Direct3D 11 device can't get these.
 Status ChooseClocks(GpuDevice& device, Need need, ClockRules rules, std::optional<EngineClocks>& clocks) {
     const AdapterInfo& info = InfoOf(device);
-    const bool isDxx = rules == ClockRules::Dxx, encodesWithDecoder = need == Need::EncodingDecode;
-    const bool dependsOnCurrent =
-        encodesWithDecoder ? !isDxx || info.GetFamilyId() == 130 || IsSlow(info) : need == Need::FirstEncode;
+    const bool encodesWithDecoder = need == Need::EncodingDecode;
     clocks = need == Need::Fixed ? EngineClocks{100'000, 100'000} : EngineClocks{};
-    if (!dependsOnCurrent) return Status::Ok;
+    if (!DependsOnCurrent(info, need, rules)) return Status::Ok;
     if (encodesWithDecoder && device.UsesClockTable()) {
         clocks = ClocksOfEncodingDecode(info, info.GetCachedClocks(device), rules);
         return Status::Ok;
     }
     const std::optional<LevelClocks> answer = info.GetLevelClocks(device, 0);
-    if (!answer && isDxx) return Status::Failed;
+    if (!answer && rules == ClockRules::Dxx) return Status::Failed;
     const LevelClocks now = answer.value_or(LevelClocks{});
     clocks = encodesWithDecoder ? ClocksOfEncodingDecode(info, {now.engine, now.memory}, rules)
                                 : ClocksOfFirstEncode(now);

@@ -95,9 +95,8 @@ Status DecodePowerQueue::Post(GpuDevice& device, DecodePowerLevel level, std::ch
     // Asks again, as the pending level may have been set just before it was cancelled.
     if (level == timer->GetRequestedLevel()) return Status::Ok;
     const AdapterCore& adapter = device.Adapter();
-    if (adapter.Pool() && adapter.GetSettings().IsOn(Setting::EnableWimPowerQueue)) {
+    if (adapter.Pool() && adapter.GetSettings().IsOn(Setting::EnableWimPowerQueue))
         return timer->PostLevelAsync(device, level);
-    }
     return timer->SetLevel(device, level, {});
 }
 

@@ -127,16 +127,14 @@ void EventDispatcher::Post(GpuDevice* device, uint32_t type, const void* data) {
 
 void EventDispatcher::Register(GpuDevice& device) {
     if (!adapter_.GetSettings().IsOn(Setting::EnableEventDispatcher)) return;
-    if (ObjectRegistry* registry = ObjectRegistry::Get()) {
+    if (ObjectRegistry* registry = ObjectRegistry::Get())
         registry->Register(this, &device, NoticeKind::PowerSetting);
-    }
 }
 
 void EventDispatcher::Unregister(GpuDevice& device) {
     if (!adapter_.GetSettings().IsOn(Setting::EnableEventDispatcher)) return;
-    if (ObjectRegistry* registry = ObjectRegistry::Get()) {
+    if (ObjectRegistry* registry = ObjectRegistry::Get())
         registry->Unregister(this, &device, NoticeKind::PowerSetting);
-    }
 }
 
 void EventDispatcher::OnRegistryNotification(RegistryNotice& notice) {

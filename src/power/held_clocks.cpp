@@ -34,7 +34,6 @@ Status HeldClocks::Hold(GpuDevice& device, EngineKind engine, const ClockRequest
     return status;
 }
 
-/// Replaces the clocks that an engine holds, or those that `Resume` will request.
 Status HeldClocks::Change(GpuDevice& device, EngineKind engine, const ClockRequest& clocks) {
     Holder& holder = Find(device, engine);
     if (holder.held != ClockRequest{}) return Hold(device, engine, clocks);

@@ -75,9 +75,8 @@ PowerServices::PowerServices(const Settings& settings)
     // power scheme and the host's events say what to save on battery. Only a GPU whose clocks come from the
     // host's table then keeps those of the source that it started with.
     state_.videoPlaybackLevel = GetVideoPlaybackLevel();
-    for (size_t setting = 0; setting < kSettingCount; ++setting) {
+    for (size_t setting = 0; setting < kSettingCount; ++setting)
         if (IsFollowed(setting)) Subscribe(setting);
-    }
 }
 
 /// Subscribes to the power setting with this index. If the system refuses, drops the earlier subscriptions,

@@ -41,16 +41,18 @@ bool EncodesDisplay(EngineKind engine) {
            engine == EngineKind::Encode11;
 }
 
-/// The number that stands for an engine in the driver's requests about its clocks.
+/// The number that stands for an engine in the driver's requests about its clocks. Kinds with the same number
+/// are one engine to the driver.
 uint32_t DriverCodeOf(EngineKind engine) {
+    enum DriverEngine : uint32_t { kFirstEncoder = 9, kFastFirstEncoder = 10, kDisplayEncoder = 24 };
     switch (engine) {
         case EngineKind::FastFirstEncode:
-            return 10;
+            return kFastFirstEncoder;
         case EngineKind::DisplayEncode:
         case EngineKind::Encode11:
-            return 24;
+            return kDisplayEncoder;
         default:
-            return 9;
+            return kFirstEncoder;
     }
 }
 
@@ -111,9 +113,7 @@ Status VideoLoadTracker::Open(GpuDevice& device, EngineKind engine, uint32_t dem
     if (!device.GetContext(engine) || demand > kHighestDemand) return Status::Failed;
     const std::scoped_lock lock(lock_);
     if (streams_.size() == kMaxStreams) return Status::Failed;
-    if (!levels_ && policy.isManaged) {
-        if (const Status status = LoadLevels(device); status != Status::Ok) return status;
-    }
+    if (!levels_ && policy.isManaged && LoadLevels(device) != Status::Ok) return Status::Failed;
 
     const std::optional<size_t> group = GroupOf(engine);
     streams_.push_back({&device, engine, 0, demand, policy});
@@ -200,18 +200,14 @@ Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     std::vector<Level> offered;
     if (device.UsesClockTable()) {
         const auto cached = CachedLevels(device.Adapter());
-        offered.assign(cached.begin(), cached.end());
+        const auto isUsed = [](const Level& level) { return level.engine != 0; };  // others are all 0
+        const auto used = static_cast<size_t>(std::ranges::count_if(cached, isUsed));
+        constexpr size_t kMost = 8;  // why the table's ninth level is never used isn't known
+        offered.assign(cached.begin(), cached.begin() + std::min(used, kMost));
     } else {
         auto answer = QueryLevels(device);
         if (!answer) return Status::Failed;
         offered = std::move(*answer);
-    }
-    if (device.UsesClockTable()) {
-        // The table's unused entries are 0. Why its ninth one is never used as a level isn't known.
-        constexpr size_t kMost = 8;
-        const auto used =
-            std::ranges::count_if(offered, [](const Level& level) { return level.engine != 0; });
-        offered.resize(std::min(static_cast<size_t>(used), kMost));
     }
     if (!offered.empty() && offered[0].lowestEngine != 0 && offered[0].lowestMemory != 0) {
         std::array<Level, 6>& levels = levels_.emplace();
@@ -264,9 +260,8 @@ Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, c
                                       .memoryClock = level.memory};
         const auto request = RequestWith(driver_request::kPowerState, state);
         PowerStateAnswer answer;
-        if (device.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0 || answer.result != 0) {
+        if (device.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0 || answer.result != 0)
             return Status::Failed;
-        }
         handles_[group] = answer.handle;
         return Status::Ok;
     }
