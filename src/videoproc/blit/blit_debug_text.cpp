@@ -99,7 +99,7 @@ void ShowBlit(VideoSurface& target, const BlitParams& params) {
     if (level == 0) return;  // 1: what follows; 2 and more: also the HDR metadata
 
     Lines lines(target);
-    lines.Add("Q700VideoProcess::Blt");
+    lines.Add("Q700VideoProcess::Blt");  // a heading that stays, as readers may look for it
     lines.Add("NumOfVideoStreams : %u", static_cast<unsigned>(params.pictures.size()));
     PictureColors colors;
     if (!params.pictures.empty()) {

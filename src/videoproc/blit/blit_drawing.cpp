@@ -136,6 +136,7 @@ Status BlitDrawing::BlendOnPacked(const PixelRect& covered) {
 
 /// Blends overlays in this area of an RGB or AYUV target. The target's picture is drawn on the canvas as if
 /// it were video, since only videos get a matrix, which here converts to YUV. `rows` convert the result back.
+/// As the target has no chroma plane, its only plane is read as that, too.
 Status BlitDrawing::BlendByMatrix(const PixelRect& area) {
     const auto rows =
         (IsRgb(target_.GetFormat()) ? plan_.PlainMatrix().InOrderOf(target_) : CscMatrix::KeepingYuv())
@@ -181,7 +182,8 @@ Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, 
 }
 
 /// Returns the background, which is given as YUV, in the surface's colours. Colour controls don't apply to
-/// it, so that black bars stay black.
+/// it, so that black bars stay black. Why targets with 16-bit floats always use BT.709
+/// isn't known.
 uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
     if (!IsRgb(surface.GetFormat())) return params_.background;
     return (surface.GetFormat() == R16G16B16A16F ? CscMatrix(ColorConversion::Bt709ToRgb)

@@ -115,11 +115,13 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
         const bool isAsked = wanted != usual;       // by a developer
         // `Adaptive`, the usual choice of most GPUs, does nothing for pictures that keep their size.
         const bool isForced = isAsked || filter != ScalerFilter::Adaptive;
-        // It isn't known why pictures that keep their size only get the filter if HDR may be converted.
-        return {filter, shrinks && !isAsked, /*isForced=*/isForced && mayConvertHdr && !isNewest};
+        // It isn't known why a developer's filter gets no weights for steps, nor why pictures that keep their
+        // size only get the filter if HDR may be converted.
+        return {filter, /*usesStepWeights=*/shrinks && !isAsked,
+                /*isForced=*/isForced && mayConvertHdr && !isNewest};
     }
     // The bilinear filter would alias: it skips pixels when it downscales.
-    if (shrinks) return {ScalerFilter::Taps88, /*shrinks=*/true};
+    if (shrinks) return {ScalerFilter::Taps88, /*usesStepWeights=*/true};
     if (!isNewest) return {};
     // On the newest GPUs, `Taps22` stands in for the bilinear filter, and `Taps44` for any smoother one.
     return {wanted != 0 || mayConvertHdr ? ScalerFilter::Taps44 : ScalerFilter::Taps22};

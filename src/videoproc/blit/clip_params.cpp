@@ -25,25 +25,27 @@ struct Extent {
         const double start = first, otherStart = otherFirst,
                      step = (double{otherLast} - otherFirst) / (double{last} - first);
         // In pixels. Filters with eight taps read four pixels to each side, in the source or, when
-        // downscaling, in the target. The margin is a little wider, but limited for extreme scales.
-        constexpr double kReach = 5, kMost = 256;
-        const double margin = std::min(std::ceil(kReach * std::max(1 / std::fabs(step), 1.0)) + 3, kMost);
+        // downscaling, in the target. The margin is a few pixels wider, but limited for extreme scales.
+        constexpr double kReach = 5, kMostMargin = 256;
+        const double margin =
+            std::min(std::ceil(kReach * std::max(1 / std::fabs(step), 1.0)) + 3, kMostMargin);
         // Returns the new edge. Pairs of pixels share chroma, so this looks from `from` outwards for an edge
-        // that lies between two pairs in both rectangles, and takes the closest to that among 64 pairs.
-        const auto findCut = [&](double from, double outwards) {
-            constexpr int kPlaces = 64;
+        // that lies between two pairs in both rectangles: if the other one is half as large, only every
+        // second pair ends there between two pairs, too. Takes the closest to that among 64 pairs.
+        const auto findPairEdge = [&](double from, double outwards) {
+            constexpr int kMostPairs = 64;
             double place = start + 2 * (outwards < 0 ? std::floor((from - start) / 2)
                                                      : std::ceil((from - start) / 2)),
                    best = place, least = 1;
-            for (int i = 0; i < kPlaces; ++i, place += outwards) {
+            for (int i = 0; i < kMostPairs; ++i, place += outwards) {
                 if (place <= start || place >= last) return place;
-                const double pairs = (otherStart + (place - start) * step) / 2,
-                             off = std::fabs(pairs - std::round(pairs));
-                if (off < least - 1e-4) best = place, least = off;  // of equal ones, the first
+                const double otherPairs = (otherStart + (place - start) * step) / 2,
+                             distance = std::fabs(otherPairs - std::round(otherPairs));
+                if (distance < least - 1e-4) best = place, least = distance;  // of equal ones, the first
             }
             return best;
         };
-        const double cutFirst = findCut(begin - margin, -2), cutLast = findCut(end + margin, 2);
+        const double cutFirst = findPairEdge(begin - margin, -2), cutLast = findPairEdge(end + margin, 2);
         const auto cut = [&](double place, float& edge, float& other) {
             edge = static_cast<float>(place);
             other = static_cast<float>(otherStart + (place - start) * step);

@@ -123,7 +123,7 @@ VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
 Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
     // Width of the line, and the width of an area below which the logo shrinks to a quarter of it, in pixels.
     constexpr float kLine = 2, kLeastWidth = 640, kShare = 0.25f;
-    constexpr uint32_t kLineColor = 0xFF000FF0;  // alpha, Y, U, V
+    constexpr uint32_t kLineColor = 0xFF000FF0;  // alpha, Y, U, V: a dark red
     const float width = area.right - area.left, middle = std::floor(width / 2 + area.left);
     // The line isn't a part of the video, so it gets no colour controls.
     const uint32_t color = IsRgb(target.GetFormat())

@@ -69,7 +69,8 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     const float width = to.right - to.left, height = to.bottom - to.top;
     if (picture.surface->GetFormat() != SurfaceFormat::NV12 || !SuperResolution::IsWanted(settings))
         return Status::Ok;
-    // For sizes beyond these, the details are added before scaling, in the picture's own size.
+    // For sizes beyond these, the details are added before scaling, in the picture's own size. Where the
+    // limits come from isn't known.
     constexpr float kWidest = 5376, kHighest = 3328;
     SurfaceRect all{0, 0, from.right - from.left, from.bottom - from.top};
     if (width <= std::max(all.right, kWidest) && height <= std::max(all.bottom, kHighest))
@@ -84,7 +85,7 @@ Status PictureMaker::Enlarge(ShownPart& picture, const VideoSurface& target, con
     const std::scoped_lock turn(device_.GraphicsLock());
     const VideoScaler videoScaler{scaler, {ChooseFilter(device_, params).filter}};
     const BlitOptions options{.videoScaler = &videoScaler};
-    // The detail filter needs the original size, so nothing is downscaled before.
+    // The detail filter needs the original size, so the picture is read for a target of that size, `from`.
     const ReadPicture read = device_.Get<BlitResources>()->reader.Read(
         *picture.surface, from, from, PlanCopy(enlarged, *picture.surface, all, from, options).use);
     status = BlitRead(enlarged, read, all, options);

@@ -30,6 +30,7 @@ constexpr uint32_t kVideoBlits = 1;
 
 }  // namespace
 
+/// Loads the user's choices for this application. The first successful blit does so again; why isn't known.
 VideoProcess::VideoProcess(GpuDevice& device) : device_(device) { PanelOf(device).FollowApplication(device); }
 
 /// Also frees what all blits of the device share. Other video processors make it again as they need it.
@@ -82,7 +83,7 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     // `stages_` stays empty until the blit has succeeded, so that after a failure, the next one begins anew.
     std::unique_ptr<Stages> stages =
         stages_ ? std::move(stages_) : std::make_unique<Stages>(device_, std::exchange(earliestStart_, {}));
-    const SequenceWatch watch;
+    const SequenceWatch lostCommands;
     Status status = CopyTarget(*stages, target, readable);
     if (status == Status::Ok && !params.pictures.empty()) {
         const bool wantsNv12 = WantsNv12(target, params);
@@ -93,7 +94,7 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     if (status == Status::Ok) status = Show(*stages, target, readable);
     ShowBlit(target, params);
     device_.MainWriter()->SubmitAndTime();
-    status = watch.Judge(status);
+    status = lostCommands.Judge(status);
     if (status != Status::Ok) return status;
     RecordBlit(target, params);
     stages_ = std::move(stages);

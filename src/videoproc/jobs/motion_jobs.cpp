@@ -57,7 +57,7 @@ programs::SearchLevel DescribeGrid(uint32_t width, uint32_t height) {
 }
 BlockGrid GridOf(const programs::SearchLevel& level) {
     const std::array blocks{level.across, level.down};
-    return {.blocks = blocks, .told = blocks};  // shaders are told the coarsest size: here, the only one
+    return {.blocks = blocks, .reportedBlocks = blocks};  // the coarsest level's: here, it is the only one
 }
 /// Whether a size that a tool gives is possible.
 bool IsPictureSize(uint32_t width, uint32_t height) {

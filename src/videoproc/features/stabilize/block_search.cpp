@@ -11,16 +11,19 @@
 namespace mmd {
 namespace {
 
-/// Runs a pass with a thread for each block of the grid.
+/// Runs a pass with a thread for each block of the grid. Shaders are told the size of the coarsest level's
+/// grid instead, as they expect it.
 Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
-    return pass.ReportsSize({grid.told[0] * kThreads[0], grid.told[1] * kThreads[1]})
+    return pass.ReportsSize({grid.reportedBlocks[0] * kThreads[0], grid.reportedBlocks[1] * kThreads[1]})
         .RunOver(grid.blocks, kThreads);
 }
 
 }  // namespace
 
-/// Takes 1544 values of 32 bits for each block of 32 by 32 pixels, which is enough for any search.
+/// Takes 1544 values for each block of 32 x 32 pixels: 8 for its `BlockVector`, 1024 for its pixels, and the
+/// rest for those at the picture's edges, where half a block stays free. Searches in small pictures may need
+/// more than that, and then use memory of their own (`ComparePictures`).
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma) {
     constexpr uint32_t kBlock = 32, kWordsPerBlock = 1544;
     const auto blocks = [](uint32_t size) { return size < 2 * kBlock ? 1 : size / kBlock - 1; };
@@ -30,27 +33,30 @@ Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface
 }
 
 /// Runs the shader for the level's block size, with its constants by their numbers. Those without a name are
-/// the sizes of the two pictures and 1 divided by them (0 to 3), and the width in groups of four pixels (5).
+/// the size of the picture and its inverse (0, 1), the same of the picture before, which has that size, too
+/// (2, 3), and the width in groups of four pixels (5).
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
-                    uint32_t mode) {
+                    uint32_t searchMode) {
     const bool areLarge = level.mode == 0;
     const auto half = [&](size_t axis) { return 0u - level.blockSize[axis] / 2; };  // negative
     const std::array<uint32_t, 4> size{level.width, level.height, 1};
-    const auto part = [](uint32_t pixels) { return std::bit_cast<uint32_t>(1 / static_cast<float>(pixels)); };
-    const std::array<uint32_t, 4> parts{part(level.width), part(level.height), part(1)};
+    const auto inverse = [](uint32_t pixels) {
+        return std::bit_cast<uint32_t>(1 / static_cast<float>(pixels));
+    };
+    const std::array<uint32_t, 4> inverses{inverse(level.width), inverse(level.height), inverse(1)};
     return ComputePass(device, areLarge ? Shader::SearchLargeBlocks : Shader::SearchSmallBlocks,
                        areLarge ? pass_tag::kLargeBlocks : pass_tag::kSmallBlocks)
         .Constants(
             {{0, size},
-             {1, parts},
+             {1, inverses},
              {2, size},
-             {3, parts},
+             {3, inverses},
              {5, {level.width / 4}},
              {programs::kSearchFrom, {half(0)}},
              {programs::kSearchFrom + 1, {half(1)}},
              {programs::kLevelScale, {std::bit_cast<uint32_t>(level.scale[0])}},
              {programs::kLevelScale + 1, {std::bit_cast<uint32_t>(level.scale[1])}},
-             {programs::kSearchMode, {mode}},
+             {programs::kSearchMode, {searchMode}},
              {programs::kVectorBytes, {level.blocks * static_cast<uint32_t>(sizeof(programs::BlockVector))}}})
         .Image(planes.now, IntegerImage(areLarge ? HwFormat::R32G32B32A32 : HwFormat::R32))
         .Image(planes.before)
@@ -61,6 +67,7 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
         .Run({level.blocks, 1}, areLarge ? std::array<uint16_t, 2>{8, 32} : std::array<uint16_t, 2>{4, 16});
 }
 
+/// Predicts no motion, so that the search for each block begins at the block's own position.
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                        const BlockGrid& grid) {
     return RunOnGrid(ComputePass(device, Shader::StartPredictors, pass_tag::kLargeBlocks)
@@ -70,6 +77,8 @@ Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwS
                      grid);
 }
 
+/// Predicts that each block moves like the one at its position in the next smaller picture. The shader
+/// expects buffers with these sizes of elements, whatever they hold.
 Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                         const SmallerSearch& from, const BlockGrid& grid) {
     return RunOnGrid(ComputePass(device, Shader::PassPredictorsOn, pass_tag::kLargeBlocks)
@@ -77,11 +86,12 @@ Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const Hw
                          .Writes(predictors, /*elementBytes=*/16)
                          .Reads(from.vectors, /*elementBytes=*/1)
                          .Reads(parameters, /*elementBytes=*/1)
-                         .Reads(from.parameters, 1),
+                         .Reads(from.parameters, /*elementBytes=*/1),
                      grid);
 }
 
-/// The filter reads neighbours, so it writes into `scratch`, and the result is copied back.
+/// The filter reads neighbours, so it writes into `scratch`, and the result is copied back. Section and tag
+/// are named after the warping of frames, though only vectors are filtered here; the reason isn't known.
 Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down) {
     GpuDevice& device = vectors.Device();
     const PerfScope section(device, perf_section::kPostWarp);

@@ -25,9 +25,9 @@ constexpr size_t CountVectorWords(const programs::SearchLevel& level) {
 }
 /// Makes memory for the vectors of any search in a picture with this luma.
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma);
-/// Searches all blocks of a level. `mode` is passed on to the shader; what it does there isn't known.
+/// Searches all blocks of a level. `searchMode` is passed on to the shader; what it does there isn't known.
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
-                    uint32_t mode);
+                    uint32_t searchMode);
 
 /// Replaces each vector by the median around it. `vectors` has a `BlockVector` for each block, row by row.
 Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down);
@@ -35,8 +35,8 @@ Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t acro
 // These make the predictors on the GPU. `parameters` hold the `SearchLevel`.
 
 struct BlockGrid {
-    std::array<uint32_t, 2> blocks;  ///< of the level, across and down
-    std::array<uint32_t, 2> told;    ///< the size that shaders expect to be told: the coarsest level's
+    std::array<uint32_t, 2> blocks;          ///< of the level, across and down
+    std::array<uint32_t, 2> reportedBlocks;  ///< the coarsest level's, which shaders expect to be told
 };
 /// Makes the predictors for the coarsest level: each block begins at its own position.
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,

@@ -70,9 +70,9 @@ void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& s
     hasStarted_ = true;
 }
 
-/// Steadies the edges: averages them over the last pictures, and takes the widest bar among the last
-/// averages, less 1 % of its distance to the newest one. Then makes opposite bars equal. `hasBars` becomes
-/// false if they leave less than 70 % of the picture.
+/// Steadies the edges in three steps. Each edge becomes its mean over the last pictures; then the innermost
+/// of its last means, moved by 1 % towards the newest one; then opposite bars both get the width of the wider
+/// one. `hasBars` becomes false if they leave less than 70 % of the picture.
 void BarKeeper::SmoothEdges(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
                             const FeatureSettings& settings) {
     constexpr float kLeastActive = 0.7f;
@@ -154,6 +154,7 @@ Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface
         .Run({count / 16, 1}, {32, 1});
 }
 
+/// The shader counts on groups of 4 threads, which mark 4 lines each. Why 64 have to run isn't known.
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits) {
     return ComputePass(device, Shader::FindDarkLines)

@@ -85,10 +85,10 @@ private:
 
     std::array<std::array<int32_t, kMostAveraged>, 4> found_{};  ///< the last pictures' edges, by `kEdges`
     std::array<std::array<float, kMostWindow>, 4> means_{};      ///< the last means of these
-    uint32_t frames_ = 0;                                        ///< pictures that were added to `found_`
-    uint32_t windowFrames_ = 0;                                  ///< means that were added to `means_`
-    float confidence_ = 0;                                       ///< that there are bars, 0 to 1
-    ActiveArea active_;                                          ///< the result for the last picture
+    uint32_t frames_ = 0;        ///< pictures that were added to `found_` since the last bars vanished
+    uint32_t windowFrames_ = 0;  ///< means that were added to `means_`, since the last restart
+    float confidence_ = 0;       ///< that there are bars, 0 to 1
+    ActiveArea active_;          ///< the result for the last picture
     bool hasBars_ = false;
 };
 

@@ -87,12 +87,12 @@ float Surprise(std::span<const float> series, float speed) {
     }
     return sum;
 }
-/// Sums up the squared changes of a series, where a part of each, `leak`, adds to the next one.
+/// Sums up the squares of a decaying sum of the series' changes, of which `leak` is left after each step.
 float FastChanges(std::span<const float> series, float leak) {
-    float change = 0, sum = 0;
+    float decaying = 0, sum = 0;
     for (size_t i = 1; i < series.size(); ++i) {
-        change = leak * (change + series[i] - series[i - 1]);
-        sum += change * change;
+        decaying = leak * (decaying + series[i] - series[i - 1]);
+        sum += decaying * decaying;
     }
     return sum;
 }
@@ -126,7 +126,7 @@ void CameraPathEstimator::Advance(size_t paths) {
     };
     for (size_t i = 0; i < paths; ++i) {
         addNewest(paths_[i]);
-        // Paths that weren't followed until now begin with nothing.
+        // Paths that weren't followed until now begin with empty frames. `frames_` still lacks the newest.
         paths_[i].resize(std::min(frames_.size() + 1, kMostFrames));
     }
     for (size_t i = paths; i < paths_.size(); ++i) paths_[i].clear();
@@ -139,11 +139,13 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
                                    StabilizationFrameRecord& record) {
     settings_ = settings;
     const bool isShared = settings_.kind == PathSettings::Kind::SharedMotion;
+    // Why these options go with the kind of motion isn't known.
     MatchOptions options = settings_.matches;
     options.flattensCosts = !isShared;
     options.capsDoubtful = options.hasMargins = isShared;
     const auto width = static_cast<float>(frame.level.width);
     const float scale = width / std::max(frame.width, 1.0f);
+    // Half a block more than the bars, as blocks that touch a bar or the picture's edge don't count.
     options.margins = {record.leftBorder * scale + static_cast<float>(frame.level.step[0]) / 2,
                        record.topBorder * scale + static_cast<float>(frame.level.step[1]) / 2};
     PooledVector<BlockMatch> blocks = MatchBlocks(frame.vectors, frame.level, options);
@@ -196,28 +198,29 @@ void CameraPathEstimator::Merge(MotionModels& models) const {
 
 // For `Kind::SeparateParts`.
 
-/// Adds the models' mean motion to the only path. With exactly one strong model, the whole picture moves.
+/// Adds the models' mean motion to the only path, and counts the parts of the picture that move differently.
+/// Only if there is exactly one, the strength of stabilisation rises (`SmoothParts`).
 void CameraPathEstimator::AddSinglePath(const MotionModels& models,
                                         const std::array<bool, kMostModels>& isValid) {
     PathFrame& newest = paths_[0].front();
-    uint32_t strong = 0;
+    uint32_t parts = 0;
     newest.isPresent = true;
     for (size_t i = 0; i < settings_.models.count; ++i) {
         newest.weight += models[i].weight;
         newest.isPresent = newest.isPresent && isValid[i];
-        strong += isValid[i] && models[i].weight > totalWeight_ * settings_.strongShare / 100 ? 1 : 0;
+        parts += isValid[i] && models[i].weight > totalWeight_ * settings_.strongShare / 100 ? 1 : 0;
         for (size_t c = 0; c < kChannels; ++c) newest.motion[c] += models[i].weight * models[i].motion[c];
     }
     for (float& part : newest.motion) part = newest.weight > 0 ? part / newest.weight : 0;
-    if (!newest.isPresent) strong = 0;
+    if (!newest.isPresent) parts = 0;
     // Many blocks that no model suits count as a further part of the picture.
-    if (strong > 0 && newest.weight < settings_.coveredShare / 100 * totalWeight_) ++strong;
+    if (parts > 0 && newest.weight < settings_.coveredShare / 100 * totalWeight_) ++parts;
     // If the whole picture hardly moves, there is nothing to stabilise.
-    if (settings_.testsLoneModel && strong == 1 && settings_.models.count >= 2 &&
+    if (settings_.testsLoneModel && parts == 1 && settings_.models.count >= 2 &&
         std::ranges::all_of(newest.motion,
                             [&](float part) { return std::fabs(part) < settings_.loneStillLimit; }))
-        strong = 0;
-    frames_.front().strongModels = strong;
+        parts = 0;
+    frames_.front().strongModels = parts;
 }
 
 /// Adds the motion of each model to its own path.
@@ -243,7 +246,8 @@ void CameraPathEstimator::MarkStillFrame(size_t paths) {
     for (size_t i = 0; i < paths; ++i) paths_[i].front().motion = {};
 }
 
-/// Returns the frames around `frame` between which the path has no gap.
+/// Returns the frames around `frame` between which the path has no gap. While the path is too short to have
+/// that frame, returns the oldest one, which is shown then.
 CameraPathEstimator::Window CameraPathEstimator::FindWindow(const Path& path, size_t frame) const {
     if (path.size() <= frame) return {path.size() - 1, path.size()};
     Window window{frame, frame + 1};
@@ -261,8 +265,9 @@ float CameraPathEstimator::Sum(const Path& path, size_t channel, size_t newer, s
 }
 
 /// Computes the smooth position of frame `output` for one channel, against the newest frame of the window.
-/// Positions are weighted by how near in time they are. If `keptShare` is below 1, those that the fit misses
-/// by most are removed, and the others fitted again.
+/// Positions are weighted by how near in time they are to the frame with the index `delay`, which is `output`
+/// unless the path is still too short. If `keptShare` is below 1, those that the fit misses by most are
+/// removed, and the others fitted again.
 CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size_t channel,
                                                           const Window& window, size_t output) const {
     PooledVector<PathFit::Sample> samples;
@@ -307,7 +312,8 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
 }
 
 /// Limits how far a frame moves from its real position, `raw`: to where the camera was in the frames around
-/// it, which can fill the gap at the edge, plus a margin and what the zoom hides.
+/// it, which can fill the gap at the edge, plus a margin and what the zoom hides. Scale and angle have fixed
+/// limits.
 float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size_t channel,
                                  const Window& window, size_t output) const {
     if (!settings_.limitsCorrection) return wanted;
@@ -323,14 +329,15 @@ float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size
         extend();
     }
     sum = 0;
+    // Of older frames, `StabilizationOverlay` only has the last `kFrames` to fill gaps.
     for (size_t i = output; i < std::min<size_t>(window.end, StabilizationFrameRecord::kFrames - 1); ++i) {
         sum += path[i].motion[channel];
         extend();
     }
     const float high = std::min(most + settings_.limitMargin, limit);
     const float low = std::max(least - settings_.limitMargin, -limit);
-    const float slack = (1 - std::min(settings_.zoom, 1.0f)) / 2;
-    return std::clamp(wanted, raw + low - slack, raw + high + slack);
+    const float hiddenEdge = (1 - std::min(settings_.zoom, 1.0f)) / 2;
+    return std::clamp(wanted, raw + low - hiddenEdge, raw + high + hiddenEdge);
 }
 
 /// Lets the strength rise or fall by a step. It may leave its range of 0 to 1, which delays the next change.
@@ -370,18 +377,19 @@ size_t CameraPathEstimator::FindHeaviestPath(size_t paths, size_t output) const 
 }
 
 /// Smooths the path with the index `main`. With several paths, frames are moved by the least that any path
-/// with enough blocks needs, and not at all if some need the opposite direction.
+/// with enough blocks needs, and not at all if some need the opposite direction. While the camera stands
+/// still, each path keeps its last smooth position.
 CameraPathEstimator::Smoothed CameraPathEstimator::SmoothTogether(size_t paths, size_t main, size_t channel,
                                                                   size_t output) {
     float least = INFINITY, greatest = -INFINITY;
     Smoothed found{};
     for (size_t i = 0; i < paths; ++i) {
         Smoothed one = Smooth(paths_[i], channel, FindWindow(paths_[i], settings_.delay), output);
-        float& carried = carried_[i][channel];
+        float& lastSmooth = lastSmooth_[i][channel];
         if (frames_[output].isStill)
-            one.smooth = carried;
+            one.smooth = lastSmooth;
         else
-            carried = one.smooth;
+            lastSmooth = one.smooth;
         if (i == main) found = one;
         if (!paths_[i][output].isPresent || paths_[i][output].weight <= settings_.leastPathWeight) continue;
         least = std::min(least, one.raw - one.smooth);
@@ -407,7 +415,9 @@ void CameraPathEstimator::Correct(StabilizationFrameRecord& record, const Path& 
     }
 }
 
-/// Packs the numbers that `DrawPathMeter` shows for separate parts.
+/// Packs the numbers that `DrawPathMeter` shows for separate parts. From the lowest bit: strength and fading
+/// (4 bits each); for the first and the second model its share of the blocks (3) and whether that is large
+/// (1); the share of all other blocks (3), and whether the path covers too few (1).
 uint32_t CameraPathEstimator::PackParts(const MotionModels& models, float strength, float fade,
                                         float pathWeight) const {
     const float all = std::max(totalWeight_, 1e-6f), one = models[0].weight, two = models[1].weight;
@@ -483,9 +493,9 @@ void CameraPathEstimator::AddSharedPath(const MotionModels& models, bool isPrese
             mean.motion[c] += model->motion[c] * model->weight / weight;
         }
         // If all models move in the same direction, they share the motion of the slowest one; else none.
-        const bool isRight = least > 0, isLeft = most < 0;
-        state.agrees[c] = strong.empty() || isRight || isLeft;
-        shared.motion[c] = strong.empty() ? 0 : isRight ? least : isLeft ? most : 0;
+        const bool allRise = least > 0, allFall = most < 0;
+        state.agrees[c] = strong.empty() || allRise || allFall;
+        shared.motion[c] = strong.empty() ? 0 : allRise ? least : allFall ? most : 0;
     }
     if (settings_.takesMean) shared.motion = mean.motion;
 }

@@ -45,7 +45,7 @@ private:
     struct FrameState {
         bool isStill = false;          ///< the camera doesn't move
         uint32_t fade = 0;             ///< frames for which stabilisation has faded out
-        uint32_t strongModels = 0;     ///< models with more than a small share of all blocks
+        uint32_t strongModels = 0;     ///< moving parts with more than a small share of all blocks
         std::array<bool, 4> agrees{};  ///< by channel: all strong models move in the same direction
     };
     /// Consecutive frames of a path, by their index.
@@ -93,7 +93,7 @@ private:
     std::array<Path, kMostModels> paths_;  ///< of each part; or of the shared motion, and of the mean
     std::vector<FrameState> frames_;
     /// The last smooth position of each path, by channel. It stays while the camera doesn't move.
-    std::array<std::array<float, 4>, kMostModels> carried_{};
+    std::array<std::array<float, 4>, kMostModels> lastSmooth_{};
     std::array<float, 4> strengths_{};               ///< by channel: how far the smooth path is followed
     std::array<PooledVector<float>, 2> deviations_;  ///< of up to ten frames from the smooth path, x and y
     float shakeRatio_ = 0;                           ///< the last ratio that `DetectShake` has found

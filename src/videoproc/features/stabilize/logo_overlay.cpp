@@ -21,6 +21,7 @@ namespace mmd {
 namespace {
 
 /// Reads the file with the logos from the system's folder, or else from the driver's. Empty if there is none.
+/// A setting chooses between two sets of logos, each in a file of its own.
 std::vector<std::byte> ReadLogoFile(const AdapterCore& adapter) {
     constexpr uint64_t kMost = 16 << 20;
     const bool isVersion1 = adapter.GetSettings().GetValue(Setting::CameraShakeDisplayLogoVersion) == 1;

@@ -110,7 +110,8 @@ public:
         std::erase(blocks_, &block);
     }
     /// Removes the worst block and all outliers, if the model misses any by more than `errorLimit` pixels.
-    /// Returns false if it suits all blocks, and true without blocks.
+    /// Returns false if it suits all blocks, and true without blocks. Outliers also are blocks
+    /// that fit far better than most; whether that is meant isn't known.
     bool RejectOutliers(const Similarity& model, const ModelSettings& settings, float width) {
         BlockMatch* const worst = FindWorst(model);
         if (!worst) return true;
@@ -135,7 +136,8 @@ private:
 };
 
 /// Fits a model to the blocks that were assigned to it, removes those that it doesn't suit, and repeats that
-/// until it suits all or too few are left. `fit` makes a transform from the sums.
+/// until it suits all, too few are left or `outlierRounds` is reached. Only in the first case it is reliable.
+/// `fit` makes a transform from the sums.
 template <typename Fit>
 MotionModel FitRobustly(PooledVector<BlockMatch>& all, uint32_t index, const ModelSettings& settings,
                         float width, Fit fit) {
@@ -165,6 +167,7 @@ float Nearness(float squaredDistance) {
 using Similarities = std::array<Similarity, kMostModels>;
 
 /// Returns first guesses: the first model is still, each other has the vector farthest from those before it.
+/// If no vector is far enough, it moves by a tenth of the picture's width more than the one before.
 Similarities SeedModels(std::span<const BlockMatch> blocks, uint32_t count, float width) {
     constexpr float kLeastWeight = 0.1f, kLeastDistance = 2, kSpread = 0.1f;
     Similarities models{};

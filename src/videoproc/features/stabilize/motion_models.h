@@ -25,7 +25,8 @@ struct BlockMatch {
 
 /// How the vectors of a search become weighted blocks. A match's cost is the difference of both blocks.
 struct MatchOptions {
-    float leastSpan = 8196;    ///< least range of costs that weights are relative to: flat blocks weigh less
+    /// The least range of costs that weights are relative to: flat blocks weigh less. Its source isn't known.
+    float leastSpan = 8196;
     float doubtfulWeight = 0;  ///< the most for blocks that don't move with the others, if `capsDoubtful`
     bool capsDoubtful = true;
     bool flattensCosts = false;      ///< squeezes the lowest and the highest costs

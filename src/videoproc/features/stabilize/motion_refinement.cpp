@@ -86,7 +86,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
     status = ComputePass(device_, Shader::ShowBlocks, pass_tag::kLargeBlocks)
                  .Constants({{5, {WordPitch(drawn) / 4}},
                              {9, {level.across}},
-                             {10, {2 * level.blocks}},
+                             {10, {2 * level.blocks}},  // elements of `vectors`: two for each block
                              {11, {level.width / 4}},
                              {12, {settings.mode}},
                              {13, {settings.doubtful * kCostUnit}},
@@ -97,7 +97,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
                  .Writes(drawn, /*elementBytes=*/16)
                  .ReportsSize({0, 0})  // the shader expects no size
                  .RunOver({width, picture.height}, {8, 32}, {4, 1});
-    const bool hasColors = settings.mode != 2 && settings.mode != 4;  // these draw on grey
+    const bool hasColors = settings.mode != 2 && settings.mode != 4;  // see `BlockViewSettings`
     if (status == Status::Ok && !hasColors) status = FillSurface(target, kGreyChroma);
     const HwSurface* const luma = FindPlane(target, 0);
     if (status != Status::Ok || !luma) return status;

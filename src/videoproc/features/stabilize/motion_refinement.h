@@ -58,7 +58,8 @@ private:
 
 struct BlockViewSettings {
     bool isOn = false;
-    uint32_t mode = 2;       ///< how the shader marks blocks: 0: nothing is drawn, 2 and 4: on a grey picture
+    /// 0: draws nothing; 2, 4: the blocks on grey; others: on the video's colours. Shaders may know more.
+    uint32_t mode = 2;
     uint32_t doubtful = 25;  ///< cost, in steps of 32, from which on a block counts as doubtful
     uint32_t lost = 40;      ///< the same for blocks that count as lost
 };

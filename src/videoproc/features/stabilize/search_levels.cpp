@@ -18,7 +18,7 @@ constexpr uint32_t kLargeBlock = 32;
 /// Divides a level into blocks of this size. `mode` is that of `LevelSettings`.
 void SetBlocks(SearchLevel& level, uint32_t size, uint32_t mode) {
     level.blockSize = level.step = {size, size};
-    level.groupSize = {size / 4, size};
+    level.groupSize = {size / 4, size};  // a thread for every four pixels of a row
     level.mode = mode;
 }
 
@@ -27,7 +27,7 @@ void ChooseLevels(SearchLevels& all, const LevelSettings& settings, size_t fines
     const size_t last = all.levels.size() - 1;
     all.coarsest = std::min<size_t>(settings.coarsest, last);
     all.finest = std::min(settings.finest < 0 ? finest : static_cast<size_t>(settings.finest), all.coarsest);
-    all.levels[0].parameter = settings.parameter;
+    all.levels[0].parameter = settings.parameter;  // the others keep 1; why isn't known
     all.grid = {all.levels[all.coarsest].across, all.levels[all.coarsest].down};
 }
 
@@ -126,7 +126,8 @@ uint32_t BlockSizeOf(uint32_t mode) {
     return kSizes[std::min<size_t>(mode, kSizes.size() - 1)];
 }
 
-/// Builds the levels from the smallest to the full size, then reverses them.
+/// Builds the levels from the smallest to the full size, then reverses them. For 1920 x 1080 pixels, they
+/// have 113 x 64, 226 x 128, 452 x 256, 904 x 512 and 1920 x 1080; the three smallest are searched.
 SearchLevels DoubleLevels(const LevelSettings& settings) {
     constexpr float kNearlyFull = 2.7f;  // the full size may be up to so much larger than the level below
     const auto& [fullWidth, fullHeight] = settings.size;
@@ -135,6 +136,7 @@ SearchLevels DoubleLevels(const LevelSettings& settings) {
     for (uint32_t i = 0; i < SearchLevels::kMost; ++i) {
         SearchLevel level{.width = width, .height = height};
         SetBlocks(level, (settings.smallBlocks >> i & 1) != 0 ? 16 : kLargeBlock, settings.mode);
+        // Half a block stays free at each edge of the picture, so there is one less than would fit.
         const auto blocks = [&](uint32_t size) {
             return size < 2 * level.blockSize[0] ? 1 : (size - level.blockSize[0]) / level.blockSize[0];
         };
@@ -151,7 +153,7 @@ SearchLevels DoubleLevels(const LevelSettings& settings) {
     }
     std::ranges::reverse(all.levels);
     for (size_t i = 0; i < all.levels.size(); ++i) all.levels[i].index = static_cast<uint32_t>(i);
-    ChooseLevels(all, settings, all.levels.size() < 3 ? 0 : all.levels.size() - 3);  // the third smallest
+    ChooseLevels(all, settings, /*finest=*/all.levels.size() < 3 ? 0 : all.levels.size() - 3);
     // The coarsest level has few blocks, so it gets one more in each direction, which reach its edges.
     SearchLevel& coarsest = all.levels[all.coarsest];
     coarsest.blocks = ++coarsest.across * ++coarsest.down;
@@ -193,7 +195,8 @@ PooledVector<BlockPredictor> PredictBlocks(const SearchLevel& level, const Predi
         for (uint32_t column = 0; column < level.across; ++column) {
             BlockPredictor block{.place = PlaceOf(level, column, row)};
             block.vector = predictor.Find(block.place);
-            // Moves the block instead, by up to half its size, so that it is searched near its own position.
+            // The shader adds the vector to the block's position to begin its search there. Moving the block
+            // the opposite way, by up to half its size, keeps the search near the original position.
             for (size_t axis = 0; axis < 2 && movesBlocks; ++axis) {
                 const auto half = static_cast<int32_t>(level.blockSize[axis] / 2);
                 block.place[axis] -= std::clamp(block.vector[axis], -half, half - 1);

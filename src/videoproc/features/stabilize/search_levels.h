@@ -26,8 +26,8 @@ struct SearchLevels {
 /// How a picture is divided into levels and blocks.
 struct LevelSettings {
     std::array<uint32_t, 2> size{};  ///< of the picture
-    /// Size of the smallest picture, of which only the height counts: for `DoubleLevels` in blocks of 32
-    /// pixels, less 1; for `HalveLevels` half of the most rows of blocks.
+    /// Limits the smallest picture, only by the second number, n: that of `DoubleLevels` has a height of
+    /// 32 * (n + 1) pixels, that of `HalveLevels` at most 2 * n rows of blocks.
     std::array<uint32_t, 2> smallest{1, 1};
     uint32_t mode = 0;  ///< width of a block: 0: 32 pixels, 1: 16, 2 and 3: 8
     /// Levels with blocks of 16 pixels: a bit for each, from the smallest picture on.

@@ -41,7 +41,8 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
     if (settings.method != Method::Older) levels.mode = features.Tuned("ShakeBlocks", defaultMode);
     if (levels.mode > 3) levels.mode = defaultMode;
     levels.smallest = ReadSmallestSize(features);
-    // If not all blocks have 32 pixels, those of the six smallest levels have 16.
+    // For `DoubleLevels`: unless the mode is that for 32 pixels, the six smallest levels get blocks of 16
+    // pixels, and only larger levels keep 32.
     levels.smallBlocks = features.Tuned("ShakeSmallBlocks", levels.mode == 0 ? 0 : 0x3Fu);
     levels.coarsest = features.Tuned("ShakeCoarsest", findsParts ? 1 : levels.coarsest);
     if (const uint32_t finest = features.Tuned("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
@@ -122,7 +123,8 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
         if (levels_[i].width <= BorderDetector::kMostWidth &&
             levels_[i].height <= BorderDetector::kMostHeight)
             borderLevel_ = i;
-    // Also makes larger pictures than are searched, from which the others are scaled down step by step.
+    // Also makes larger pictures than are searched, from which the others are scaled down step by step. In
+    // full size (level 0), that is the caller's picture, so level 0 only needs surfaces if it is searched.
     for (size_t i = levels_.coarsest + 1; i-- > std::min<size_t>(levels_.finest, 1);) {
         const uint32_t width = levels_[i].width, height = levels_[i].height;
         const Status status =
@@ -197,7 +199,8 @@ Status StabilizationFeature::Predict(size_t index, const StabilizerSettings& set
     const Stage& stage = stages_[index];
     const HwSurface &predictors = *stage.predictors->MainPlane(),
                     &parameters = *stage.parameters->MainPlane();
-    const BlockGrid grid{.blocks = {levels_[index].across, levels_[index].down}, .told = levels_.grid};
+    const BlockGrid grid{.blocks = {levels_[index].across, levels_[index].down},
+                         .reportedBlocks = levels_.grid};
     if (index == levels_.coarsest) return StartPredictors(device_, predictors, parameters, grid);
     return PassPredictorsOn(device_, predictors, parameters,
                             {*VectorsOf(index + 1).MainPlane(), *stages_[index + 1].parameters->MainPlane()},
@@ -379,7 +382,8 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     if (status != Status::Ok) return status;
     const PerfScope section(
         device, comparison.findsParts ? perf_section::kSearchBlocks : perf_section::kSearchBlocksByOlder);
-    status = SearchBlocks(device, {*vectors, *now, *before, *predictors->MainPlane()}, level, /*mode=*/0);
+    status =
+        SearchBlocks(device, {*vectors, *now, *before, *predictors->MainPlane()}, level, /*searchMode=*/0);
     if (status == Status::Ok && own) status = ReadCounts(*own, bytes);
     return status == Status::Ok && own ? WriteBytes(comparison.vectors, bytes, VideoSurface::kWriteOnly)
                                        : status;

@@ -104,13 +104,14 @@ std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t sho
 Status StabilizationOverlay::Keep(VideoSurface& source) {
     const Status status = ring_.Add(source, source.GetFormat());
     if (status != Status::Ok) return status;
-    if (ring_.Count() == 1) isUsable_ = {};
+    if (ring_.Count() == 1) isUsable_ = {};  // older frames are gone, as after a change of size
     std::shift_right(isUsable_.begin(), isUsable_.end(), 1);
     isUsable_[0] = true;
     return status;
 }
 
 /// Returns the frames for the corrections of the record, the newest first. `lag`: frames that came after it.
+/// The newest frame of all is always usable: if another video has begun, that is its first frame.
 StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const StabilizationFrameRecord& record,
                                                                 size_t lag) {
     for (size_t k = 0; k < kFrames; ++k)
@@ -120,8 +121,8 @@ StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const Stabilizat
         if (age + 1 < kKept && isUsable_[age + 1]) ++age;
     };
     for (size_t i = 0; i < lag; ++i) goBack();
-    // At the beginning of a video, its first frame replaces the missing ones. That has its original contrast,
-    // which is adjusted from the second picture on.
+    // At the beginning of a video, its first frame replaces the missing ones. So it is shown for longer with
+    // its original contrast, as features adjust contrast only from the second picture on.
     Frames frames;
     for (VideoSurface*& frame : frames) {
         frame = ring_.At(age);
@@ -192,7 +193,7 @@ Status StabilizationOverlay::DrawPart(VideoSurface& target, const SurfaceRect& p
         for (FrameCorrection& correction : record.corrections)
             for (float* const way : {&correction.x, &correction.y}) *way *= whole.right / width;
     };
-    // Makes all surfaces seem to have the size of this rectangle, which begins with them.
+    // Crops all surfaces to a rectangle that begins at their first pixel, without copying them.
     const auto cropSurfaces = [&](const SurfaceRect& all) {
         const auto width = static_cast<uint32_t>(all.right), height = static_cast<uint32_t>(all.bottom);
         for (VideoSurface* const frame : frames) frame->FitPicture(width, height);

@@ -53,7 +53,8 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
         ++timesTaken_;
     };
     // Output is delayed. A picture that has to show at once is taken again until it comes out, as if the
-    // camera stood still. `CombinedEnhancer` delays, too: a repeated picture may be new here.
+    // camera stood still. `CombinedEnhancer` delays what `Run` gets, too: picture 4 when the player is at 5.
+    // If it pauses there, `Run` gets 5 only with a repetition, which therefore counts as a new picture.
     if (!isRepeated_) isDelayedBefore_ = !isImmediate_ && features_->UsesLargePrograms();
     if (!isRepeated_ || (isImmediate_ && isDelayedBefore_)) take();
     if (isImmediate_ && record_.isValid)
