@@ -9,6 +9,9 @@
 
 namespace programs {
 
+/// Values of `SearchLevel::mode`: the width and height of blocks, in pixels. The last two do the same.
+enum BlockMode : uint32_t { kBlocks32, kBlocks16, kBlocks8, kAlsoBlocks8 };
+
 /// One size of the pictures in which blocks are searched.
 struct SearchLevel {
     uint32_t index = 0;  ///< 0: full size; each next one is smaller
@@ -21,7 +24,7 @@ struct SearchLevel {
     std::array<float, 2> scale{1, 1};     ///< full size divided by this size
     std::array<uint32_t, 2> step{};       ///< pixels from one block to the next
     std::array<uint32_t, 2> groupSize{};  ///< threads that search for a block
-    uint32_t mode = 0;                    ///< 0: blocks of 32 x 32 pixels; 1: of 16 x 16
+    uint32_t mode = kBlocks32;            ///< one of `BlockMode`, which chooses the shader
     uint32_t isCentred = 1;               ///< the first block begins half a step from the corner
     uint32_t parameter = 1;               ///< 1 for large blocks, else 0; what it means isn't known
 

@@ -650,11 +650,13 @@ TEST(SentShaders, FindWhatLiesOutsideOfSteadiedPictures) {
     StabilizationFrameRecord record;
     for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
     constexpr uint32_t kMirror = 1, kEdge = 2, kBorder = 6;
-    for (const auto& [mode, wanted] : {std::pair{0u, kBorder}, {1u, kEdge}, {2u, kMirror}, {5u, kEdge}}) {
+    using enum GapFilling;
+    for (const auto& [filling, wanted] :
+         {std::pair{Background, kBorder}, {Edge, kEdge}, {Mirror, kMirror}, {AlsoEdge, kEdge}}) {
         StabilizationOverlay overlay(bed.device);
         bed.Watch(
-            1076, [&] { EXPECT_EQ(overlay.Draw(*target, *film, record, {.mode = mode}), Status::Ok); },
-            [&](const RawProgram& got) { EXPECT_EQ(got.Sampler(0).at(0) & 7, wanted) << mode; });
+            1076, [&] { EXPECT_EQ(overlay.Draw(*target, *film, record, {.filling = filling}), Status::Ok); },
+            [&](const RawProgram& got) { EXPECT_EQ(got.Sampler(0).at(0) & 7, wanted) << int(filling); });
     }
 }
 

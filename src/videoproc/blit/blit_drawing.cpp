@@ -25,15 +25,17 @@ namespace {
 using enum SurfaceFormat;
 
 /// Returns the inverse of `rows`, which convert YUV to RGB. The inverse is for RGB pictures that programs
-/// read as if they were video: these take blue for Y, red for U and green for V.
+/// read as if they were video.
 CscMatrix InverseForRgbAsVideo(const std::array<CscMatrix::Row, 3>& rows) {
+    enum : size_t { kY, kU, kV };
+    constexpr std::array<size_t, 3> kReadAs{kU, kV, kY};  // for red, green and blue
     Matrix3 factors;
     for (size_t i = 0; i < rows.size(); ++i) std::copy_n(rows[i].begin(), 3, factors[i].begin());
     const Matrix3 inverse = InverseOf(factors).value_or(kIdentity3);
     std::array<CscMatrix::Row, 3> back{};
     for (size_t i = 0; i < back.size(); ++i)
-        for (size_t j = 0; j < 3; ++j) {  // red, green, blue
-            back[i][(j + 1) % 3] = inverse[i][j];
+        for (size_t j = 0; j < 3; ++j) {
+            back[i][kReadAs[j]] = inverse[i][j];
             back[i][3] -= inverse[i][j] * rows[j][3];
         }
     return CscMatrix::Of(back);
@@ -90,15 +92,16 @@ Status BlitDrawing::BlendOverlays() {
     if (IsTwoPlane420(target_.GetFormat())) return Compose(target_);
     if (!IsPacked(target_.GetFormat())) return BlendByMatrix(area);
 
-    // `BlendSubstream` draws one overlay after the other. Kernels can't scale them. Shaders blend the chroma
-    // that two pixels share even if the overlay only covers one. Overlays that intersect would mix chroma.
+    // `BlendSubstream` needs overlays that keep their size, as kernels can't scale; that cover whole pairs of
+    // pixels, as shaders blend the chroma of both; and that lie apart, or their chroma would mix.
+    const bool usesKernel = !CanScaleOverlays(target_);
     const auto fits = [&](const FrameLayer& overlay) {
-        const bool isOnPairs = (overlay.destination.left | overlay.destination.right) % 2 == 0;
+        const bool coversPairs = (overlay.destination.left | overlay.destination.right) % 2 == 0;
         const auto meets = [&](const FrameLayer& other) {
             return !Intersect(overlay.destination, other.destination).IsEmpty();
         };
-        return !overlay.IsScaled() && (isOnPairs || !CanScaleOverlays(target_)) &&
-               std::ranges::count_if(overlays, meets) == 1;
+        return !overlay.IsScaled() && (coversPairs || usesKernel) &&
+               std::ranges::count_if(overlays, meets) == 1;  // only itself
     };
     if (!std::ranges::all_of(overlays, fits)) return BlendOnPacked(area);
     Status status = Status::Ok;
@@ -136,7 +139,6 @@ Status BlitDrawing::BlendOnPacked(const PixelRect& covered) {
 
 /// Blends overlays in this area of an RGB or AYUV target. The target's picture is drawn on the canvas as if
 /// it were video, since only videos get a matrix, which here converts to YUV. `rows` convert the result back.
-/// As the target has no chroma plane, its only plane is read as that, too.
 Status BlitDrawing::BlendByMatrix(const PixelRect& area) {
     const auto rows =
         (IsRgb(target_.GetFormat()) ? plan_.PlainMatrix().InOrderOf(target_) : CscMatrix::KeepingYuv())
@@ -147,7 +149,7 @@ Status BlitDrawing::BlendByMatrix(const PixelRect& area) {
     const SurfaceRect place = ToSurfaceRect(area), all = Moved(place, -place.left, -place.top);
     FrameLayer& held = stages_.layers[0];
     held.kind = FrameLayer::Kind::Video;
-    held.chromaOverride = target_.MainPlane();
+    held.chromaOverride = target_.MainPlane();  // as the target has no chroma plane
     held.source = place;
     held.destination = WholeOf(canvas);
     held.matrix = InverseForRgbAsVideo(rows);
@@ -173,17 +175,14 @@ Status BlitDrawing::LimitRange() {
 Status BlitDrawing::FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {
     const uint32_t color = BackgroundFor(surface);
     if (IsEmpty(inner)) return FillSurfaceRect(surface, outer, color);
-    for (const SurfaceRect& band : BandsAround(inner, outer)) {
-        if (IsEmpty(band)) continue;
-        const Status status = FillSurfaceRect(surface, band, color);
-        if (status != Status::Ok) return status;
-    }
-    return Status::Ok;
+    Status status = Status::Ok;
+    for (const SurfaceRect& band : BandsAround(inner, outer))
+        if (status == Status::Ok && !IsEmpty(band)) status = FillSurfaceRect(surface, band, color);
+    return status;
 }
 
 /// Returns the background, which is given as YUV, in the surface's colours. Colour controls don't apply to
-/// it, so that black bars stay black. Why targets with 16-bit floats always use BT.709
-/// isn't known.
+/// it, so that black bars stay black. Why 16-bit floats always use BT.709 isn't known.
 uint32_t BlitDrawing::BackgroundFor(const VideoSurface& surface) const {
     if (!IsRgb(surface.GetFormat())) return params_.background;
     return (surface.GetFormat() == R16G16B16A16F ? CscMatrix(ColorConversion::Bt709ToRgb)
@@ -230,13 +229,14 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
         return BlitSurface(target, source, to, part, options);
 
     PictureReader::Use use = PlanCopy(target, source, to, part, options).use;
-    if (convertsHdr) {  // `hdrBlit` reads the picture then, and needs it in another form than plain blits
+    if (convertsHdr) {  // `hdrBlit` reads the picture next: in its own size, and from a single surface
         use.toFinalSize = false;
         use.isOneSurface = true;
         use.hasFullChroma = IsRgb(target.GetFormat());
         use.canBleed |= ReadsOutside(source, part, /*isScaled=*/false);
     } else if (IsRgb(source.GetFormat())) {
-        // RGB becomes NV12 to adjust its colours. There, edge pixels share chroma with those around the part.
+        // RGB becomes NV12 to adjust its colours. Pixels outside the part then bleed in through shared
+        // chroma.
         use.canBleed |= Around(part) != WholeRect(source);
     }
     ReadPicture read = device_.Get<BlitResources>()->reader.Read(source, part, to, use);

@@ -4,7 +4,6 @@
 
 #include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/blit/blit_plan.h"
 #include "videoproc/compose/frame_composer.h"
 #include "videoproc/features/blit_params.h"

@@ -15,8 +15,6 @@
 namespace mmd {
 namespace {
 
-using enum SurfaceFormat;
-
 /// Adapts colours to videos with full-range YUV, whose black is 0 instead of 16. Others stay as they are.
 class FullRangeYuv {
 public:
@@ -115,8 +113,8 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
         const bool isAsked = wanted != usual;       // by a developer
         // `Adaptive`, the usual choice of most GPUs, does nothing for pictures that keep their size.
         const bool isForced = isAsked || filter != ScalerFilter::Adaptive;
-        // It isn't known why a developer's filter gets no weights for steps, nor why pictures that keep their
-        // size only get the filter if HDR may be converted.
+        // It isn't known why a developer's filter gets no weights for steps, nor what HDR has to do with
+        // this.
         return {filter, /*usesStepWeights=*/shrinks && !isAsked,
                 /*isForced=*/isForced && mayConvertHdr && !isNewest};
     }

@@ -26,9 +26,8 @@ struct Extent {
                      step = (double{otherLast} - otherFirst) / (double{last} - first);
         // In pixels. Filters with eight taps read four pixels to each side, in the source or, when
         // downscaling, in the target. The margin is a few pixels wider, but limited for extreme scales.
-        constexpr double kReach = 5, kMostMargin = 256;
-        const double margin =
-            std::min(std::ceil(kReach * std::max(1 / std::fabs(step), 1.0)) + 3, kMostMargin);
+        constexpr double kReach = 5, kWidest = 256;
+        const double margin = std::min(std::ceil(kReach * std::max(1 / std::fabs(step), 1.0)) + 3, kWidest);
         // Returns the new edge. Pairs of pixels share chroma, so this looks from `from` outwards for an edge
         // that lies between two pairs in both rectangles: if the other one is half as large, only every
         // second pair ends there between two pairs, too. Takes the closest to that among 64 pairs.

@@ -30,7 +30,6 @@ public:
 
     /// `isMain`: of several videos, only the main one is shown in a demo mode.
     Status Blit(VideoSurface& target, const BlitParams& params, bool isMain = true);
-    /// Drops all history.
     void DropHistory() { usual_.DropHistory(); }
 
 private:

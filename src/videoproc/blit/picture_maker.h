@@ -1,7 +1,6 @@
 #pragma once
 
 #include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/blit/blit_drawing.h"
 #include "videoproc/features/blit_params.h"
 #include "videoproc/features/enhance/fields/frame_maker.h"

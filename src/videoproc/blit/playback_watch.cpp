@@ -30,54 +30,58 @@ PlaybackWatch::Picture::Picture(const BlitParams& params)
 /// Finds out whether the blit repeats the last picture or, if not, whether the player has paused or sought.
 PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
     const Picture last = std::exchange(shown_, Picture(params));
-    const bool isFirst = shownSince_ == 0;
-    PlaybackStep playback{.time = isFirst ? 0 : shown_.start - last.start};
+    PlaybackStep playback{.time = shownSince_ == 0 ? 0 : shown_.start - last.start};
     hasClock_ = hasClock_ || playback.time != 0;
     const bool isSame = shown_.surface && shown_.surface == last.surface && shown_.version == last.version;
     playback.isRepeated = IsRepeated(params, last, isSame);
-    const int64_t now = platform::Ticks(), came = params.lastNewPictureTime.value_or(now),
-                  waited = came - shownSince_;
-    const bool standsStill = params.lastNewPictureTime ? came == shownSince_ : isSame,
-               stays = standsStill && now - shownSince_ >= kShortestPause,
-               stayed = std::exchange(isStill_, stays);
+    const int64_t now = platform::Ticks(), came = params.lastNewPictureTime.value_or(now);
+    const bool noneCame = params.lastNewPictureTime ? came == shownSince_ : isSame,
+               staysLong = noneCame && now - shownSince_ >= kShortestPause,
+               stayedLong = std::exchange(staysLong_, staysLong);
     // An application that shows the same picture for long isn't recording: further long waits are pauses.
-    if (stays) waits_.fill(1);
-    if (playback.isRepeated) {
-        playback.isImmediate = stays && !stayed;
-    } else {
-        shownSince_ = came;
-        // Another player may use the same processor: then the stream is another one, or the picture lies
-        // beside the last one, as thumbnails do.
-        const SurfaceRect place = std::exchange(destination_, params.Current().destination);
-        const bool isBeside = !IsEmpty(place) && IsEmpty(Clipped(place, destination_)),
-                   isOther = !isFirst && (shown_.stream != last.stream || isBeside);
-        playback.isDiscontinuous = playback.time < 0 || playback.time > kLongestGap || isOther;
-        if (playback.time != 0) {
-            const int64_t before = std::exchange(lastStep_, playback.time);
-            // Steps may differ by half, as with 3:2 pulldown pictures take two and three fields by turns.
-            playback.keepsPace = !isOther && std::abs(lastStep_ - before) <=
-                                                 std::max(std::abs(lastStep_), std::abs(before)) / 2;
-        }
-        const int64_t duration = params.Current().end - shown_.start,
-                      lastDuration = std::exchange(duration_, duration);
-        // A long duration alone says nothing, as some applications give it for all pictures. So it has to be
-        // true of the time that has passed, too, or be much longer than the last one.
-        const bool isStill =
-                       (std::max(duration, playback.time) >= kShortestPause && waited >= kShortestPause) ||
-                       (duration >= kShortestPause && duration / 2 > lastDuration),
-                   wasPaused = !isFirst && waited > 0 && WasPaused(waited);
-        if (!earliestStart_ || isOther) earliestStart_ = shown_.start;
-        // The player has sought if, in this order: time jumps ahead by more than a second; it jumps back, but
-        // not to the video's beginning, as in a loop, nor in reverse playback; pictures are left out, as for
-        // thumbnails; or time doesn't advance and the last surface is gone, as another video begins.
-        const bool isSought = playback.time > kLongestGap ||
-                              (playback.time < 0 && shown_.start != earliestStart_ && !playback.keepsPace) ||
-                              (lastDuration > 0 && playback.time - lastDuration >= kShortestPause) ||
-                              (playback.time <= 0 && !isFirst && !last.surface);
-        playback.isImmediate = isOther || isSought || stays || stayed || wasPaused || isStill;
-        earliestStart_ = std::min(*earliestStart_, shown_.start);
-    }
+    if (staysLong) waits_.fill(1);
+    if (playback.isRepeated)
+        playback.isImmediate = staysLong && !stayedLong;
+    else
+        playback.isImmediate = FollowNew(params, last, came, playback) || staysLong || stayedLong;
     return playback;
+}
+
+/// Compares a new picture, which `came` at this time, with the last one. Returns whether it has to be shown
+/// without delay: after a pause or a seek, and if it is a still or of another player.
+bool PlaybackWatch::FollowNew(const BlitParams& params, const Picture& last, int64_t came,
+                              PlaybackStep& playback) {
+    const bool isFirst = shownSince_ == 0;
+    const int64_t waited = came - std::exchange(shownSince_, came);
+    // Another player may use the same processor: then the stream is another one, or the picture lies beside
+    // the last one, as thumbnails do.
+    const SurfaceRect place = std::exchange(destination_, params.Current().destination);
+    const bool isBeside = !IsEmpty(place) && IsEmpty(Clipped(place, destination_)),
+               isOther = !isFirst && (shown_.stream != last.stream || isBeside);
+    playback.isDiscontinuous = playback.time < 0 || playback.time > kLongestGap || isOther;
+    if (playback.time != 0) {
+        const int64_t before = std::exchange(lastStep_, playback.time);
+        // Steps may differ by half, as with 3:2 pulldown pictures take two and three fields by turns.
+        playback.keepsPace =
+            !isOther && std::abs(lastStep_ - before) <= std::max(std::abs(lastStep_), std::abs(before)) / 2;
+    }
+    const int64_t duration = params.Current().end - shown_.start,
+                  lastDuration = std::exchange(duration_, duration);
+    // A long duration alone says nothing, as some applications give it for all pictures. So it has to be true
+    // of the time that has passed, too, or be much longer than the last one.
+    const bool isStill = (std::max(duration, playback.time) >= kShortestPause && waited >= kShortestPause) ||
+                         (duration >= kShortestPause && duration / 2 > lastDuration),
+               wasPaused = !isFirst && waited > 0 && WasPaused(waited);
+    if (!earliestStart_ || isOther) earliestStart_ = shown_.start;
+    // A jump back to the beginning is a loop, and steps back at the same pace are reverse playback.
+    // Thumbnails skip pictures. If time doesn't advance and the last surface is gone, another video begins.
+    const int64_t time = playback.time;
+    const bool jumpsBack = time < 0 && shown_.start != earliestStart_ && !playback.keepsPace,
+               skipsPictures = lastDuration > 0 && time - lastDuration >= kShortestPause,
+               beginsVideo = time <= 0 && !isFirst && !last.surface,
+               hasSought = time > kLongestGap || jumpsBack || skipsPictures || beginsVideo;
+    earliestStart_ = std::min(*earliestStart_, shown_.start);
+    return isOther || hasSought || wasPaused || isStill;
 }
 
 /// Whether the blit shows the last picture again. `isSame`: the surface is the same, with the same version.
@@ -93,12 +97,13 @@ bool PlaybackWatch::IsRepeated(const BlitParams& params, const Picture& last, bo
         return isSame && isNear;
     // Direct3D 11 gives each frame of the display a new time, even if the picture stays, so times don't show
     // repetitions. But pictures that come with neighbours have surfaces of their own.
-    const bool isPaused = isNear && params.pictures.size() > 1;
-    if (isSame && shown_.isOddField == last.isOddField && (isPaused || IsOfDecoder(*shown_.surface.Get())))
+    const bool hasOwnSurface = isNear && params.pictures.size() > 1;
+    if (isSame && shown_.isOddField == last.isOddField &&
+        (hasOwnSurface || IsOfDecoder(*shown_.surface.Get())))
         return true;
     repetitions_ = shown_ == last && shown_.surface ? repetitions_ + 1 : 0;
-    const bool isFew = repetitions_ <= kMostWithoutClock && params.Current().end != shown_.start;
-    return repetitions_ != 0 && (hasClock_ || isFew);
+    const bool hasDuration = params.Current().end != shown_.start;  // else it gives no times at all
+    return repetitions_ != 0 && (hasClock_ || (hasDuration && repetitions_ <= kMostWithoutClock));
 }
 
 /// Whether the last picture stayed so long that the player must have been paused: four times as long as the
@@ -107,9 +112,10 @@ bool PlaybackWatch::WasPaused(int64_t waited) {
     const int64_t shortest = std::ranges::min(waits_);
     // In recordings, each picture may take long. But beyond `kShortestSlide`, it's a slide show.
     const bool wasPaused = waited >= std::clamp(4 * shortest, kShortestPause, kShortestSlide);
-    if (shortest == 0) waits_.fill(waited);
+    if (shortest == 0) waits_.fill(waited);  // none is known yet, so the first one stands for all
     std::shift_right(waits_.begin(), waits_.end(), 1);
     // A pause counts as a short wait, so that several of them in a row don't pass for slow playback.
+    // Twice the shortest lets the limit rise if all pictures stay longer from now on.
     waits_[0] = std::max(wasPaused && shortest != 0 ? std::min(2 * shortest, waited) : waited, int64_t{1});
     return wasPaused;
 }

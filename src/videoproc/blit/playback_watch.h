@@ -39,6 +39,7 @@ private:
 
     bool IsRepeated(const BlitParams& params, const Picture& last, bool isSame);
     bool WasPaused(int64_t waited);
+    bool FollowNew(const BlitParams& params, const Picture& last, int64_t came, PlaybackStep& playback);
 
     Picture shown_;
     // All times are ticks of 100 ns. Those of pictures come from the application.
@@ -51,7 +52,7 @@ private:
     int64_t duration_ = 0;            ///< from start to end of `shown_`
     uint32_t repetitions_ = 0;        ///< how often `shown_` was shown again
     bool hasClock_ = false;           ///< the application gives times: not all pictures have the same
-    bool isStill_ = false;            ///< `shown_` has been on the screen for at least `kShortestPause`
+    bool staysLong_ = false;          ///< `shown_` has been on the screen for at least `kShortestPause`
 };
 
 }  // namespace mmd

@@ -59,13 +59,10 @@ Status ExtendRows(VideoSurface& copy, uint32_t width) {
 /// Converts a packed picture to the copy's NV12. With `hasFields`, lines only share chroma with others of the
 /// same field, so each field is converted for itself.
 Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
-    struct Part {
-        PlaneRole role;
-        FrameLines lines;
-    };
-    constexpr std::array<Part, 3> kParts{{{PlaneRole::Frame, FrameLines::All},
-                                          {PlaneRole::TopField, FrameLines::Even},
-                                          {PlaneRole::BottomField, FrameLines::Odd}}};
+    constexpr std::array<std::pair<PlaneRole, FrameLines>, 3> kParts{
+        {{PlaneRole::Frame, FrameLines::All},
+         {PlaneRole::TopField, FrameLines::Even},
+         {PlaneRole::BottomField, FrameLines::Odd}}};
     // The planes of fields lack the last lines of such heights, so convert the whole frame first.
     const bool leavesLines = packed.GetHeight() % 4 != 0;
     for (const auto& [role, lines] : kParts) {
@@ -86,6 +83,17 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
 }
 
 }  // namespace
+
+/// Whether the copy still has the sample's picture. Those of decoders are known by their version, others by
+/// their time. But cameras and drawing applications write packed pictures, and those whose width isn't a
+/// multiple of four, again without a new time, so these count as new.
+bool SampleCopies::Copy::Shows(const BlitSample& sample, bool isDiscontinuous) const {
+    VideoSurface& picture = *sample.surface;
+    if (!surface || source.Get() != &picture || version != picture.Version()) return false;
+    if (IsOfDecoder(picture)) return true;
+    const bool tellsTime = !IsPacked(picture.GetFormat()) && !EndsWithinDword(picture) && sample.start != 0;
+    return tellsTime && !isDiscontinuous && start == sample.start;
+}
 
 /// Replaces pictures that programs can't read. `ReplaceAll` uses the last blit's copies, `last_`, again.
 Status SampleCopies::Replace(BlitParams& params, bool wantsNv12) {
@@ -118,16 +126,9 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsNv12) {
         if ((i != params.current && (params.deinterlacer < DeintMode::MA1 || !isNear)) || !needsCopy(sample))
             continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
-        // A copy still shows the same picture if a decoder wrote that and its version is the same. Other
-        // pictures are known by their time, but not packed ones and those with rows of any length: cameras
-        // and drawing applications write these again without a new time.
         const VideoSurface& source = *sample.surface;
-        const bool isPacked = IsPacked(source.GetFormat()), isDecoded = IsOfDecoder(*sample.surface),
-                   tellsTime = !isPacked && !EndsWithinDword(source) && !params.playback.isDiscontinuous &&
-                               sample.start != 0;
         auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
-            return made.surface && made.source.Get() == &source && made.version == source.Version() &&
-                   made.hasFields == hasFields && (isDecoded || (tellsTime && made.start == sample.start));
+            return made.hasFields == hasFields && made.Shows(sample, params.playback.isDiscontinuous);
         });
         const bool isReady = copy != last_.end();
         // Otherwise take any old copy, for its memory.
@@ -135,7 +136,8 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsNv12) {
         copies_.push_back(copy != last_.end() ? std::move(*copy) : Copy{});
         if (!isReady) {
             copies_.back().hasFields = hasFields;
-            const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
+            const Status status = Fill(copies_.back(), sample,
+                                       wanted == kTenBits && !IsPacked(source.GetFormat()) ? P010 : NV12);
             if (status != Status::Ok) {
                 // Keep the surface, to which unsubmitted commands may refer, but not as a copy.
                 copies_.back().source = {};
@@ -174,7 +176,8 @@ Status SampleCopies::Fill(Copy& copy, const BlitSample& sample, SurfaceFormat fo
     status = BlitSurface(*copy.surface, source, all, all);
     if (status == Status::Ok) status = ExtendRows(*copy.surface, source.GetWidth());
     // Copies of neighbours get the debug text, too, as they are shown next.
-    if (status == Status::Ok && !UsesKernels(device_) && !EndsWithinDword(source))
+    if (status == Status::Ok && !UsesKernels(device_) &&
+        !EndsWithinDword(source))  // not if only rows were extended
         DrawDebugText(*copy.surface, "DeTiling", {.x = 10, .y = 30});
     return status;
 }

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/blit_params.h"
 
 namespace mmd {
@@ -27,6 +26,7 @@ private:
         int64_t start = 0;       ///< tells other pictures apart: when this one was due
         bool hasFields = false;  ///< made from interlaced video, whose fields have chroma of their own
         OwnedSurface surface;
+        bool Shows(const BlitSample& sample, bool isDiscontinuous) const;
     };
 
     Status ReplaceAll(BlitParams& params, bool wantsNv12);

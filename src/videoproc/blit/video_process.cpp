@@ -23,8 +23,6 @@
 namespace mmd {
 namespace {
 
-using enum SurfaceFormat;
-
 /// The bit of the test setting `tossPoints` with which developers skip all blits, to measure other work.
 constexpr uint32_t kVideoBlits = 1;
 
@@ -52,7 +50,7 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     const auto hasPicture = [](const BlitSample& sample) { return sample.surface != nullptr; };
     // Overlays have to be AYUV: programs would read the pixels of any other format as that, too.
     const auto isText = [](const BlitSample& sample) {
-        return sample.surface && sample.surface->GetFormat() == AYUV8888;
+        return sample.surface && sample.surface->GetFormat() == SurfaceFormat::AYUV8888;
     };
     if (!std::ranges::all_of(params.pictures, hasPicture) || !std::ranges::all_of(params.overlays, isText))
         return Status::Failed;
@@ -66,20 +64,7 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     for (const std::vector<BlitSample>* const samples : {&params.pictures, &params.overlays})
         for (const BlitSample& sample : *samples) sample.surface->AnnounceUse(VideoSurface::kReadUse);
 
-    // Features keep copies of earlier pictures. Protected ones mustn't get onto unprotected targets.
-    if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) DropHistory();
-    // Features don't run on RGB, and would show older pictures after it, so drop their history. The same when
-    // range or matrix change, as delayed pictures would be shown with those of the present one.
-    // RGB in another place is a logo or a button, which the application draws between the video's pictures.
-    if (!params.pictures.empty() && !ComesFromBlit(*params.Current().surface)) {
-        const BlitSample& picture = params.Current();
-        const Look look{!IsYuv(picture.surface->GetFormat()), picture.format.range, picture.format.matrix};
-        const bool isBeside = look.isRgb && picture.destination != place_;
-        if (!isBeside) {
-            place_ = picture.destination;
-            if (std::exchange(look_, look) != look) DropHistory();
-        }
-    }
+    DropOutdatedHistory(target, params);
     // `stages_` stays empty until the blit has succeeded, so that after a failure, the next one begins anew.
     std::unique_ptr<Stages> stages =
         stages_ ? std::move(stages_) : std::make_unique<Stages>(device_, std::exchange(earliestStart_, {}));
@@ -103,7 +88,21 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     return Status::Ok;
 }
 
-/// Runs features on the current picture, plans the blit, and draws it.
+/// Drops the features' history if its pictures mustn't be shown together with the current one.
+void VideoProcess::DropOutdatedHistory(const VideoSurface& target, const BlitParams& params) {
+    // Features keep copies of earlier pictures. Protected ones mustn't get onto unprotected targets.
+    if (std::exchange(isProtected_, target.IsProtected()) != target.IsProtected()) DropHistory();
+    if (params.pictures.empty() || ComesFromBlit(*params.Current().surface)) return;
+    const BlitSample& picture = params.Current();
+    const Look look{!IsYuv(picture.surface->GetFormat()), picture.format.range, picture.format.matrix};
+    // RGB in another place is a logo or a button, which the application draws between the video's pictures.
+    if (look.isRgb && picture.destination != place_) return;
+    place_ = picture.destination;
+    // Features don't run on RGB, and would show older pictures after it. When range or matrix change, delayed
+    // pictures would be shown with those of the present one.
+    if (std::exchange(look_, look) != look) DropHistory();
+}
+
 Status VideoProcess::Show(Stages& stages, VideoSurface& target, const BlitParams& params) {
     ShownPart picture;
     const bool isShown = !params.pictures.empty() && !IsEmpty(params.Current().destination) &&

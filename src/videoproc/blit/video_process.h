@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/blit/picture_maker.h"
 #include "videoproc/blit/playback_watch.h"
 #include "videoproc/blit/sample_copies.h"
@@ -50,6 +49,7 @@ private:
         bool operator==(const Look&) const = default;
     };
 
+    void DropOutdatedHistory(const VideoSurface& target, const BlitParams& params);
     static Status Show(Stages& stages, VideoSurface& target, const BlitParams& params);
     Status CopyTarget(Stages& stages, VideoSurface& target, BlitParams& params) const;
     bool MayImprove(const BlitParams& params, bool wantsNv12) const;

@@ -51,13 +51,13 @@ programs::SearchLevel DescribeGrid(uint32_t width, uint32_t height) {
         .width = width, .height = height, .across = across, .down = down, .blocks = across * down};
     level.blockSize = level.step = {kBlock, kBlock};
     level.scale = {};
-    level.mode = 1;  // blocks of 16x16 pixels
+    level.mode = programs::kBlocks16;
     level.isCentred = level.parameter = 0;
     return level;
 }
 BlockGrid GridOf(const programs::SearchLevel& level) {
     const std::array blocks{level.across, level.down};
-    return {.blocks = blocks, .reportedBlocks = blocks};  // the coarsest level's: here, it is the only one
+    return {.blocks = blocks, .reported = blocks};  // the coarsest level's: here, it is the only one
 }
 /// Whether a size that a tool gives is possible.
 bool IsPictureSize(uint32_t width, uint32_t height) {

@@ -11,19 +11,17 @@
 namespace mmd {
 namespace {
 
-/// Runs a pass with a thread for each block of the grid. Shaders are told the size of the coarsest level's
-/// grid instead, as they expect it.
+/// Runs a pass with a thread for each block of the grid, but reports `BlockGrid::reported` to the shader.
 Status RunOnGrid(ComputePass& pass, const BlockGrid& grid) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
-    return pass.ReportsSize({grid.reportedBlocks[0] * kThreads[0], grid.reportedBlocks[1] * kThreads[1]})
+    return pass.ReportsSize({grid.reported[0] * kThreads[0], grid.reported[1] * kThreads[1]})
         .RunOver(grid.blocks, kThreads);
 }
 
 }  // namespace
 
 /// Takes 1544 values for each block of 32 x 32 pixels: 8 for its `BlockVector`, 1024 for its pixels, and the
-/// rest for those at the picture's edges, where half a block stays free. Searches in small pictures may need
-/// more than that, and then use memory of their own (`ComparePictures`).
+/// rest for pixels at the picture's edges, where half a block stays free.
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma) {
     constexpr uint32_t kBlock = 32, kWordsPerBlock = 1544;
     const auto blocks = [](uint32_t size) { return size < 2 * kBlock ? 1 : size / kBlock - 1; };
@@ -33,16 +31,13 @@ Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface
 }
 
 /// Runs the shader for the level's block size, with its constants by their numbers. Those without a name are
-/// the size of the picture and its inverse (0, 1), the same of the picture before, which has that size, too
-/// (2, 3), and the width in groups of four pixels (5).
+/// the size of both pictures (0, 2), 1 divided by it (1, 3), and the width in groups of four pixels (5).
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t searchMode) {
-    const bool areLarge = level.mode == 0;
+    const bool areLarge = level.mode == programs::kBlocks32;
     const auto half = [&](size_t axis) { return 0u - level.blockSize[axis] / 2; };  // negative
     const std::array<uint32_t, 4> size{level.width, level.height, 1};
-    const auto inverse = [](uint32_t pixels) {
-        return std::bit_cast<uint32_t>(1 / static_cast<float>(pixels));
-    };
+    const auto inverse = [](uint32_t side) { return std::bit_cast<uint32_t>(1 / static_cast<float>(side)); };
     const std::array<uint32_t, 4> inverses{inverse(level.width), inverse(level.height), inverse(1)};
     return ComputePass(device, areLarge ? Shader::SearchLargeBlocks : Shader::SearchSmallBlocks,
                        areLarge ? pass_tag::kLargeBlocks : pass_tag::kSmallBlocks)
@@ -77,8 +72,7 @@ Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwS
                      grid);
 }
 
-/// Predicts that each block moves like the one at its position in the next smaller picture. The shader
-/// expects buffers with these sizes of elements, whatever they hold.
+/// Predicts the motion that the smaller picture has there. The shader expects these sizes of elements.
 Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                         const SmallerSearch& from, const BlockGrid& grid) {
     return RunOnGrid(ComputePass(device, Shader::PassPredictorsOn, pass_tag::kLargeBlocks)
@@ -90,11 +84,10 @@ Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const Hw
                      grid);
 }
 
-/// The filter reads neighbours, so it writes into `scratch`, and the result is copied back. Section and tag
-/// are named after the warping of frames, though only vectors are filtered here; the reason isn't known.
+/// The filter reads neighbours, so it writes into `scratch`, and the result is copied back.
 Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t across, uint32_t down) {
     GpuDevice& device = vectors.Device();
-    const PerfScope section(device, perf_section::kPostWarp);
+    const PerfScope section(device, perf_section::kPostWarp);  // vectors are smoothed here, not warped
     Status status = EnsureSurface(device, scratch, vectors, vectors.GetFormat(), HeapType::Dynamic);
     const auto run = [&](Shader shader, const VideoSurface& target, const VideoSurface& source) {
         return ComputePass(device, shader, pass_tag::kWarp)

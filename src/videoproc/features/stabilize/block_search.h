@@ -5,7 +5,6 @@
 
 #include "gpu/video_surface.h"
 #include "programs/block_search.h"
-#include "services/status.h"
 
 namespace mmd {
 
@@ -21,7 +20,7 @@ struct SearchPlanes {
 /// The 32-bit values that `SearchPlanes::vectors` has to hold. Large blocks also need one for each pixel.
 constexpr size_t CountVectorWords(const programs::SearchLevel& level) {
     const size_t vectors = size_t{level.blocks} * (sizeof(programs::BlockVector) / sizeof(uint32_t));
-    return level.mode == 0 ? vectors + size_t{level.width} * level.height : vectors;
+    return level.mode == programs::kBlocks32 ? vectors + size_t{level.width} * level.height : vectors;
 }
 /// Makes memory for the vectors of any search in a picture with this luma.
 Status MakeVectorMemory(GpuDevice& device, OwnedSurface& memory, const HwSurface& luma);
@@ -35,8 +34,8 @@ Status SmoothVectors(VideoSurface& vectors, OwnedSurface& scratch, uint32_t acro
 // These make the predictors on the GPU. `parameters` hold the `SearchLevel`.
 
 struct BlockGrid {
-    std::array<uint32_t, 2> blocks;          ///< of the level, across and down
-    std::array<uint32_t, 2> reportedBlocks;  ///< the coarsest level's, which shaders expect to be told
+    std::array<uint32_t, 2> blocks;    ///< of the level, across and down
+    std::array<uint32_t, 2> reported;  ///< the coarsest level's, which shaders expect to be told
 };
 /// Makes the predictors for the coarsest level: each block begins at its own position.
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,

@@ -72,9 +72,8 @@ void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& s
 
 /// Steadies the edges in three steps. Each edge becomes its mean over the last pictures; then the innermost
 /// of its last means, moved by 1 % towards the newest one; then opposite bars both get the width of the wider
-/// one. `hasBars` becomes false if they leave less than 70 % of the picture.
-void BarKeeper::SmoothEdges(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
-                            const FeatureSettings& settings) {
+/// one. If they leave less than 70 % of the picture, these aren't bars.
+void BarKeeper::SmoothEdges(BlackBars& found, std::array<int32_t, 2> size, const FeatureSettings& settings) {
     constexpr float kLeastActive = 0.7f;
     const uint32_t means =
         std::clamp(settings.Tuned("BarMeans", uint32_t{kMostAveraged}), 1u, uint32_t{kMostAveraged});
@@ -82,6 +81,7 @@ void BarKeeper::SmoothEdges(ActiveArea& area, bool& hasBars, std::array<int32_t,
         std::clamp(settings.Tuned("BarFrames", uint32_t{kMostWindow}), 1u, uint32_t{kMostWindow});
     const float speed = settings.Tuned("BarSpeed", 0.01f);
     const uint32_t averaged = std::min(frames_ + 1, means), windowed = std::min(frames_ + 1, window);
+    ActiveArea& area = found.active;
     for (size_t i = 0; i < kEdges.size(); ++i) {
         found_[i][frames_ % means] = area.*kEdges[i];
         const float now =
@@ -102,37 +102,37 @@ void BarKeeper::SmoothEdges(ActiveArea& area, bool& hasBars, std::array<int32_t,
     area = {across, width - 1 - across, down, height - 1 - down};
     if (static_cast<float>(area.right + 1 - area.left) < kLeastActive * static_cast<float>(width) ||
         static_cast<float>(area.bottom + 1 - area.top) < kLeastActive * static_cast<float>(height))
-        hasBars = false;
+        found.exist = false;
 }
 
 /// Updates the confidence that there are bars, only by bright pictures, as dark scenes look like bars. It has
 /// to be higher for bars to begin (0.8) than for them to stay (0.5).
-void BarKeeper::Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
-                    const FeatureSettings& settings) {
+BlackBars BarKeeper::Add(BlackBars found, uint32_t brightness, std::array<int32_t, 2> size,
+                         const FeatureSettings& settings) {
     constexpr std::array kRatios{1.3333334f, 1.7777778f, 1.85f, 2.3333333f};  // 4:3, 16:9, cinema and 21:9
-    const ActiveArea whole{0, size[0] - 1, 0, size[1] - 1};
+    constexpr float kLeastMatch = 0.93f;                                      // up to 7 % off
+    const ActiveArea whole{0, size[0] - 1, 0, size[1] - 1}, &area = found.active;
     const bool isBright = brightness > settings.Tuned("BarBrightness", 60u);
-    if (isBright && hasBars) SmoothEdges(area, hasBars, size, settings);
+    if (isBright && found.exist) SmoothEdges(found, size, settings);
     if (isBright) {
         const float downToAcross = static_cast<float>(area.bottom - area.top + 1) /
                                    static_cast<float>(std::max(area.right - area.left + 1, 1));
-        hasBars = hasBars && std::ranges::any_of(kRatios, [&](float usual) {  // up to 7 % off
-                      return downToAcross * usual >= 0.93f && downToAcross * usual <= 1.0752689f;
-                  });
-        confidence_ += ((hasBars ? 1.0f : 0.0f) - confidence_) * settings.Tuned("BarTrust", 0.02f);
+        found.exist = found.exist && std::ranges::any_of(kRatios, [&](float usual) {
+                          const float match = downToAcross * usual;
+                          return match >= kLeastMatch && match <= 1 / kLeastMatch;
+                      });
+        confidence_ += ((found.exist ? 1.0f : 0.0f) - confidence_) * settings.Tuned("BarTrust", 0.02f);
     }
-    if (!hasBars_) {
-        hasBars_ = confidence_ >= settings.Tuned("BarEnter", 0.8f);
-        active_ = hasBars_ ? area : whole;
+    if (!sure_.exist) {
+        sure_.exist = confidence_ >= settings.Tuned("BarEnter", 0.8f);
+        sure_.active = sure_.exist ? area : whole;
     } else if (confidence_ < settings.Tuned("BarLeave", 0.5f)) {
-        hasBars_ = false;
+        sure_ = {whole, false};
         frames_ = 0;
-        active_ = whole;
-    } else if (isBright && hasBars) {
-        active_ = area;
+    } else if (isBright && found.exist) {
+        sure_.active = area;
     }
-    hasBars = hasBars_;
-    area = active_;
+    return sure_;
 }
 
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
@@ -167,7 +167,6 @@ Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lin
         .Run({count / 16, 1}, {64, 1});
 }
 
-/// Runs the passes that measure and mark the lines of a picture.
 Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& settings) {
     const bool isProtected = luma.IsProtected();
     HwSurface *const rows = rows_.Target(isProtected), *const rowMarks = rowMarks_.Target(isProtected),
@@ -198,10 +197,9 @@ bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
         return std::abs(size - 1 - last - first) <
                std::abs(static_cast<int32_t>(static_cast<float>(size) * percent / 100));
     };
-    const bool isSliver =
-        active_.left == 0 && active_.top == 0 && active_.bottom == height_ - 1 && active_.right >= width_ - 3;
-    return !isSliver && isEven(active_.left, active_.right, width_) &&
-           isEven(active_.top, active_.bottom, height_);
+    const auto& [left, right, top, bottom] = bars_.active;
+    const bool isSliver = left == 0 && top == 0 && bottom == height_ - 1 && right >= width_ - 3;
+    return !isSliver && isEven(left, right, width_) && isEven(top, bottom, height_);
 }
 
 /// Starts measuring this picture, and finds bars and scene changes by what was measured of the last one.
@@ -214,8 +212,8 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     if (width != width_ || height != height_) {
         width_ = width;
         height_ = height;
-        active_ = {0, width - 1, 0, height - 1};
-        hasBars_ = hasAnyBar_ = false;
+        bars_ = {.active = {0, width - 1, 0, height - 1}};
+        hasAnyBar_ = false;
         for (ReadbackMemory* const memory : {&rows_, &rowMarks_, &columnMarks_}) memory->Reset();
         change_.Restart();
         keeper_.Restart();
@@ -230,22 +228,24 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     const bool hasSums = rows_.Next(std::as_writable_bytes(std::span(rows))) == Status::Ok;
     if (!hasRows || !hasColumns || !hasSums) return Status::Ok;  // the last result stays
     const BarEdges down = FindBarEdges(rowMarks), across = FindBarEdges(columnMarks);
-    active_ = {across.first, across.last, down.first, down.last};
+    bars_.active = {across.first, across.last, down.first, down.last};
     hasAnyBar_ = down.areFound || across.areFound;
-    hasBars_ = hasAnyBar_ && AreBarsEven(settings);
+    bars_.exist = hasAnyBar_ && AreBarsEven(settings);
     const std::span lines(rows);
-    const auto sum = [&](size_t index) {  // of a list of `MeasureRows`: 2: squares, 3: sums
+    constexpr size_t kSquares = 2, kSums = 3;  // indices of lists that `MeasureRows` writes
+    const auto sum = [&](size_t index) {
         const std::span part =
             lines.subspan(index * static_cast<size_t>(height), static_cast<size_t>(height));
         return std::accumulate(part.begin(), part.end(), 0.0);
     };
-    const double pixels = static_cast<double>(width) * height, mean = sum(3) / pixels;
+    const double pixels = static_cast<double>(width) * height, mean = sum(kSums) / pixels;
     brightness_ = static_cast<uint32_t>(mean);
-    const double variance = std::max((std::trunc(pixels / 2) + sum(2)) / pixels - mean * mean, 0.0);
+    // Half of the pixels are added to round the mean of the squares.
+    const double variance = std::max((std::trunc(pixels / 2) + sum(kSquares)) / pixels - mean * mean, 0.0);
     change_.Add(brightness_, static_cast<uint32_t>(variance), settings);
     if (!keepsBars) return status;
     const PerfScope keeping(device_, perf_section::kKeepBars);
-    keeper_.Add(active_, hasBars_, brightness_, {width, height}, settings);
+    bars_ = keeper_.Add(bars_, brightness_, {width, height}, settings);
     return status;
 }
 

@@ -6,7 +6,6 @@
 #include <span>
 
 #include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/common/readback.h"
 
 namespace mmd {
@@ -21,6 +20,12 @@ struct ActiveArea {
     int32_t bottom = 0;
 
     bool operator==(const ActiveArea&) const = default;
+};
+
+/// What is known of a picture's black bars.
+struct BlackBars {
+    ActiveArea active{};  ///< without bars, the whole picture
+    bool exist = false;   ///< on both sides
 };
 
 /// The first and the last line, row or column, between the bars of one direction.
@@ -69,10 +74,10 @@ private:
 /// aspect ratio between them. Dark scenes look like bars, but don't last.
 class BarKeeper {
 public:
-    /// Takes the `area` and `hasBars` that were found in the next picture, and replaces both by what is sure.
-    /// `brightness` is its mean luma.
-    void Add(ActiveArea& area, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
-             const FeatureSettings& settings);
+    /// Takes the bars that were found in the next picture, and returns those that are sure. `brightness` is
+    /// its mean luma.
+    BlackBars Add(BlackBars found, uint32_t brightness, std::array<int32_t, 2> size,
+                  const FeatureSettings& settings);
     void Restart() { *this = {}; }
 
 private:
@@ -80,16 +85,14 @@ private:
     static constexpr std::array<int32_t ActiveArea::*, 4> kEdges{&ActiveArea::left, &ActiveArea::right,
                                                                  &ActiveArea::top, &ActiveArea::bottom};
 
-    void SmoothEdges(ActiveArea& area, bool& hasBars, std::array<int32_t, 2> size,
-                     const FeatureSettings& settings);
+    void SmoothEdges(BlackBars& found, std::array<int32_t, 2> size, const FeatureSettings& settings);
 
     std::array<std::array<int32_t, kMostAveraged>, 4> found_{};  ///< the last pictures' edges, by `kEdges`
     std::array<std::array<float, kMostWindow>, 4> means_{};      ///< the last means of these
     uint32_t frames_ = 0;        ///< pictures that were added to `found_` since the last bars vanished
     uint32_t windowFrames_ = 0;  ///< means that were added to `means_`, since the last restart
     float confidence_ = 0;       ///< that there are bars, 0 to 1
-    ActiveArea active_;          ///< the result for the last picture
-    bool hasBars_ = false;
+    BlackBars sure_;             ///< the result for the last picture
 };
 
 /// Finds the black bars of a video, and how much it changes, in a small version of each picture.
@@ -106,9 +109,9 @@ public:
     /// Starts measuring this picture, and takes the last one's results. `keepsBars`: only lasting bars count.
     Status Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars);
 
-    bool HasBars() const { return hasBars_; }      ///< on both sides
+    bool HasBars() const { return bars_.exist; }   ///< on both sides
     bool HasAnyBar() const { return hasAnyBar_; }  ///< on any side
-    const ActiveArea& GetActiveArea() const { return active_; }
+    const ActiveArea& GetActiveArea() const { return bars_.active; }
     uint32_t Change() const { return change_.Level(); }
 
 private:
@@ -119,8 +122,8 @@ private:
     ReadbackMemory rows_, rowMarks_, columnMarks_;  ///< from `MeasureRows` and `MarkLines`
     OwnedSurface columns_;                          ///< from `MeasureColumns`
     int32_t width_ = 0, height_ = 0;                ///< of the small picture
-    ActiveArea active_;
-    bool hasBars_ = false, hasAnyBar_ = false;
+    BlackBars bars_;
+    bool hasAnyBar_ = false;
     uint32_t brightness_ = 0;  ///< mean luma
     ChangeMeter change_;
     BarKeeper keeper_;

@@ -78,6 +78,21 @@ private:
     int32_t count_ = 0;
 };
 
+/// Returns the sample that the curve misses by most, if that is by more than `limit`; else null.
+PathFit::Sample* FindOutlier(std::span<PathFit::Sample> samples, const PathFit::Factors& curve,
+                             double limit) {
+    PathFit::Sample* worst = nullptr;
+    double largest = std::max(limit, 0.0);
+    for (PathFit::Sample& sample : samples) {
+        const double t = sample.time;
+        const double error = std::fabs(curve[0] + t * (curve[1] + t * curve[2]) - sample.value);
+        if (sample.weight == 0 || error <= largest) continue;
+        largest = error;
+        worst = &sample;
+    }
+    return worst;
+}
+
 /// Sums up the squared differences of a series to its moving average.
 float Surprise(std::span<const float> series, float speed) {
     float expected = series[0], sum = 0;
@@ -95,12 +110,6 @@ float FastChanges(std::span<const float> series, float leak) {
         sum += decaying * decaying;
     }
     return sum;
-}
-
-/// Returns the correction that scales, rotates and moves a frame like this.
-FrameCorrection MakeCorrection(float scale, float angle, float x, float y) {
-    const float across = scale * std::cos(angle), down = scale * std::sin(angle);
-    return {.xx = across, .xy = -down, .x = x, .yx = down, .yy = across, .y = y};
 }
 
 /// Converts a share from 0 to 1 to a whole number up to `most`, to pack it for `DrawPathMeter`.
@@ -139,9 +148,8 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
                                    StabilizationFrameRecord& record) {
     settings_ = settings;
     const bool isShared = settings_.kind == PathSettings::Kind::SharedMotion;
-    // Why these options go with the kind of motion isn't known.
     MatchOptions options = settings_.matches;
-    options.flattensCosts = !isShared;
+    options.flattensCosts = !isShared;  // why these options go with the kind of motion isn't known
     options.capsDoubtful = options.hasMargins = isShared;
     const auto width = static_cast<float>(frame.level.width);
     const float scale = width / std::max(frame.width, 1.0f);
@@ -149,19 +157,17 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
     options.margins = {record.leftBorder * scale + static_cast<float>(frame.level.step[0]) / 2,
                        record.topBorder * scale + static_cast<float>(frame.level.step[1]) / 2};
     PooledVector<BlockMatch> blocks = MatchBlocks(frame.vectors, frame.level, options);
-    if (settings_.models.outlierRounds == 0)  // fewer rounds for more blocks, to limit the time
+    constexpr uint32_t kMostBlockRounds = 62500;  // blocks times rounds, to limit the time
+    if (settings_.models.outlierRounds == 0)
         settings_.models.outlierRounds =
-            std::max(62500 / std::max(static_cast<uint32_t>(blocks.size()), 1u), 1u);
+            std::max(kMostBlockRounds / std::max(static_cast<uint32_t>(blocks.size()), 1u), 1u);
     MotionModels models = isShared
                               ? FindModelsByVectors(blocks, settings_.models, frame.width)
                               : FindModelsByNeighbours(blocks, lastBlocks_, settings_.models, frame.width);
     lastBlocks_ = std::move(blocks);
     totalWeight_ = 0;
     for (const MotionModel& model : models) totalWeight_ += model.allWeight;
-    if (isShared)
-        SmoothShared(frame, models, record);
-    else
-        SmoothParts(frame, models, record);
+    isShared ? SmoothShared(frame, models, record) : SmoothParts(frame, models, record);
     record.zoom = settings_.zoom;
     record.delay = settings_.delay;
 }
@@ -183,11 +189,8 @@ void CameraPathEstimator::Merge(MotionModels& models) const {
             MotionModel &first = models[i], &second = models[j];
             const float weight = first.weight + second.weight;
             if (first.isUnreliable || second.isUnreliable || weight <= 0) continue;
-            bool isSimilar = true;
-            for (size_t c = 0; c < kChannels; ++c)
-                isSimilar =
-                    isSimilar && std::fabs(first.motion[c] - second.motion[c]) <= settings_.mergeDistance;
-            if (!isSimilar) continue;
+            const auto isNear = [&](float a, float b) { return std::fabs(a - b) <= settings_.mergeDistance; };
+            if (!std::ranges::equal(first.motion, second.motion, isNear)) continue;
             for (size_t c = 0; c < kChannels; ++c)
                 second.motion[c] =
                     (first.motion[c] * first.weight + second.motion[c] * second.weight) / weight;
@@ -199,11 +202,10 @@ void CameraPathEstimator::Merge(MotionModels& models) const {
 // For `Kind::SeparateParts`.
 
 /// Adds the models' mean motion to the only path, and counts the parts of the picture that move differently.
-/// Only if there is exactly one, the strength of stabilisation rises (`SmoothParts`).
 void CameraPathEstimator::AddSinglePath(const MotionModels& models,
                                         const std::array<bool, kMostModels>& isValid) {
     PathFrame& newest = paths_[0].front();
-    uint32_t parts = 0;
+    uint32_t parts = 0;  // only if there is exactly one, the strength of stabilisation rises
     newest.isPresent = true;
     for (size_t i = 0; i < settings_.models.count; ++i) {
         newest.weight += models[i].weight;
@@ -223,7 +225,6 @@ void CameraPathEstimator::AddSinglePath(const MotionModels& models,
     frames_.front().strongModels = parts;
 }
 
-/// Adds the motion of each model to its own path.
 void CameraPathEstimator::AddPaths(const MotionModels& models, const std::array<bool, kMostModels>& isValid) {
     for (size_t i = 0; i < settings_.models.count; ++i) {
         paths_[i].front() = {isValid[i] ? models[i].motion : CameraMotion{}, models[i].weight, isValid[i]};
@@ -246,10 +247,9 @@ void CameraPathEstimator::MarkStillFrame(size_t paths) {
     for (size_t i = 0; i < paths; ++i) paths_[i].front().motion = {};
 }
 
-/// Returns the frames around `frame` between which the path has no gap. While the path is too short to have
-/// that frame, returns the oldest one, which is shown then.
+/// Returns the frames around `frame` between which the path has no gap.
 CameraPathEstimator::Window CameraPathEstimator::FindWindow(const Path& path, size_t frame) const {
-    if (path.size() <= frame) return {path.size() - 1, path.size()};
+    if (path.size() <= frame) return {path.size() - 1, path.size()};  // at first, the oldest one is shown
     Window window{frame, frame + 1};
     while (window.start > 0 && path[window.start].isPresent && path[window.start - 1].isPresent)
         --window.start;
@@ -290,30 +290,21 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
     if (output >= window.end) result.raw = static_cast<float>(position);
     const double all = fit.Weight();
     for (uint32_t round = 0; round < std::max(settings_.fitRounds, 1u); ++round) {
-        const std::array factors = fit.Solve(settings_.degree);
+        const std::array curve = fit.Solve(settings_.degree);
         // No farther than the camera itself has been, or the smooth path would overshoot at the end of a pan.
-        result.smooth = static_cast<float>(std::clamp(factors[0], least, most));
-        PathFit::Sample* worst = nullptr;
-        double distance = 0;
-        for (PathFit::Sample& sample : samples) {
-            const double t = sample.time;
-            const double error = std::fabs(factors[0] + t * (factors[1] + t * factors[2]) - sample.value);
-            if (sample.weight == 0 || error <= distance) continue;
-            distance = error;
-            worst = &sample;
-        }
-        if (!worst || distance <= settings_.fitErrorLimit) break;
+        result.smooth = static_cast<float>(std::clamp(curve[0], least, most));
+        PathFit::Sample* const outlier = FindOutlier(samples, curve, settings_.fitErrorLimit);
+        if (!outlier) break;
         const double before = fit.Weight();
-        fit.Add(*worst, -1);
-        worst->weight = 0;
+        fit.Add(*outlier, -1);
+        outlier->weight = 0;
         if (before <= settings_.keptShare * all) break;
     }
     return result;
 }
 
 /// Limits how far a frame moves from its real position, `raw`: to where the camera was in the frames around
-/// it, which can fill the gap at the edge, plus a margin and what the zoom hides. Scale and angle have fixed
-/// limits.
+/// it, which can fill the gap at the edge, plus a margin and what the zoom hides.
 float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size_t channel,
                                  const Window& window, size_t output) const {
     if (!settings_.limitsCorrection) return wanted;
@@ -363,7 +354,6 @@ float CameraPathEstimator::Fade(bool hasBorders) {
     return static_cast<float>(fade) / static_cast<float>(most);
 }
 
-/// The path with most blocks in frame `output`.
 size_t CameraPathEstimator::FindHeaviestPath(size_t paths, size_t output) const {
     size_t found = 0;
     float heaviest = 0;
@@ -377,8 +367,7 @@ size_t CameraPathEstimator::FindHeaviestPath(size_t paths, size_t output) const 
 }
 
 /// Smooths the path with the index `main`. With several paths, frames are moved by the least that any path
-/// with enough blocks needs, and not at all if some need the opposite direction. While the camera stands
-/// still, each path keeps its last smooth position.
+/// with enough blocks needs, and not at all if some need the opposite direction.
 CameraPathEstimator::Smoothed CameraPathEstimator::SmoothTogether(size_t paths, size_t main, size_t channel,
                                                                   size_t output) {
     float least = INFINITY, greatest = -INFINITY;
@@ -429,7 +418,6 @@ uint32_t CameraPathEstimator::PackParts(const MotionModels& models, float streng
            PackShare((all - one - two) / all, 7) << 16 | uint32_t{coversLittle} << 19;
 }
 
-/// Smooths the paths of separate parts, and writes the corrections.
 void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& models,
                                       StabilizationFrameRecord& record) {
     const size_t paths = settings_.hasSinglePath ? 1 : settings_.models.count;
@@ -445,7 +433,7 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
         AddPaths(models, isValid);
     if (frame.restarts) Restart();
     MarkStillFrame(paths);
-    const float fade = Fade(frame.hasBorder && frame.hasAnyBorder);
+    const float fade = Fade(frame.hasBorder);
     const size_t output = std::min<size_t>(settings_.delay, frames_.size() - 1);
     const bool isStill = frames_[output].isStill;
     const size_t main = FindHeaviestPath(paths, output);
@@ -469,8 +457,6 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
     record.isShaking = record.hasBorder = false;
     record.topBorder = record.leftBorder = 0;
 }
-
-// For `Kind::SharedMotion`.
 
 /// Adds the newest frame to both paths: to the first what all strong models share, to the second their mean.
 void CameraPathEstimator::AddSharedPath(const MotionModels& models, bool isPresent) {

@@ -20,7 +20,6 @@ struct SearchedFrame {
     float width = 0;                     ///< of the whole picture, in pixels
     bool restarts = false;               ///< the frame begins another video
     bool hasBorder = false;              ///< there are black bars on both sides
-    bool hasAnyBorder = false;           ///< there is a black bar on any side
     uint32_t change = 0;                 ///< how much the scene has changed, 0 to 1023
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstdint>
 
 namespace mmd {
@@ -13,6 +14,12 @@ struct FrameCorrection {
     uint32_t code = 0;      ///< strengths that `DrawPathMeter` shows to developers; 0 if that is off
     uint32_t flags = 0;     ///< further states for `DrawPathMeter`
 };
+
+/// Returns the correction that scales, rotates and moves a frame like this.
+inline FrameCorrection MakeCorrection(float scale, float angle, float x, float y) {
+    const float across = scale * std::cos(angle), down = scale * std::sin(angle);
+    return {.xx = across, .xy = -down, .x = x, .yx = down, .yy = across, .y = y};
+}
 
 /// How to draw the next stabilised frame: from `StabilizationFeature`, for `StabilizationOverlay`.
 struct StabilizationFrameRecord {

@@ -52,16 +52,18 @@ Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRe
                      toYuv = CscMatrix(ColorConversion::RgbToBt709).Rows();
     const auto pixelSize = [](uint32_t size) { return 1 / static_cast<float>(size); };
     const HwSurface& logoPlane = *logo.MainPlane();
-    ConstantList constants = FloatConstants({{1, alpha}});  // the shader's, each with its number
+    // Numbers of the shader's constants. A matrix has one for each row, from this number on.
+    enum : uint32_t { kToRgb = 3, kToYuv = 10, kPixelSize = 13, kLogoPixelSize = 14 };
+    ConstantList constants = FloatConstants({{1, alpha}});  // number 0; what the 1 is for isn't known
     const auto add = [&](uint32_t index, const std::array<float, 4>& value) {
         constants.push_back({index, std::bit_cast<std::array<uint32_t, 4>>(value)});
     };
     for (uint32_t i = 0; i < toYuv.size(); ++i) {
-        add(3 + i, toRgb[i]);
-        add(10 + i, toYuv[i]);
+        add(kToRgb + i, toRgb[i]);
+        add(kToYuv + i, toYuv[i]);
     }
-    add(13, {pixelSize(luma->width), pixelSize(luma->height)});
-    add(14, {pixelSize(logoPlane.width), pixelSize(logoPlane.height)});
+    add(kPixelSize, {pixelSize(luma->width), pixelSize(luma->height)});
+    add(kLogoPixelSize, {pixelSize(logoPlane.width), pixelSize(logoPlane.height)});
     add(9, {0, 1});  // what for isn't known
     return RunPass(target.Device(), passes::kBlendLogo,
                    {.targets = {even, odd, chroma},
@@ -97,20 +99,14 @@ float LogoClock::Show(const Settings& settings, bool isShaking, uint64_t now) {
                    fadeIn = settings.GetValue(Setting::CameraShakeTimeFadeIn),
                    fadeOut = settings.GetValue(Setting::CameraShakeTimeFadeOut);
     const uint64_t elapsed = now - start_;
-    switch (state_) {
-        case State::Idle:
-            if (!isShaking) return 0;
-            state_ = State::Showing;
+    if (state_ != State::Showing) {
+        if (isShaking) {
+            if (state_ == State::Idle) state_ = State::Showing;
             start_ = now;
-            return 0;
-        case State::Resting:
-            if (isShaking)
-                start_ = now;
-            else if (elapsed > settings.GetValue(Setting::CameraShakeTimeLogoOFF))
-                state_ = State::Idle;
-            return 0;
-        case State::Showing:
-            break;
+        } else if (elapsed > settings.GetValue(Setting::CameraShakeTimeLogoOFF)) {
+            state_ = State::Idle;
+        }
+        return 0;
     }
     if (elapsed >= on) {
         state_ = State::Resting;

@@ -5,7 +5,6 @@
 
 #include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
-#include "services/status.h"
 
 namespace mmd {
 

@@ -82,7 +82,6 @@ float ErrorOf(const BlockMatch& block, const Similarity& model) {
     return x * x + y * y;
 }
 
-/// The blocks of one model.
 class ModelBlocks {
 public:
     /// Without a `model`, takes all blocks.
@@ -110,8 +109,8 @@ public:
         std::erase(blocks_, &block);
     }
     /// Removes the worst block and all outliers, if the model misses any by more than `errorLimit` pixels.
-    /// Returns false if it suits all blocks, and true without blocks. Outliers also are blocks
-    /// that fit far better than most; whether that is meant isn't known.
+    /// Returns false if it suits all blocks, and true without blocks. Blocks that fit far better than most
+    /// are outliers, too; whether that is meant isn't known.
     bool RejectOutliers(const Similarity& model, const ModelSettings& settings, float width) {
         BlockMatch* const worst = FindWorst(model);
         if (!worst) return true;
@@ -156,7 +155,8 @@ MotionModel FitRobustly(PooledVector<BlockMatch>& all, uint32_t index, const Mod
     return model;
 }
 
-// How blocks are assigned to models.
+/// The first of several models stands still, for blocks that don't move with the camera, such as logos.
+bool IsStill(uint32_t model, const ModelSettings& settings) { return model == 0 && settings.count > 1; }
 
 /// A weight that falls from 1 with the squared distance, and is 0 from 2 on.
 float Nearness(float squaredDistance) {
@@ -226,8 +226,7 @@ Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const Block
             uint32_t label = 0;
             for (uint32_t k = 0; k < settings.count; ++k) {
                 const float error = ErrorOf(block, models[k]) * width * width;
-                // The first of several models stands still, and has to fit better than the others.
-                const float fit = Nearness(k == 0 && settings.count > 1 ? 2 * error : error);
+                const float fit = Nearness(IsStill(k, settings) ? 2 * error : error);  // has to fit better
                 const float score = (repeatsOldLabels ? kFirstFitShare : 1) * fit + priors[i][k];
                 if (score <= best) continue;
                 best = score;
@@ -240,14 +239,13 @@ Similarities LabelBlocks(PooledVector<BlockMatch>& blocks, std::span<const Block
         if (!hasChanged && !repeatsOldLabels) break;
         for (uint32_t k = 0; k < settings.count; ++k) {
             const Moments sums = ModelBlocks(blocks, k).Sums();
-            if (settings.count == 1 || (k != 0 && sums.Weight() > kLeastWeight))
+            // Models with fewer blocks keep their motion.
+            if (!IsStill(k, settings) && (settings.count == 1 || sums.Weight() > kLeastWeight))
                 models[k] = sums.Fit(/*onlyMoves=*/false);
         }
     }
     return models;
 }
-
-// Models by frequent vectors.
 
 constexpr int32_t kCells = 64, kStillCell = kCells / 2;  // of the histogram, in each direction
 
@@ -309,23 +307,18 @@ private:
     Cell first_{kCells, kCells}, last_{-1, -1};  ///< around all cells that have a weight
 };
 
-/// The index of the peak that is nearest to the cell.
 uint32_t FindNearest(const Cell& cell, std::span<const Cell> peaks) {
-    uint32_t nearest = 0;
-    int32_t least = INT32_MAX;
-    for (uint32_t i = 0; i < peaks.size(); ++i) {
-        const int32_t x = peaks[i].x - cell.x, y = peaks[i].y - cell.y;
-        if (x * x + y * y >= least) continue;
-        least = x * x + y * y;
-        nearest = i;
-    }
-    return nearest;
+    const auto distance = [&](const Cell& peak) {
+        return (peak.x - cell.x) * (peak.x - cell.x) + (peak.y - cell.y) * (peak.y - cell.y);
+    };
+    return static_cast<uint32_t>(std::ranges::min_element(peaks, {}, distance) - peaks.begin());
 }
 
-/// Flattens the lowest and the highest costs: the slope is 1/64 up to 520, 1 up to 9283, and then 1/16.
+/// Flattens the lowest and the highest costs, so that differences between these hardly change weights.
+/// Returns the middle one of three lines, which is `low` up to 520, `medium` up to 9283, and then `high`.
 int32_t Flatten(int32_t cost) {
-    return std::max(std::min(cost - 512, cost / 16 + 8192),
-                    std::min(std::max(cost - 512, cost / 16 + 8192), cost / 64));
+    const int32_t low = cost / 64, medium = cost - 512, high = cost / 16 + 8192;
+    return std::max(std::min(medium, high), std::min(std::max(medium, high), low));
 }
 
 }  // namespace
@@ -363,7 +356,7 @@ MotionModels FindModelsByNeighbours(PooledVector<BlockMatch>& blocks, std::span<
     MotionModels models{};
     for (uint32_t k = 0; k < settings.count; ++k)
         models[k] = FitRobustly(blocks, k, settings, width, [&](const Moments& sums) {
-            return settings.count == 1 || k != 0 ? sums.Fit(/*onlyMoves=*/false) : Similarity{};
+            return IsStill(k, settings) ? Similarity{} : sums.Fit(/*onlyMoves=*/false);
         });
     return models;
 }

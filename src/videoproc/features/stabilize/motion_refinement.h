@@ -5,7 +5,6 @@
 
 #include "gpu/video_surface.h"
 #include "programs/block_search.h"
-#include "services/status.h"
 
 namespace mmd {
 

@@ -18,24 +18,27 @@ struct Bar {
 };
 
 constexpr uint32_t kBarWidth = 4, kBarDistance = 5, kLowerEdge = 9;
+constexpr uint32_t kAboveHighBars = 78, kAboveLowBars = 48;  ///< upper edges of marks
 
-/// Collects the rectangles of a meter.
+/// Collects the rectangles of a meter. Its columns count from the right, from 0 on.
 class Bars {
 public:
     /// Adds the background, which begins at `left`.
     void AddPanel(uint32_t left) { bars_.push_back({left, /*top=*/79, /*right=*/8, /*bottom=*/8, kBlack}); }
     /// A column that is filled from below.
-    void AddLevel(uint32_t left, uint32_t height, uint32_t filled, Shade shade = kWhite) {
+    void AddLevel(uint32_t column, uint32_t height, uint32_t filled, Shade shade = kWhite) {
+        const uint32_t left = LeftOf(column);
         bars_.push_back({left, height + kLowerEdge, left - kBarWidth, kLowerEdge, kGrey});
         if (filled != 0) bars_.push_back({left, filled + kLowerEdge, left - kBarWidth, kLowerEdge, shade});
     }
-    /// Adds a small square if the flag is set.
-    void AddMark(bool isSet, uint32_t left, uint32_t top) {
+    void AddMark(bool isSet, uint32_t column, uint32_t top) {
+        const uint32_t left = LeftOf(column);
         if (isSet) bars_.push_back({left, top, left - kBarWidth, top - kBarWidth, kWhite});
     }
     const std::vector<Bar>& All() const { return bars_; }
 
 private:
+    static uint32_t LeftOf(uint32_t column) { return 13 + kBarDistance * column; }
     std::vector<Bar> bars_;
 };
 
@@ -46,33 +49,32 @@ private:
 Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     Bars bars;
     bars.AddPanel(kBarDistance * models + 24);  // three bars, one for each model, and the edges
-    bars.AddLevel(13, /*height=*/64, 64 * (code & 15) / 15);
-    bars.AddLevel(18, /*height=*/64, 64 * (code >> 4 & 15) / 15);
+    bars.AddLevel(0, /*height=*/64, 64 * (code & 15) / 15);
+    bars.AddLevel(1, /*height=*/64, 64 * (code >> 4 & 15) / 15);
     for (uint32_t k = 0; k < models; ++k) {
-        const uint32_t left = 28 + kBarDistance * (models - k - 1), field = 8 + 4 * k;
-        bars.AddLevel(left, /*height=*/34, field < 32 ? 32 * (code >> field & 7) / 7 : 0);
-        bars.AddMark(field + 3 < 32 && (code >> (field + 3) & 1) != 0, left, 48);
+        const uint32_t column = 2 + models - k, field = 8 + 4 * k;  // the third has the others' share
+        bars.AddLevel(column, /*height=*/34, 32 * (code >> field & 7) / 7);
+        bars.AddMark((code >> (field + 3) & 1) != 0, column, kAboveLowBars);
     }
-    bars.AddLevel(23, /*height=*/34, 32 * (code >> 16 & 7) / 7, kDark);
-    bars.AddMark((code >> 19 & 1) != 0, 23, 48);
-    bars.AddMark((flags & 1) != 0, 13, 78);
-    bars.AddMark((flags & 2) != 0, 18, 78);
+    bars.AddLevel(2, /*height=*/34, 32 * (code >> 16 & 7) / 7, kDark);
+    bars.AddMark((code >> 19 & 1) != 0, 2, kAboveLowBars);
+    bars.AddMark((flags & 1) != 0, 0, kAboveHighBars);
+    bars.AddMark((flags & 2) != 0, 1, kAboveHighBars);
     return bars;
 }
 
 /// Shows a shared motion: how far scale, angle, across and down are stabilised (4 bits of `code` each), and
 /// `flags`: a gap, no strong model, a gap in spite of one, a restart, a still camera, each strong model.
 Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
-    constexpr uint32_t kFlagPositions[] = {28, 23, 18, 13, 33};
+    constexpr uint32_t kFlagColumns[] = {3, 2, 1, 0, 4};
     Bars bars;
     bars.AddPanel(34);  // five bars and the edges
-    for (uint32_t k = 0; k < 4; ++k)
-        bars.AddLevel(28 - kBarDistance * k, 64, 64 * (code >> (4 * k) & 15) / 15);
-    for (uint32_t i = 0; i < std::size(kFlagPositions); ++i)
-        bars.AddMark((flags >> i & 1) != 0, kFlagPositions[i], 78);
-    bars.AddLevel(33, /*height=*/44, 44 * (code >> 16 & 15) / 15, kDark);  // empty: nothing sets these bits
-    for (uint32_t k = 0; k < models; ++k)
-        bars.AddMark((flags >> (5 + k) & 1) != 0, 33, 73 - kBarDistance * k);
+    for (uint32_t k = 0; k < 4; ++k) bars.AddLevel(3 - k, /*height=*/64, 64 * (code >> (4 * k) & 15) / 15);
+    for (uint32_t i = 0; i < std::size(kFlagColumns); ++i)
+        bars.AddMark((flags >> i & 1) != 0, kFlagColumns[i], kAboveHighBars);
+    // The last column has a mark for each strong model. Its bar stays empty, as nothing sets these bits.
+    bars.AddLevel(4, /*height=*/44, 44 * (code >> 16 & 15) / 15, kDark);
+    for (uint32_t k = 0; k < models; ++k) bars.AddMark((flags >> (5 + k) & 1) != 0, 4, 73 - kBarDistance * k);
     return bars;
 }
 
@@ -84,7 +86,6 @@ uint32_t PackShade(Shade shade, SurfaceFormat format) {
 
 }  // namespace
 
-/// Draws bars that show developers how strongly the video is stabilised, and by which models of motion.
 Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features) {
     constexpr uint32_t kShownModels = 4, kParts = 1, kShared = 2, kHeight = 79;
     if (!features.Tuned("ShakeMeter", false)) return Status::Ok;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/stabilize/frame_record.h"
 
 namespace mmd {

@@ -17,8 +17,8 @@ struct Preset {
     float turnLimit;  ///< `PathSettings::limits` for scale and angle
     float margin;     ///< `PathSettings::limitMargin`
 };
-/// Returns the preset for a strength of 1 to 3, interpolated between these. Other strengths aren't valid:
-/// below 1 and from 4 on, the default counts, which is 1.
+/// Returns the preset for a strength, interpolated between these. Below 1 and from 4 on, the default of 1
+/// counts.
 Preset PresetFor(float strength) {
     constexpr Preset kPresets[] = {{16, 0.1f, 0}, {32, 0.2f, 0.05f}, {48, 0.2f, 0.1f}};
     if (!(strength > 1 && strength < 4)) return kPresets[0];

@@ -161,7 +161,6 @@ SearchLevels DoubleLevels(const LevelSettings& settings) {
     return all;
 }
 
-/// Makes levels from the full size down, each half as large as the one before.
 SearchLevels HalveLevels(const LevelSettings& settings) {
     const uint32_t block = BlockSizeOf(settings.mode);
     const auto& [fullWidth, fullHeight] = settings.size;
@@ -185,7 +184,6 @@ SearchLevels HalveLevels(const LevelSettings& settings) {
     return all;
 }
 
-/// Returns where the search for each block begins.
 PooledVector<BlockPredictor> PredictBlocks(const SearchLevel& level, const PredictorInput& input) {
     const Predictor predictor(level, input);
     const bool movesBlocks = input.source != PredictorSource::Blocks;

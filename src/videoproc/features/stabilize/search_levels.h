@@ -29,7 +29,7 @@ struct LevelSettings {
     /// Limits the smallest picture, only by the second number, n: that of `DoubleLevels` has a height of
     /// 32 * (n + 1) pixels, that of `HalveLevels` at most 2 * n rows of blocks.
     std::array<uint32_t, 2> smallest{1, 1};
-    uint32_t mode = 0;  ///< width of a block: 0: 32 pixels, 1: 16, 2 and 3: 8
+    uint32_t mode = programs::kBlocks32;  ///< one of `BlockMode`
     /// Levels with blocks of 16 pixels: a bit for each, from the smallest picture on.
     uint32_t smallBlocks = 0;
     uint32_t parameter = 1;  ///< for shaders: 1, or 2 for a motion field; what it does there isn't known

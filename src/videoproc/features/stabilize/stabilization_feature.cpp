@@ -37,13 +37,13 @@ std::array<uint32_t, 2> ReadSmallestSize(const FeatureSettings& features) {
 void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
     LevelSettings& levels = settings.levels;
     const bool findsParts = settings.method == Method::Field;
-    const uint32_t defaultMode = findsParts ? 1 : 0;
+    const uint32_t defaultMode = findsParts ? programs::kBlocks16 : programs::kBlocks32;
     if (settings.method != Method::Older) levels.mode = features.Tuned("ShakeBlocks", defaultMode);
-    if (levels.mode > 3) levels.mode = defaultMode;
+    if (levels.mode > programs::kAlsoBlocks8) levels.mode = defaultMode;
     levels.smallest = ReadSmallestSize(features);
     // For `DoubleLevels`: unless the mode is that for 32 pixels, the six smallest levels get blocks of 16
     // pixels, and only larger levels keep 32.
-    levels.smallBlocks = features.Tuned("ShakeSmallBlocks", levels.mode == 0 ? 0 : 0x3Fu);
+    levels.smallBlocks = features.Tuned("ShakeSmallBlocks", levels.mode == programs::kBlocks32 ? 0 : 0x3Fu);
     levels.coarsest = features.Tuned("ShakeCoarsest", findsParts ? 1 : levels.coarsest);
     if (const uint32_t finest = features.Tuned("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
         levels.finest = static_cast<int32_t>(finest);
@@ -136,7 +136,8 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
         Stage& stage = stages_[i];
         const size_t blocks = levels_[i].blocks;
         // The CPU only reads the vectors of large blocks, for the camera's path.
-        const HeapType vectorHeap = levels_[i].mode == 0 ? HeapType::Upload : HeapType::Dynamic;
+        const HeapType vectorHeap =
+            levels_[i].mode == programs::kBlocks32 ? HeapType::Upload : HeapType::Dynamic;
         Status status = EnsureSharedValues<SearchLevel>(device_, stage.parameters, blocks, kWrittenByCpu);
         if (status == Status::Ok)
             status = EnsureSharedValues<programs::BlockPredictor>(device_, stage.predictors, blocks,
@@ -159,11 +160,10 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
 
 /// Downscales the picture for each level.
 Status StabilizationFeature::MakeSmaller(const HwSurface& luma) {
-    for (size_t i = 1; i <= levels_.coarsest; ++i) {
-        const Status status = ScaleWholePlane(PictureOf(i, luma), PictureOf(i - 1, luma));
-        if (status != Status::Ok) return status;
-    }
-    return Status::Ok;
+    Status status = Status::Ok;
+    for (size_t i = 1; i <= levels_.coarsest && status == Status::Ok; ++i)
+        status = ScaleWholePlane(PictureOf(i, luma), PictureOf(i - 1, luma));
+    return status;
 }
 
 /// Reads the vectors of a level, for which it may have to wait.
@@ -199,8 +199,7 @@ Status StabilizationFeature::Predict(size_t index, const StabilizerSettings& set
     const Stage& stage = stages_[index];
     const HwSurface &predictors = *stage.predictors->MainPlane(),
                     &parameters = *stage.parameters->MainPlane();
-    const BlockGrid grid{.blocks = {levels_[index].across, levels_[index].down},
-                         .reportedBlocks = levels_.grid};
+    const BlockGrid grid{.blocks = {levels_[index].across, levels_[index].down}, .reported = levels_.grid};
     if (index == levels_.coarsest) return StartPredictors(device_, predictors, parameters, grid);
     return PassPredictorsOn(device_, predictors, parameters,
                             {*VectorsOf(index + 1).MainPlane(), *stages_[index + 1].parameters->MainPlane()},
@@ -232,14 +231,14 @@ Status StabilizationFeature::Search(const HwSurface& luma, const StabilizerSetti
 
 /// Keeps each level's picture as `Stage::before`. That of the full size is the caller's, so it is copied.
 Status StabilizationFeature::KeepPictures(const HwSurface& luma) {
-    for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
+    Status status = Status::Ok;
+    for (size_t i = levels_.finest; i <= levels_.coarsest && status == Status::Ok; ++i) {
         Stage& stage = stages_[i];
         std::swap(stage.picture, stage.before);
-        const Status status = i == 0 ? ScaleWholePlane(*stage.before->MainPlane(), luma) : Status::Ok;
+        if (i == 0) status = ScaleWholePlane(*stage.before->MainPlane(), luma);
         stage.hasBefore = status == Status::Ok;
-        if (status != Status::Ok) return status;
     }
-    return Status::Ok;
+    return status;
 }
 
 /// Detects black bars, and estimates the camera's path from the finest level's vectors. With bars, the older
@@ -251,8 +250,7 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
     SearchedFrame frame{.vectors = {},
                         .level = levels_[levels_.finest],
                         .width = static_cast<float>(luma.GetWidthInFormat(HwFormat::R8)),
-                        .restarts = restarts,
-                        .hasAnyBorder = !keepsBars};
+                        .restarts = restarts};
     record.hasBorder = false;
     record.topBorder = record.leftBorder = 0;
     if (borderLevel_) {
@@ -260,7 +258,6 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
         if (status != Status::Ok) return status;
         if (settings.measuresBorders) {
             frame.hasBorder = borders_.HasBars();
-            frame.hasAnyBorder = keepsBars || borders_.HasAnyBar();
             record.hasBorder = keepsBars && frame.hasBorder;
         }
         if (record.hasBorder) {
@@ -344,7 +341,7 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     if (!now || !before) return Status::Failed;
     LevelSettings settings{.size = {comparison.now.GetWidth(), comparison.now.GetHeight()},
                            .smallest = ReadSmallestSize(FeatureSettings(device))};
-    settings.mode = comparison.findsParts ? 1 : 0;
+    settings.mode = comparison.findsParts ? programs::kBlocks16 : programs::kBlocks32;
     settings.coarsest = static_cast<uint32_t>(comparison.level);
     settings.finest = static_cast<int32_t>(comparison.level);
     const SearchLevels levels = comparison.findsParts ? HalveLevels(settings) : DoubleLevels(settings);

@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/stabilize/border_detector.h"
 #include "videoproc/features/stabilize/camera_path_estimator.h"

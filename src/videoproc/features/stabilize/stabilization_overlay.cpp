@@ -25,10 +25,11 @@ PlaneTransform TransformOf(const FrameCorrection& correction) {
     return {{correction.xx, correction.xy, 0, correction.x}, {correction.yx, correction.yy, 0, correction.y}};
 }
 
-/// What fills the gaps around frames, by `SteadySettings::mode`. Single frames have other modes.
-PlaneOutside OutsideOf(uint32_t mode, bool isSingleFrame) {
-    if (mode == (isSingleFrame ? 2 : 3)) return PlaneOutside::Mirror;
-    return mode == (isSingleFrame ? 0 : 4) ? PlaneOutside::Border : PlaneOutside::Edge;
+/// What shaders read where there is no frame. `Border` is the background, or black after other frames.
+PlaneOutside OutsideOf(GapFilling filling) {
+    using enum GapFilling;
+    if (filling == Mirror || filling == FramesMirror) return PlaneOutside::Mirror;
+    return filling == Background || filling == FramesBlack ? PlaneOutside::Border : PlaneOutside::Edge;
 }
 
 /// The background colour as a plane's components, from 0 to 1.
@@ -42,13 +43,8 @@ std::array<float, 4> ColorOf(uint32_t background, size_t plane) {
 FrameCorrection ReadTest(const FeatureSettings& features) {
     const float scale = features.Tuned("ShakeTestScale", 1.0f);
     const float angle = features.Tuned("ShakeTestAngle", 0.0f) / 180 * std::numbers::pi_v<float>;
-    const float x = 1 - features.Tuned("ShakeTestX", 1.0f), y = 1 - features.Tuned("ShakeTestY", 1.0f);
-    return {.xx = std::cos(angle) * scale,
-            .xy = -std::sin(angle) * scale,
-            .x = x,
-            .yx = std::sin(angle) * scale,
-            .yy = std::cos(angle) * scale,
-            .y = y};
+    return MakeCorrection(scale, angle, 1 - features.Tuned("ShakeTestX", 1.0f),
+                          1 - features.Tuned("ShakeTestY", 1.0f));
 }
 
 }  // namespace
@@ -58,11 +54,13 @@ SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t back
     const bool showsHalf = features.IsOn(VqFeature::DemoMode, DemoModes::kHalf);
     const bool showsOriginal = features.Strengths().showsShakeBesideOriginal;
     SteadySettings settings{.background = background};
-    const float mode = features.Tuned("ShakeFusion", 3.0f);
-    settings.mode = mode >= 1 && mode < 6 ? static_cast<uint32_t>(mode) : 0;
+    const float filling = features.Tuned("ShakeFusion", 3.0f);
+    settings.filling =
+        filling >= 1 && filling < 6 ? static_cast<GapFilling>(filling) : GapFilling::Background;
     settings.usesLag = features.Tuned("ShakeUsesLag", true);
     settings.byKernel = features.UsesComputeShaders();
-    // Not if the shader draws the original itself, for `comparison`.
+    // The left half shows the original: from a blit of its own in demonstrations, or from this one if users
+    // want to compare both (`comparison`). Why only that condition includes `kNewerLast` isn't known.
     settings.isBesideOriginal =
         showsHalf && !(features.IsOn(VqFeature::CameraShake, ShakeModes::kNewer) && showsOriginal);
     settings.comparison.weight = features.Tuned(
@@ -73,7 +71,6 @@ SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t back
     return settings;
 }
 
-/// Returns how many pixels at the often noisy edges are left out, for pictures of this height.
 uint32_t FindEdgeMargin(float height) {
     struct Point {
         float height, margin;
@@ -131,7 +128,7 @@ StabilizationOverlay::Frames StabilizationOverlay::ChooseFrames(const Stabilizat
     return frames;
 }
 
-/// Draws one plane, from a single frame or, in the modes 3 and 4, from all, which fill each other's gaps.
+/// Draws one plane, from a single frame or from all, which fill each other's gaps.
 Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const Frames& all,
                                        const StabilizationFrameRecord& record,
                                        const SteadySettings& settings) {
@@ -151,12 +148,12 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
         margins[1] += record.topBorder;
     }
     const PlaneComparison comparison{settings.comparison.weight, record.zoom};
-    if (settings.mode != 3 && settings.mode != 4)
+    if (settings.filling != GapFilling::FramesMirror && settings.filling != GapFilling::FramesBlack)
         return WarpPlane(device_, {.target = *to,
                                    .source = *frames[0],
                                    .area = WholeRect(*to),
                                    .transform = transforms[0],
-                                   .outside = OutsideOf(settings.mode, /*isSingleFrame=*/true),
+                                   .outside = OutsideOf(settings.filling),
                                    .margins = margins,
                                    .color = ColorOf(settings.background, plane),
                                    .comparison = comparison});
@@ -164,7 +161,7 @@ Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const
                              .frames = frames,
                              .transforms = transforms,
                              .area = WholeRect(*to),
-                             .outside = OutsideOf(settings.mode, /*isSingleFrame=*/false),
+                             .outside = OutsideOf(settings.filling),
                              .hasBars = record.hasBorder,
                              .bars = {record.leftBorder, record.topBorder},
                              .margins = margins,

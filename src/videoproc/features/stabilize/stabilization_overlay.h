@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "gpu/video_surface.h"
-#include "services/status.h"
 #include "videoproc/features/stabilize/frame_record.h"
 #include "videoproc/features/surface_ring.h"
 #include "videoproc/passes/kernel_blit.h"
@@ -14,11 +13,13 @@ namespace mmd {
 
 class FeatureSettings;
 
+/// What fills the gaps that a moved frame leaves at the edges; `Frames...`: first other frames, then this.
+/// Developers set it by its number.
+enum class GapFilling : uint32_t { Background, Edge, Mirror, FramesMirror, FramesBlack, AlsoEdge };
+
 /// How the stabilised picture is drawn.
 struct SteadySettings {
-    /// 3 and 4 fill gaps at the edges from other frames, 0 to 2 and 5 only draw one frame. What is left is
-    /// filled with the background (0), black (4), mirrored pixels (2, 3) or repeated edge pixels (1, 5).
-    uint32_t mode = 3;
+    GapFilling filling = GapFilling::FramesMirror;
     bool usesLag = true;            ///< skips frames newer than the last searched one (`lag`)
     bool byKernel = false;          ///< prefers kernels to shaders
     bool isBesideOriginal = false;  ///< only the right half is drawn; the left one shows the original

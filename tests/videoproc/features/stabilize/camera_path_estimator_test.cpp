@@ -179,9 +179,9 @@ TEST(BorderDetector, BelievesInBarsThatStay) {
     const FeatureSettings settings(bed.device);
     BarKeeper keeper;
     uint32_t first = 0, gone = 0;
-    const auto add = [&](ActiveArea area, bool hasBars) {
-        keeper.Add(area, hasBars, 100, {256, 144}, settings);
-        return hasBars ? area : ActiveArea{};
+    const auto add = [&](const ActiveArea& area, bool hasBars) {
+        const BlackBars sure = keeper.Add({area, hasBars}, 100, {256, 144}, settings);
+        return sure.exist ? sure.active : ActiveArea{};
     };
     for (uint32_t frame = 1; frame <= 300; ++frame) {
         const ActiveArea area = add({0, 255, 18, 125}, true);
