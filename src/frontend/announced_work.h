@@ -7,10 +7,10 @@
 
 namespace mmd {
 
-/// Announces work on a device while this object lives, such as creating a decoder. Its lock lets only one
-/// thread at a time do each kind of work on a device. Objects that have registered for the kind are notified
-/// when it begins and ends, and set the device's event for it. They do so before the lock is released, so the
-/// lock alone would keep other threads away.
+/// Lets only one thread at a time do a kind of work on a device, such as creating a decoder, while this
+/// object lives. A lock ensures that. Objects that have registered for the kind are also notified when the
+/// work begins and ends, and keep an event of the device up to date. Nothing but this constructor waits for
+/// the event, which is always set once it has the lock.
 class AnnouncedWork {
 public:
     AnnouncedWork(GpuDevice& device, NoticeKind kind)

@@ -14,7 +14,7 @@ bool CompressedBuffers::Lock(VideoSurface& surface, const BufferRange& range) {
     }
     const HwSurface* const plane = surface.MainPlane();
     const uint64_t end = uint64_t{range.offset} + range.size;
-    if (!plane || end > GetBufferBytes(surface)) return false;
+    if (!plane || end > GetBufferBytes(surface)) return false;  // locked until `Unlock`
     buffers_.push_back(
         {surface.GetFormat(), {plane->cpuAddress + range.offset, range.size}, range.macroblockCount});
     return true;

@@ -25,13 +25,14 @@ Status DecodeDevice::CreateCodecDecoder(const DecodeStreamInfo& info, bool delay
     return status;
 }
 
-/// Opens the engine's stream. The thread creates the codec decoder, or this function if none can start.
+/// Opens the engine's stream, and returns success while a thread still creates the codec decoder. If no
+/// thread can start, creates it here.
 Status ThreadedDecodeDevice::Create(const DecodeStreamInfo& info) {
     if (const Status status = Session().CreateSubmitter(info); status != Status::Ok) return status;
     constexpr bool kDelayedStart = true;
     info_ = info;
     isPromised_ = isCreating_ = worker_.Start([this](ThreadControl&) {
-        // Releasing a surface here mustn't submit commands: only the host's own thread may.
+        // Only the host's own thread may submit commands, which releasing a surface would do without `scope`.
         const MakesSurfacesOnly scope;
         CreateCodecDecoder(info_, kDelayedStart);
     });
@@ -50,7 +51,7 @@ DecodeSession& ThreadedDecodeDevice::Session() {
     if (!session_.IsInitialized()) {
         // The thread has failed, perhaps because memory was short for a moment: try again.
         session_.Destroy();
-        if (DecodeDevice::Create(info_) != Status::Ok) return session_;
+        if (DecodeDevice::Create(info_) != Status::Ok) return session_;  // the next call tries again
     }
     isPromised_ = false;
     if (marksDecoded_) session_.SetMarkDecoded(*marksDecoded_);

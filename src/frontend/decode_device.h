@@ -11,8 +11,9 @@ namespace mmd {
 
 class DriverEscapes;
 
-/// Creates and ends a `DecodeSession` for the front ends' decoders. This class creates the session's codec
-/// decoder at once; `ThreadedDecodeDevice` does so on a thread.
+/// Creates and ends the stream of an application's decoder. Each `HostDecoder` has a `DecodeDevice`, that has
+/// a `DecodeSession`, which is the stream, and the session has a decoder for the codec. This class creates
+/// the codec decoder at once; `ThreadedDecodeDevice` does so on a thread.
 class DecodeDevice {
 public:
     explicit DecodeDevice(const DecodeEnvironment& environment,
@@ -56,7 +57,7 @@ public:
     Status SetMarkDecoded(bool mark) override;
     Status SetHostNotify(bool notify) override;
 
-    /// Also waits for the GPU after each of a stream's first pictures; the GPU's family decides how many.
+    /// Also waits for the GPU after each of a stream's first pictures, on some GPUs 600. Why isn't known.
     Status EndFrame() override;
 
 private:
@@ -64,7 +65,7 @@ private:
     void WaitForOutput();
 
     DecodeStreamInfo info_;
-    /// `Create` has reported success, but it isn't known yet whether the decoder exists.
+    /// `Create` has reported success, but the codec decoder doesn't exist yet, or isn't known to.
     bool isPromised_ = false;
     bool isCreating_ = false;  ///< the thread may still run
     // Options that were set while the thread created the decoder: `Session` applies them. Empty: not set.

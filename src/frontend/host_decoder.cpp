@@ -69,7 +69,8 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
     } else {
         decoder = std::make_unique<DecodeDevice>(environment);
     }
-    // Tell the capability manager first: it requests the clocks that the decoder needs.
+    // Tell the capability manager first, for the decoder's clocks. Why that never returns `failure` isn't
+    // known.
     const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
     if (QualityOf(device_).OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
 
@@ -95,7 +96,7 @@ void HostDecoder::ReleaseDecoder() {
 uint32_t HostDecoder::GetFrameCount() const { return decoder_ ? decoder_->Session().GetPictureNumber() : 0; }
 
 Status HostDecoder::FillBlack(VideoSurface& target) const {
-    target.NoteTargetUse();
+    target.NoteTargetUse();  // the target no longer counts as new
     const Status status = FillSurface(target, target.GetClearValue());
     device_.MainWriter()->SubmitAndTime();
     return status;

@@ -33,13 +33,13 @@ public:
     ~HostDecoder() override;
 
     GpuDevice& Device() const { return device_; }
-    /// A thread may be creating the decoder, so this object ends before others that the thread may use.
+    /// A thread may still be creating the decoder, so a device that ends destroys this object before others.
     bool HasWorker() const override { return true; }
 
     /// Ends the stream. Nothing can be decoded afterwards.
     void ReleaseDecoder();
 
-    // For applications that have got the decoder's ticket through an extension.
+    // Profile, codec and number of pictures, for applications that got the decoder's ticket by an extension.
     const Guid& GetGuid() const { return profile_; }
     CodecFlag GetId() const { return codec_; }
     uint32_t GetFrameCount() const;
@@ -57,8 +57,8 @@ protected:
     /// Fills a new target, so that an application that shows it too early sees black.
     Status FillBlack(VideoSurface& target) const;
     /// Fills `out` with the engine's reports on the last pictures, then zeros. Returns false without a
-    /// decoder, if the codec has no reports, or if too many were wrong. `others`: codecs, as a `CodecSet`, of
-    /// which only one of the hosts asks for reports.
+    /// decoder, if the codec has no reports, or if too many were wrong. `others`: a `CodecSet` of codecs that
+    /// report to this host, but not to the other one.
     bool ReportStatus(std::span<std::byte> out, uint32_t others = 0);
 
     GpuDevice& device_;
@@ -68,9 +68,8 @@ protected:
     CompressedBuffers buffers_;
 
 private:
-    /// Keeps the device's events for decoding up to date: `AnnouncedWork` waits on them, so that only one
-    /// thread at a time creates a decoder or ends a picture. It is notified on threads of other decoders, so
-    /// it must be complete before it registers: hence a class of its own.
+    /// Keeps the device's events for decoding up to date (see `AnnouncedWork`). It is a member, not a base
+    /// class: notices come on other threads, and a base class could get one before the decoder is complete.
     class Listener final : public TrackedObject {
     public:
         Listener(GpuDevice& device, std::span<const NoticeRule> notices);

@@ -101,8 +101,8 @@ void HostGpuContext::DestroyContext() {
     if (context_ != 0) EndContext();
 }
 
-/// Requests a power state for the context from the driver, unless a setting has the clocks requested per
-/// context elsewhere, or the driver has no power states.
+/// Requests a power state for the context from the driver, unless clocks are requested for whole engines
+/// (`DecodePowerQueue`), which the setting stands for, or the driver has no power states.
 Status HostGpuContext::TakePowerState() {
     if (SettingsOf(device_).IsOn(Setting::Cm_EnableContextBasedPowerManagement) ||
         !QueryPowerEscapeSupport(device_)) {
@@ -121,7 +121,7 @@ void HostGpuContext::ReleasePowerState() {
     if (powerState_ != 0) QualityOf(device_).RemovePowerContext(std::exchange(powerState_, 0));
 }
 
-/// Gets a fence for a use: from the host if the library counts the fences, else from the kernel-mode driver.
+/// Gets the fence of a use. If the library counts the engine's fences, the host makes it, else the driver.
 Status HostGpuContext::OpenStream(const EngineRequest& request, EngineStream& stream) {
     Status status = Status::Failed;
     if (IsTracked()) {
@@ -166,7 +166,7 @@ void HostGpuContext::Close(const EngineStream& stream) {
     if (last) DestroyContext();
 }
 
-/// Ends a use's fence. Some engines' last fence ends with its context, so the driver isn't told of it.
+/// Ends the fence of a use. The last one of plain and JPEG engines ends with the context, without a request.
 void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
     const bool fenceEndsWithContext = last && (form_ == ContextForm::Plain || IsJpeg());
     if (IsTracked()) {
@@ -183,7 +183,7 @@ void HostGpuContext::FlushEngineValues() {
     if (!device_.UsesClockTable()) return;  // only clocks from that table are chosen by these values
     const std::scoped_lock lock(valuesLock_);
     if (changedValues_ == 0) return;
-    // Only changed values are sent, without gaps. The first value isn't used, so value `i` has bit `i - 1`.
+    // Only changed hints are sent, without gaps. The first hint isn't used, so hint `i` has bit `i - 1`.
     EngineValues changed{};
     auto* next = changed.data();
     for (size_t i = 1; i < engineValues_.size(); ++i) {
@@ -196,7 +196,6 @@ void HostGpuContext::FlushEngineValues() {
     }
 }
 
-/// `first` and `second`: load and stream's handle on Direct3D 9, handle and load on Direct3D 11.
 uint32_t HostGpuContext::SendWorkload(const EngineStream& stream, uint32_t first, uint32_t second) const {
     return SendWords(device_, {.words = {first, second}, .operation = EngineWordsRequest::kSetBoth},
                      NameStream(stream.syncObject));

@@ -5,10 +5,11 @@
 
 namespace mmd {
 
-/// What the job contexts of both hosts share: the way by which commands reach an engine. Each user opens the
-/// context. The first `Open` makes the host's context, with a power state, and the last `Close` ends both.
-/// Where the driver has to distinguish the uses, each has an `EngineStream`: a fence of its own. Derived
-/// classes translate this into calls of their host.
+/// What the job contexts of both hosts share: the way by which commands reach an engine. A use lasts from
+/// `Open` to `Close`, and the host's context exists while there are uses. If the driver has to distinguish
+/// them (`NeedsStream`), each use gets a fence, whose number and handle are its `EngineStream`. Derived
+/// classes make the calls of their host: for the first use `MakeContext`, `OnContextMade`, `MakeFence` (if
+/// the library counts the fences) and `OnFirstStreamOpen`; for others only `MakeFence`.
 class HostGpuContext : public GpuJobContext {
 public:
     /// Begins a use, and fills in its `stream`. After a failure nothing of it remains.
@@ -22,8 +23,8 @@ public:
 
     /// Ends the request for clocks that `SendWorkload` has made.
     uint32_t ClearWorkload(const EngineStream& stream) const final;
-    /// Reads the two numbers that the kernel-mode driver keeps for the engine: `SendWorkload` sets them.
-    /// Applications with encoders ask for them.
+    /// Reads the load and the stream's handle that `SendWorkload` has set, in the same order. Applications
+    /// with encoders ask for them.
     Status QueryEngineWords(uint32_t& first, uint32_t& second) const final;
     uint32_t SendEscape(uint32_t code, std::span<const std::byte> input,
                         std::span<std::byte> output) const final;
@@ -48,7 +49,7 @@ protected:
     /// Whether the library counts the engine's fences itself. Else the kernel-mode driver does.
     bool IsTracked() const;
     /// Tells the driver how much work the stream will do, so that it chooses suitable clocks. `first` and
-    /// `second` are the load and the stream's handle: each host's driver expects them in another order.
+    /// `second` are load and stream's handle on Direct3D 9, but handle and load on Direct3D 11.
     uint32_t SendWorkload(const EngineStream& stream, uint32_t first, uint32_t second) const;
     /// Bits of the context's power state in the host's flags.
     uint32_t PowerFlags() const;
@@ -62,8 +63,8 @@ protected:
     /// Makes the host's context. Returns 0 if the host refuses.
     virtual HostHandle MakeContext(const EngineRequest& request, uint32_t flags) = 0;
     virtual void EndContext() = 0;
-    /// Called when the first use has made the context, and then when its stream is open. If the latter fails,
-    /// both are ended again.
+    /// Called when the first use has made the context, and then when it has its fence. If the second function
+    /// fails, fence and context end again.
     virtual void OnContextMade() {}
     virtual Status OnFirstStreamOpen() { return Status::Ok; }
     /// Makes a fence with the number `value`. Returns false if the host refuses.

@@ -9,15 +9,15 @@
 namespace mmd {
 namespace {
 
-/// Whether the adapter offers a profile. `row.offer` is the profile's own condition, besides that the GPU has
-/// its codec.
+/// Whether the adapter offers a profile. The GPU must have its codec, and `row.offer` may be a further
+/// condition. Only the profile for shader tests, which `Direct3d11` stands for, needs no codec.
 bool IsOffered(const CodecProfile& row, const AdapterCore& adapter, ProfileOrder order) {
     using enum CodecProfile::Offer;
     if (row.offer == Direct3d11) return order == ProfileOrder::Dxx;
     const DecodeCaps& caps = adapter.GetDecodeCaps();
     if (!caps.HasCodec(row.codec)) return false;
     switch (row.offer) {
-        case WithoutMpeg2Idct:
+        case WithoutMpeg2Idct:  // a profile for MPEG-1 and 2; why it has this condition isn't known
             return !caps.HasCodec(CodecFlag::Mpeg2Idct);
         case StandardDefinitionOnly:
             return caps.GetForceMpeg2SdOnly();

@@ -34,7 +34,8 @@ void WriteTime(const GpuDevice& device) {
 /// Returns how many bytes of the tool's words the job gets.
 size_t CountBytes(uint32_t job, size_t surfaces, const ShaderTestWords& words) {
     if (!words.data) return 0;
-    // Some jobs only use the first bytes of a single word. For others this is 0.
+    // Some jobs only use the first bytes of a single word, such as two for `Shader::Bob`. For others this is
+    // 0.
     const size_t least = CountWordBytes(job);
     // If the tool doesn't say how many it has, the job gets what it needs.
     if (!words.bytes) return least != 0 ? least : CountJobWords(job, surfaces, words.data) * sizeof(uint32_t);

@@ -6,9 +6,9 @@
 
 namespace mmd {
 
-/// Lives during a blit. The constructor handles events that the host has queued (`BlitPause`). During the
-/// blit, the worker thread decides nothing about video features, and decisions for other threads' blits don't
-/// change the features of this one. The destructor passes further events to the thread pool.
+/// Keeps the choice of video features constant for a blit while this object lives: neither the library's
+/// worker thread nor blits on other threads can change it. Events that the host has queued are handled
+/// before, so that the blit follows them. The thread pool handles those that come during the blit.
 class BlitNotices {
 public:
     explicit BlitNotices(GpuDevice& device) : device_(device), pause_(device) {}

@@ -1,3 +1,6 @@
+// The host's entries for decoders, and for private devices (`DxxCommand`), which applications create like
+// decoders to send them commands. The host keeps an object's ticket in its own memory, at `place`.
+
 #include <memory>
 #include <new>
 #include <type_traits>
@@ -18,7 +21,8 @@ namespace {
 
 using namespace host_result;
 
-/// Creates a decoder, or a private device (`DxxCommand`) that takes commands. `place` gets the ticket.
+/// Creates a decoder or a private device, and writes its ticket to `place`. While `AnnouncedWork` lives, no
+/// other thread creates or ends a decoder on this device. `Add` is safe without it.
 uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, Ticket* place) try {
     if (!device || !arguments || !place) return kInvalidArgument;
     if (DxxCommand::IsCommand(arguments->description.profile)) {
@@ -46,19 +50,20 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
     const auto decoder = command ? nullptr : HostedObjects::Take<DxxDecoder>(*place);
     if (!command && !decoder) return;
     GpuDevice& device = command ? command->Device() : decoder->Device();
-    // Blits have queued events handled. A device that only decodes has none, so handle them here, too.
+    // Usually the next blit handles the events that the host has queued. An application that only decodes has
+    // no blits, so handle the events here, too.
     DispatcherOf(device).HandleQueued(device);
     const AnnouncedWork work(device, NoticeKind::DecodeDevice);
     command.reset();
     if (decoder) decoder->ReleaseDecoder();
 }
 
-/// Calls `operation` with the decoder at `place`. If a private device is there, the entry returns that
-/// device's own answer instead, or fails if `knowsPrivateDevices` is false, as some newer entries do.
+/// Calls `operation` with the decoder at `place`. A private device at `place` decodes nothing, but has a
+/// result code for such calls. Some newer entries fail instead; why isn't known.
 template <bool knowsPrivateDevices = true, typename Operation>
 uint32_t WithDecoder(const Ticket* place, const Operation& operation) try {
     if constexpr (knowsPrivateDevices) {
-        if (const auto* const command = FindAt<DxxCommand>(place)) return command->AnswerPicture();
+        if (const auto* const command = FindAt<DxxCommand>(place)) return command->ResultOfDecoding();
     }
     auto* const decoder = FindAt<DxxDecoder>(place);
     return decoder ? operation(*decoder) : kFailed;
@@ -132,7 +137,7 @@ void DestroyOutputView(DxxDevice*, const Ticket* place) {
 }  // namespace
 
 void FillDecoderEntries(DxxFunctionTable& table) {
-    // Entries with a number are for newer hosts, whose records have so many bytes.
+    // A number in an entry's name is the size of its record in bytes: newer hosts have other records.
     table.GetDecoderSize = TicketSize;
     table.CreateDecoder = CreateDecoder;
     table.DestroyDecoder = DestroyDecoder;

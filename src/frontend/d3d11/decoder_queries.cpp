@@ -16,7 +16,8 @@ namespace {
 
 constexpr size_t kMostProfiles = 64;
 
-/// These entries leave their last argument as it is if they don't know the profile or index.
+/// The host's entries that say what decoders can do. They leave their last argument as it is if they don't
+/// know the profile or index.
 void GetProfileCount(DxxDevice* device, uint32_t* count) {
     if (!device || !count) return;
     *count = static_cast<uint32_t>(
@@ -56,7 +57,7 @@ void GetConfig(DxxDevice* device, const DxxDecoderDescription* description, uint
                HostDecodeConfig* config) {
     if (!device || !description || !config) return;
     uint64_t configs = ConfigsOf(*device, *description);
-    for (; configs != 0 && index > 0; --index) configs &= configs - 1;
+    for (; configs != 0 && index > 0; --index) configs &= configs - 1;  // drops the lowest bit
     if (configs == 0) return;
     const auto found = DecodeCaps::GetDecodeConfig(static_cast<uint32_t>(std::countr_zero(configs)));
     if (found) *config = *found;
@@ -127,7 +128,7 @@ void Answer(const DecodeCaps& caps, DxxScalingQuery& query) {
     const CodecFlag codec = FindCodec(query.profile);
     query.flags = 0;
     if (codec == CodecFlag::None || !caps.IsSizeSupported(query.width, query.height, codec)) {
-        query.flags = DxxScalingQuery::kUnknownStream;
+        query.flags = DxxScalingQuery::kUnknownStream;  // the GPU can't decode codec or size
     } else if (caps.SupportsOutputScaling(codec)) {
         query.flags = DxxScalingQuery::kScales;
         if (caps.GetDownsamplingRealTimeHint(codec)) query.flags |= DxxScalingQuery::kInRealTime;
@@ -141,12 +142,11 @@ void Answer(const DecodeCaps& caps, DxxOutputFormatQuery& query) {
 }
 
 void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
-    // Direct3D's flag (`host`) for bits in the first number of the codec's record (`known`): either of two
-    // bits can set the flag. No codec has other bits than 0x1 today. Neither the meaning of the bits nor that
-    // of the record's other two numbers is known.
+    // A codec's record has three numbers. Any of the `codecBits` in the first one sets Direct3D's `hostFlag`.
+    // Today, no codec has other bits than 0x1. What the bits and the other two numbers mean isn't known.
     struct Bit {
-        uint32_t known;
-        uint32_t host;
+        uint32_t codecBits;
+        uint32_t hostFlag;
     };
     constexpr Bit kBits[] = {{0x1 | 0x8, 0x1}, {0x2 | 0x10, 0x2}, {0x4 | 0x20, 0x4}, {0x40, 0x8}};
     const CodecFlag codec = FindCodec(query.profile);
@@ -154,7 +154,7 @@ void Answer(const DecodeCaps& caps, DxxDecoderCapsQuery& query) {
     if (codec == CodecFlag::None) return;
     const std::array<uint32_t, 3> record = caps.GetDecoderCapsRecord(codec);
     for (const Bit& bit : kBits) {
-        if (record[0] & bit.known) query.flags |= bit.host;
+        if (record[0] & bit.codecBits) query.flags |= bit.hostFlag;
     }
     query.words = {record[1], record[2]};
 }

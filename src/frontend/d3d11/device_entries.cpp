@@ -18,8 +18,9 @@ namespace {
 
 using namespace host_result;
 
-/// Converts the host's arguments to the library's form; empty if their sizes make no sense. An older or newer
-/// host has a callback record of another size, so the fields after it are elsewhere.
+/// Converts the host's arguments to the library's form; empty if their sizes make no sense. They have three
+/// parts: a head, the record of callbacks, and the rest, from `recordA` on. In older and newer hosts the
+/// record of callbacks has another size, so the rest begins at another offset.
 std::optional<DxxDeviceArgs> Adapt(const DxxDeviceArgs& args) {
     if (args.size == sizeof(args)) return args;
     constexpr size_t kCallbacks = offsetof(DxxDeviceArgs, callbacks);
@@ -61,7 +62,8 @@ MMD_ENDS_WITH_CALL void DestroyDevice(DxxDevice* device) {
 uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     const auto args = Adapt(record);
     if (!args || !HasRequired(args->callbacks)) return kInvalidArgument;
-    // Some callbacks that this host lacks are taken over from earlier hosts.
+    // All devices of a process have the same host. Optional callbacks that are missing here, such as those
+    // for synchronisation objects, are taken from an earlier device.
     const DxxRuntimeCallbacks callbacks = ProcessState::Get()->dxxHost.Merge(args->callbacks);
     // Hosts expect these entries also if the device can't be made.
     FillResourceEntries(table);
@@ -81,7 +83,7 @@ uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
 }  // namespace mmd
 
 uint32_t MmdDxxCreateDevice(const mmd::DxxDeviceArgs* args, mmd::DxxFunctionTable* table) try {
-    const mmd::ProcessUse process;
+    const mmd::ProcessUse process;  // keeps the state that all devices of the process share
     if (!args || !table || !process) return mmd::host_result::kFailed;
     const mmd::AdaptedOutput adapted(*table);
     return mmd::CreateDevice(*args, *adapted);

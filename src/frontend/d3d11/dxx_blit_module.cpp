@@ -37,7 +37,8 @@ void DxxBlitModule::EndContext() {
 /// Has the host copy a rectangle, and scale or convert it if need be.
 Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
-    if (source.IsProtected() && !destination.IsProtected()) return Status::Failed;  // the host would copy it
+    // The host doesn't refuse to copy protected pixels to an unprotected surface.
+    if (source.IsProtected() && !destination.IsProtected()) return Status::Failed;
     const DxxBox to = BoxOf(destinationRect), from = BoxOf(sourceRect);
     const DxxBltRecord record{.destination = SideOf(destination, to), .source = SideOf(source, from)};
     const auto blit = device_.Callbacks().Blt;
@@ -62,19 +63,21 @@ Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     return isDone ? Status::Ok : Status::Failed;
 }
 
-/// Makes the context for `HostBltEx` when the first copy comes. The host also gets the `data` of that copy;
-/// what it does with them isn't known. Returns false if the host refuses.
-bool DxxBlitModule::EnsureContext(const void* data) {
+/// Makes the context for `HostBltEx` when the first copy comes. The host also gets the `copyData` that it has
+/// prepared for that copy; what it does with them isn't known. Returns false if the host refuses.
+bool DxxBlitModule::EnsureContext(const void* copyData) {
     if (context_ != 0) return true;
     // Only the host uses this context, and knows what these sizes are for.
     const DxxContextRequest request{.commandSize = 32768, .allocationCount = 20, .patchCount = 20};
     DxxCreatedObject created;
-    if (device_.Callbacks().CreateContext(device_.HostDevice(), &request, &created, data) != 0) return false;
+    if (device_.Callbacks().CreateContext(device_.HostDevice(), &request, &created, copyData) != 0)
+        return false;
     context_ = created.handle;
     return context_ != 0;
 }
 
 /// The host gets back the data and the value that it has prepared for this copy. Only it understands them.
+/// Its record calls the destination `first`, and the source `second`.
 Status DxxBlitModule::HostBltEx(const PreparedBlit& blit) {
     const auto copy = device_.Callbacks().BltOnContext;
     if (!copy || !blit.destination || !blit.source || !EnsureContext(&blit.data)) return Status::Failed;

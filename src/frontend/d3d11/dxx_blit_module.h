@@ -21,7 +21,7 @@ public:
     Status HostBltEx(const PreparedBlit& blit) override;
 
 private:
-    bool EnsureContext(const void* data);
+    bool EnsureContext(const void* copyData);
 
     DxxDevice& device_;
     HostHandle context_ = 0;  ///< 0: none yet

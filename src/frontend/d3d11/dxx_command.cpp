@@ -42,7 +42,7 @@ public:
         return RunShaderTest(device_, command.function, surfaces, words) ? kOk : kFailed;
     }
     uint32_t AnswerNothing() const override { return kFailed; }
-    uint32_t AnswerPicture() const override { return kFailed; }
+    uint32_t ResultOfDecoding() const override { return kFailed; }
 };
 
 /// Passes compute commands on (mmd/compute_records.h), which several threads may send at the same time.
@@ -54,13 +54,14 @@ public:
         return compute::ApplicationCalls::Run(kFailed, [&] { return Run(command); });
     }
     uint32_t AnswerNothing() const override { return kInvalidArgument; }
-    /// Returns true, so that this object ends before those that commands use: a thread of the application may
-    /// still run a command when the host's device ends, and this object's end waits for such threads.
+    /// Returns true, so that a device that ends destroys this object before those that commands use. The
+    /// application's threads may still run commands then, and the destructor waits until these are done.
     bool HasWorker() const override { return true; }
 
 private:
     uint32_t Run(const DxxDecoderExtension& command) {
-        // Commands that the runtime doesn't know itself, as they need the host's device or surfaces.
+        // Commands that `compute::Dispatch` doesn't know, as they need the host's device or surfaces. Both
+        // lists have the same single GPU; the second is for applications that begin with a media adapter.
         enum Function : uint32_t {
             kListDevices = ComputeDeviceList::kCommand,
             kListAdapterDevices = ComputeAdapterDeviceList::kDx11Command,
@@ -88,8 +89,8 @@ private:
         }
     }
 
-    // Makes an image of the command's only resource. The entry fails only if there isn't exactly one: other
-    // errors are in `request.status` alone.
+    /// Makes an image of the command's only resource, which the application releases. The command only fails
+    /// if there isn't exactly one resource. `request.status`, which may be null, gets all other errors.
     uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) const {
         constexpr ComputeStatus kNotOneResource = ComputeStatus::InvalidD3d11Resource;
         if (command.resourceCount != 1 || !command.resources) {
@@ -129,7 +130,8 @@ private:
     const std::unique_ptr<InterfaceHandler> encoder_;
 };
 
-/// Creates the encoder interface with this number; null if there is none. Two exist for Direct3D 11 only.
+/// Creates the encoder interface with this number; null if there is none. Only Direct3D 11 has the first two,
+/// by which applications run jobs on an engine with messages or register values of their own.
 std::unique_ptr<InterfaceHandler> MakeEncoderInterface(DxxDevice& device, uint32_t interfaceId) {
     const auto kind = static_cast<EncoderInterface>(interfaceId);
     if (kind == EncoderInterface::Messages) return std::make_unique<MessageJobHandler>(device);
@@ -150,10 +152,11 @@ std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecod
     if (description.profile == private_device::kShaderTests) {
         return std::make_unique<DxxShaderTestCommand>(device);
     }
-    // `kEncoders` comes with an interface's number; `kEncoderLibraries` means the one that loads libraries.
+    // With `kEncoders`, applications pass the number of an encoder interface as the width of the video.
+    // `kEncoderLibraries` always means the interface that loads an encoder from a library of its own.
     constexpr auto kLibraryLoader = static_cast<uint32_t>(EncoderInterface::Libraries);
-    const bool isNamed = description.profile == private_device::kEncoders;
-    auto encoder = MakeEncoderInterface(device, isNamed ? description.width : kLibraryLoader);
+    const bool hasInterfaceNumber = description.profile == private_device::kEncoders;
+    auto encoder = MakeEncoderInterface(device, hasInterfaceNumber ? description.width : kLibraryLoader);
     if (encoder) return std::make_unique<DxxEncoderInterfaceCommand>(device, std::move(encoder));
     result = kFailed;
     return nullptr;

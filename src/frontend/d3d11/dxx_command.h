@@ -25,10 +25,10 @@ public:
 
     /// Runs a command.
     virtual uint32_t Execute(const DxxDecoderExtension& command) = 0;
-    /// The error for a call without a command. Each kind of device has its own.
+    /// Result code for a call without a command: an error, of which each kind of device has its own.
     virtual uint32_t AnswerNothing() const = 0;
-    /// Result of calls that would decode a picture.
-    virtual uint32_t AnswerPicture() const { return 0; }
+    /// Result code for a decoder's calls, such as `DecoderBeginFrame`, which do nothing here.
+    virtual uint32_t ResultOfDecoding() const { return 0; }
 
     explicit DxxCommand(DxxDevice& device) : device_(device) {}
 

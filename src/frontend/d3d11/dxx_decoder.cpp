@@ -32,7 +32,8 @@ namespace {
 
 using namespace host_result;
 
-/// Decoders register for notices of a kind if its setting is on. They ignore those about video processing.
+/// Decoders register for notices of a kind if its setting is on. Why also for those about video processing,
+/// which they ignore, isn't known.
 constexpr HostDecoder::NoticeRule kNotices[] = {
     {Setting::EnableDecodeEvents, NoticeKind::Decoding},
     {Setting::EnableDecodeCreateDestroyEvents, NoticeKind::DecodeDevice},
@@ -44,7 +45,7 @@ class ResidentUse {
 public:
     ResidentUse(const DxxResidencyModule& residency, EngineKind engine, VideoSurface* surface)
         : residency_(residency), engine_(engine), surface_(static_cast<DxxVideoSurface*>(surface)) {
-        status_ = Tell(&DxxResidencyModule::MakeResident);
+        status_ = Call(&DxxResidencyModule::MakeResident);
     }
     ResidentUse(const ResidentUse&) = delete;
     ResidentUse& operator=(const ResidentUse&) = delete;
@@ -53,15 +54,15 @@ public:
     Status GetStatus() const { return status_; }
     Status End() {
         const bool isOver = std::exchange(isOver_, true);
-        return isOver || status_ != Status::Ok ? Status::Ok : Tell(&DxxResidencyModule::Evict);
+        return isOver || status_ != Status::Ok ? Status::Ok : Call(&DxxResidencyModule::Evict);
     }
 
 private:
-    /// Tells the host that the use begins or ends.
-    Status Tell(Status (DxxResidencyModule::*operation)(EngineKind, std::span<const ResidentSurface>) const) {
+    /// Tells the host that the use begins (`MakeResident`) or ends (`Evict`).
+    Status Call(Status (DxxResidencyModule::*operation)(EngineKind, std::span<const ResidentSurface>) const) {
         const DxxVideoSurface* const surface = surface_.Get();
         if (!surface) return Status::Ok;
-        // Other callers give a number of slices here. From decoders, hosts expect the slice's index.
+        // Hosts expect the slice's index here, but a number of slices from other callers. Why isn't known.
         const ResidentSurface entry{surface, surface->SliceIndex()};
         return (residency_.*operation)(engine_, {&entry, 1});
     }
@@ -92,11 +93,12 @@ DxxVideoSurface* SurfaceOf(const Buffer& buffer) {
     }
 }
 
-/// Writes the target's properties into the picture, for developers.
+/// Writes the target's properties into the top right of the picture, for developers. An underlay is a display
+/// plane below the desktop; "MPO" (multiplane overlay) means the same.
 void DescribeTarget(VideoSurface& target) {
-    constexpr uint32_t kWidth = 1024, kTop = 50, kNextLine = 60;
-    DebugTextStyle style{
-        .x = target.GetWidth() > kWidth ? target.GetWidth() - kWidth : 0, .y = kTop, .foreground = 255};
+    constexpr uint32_t kTextWidth = 1024, kFirstLine = 50, kSecondLine = 60;  // pixels
+    const uint32_t left = target.GetWidth() > kTextWidth ? target.GetWidth() - kTextWidth : 0;
+    DebugTextStyle style{.x = left, .y = kFirstLine, .foreground = 255};
     std::string text;
     GpuDevice& device = target.Device();
     if (target.IsUnderlayCapable() && InfoOf(device).IsUnderlaySupported(device)) {
@@ -109,7 +111,7 @@ void DescribeTarget(VideoSurface& target) {
     text += GetSurfaceFormatName(target.GetFormat());
     DrawDebugText(target, text, style);
     if (!InfoOf(device).Hardware().hasSwizzleModes || !target.MainPlane()) return;
-    style.y = kNextLine;
+    style.y = kSecondLine;
     text = "Decode Target SwizzleMode: ";
     text += GetSwizzleModeName(target.MainPlane()->swizzleMode);
     DrawDebugText(target, text, style);
@@ -130,9 +132,9 @@ uint32_t DxxDecoder::CreateDecoder(const DxxDecoderArguments& arguments) try {
                                 .codec = FindCodec(description.profile)};
     const Settings& settings = SettingsOf(device_);
     const DecodeCaps& caps = DecodeCapsOf(device_);
-    if (info.codec == CodecFlag::None) return kInvalidArgument;
+    if (info.codec == CodecFlag::None) return kInvalidArgument;  // no profile of the library's
     if (!caps.IsSizeSupported(info.width, info.height, info.codec) || !caps.HasCodec(info.codec)) {
-        return kFailed;
+        return kFailed;  // this GPU can't decode it
     }
     // Nothing decodes this profile, though it is listed: a decoder can be created, but refuses pictures.
     if (info.codec == CodecFlag::Private14) return kOk;
@@ -205,7 +207,8 @@ uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer56> buffer
 
 uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer64> buffers) { return Submit(buffers); }
 
-/// Makes the target black, as the application shows it even if it has sent too little for a picture.
+/// Makes the target of an incomplete picture black, because the application shows it all the same. If it has
+/// destroyed the target meanwhile, only submits the commands so far.
 Status DxxDecoder::BlackenTarget(VideoSurface* target) {
     constexpr uint32_t kBlack = 0x8080;  // Y 0, U and V 128
     const SequenceWatch watch;           // notices if the host refuses the commands
@@ -230,12 +233,13 @@ uint32_t DxxDecoder::EndFrame() {
     if (use.End() != Status::Ok) TracePoint(TraceCategory::Decoding);
     session.CompleteFrame();
     if (status != Status::Ok) return kFailed;
-    const bool isChanged =
+    const bool needsGraphics =
         session.NeedsOutputConversion() || SettingsOf(device_).IsOn(Setting::EnableVisualizer);
-    return session.GetLastResult() == Status::Ok && isChanged ? FinishOutput(session) : kOk;
+    return session.GetLastResult() == Status::Ok && needsGraphics ? FinishOutput(session) : kOk;
 }
 
-/// Work of graphics on a decoded picture, before the application gets it.
+/// Has graphics finish a decoded picture: converts it into the target if the engine had to write to another
+/// surface, and labels it if the setting EnableVisualizer is on.
 uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     const bool converts = session.NeedsOutputConversion();
     const ResidentUse read(Host().Residency(), EngineKind::Graphics, session.GetOutputSurface()),
@@ -253,9 +257,9 @@ uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
 }
 
 uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, uint32_t colorSpace) {
-    // DXGI colour spaces of BT.2020, which the engine can't convert to.
-    constexpr uint32_t kUnknownSpaces[] = {10, 11};
-    if (!decoder_ || std::ranges::find(kUnknownSpaces, colorSpace) != std::end(kUnknownSpaces)) {
+    // DXGI's BT.2020 YUV in studio and full range. Why other BT.2020 isn't refused isn't known.
+    constexpr uint32_t kRefusedSpaces[] = {10, 11};
+    if (!decoder_ || std::ranges::find(kRefusedSpaces, colorSpace) != std::end(kRefusedSpaces)) {
         return kFailed;
     }
     const PictureDescription picture{description.width, description.height,
@@ -268,7 +272,7 @@ uint32_t DxxDecoder::Extension(const DxxDecoderExtension& extension) {
     if ((extension.function & 0xFF) != kReportStatus || !extension.output) return kUnexpected;
     if (!decoder_) return kInvalidArgument;
     const std::span out(static_cast<std::byte*>(extension.output), extension.outputSize);
-    // MPEG-4 decoders only report to this host.
+    // MPEG-4 decoders report to Direct3D 11 hosts, but not to Direct3D 9 hosts. Why isn't known.
     return ReportStatus(out, /*others=*/CodecSet(CodecFlag::Mpeg4)) ? kOk : kFailed;
 }
 

@@ -36,7 +36,6 @@ private:
     DxxDevice& Host() const;
     template <typename Buffer>
     uint32_t Submit(std::span<const Buffer> buffers);
-    /// Converts the picture into the target if the engine couldn't write there, and labels it for a setting.
     Status BlackenTarget(VideoSurface* target);
     uint32_t FinishOutput(DecodeSession& session);
 };

@@ -52,6 +52,8 @@ DxxDevice::DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxR
         DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info(), start));
 }
 
+/// Ends first what needs the device's parts: the host's objects with their threads, and then queued work. The
+/// context for the host's copies ends last, when nothing can copy any more.
 DxxDevice::~DxxDevice() {
     Hosted().EndAll();
     if (ThreadPool* const pool = Adapter().Pool()) pool->WaitIdle(WorkerKind::Dx11);
@@ -73,6 +75,7 @@ std::unique_ptr<GpuJobContext> DxxDevice::CreateJobContext(EngineKind kind) {
 
 uint32_t DxxDevice::Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                            EscapeOptions options) try {
+    // The driver reads and writes the same block: header, input, and output, which begins with the caller's.
     std::vector<std::byte> block(sizeof(DxxEscapeHeader) + input.size() + output.size());
     DxxEscapeHeader header{.code = code};
     std::memcpy(block.data(), &header, sizeof(header));
@@ -86,7 +89,7 @@ uint32_t DxxDevice::Escape(uint32_t code, std::span<const std::byte> input, std:
                                      .blockSize = static_cast<uint32_t>(block.size()),
                                      .flag = options.flag,
                                      .longWord = options.longWord.value_or(0),
-                                     .flags32 = options.word.has_value()};
+                                     .flags32 = options.word.has_value()};  // not the word itself
         const std::scoped_lock lock(LockOf(NoticeKind::Device));
         if (const uint32_t result = callbacks_.Escape(HostDevice(), &record); result != 0) return result;
     }

@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-/// The library's half of a Direct3D 11 host's device, with an adapter of its own.
+/// The library's half of a Direct3D 11 (`Dxx`) host's device, with an adapter of its own.
 class DxxDevice final : public GpuDevice {
 public:
     /// Null if it can't be made. `callbacks`: those in `args`, or of earlier hosts where `args` lacks some.

@@ -5,8 +5,9 @@ namespace {
 
 using Names = DxxEngines::Names;
 
-/// The host's two numbers for each `EngineKind` if the GPU lists no special engine for it: the type, for
-/// contexts and fences, and the id, for the kernel-mode driver. Kinds named by a number aren't used.
+/// The host's numbers {type, id} for each `EngineKind`, unless the GPU's list of engines says otherwise
+/// (`kRules`). {38, 49} and {30, 44} only hold the place of decoders that the GPU may lack. Several kinds can
+/// share an engine, as all first encoders do. Kinds named by a number aren't used.
 constexpr std::array<Names, kEngineKindCount> kUsual{{
     {7, 0},   {38, 49}, {0, 4},    // Graphics, Decode, Plain2
     {3, 8},   {5, 9},   {5, 9},    // Plain3, FirstEncode, FastFirstEncode
@@ -20,7 +21,8 @@ constexpr std::array<Names, kEngineKindCount> kUsual{{
 }};
 
 /// If the GPU's list of engines has the number `engine`, the host knows `kind` by the numbers in `names`. Of
-/// several engines for one kind, the last one in the GPU's list counts.
+/// several engines for one kind, the last one in the GPU's list counts. Engines 41 and 48 serve several
+/// kinds. The kinds with "Other" are encoders on the second display pipe.
 struct Rule {
     uint8_t engine;
     EngineKind kind;

@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-/// The library makes contexts for all kinds of engines but graphics, which uses the host's own one.
+/// The library makes contexts for all engines (see `EngineKind`) but graphics, which uses the host's own one.
 HostGpuContext::ContextForm DxxGpuContext::FormOf(EngineKind kind) {
     switch (kind) {
         case EngineKind::Graphics:
@@ -59,8 +59,8 @@ void DxxGpuContext::CreateSyncObject() {
 
 uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_).id; }
 
-/// Plain and JPEG engines do without fences for each use, and the register engine without one for the first.
-/// Why isn't known.
+/// Plain and JPEG engines need no fences. The register engine needs none for its first use, but one for each
+/// further use that begins before the first one ends. Why isn't known.
 bool DxxGpuContext::NeedsStream(bool isFirstUse) const {
     if (isFirstUse && kind_ == EngineKind::Register) return false;
     return form_ != ContextForm::Plain && !IsJpeg();
@@ -87,12 +87,13 @@ void DxxGpuContext::EndContext() {
     DropBuffer();
 }
 
+/// Requests the engine's clocks. A decode engine that the GPU lacks has none.
 Status DxxGpuContext::OnFirstStreamOpen() {
     if (!Device().Engines().IsListed(kind_)) return Status::Ok;
     return RequestContextClocks(device_, kind_, ClockRules::Dxx);
 }
 
-/// Registers the engine for the fence's number `value`, by which this host makes a fence.
+/// Has the host make a fence with the number `value`. This host does so when an engine is registered.
 bool DxxGpuContext::MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) {
     if (useCount_ == 0) flags |= PowerFlags();  // the first use's fence has the context's power state
     const DxxEngineRegistration input{
@@ -116,11 +117,14 @@ bool DxxGpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {
     return send && send(device_.HostDevice(), &record) == 0;
 }
 
+/// The kernel-mode driver knows the engine by its context.
 EscapeOptions DxxGpuContext::NameEngine() const {
     if (context_ == 0) TracePoint(TraceCategory::Commands);
     return {.longWord = context_};
 }
 
+/// If the library counts the engine's fences, the driver knows the stream by its fence. That `word` is set
+/// tells the host that the handle is a fence's, not a context's.
 EscapeOptions DxxGpuContext::NameStream(HostHandle syncObject) const {
     if (!IsTracked()) return NameEngine();
     return {.word = HostEngine(), .longWord = syncObject};
@@ -164,7 +168,8 @@ void DxxGpuContext::Commit() {
         return;
     }
     DropBuffer();
-    // This job won't run, so only an earlier one can still set the word. If all have ended, set it here.
+    // `MarkEndOfJob` has cleared the word, which the host sets when a job ends. This one won't run. If no
+    // earlier one still does, nothing would set the word, and the engine would seem to hang: set it here.
     if (earlierJobsEnded_) *endOfJob_ = MarkerWords::kReached;
     TracePoint(TraceCategory::Commands);
 }
@@ -177,8 +182,8 @@ bool DxxGpuContext::ReleaseBuffer() {
     const auto release = [this] {
         return Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_) == 0;
     };
-    // Refused commands stay committed, and would run with later ones, which may repeat them. So the host is
-    // asked twice; `SubmitPendingWork` asks again before a surface is released.
+    // Refused commands stay committed, and run with later ones, which may repeat them: ask a second time now.
+    // `SubmitPendingWork` asks again before a surface is released.
     const bool isReleased = release() || release();
     if (!isReleased) committed_ = committed;
     return isReleased;
@@ -214,9 +219,9 @@ void DxxGpuContext::AddMarker(uint32_t value) {
     AddAllocation({.lowValue = value, .lowKind = field::kMarker});
 }
 
-/// Clears a word in memory, and references its address in the commands: the low half, then the high half,
-/// which has 1 as `lastValue`. The host sets the word when the engine has come to this place, by which
-/// `IsContextHealthy` sees whether the engine hangs.
+/// Has the host set a word when the engine has come to this place in the commands: `IsContextHealthy` sees by
+/// it whether the engine hangs. The host, not the GPU, writes the word, so it gets the CPU address: the low
+/// half (`lastValue` 0), then the high half (`lastValue` 1).
 void DxxGpuContext::MarkEndOfJob() {
     if (!InfoOf(device_).Hardware().marksJobs) return;
     if (!endOfJob_) endOfJob_ = &ProcessState::Get()->markerWords.Take();
@@ -227,7 +232,7 @@ void DxxGpuContext::MarkEndOfJob() {
         {.lowValue = static_cast<uint32_t>(address >> 32), .lowKind = field::kEndOfJob, .lastValue = 1});
 }
 
-/// Asked when a use of the context ends (`MayCloseFence`). False while a job runs, even if nothing hangs.
+/// Asked when a use of the context ends. False while a job runs, as nothing tells whether it hangs.
 bool DxxGpuContext::IsContextHealthy() {
     if (!endOfJob_ || *endOfJob_ == MarkerWords::kReached) return true;
     TracePoint(TraceCategory::Commands);
@@ -255,13 +260,13 @@ Status DxxGpuContext::GetFenceValue(uint32_t& value) {
     return Status::Ok;
 }
 
-/// Keeps the surfaces in GPU memory until `Evict`. The engine only reads `read`.
-Status DxxGpuContext::MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) {
+/// Keeps the surfaces in GPU memory until `Evict`. The engine reads `input`, and writes the others.
+Status DxxGpuContext::MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* input) {
     resident_.clear();
     for (const VideoSurface* const surface : surfaces) {
         resident_.push_back({.surface = static_cast<const DxxVideoSurface*>(surface),
                              .slices = 1,
-                             .isInput = surface == read});
+                             .isInput = surface == input});
     }
     const Status status = Device().Residency().MakeResident(kind_, resident_);
     if (status != Status::Ok) resident_.clear();

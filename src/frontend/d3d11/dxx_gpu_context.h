@@ -20,7 +20,7 @@ public:
     Status AcquireBuffer(uint32_t dwords, uint32_t allocations) override;
     void Commit() override;
     bool ReleaseBuffer() override;
-    /// 0: the host isn't asked, because buffers always have the size that was requested.
+    /// Returns 0: the host doesn't say. Callers then rely on the size that they have requested.
     uint32_t Room() override { return 0; }
 
     void AddAllocation(const Relocation& relocation) override;
@@ -35,7 +35,7 @@ public:
     Status WaitSyncObject(uint32_t value) const override;
     Status GetFenceValue(uint32_t& value) override;
 
-    Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
+    Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* input) override;
     void Evict() override;
     bool SetWorksOnProtected(bool works) override;
 

@@ -51,7 +51,7 @@ uint32_t QuerySlots::Stop(uint32_t slot) {
 }
 
 Status QuerySlots::IsDone(uint32_t slot, bool& isDone) {
-    constexpr uint32_t kPending = 1;  // nothing writes it yet, so queries are done as soon as they end
+    constexpr uint32_t kPending = 1;  // see `QuerySlots`: never written, so a query is done when it ends
     const std::scoped_lock guard(lock_);
     const SurfaceLock lock(*memory_, VideoSurface::kDoNotWait);
     if (lock.Result() != Status::Ok) return lock.Result();

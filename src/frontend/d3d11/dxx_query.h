@@ -18,7 +18,8 @@ namespace mmd {
 inline constexpr TraceCategory kQueryTraces = TraceCategory::JpegDecoding;
 
 /// Memory for the queries of a device (`DxxQuery`): a 32-bit value in GPU memory for each, which is 1 while
-/// the GPU works. Nothing writes that 1 yet. The memory is allocated for the first query.
+/// the GPU works. Hosts never get a query, as no GPU has them, so nothing writes that 1. The memory is
+/// allocated for the first query.
 class QuerySlots : public ForAnyThread {
 public:
     static constexpr size_t kSlots = 1024;
@@ -53,7 +54,7 @@ public:
 
     /// Fails if the query runs already, or the device has no free slot.
     Status Begin();
-    /// Returns how many queries of the device still run.
+    /// Returns how many queries of the device still run. Only the host knows what it needs the number for.
     uint32_t End();
     /// Only valid after `End`.
     Status GetResult(bool& isDone);

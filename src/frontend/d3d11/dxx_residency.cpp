@@ -16,7 +16,7 @@ using Entry = DxxResidency::Entry;
 Status Tell(const DxxDevice& device, uint32_t (*callback)(HostHandle, const DxxResidency*), EngineKind engine,
             std::span<const ResidentSurface> surfaces) try {
     if (surfaces.empty()) return Status::Ok;
-    std::array<Entry, 17> few;  // enough for a frame with 16 streams, without allocating memory
+    std::array<Entry, 17> few;  // for an output and 16 pictures; only longer lists allocate memory
     std::vector<Entry> many(surfaces.size() > few.size() ? surfaces.size() : 0);
     const std::span<Entry> entries = many.empty() ? std::span<Entry>(few).first(surfaces.size()) : many;
     for (size_t i = 0; i < entries.size(); ++i) {

@@ -14,12 +14,13 @@ class DxxVideoSurface;
 /// A surface that an engine is going to use, as the host wants to know it.
 struct ResidentSurface {
     const DxxVideoSurface* surface = nullptr;
-    /// Number of slices in use. From decoders, hosts expect the slice's index here, from locks 0.
+    /// Number of slices that the engine uses. But decoders pass the slice's index, and CPU copies and the
+    /// compute runtime 0, because hosts expect that. Why isn't known.
     uint32_t slices = 0;
     uint8_t isInput = 0;  ///< 1: the engine only reads it
 };
 
-/// Has the host keep surfaces in GPU memory while engines use them. Without callbacks they're always there.
+/// Has the host keep surfaces in GPU memory while engines use them. Hosts without these callbacks always do.
 class DxxResidencyModule {
 public:
     explicit DxxResidencyModule(const DxxDevice& device) : device_(device) {}

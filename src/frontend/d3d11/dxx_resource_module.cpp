@@ -39,7 +39,7 @@ HeapType HeapTypeOf(const SurfaceRequest& request, const HeapTypeModule& heaps) 
 /// Translates a request into the host's record, all but the heaps.
 DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request, uint32_t width,
                          uint32_t height, SurfaceFormat format) {
-    // Flags of the request, and the host's. Only the host knows what 0x800 means (of display encoders).
+    // A flag of the request, and the host's flag for it. Display encoders set 0x800; only the host knows why.
     struct FlagRule {
         uint32_t request;
         uint32_t host;
@@ -48,7 +48,8 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
                                        {SurfaceRequest::kExtra, 0x8},
                                        {SurfaceRequest::kPhysicalAccess, 0x20},
                                        {SurfaceRequest::kProtected, 0x40}};
-    constexpr uint32_t kAlways = 0x2, kNotOnlyWritten = 0x1;
+    constexpr uint32_t kAlways = 0x2;  // only the host knows what it means
+    constexpr uint32_t kNotOnlyWritten = 0x1;
     const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
     const AdapterInfo& info = InfoOf(device);
 
@@ -73,8 +74,9 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
 }  // namespace
 
 DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t requestFlags) {
-    // The host counts heaps from 1, `HeapPreference` from 0.
-    constexpr uint32_t kVisible = 1, kThird = 3, kFourth = 4;
+    // The host's heaps, which it counts from 1, and `HeapPreference` from 0: video memory that the CPU can
+    // access, other video memory (2), and two kinds of system memory, which some hosts lack.
+    constexpr uint32_t kVisible = 1, kSystem = 3, kCachedSystem = 4;
     const DecodeCaps& caps = DecodeCapsOf(device);
     const bool wantsKnown = requestFlags & kKnownHeaps;
     const bool isFixed = wantsKnown || requestFlags & SurfaceRequest::kFixedHeap;
@@ -82,21 +84,22 @@ DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t r
     DxxPlacement placement;
     for (const uint32_t heap : std::span(preference.heaps).first(preference.count)) {
         const uint32_t number = heap + 1;
-        const bool isMissing = (number == kThird && !caps.Has(DecodeFeature::ThirdHeap)) ||
-                               (number == kFourth && !caps.Has(DecodeFeature::FourthHeap));
+        const bool isMissing = (number == kSystem && !caps.Has(DecodeFeature::ThirdHeap)) ||
+                               (number == kCachedSystem && !caps.Has(DecodeFeature::FourthHeap));
         if (!wantsKnown || !isMissing) placement.heaps[placement.count++] = number;
     }
     if (placement.count == 0) placement.heaps[placement.count++] = kVisible;
     return placement;
 }
 
-/// Creates a surface through the host, or in pieces of memory of the library's own.
+/// Creates a surface through the host, or in pieces of memory of the library's own (`MappedMemory`), so that
+/// a large one fits even if no heap has enough memory in one place.
 Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height,
                                         SurfaceFormat format, const SurfaceRequest& request) {
-    // This host needs even sizes for subsampled formats.
-    const bool isPlanar = IsTwoPlane420(format), isInPairs = isPlanar || IsPacked(format);
-    DxxCreateRecord record = Describe(device_, request, width + (isInPairs ? width % 2 : 0),
-                                      height + (isPlanar ? height % 2 : 0), format);
+    // This host needs an even width where pixel pairs share chroma, and for 4:2:0 also an even height.
+    const bool needsEvenHeight = IsTwoPlane420(format), needsEvenWidth = needsEvenHeight || IsPacked(format);
+    DxxCreateRecord record = Describe(device_, request, width + (needsEvenWidth ? width % 2 : 0),
+                                      height + (needsEvenHeight ? height % 2 : 0), format);
     if (record.format == 0) {
         TracePoint(TraceCategory::Surfaces);
         return Status::Failed;

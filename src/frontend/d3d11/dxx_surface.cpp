@@ -14,7 +14,8 @@
 namespace mmd {
 namespace {
 
-/// A tile mode's number in this host's records and in descriptors, and the one in `AllocationLayout`.
+/// A tile mode's number in this host's records and in descriptors, and the one in `AllocationLayout`. For the
+/// reverse, the first of several rows with a `layout` counts: `kNoTileMode` becomes 16.
 struct TileModeNumbers {
     uint32_t host;
     uint32_t layout;
@@ -43,7 +44,8 @@ DxxVideoSurface::DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& 
     : VideoSurface(device, arguments.width, arguments.height, format), arguments_(arguments), array_(*this) {
     const Settings& settings = SettingsOf(device);
     decodes_ = arguments.bindFlags & DxxResourceArguments::kDecodes || arguments.decoderBuffer != 0;
-    shared_ = arguments.secondHandle != 0;
+    shared_ = arguments.secondHandle != 0;  // other devices may use the resource, too
+    // Both bits together say that the display plane below the desktop may show the surface.
     underlayCapable_ = arguments.miscFlags & DxxResourceArguments::kUnderlayA &&
                        arguments.miscFlags & DxxResourceArguments::kUnderlayB;
     // Only the host knows why it needs physical access to surfaces of these formats.
@@ -61,6 +63,7 @@ DxxVideoSurface::DxxVideoSurface(DxxDevice& device, uint32_t width, uint32_t hei
       arguments_{.width = width, .height = height, .format = SurfaceFormatToDxgi(SurfaceFormat::X8)},
       array_(*this) {
     lockable_ = false;
+    // The memory is linear, and has one plane of `height` rows with `width` bytes.
     layout_ = {.allocation = memory_->Allocation(),
                .gpuAddress = memory_->GpuAddress(),
                .pitch = width,
@@ -101,7 +104,7 @@ DxxVideoSurface* DxxVideoSurface::OpenSlice(uint32_t index, uint32_t width, uint
     if (index > slices_.size()) return nullptr;
     std::unique_ptr<DxxVideoSurface>& slice = slices_[index - 1];
     slice.reset(new DxxVideoSurface(*this, index, width, height));
-    // Has the slice follow whether a display's underlay may show it. A slice that can't isn't opened.
+    // Registers the slice for notices whether underlays are allowed. If that fails, the slice isn't opened.
     if (slice->EnsureUnderlayEvents() != Status::Ok) slice.reset();
     return slice.get();
 }
@@ -140,16 +143,17 @@ Status DxxVideoSurface::SetupAllocation() {
     } else {
         layout.tileMode = TileModeOf(layout_.tileMode);
     }
-    // Targets that an underlay may show begin as tiled NV12. Unless the library lays them out itself, they
-    // become plain NV12 if they have no tile mode, as on all GPUs with swizzle modes.
-    const bool isPlain = !allowsOwnLayout_ && layout.tileMode == 0;
-    if (format_ == SurfaceFormat::NV12Tiled && isPlain) format_ = SurfaceFormat::NV12;
+    // A target for underlays was created as tiled NV12, before its memory layout was known. Without a tile
+    // mode it becomes plain NV12 now, unless the library lays it out itself.
+    const bool isUntiled = !allowsOwnLayout_ && layout.tileMode == 0;
+    if (format_ == SurfaceFormat::NV12Tiled && isUntiled) format_ = SurfaceFormat::NV12;
     if (IsTwoPlane420(format_)) layout.chromaOffset = uint64_t{layout_.pitch} * layout_.chromaRow;
     const Status status = BuildPlanes(layout);
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;
 }
 
+/// Returns the host's number for a tile mode of `AllocationLayout`.
 uint32_t DxxVideoSurface::GetTileMode(uint32_t layoutMode) const {
     if (InfoOf(device_).Hardware().hasSwizzleModes) return kNoTileMode;
     const auto row = std::ranges::find(kTileModes, layoutMode, &TileModeNumbers::layout);

@@ -64,7 +64,7 @@ private:
 
     const std::unique_ptr<MappedMemory> memory_;  ///< null: the host's
     const DxxResourceArguments arguments_;
-    const DxxVideoSurface& array_;
+    const DxxVideoSurface& array_;  ///< the resource, which is slice 0; may be this object
     const uint32_t sliceIndex_ = 0;
     std::vector<std::unique_ptr<DxxVideoSurface>> slices_;  ///< from slice 1 on; null: not open
     DxxSliceLayout layout_{};

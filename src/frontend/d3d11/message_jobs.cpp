@@ -24,7 +24,7 @@ constexpr size_t kRunSurfaces = 3;
 /// Arguments of a job's run, from the `MessageJobPart`s of the application's command.
 struct RunArguments {
     std::array<uint32_t, 3> numbers{};
-    std::array<DxxVideoSurface*, kRunSurfaces> surfaces{};
+    std::array<DxxVideoSurface*, kRunSurfaces> surfaces{};  ///< the engine only reads the first
 };
 
 }  // namespace
@@ -67,10 +67,10 @@ public:
             addresses[i] = {.plane = plane, .dword = static_cast<uint32_t>(kAddresses + 2 * i)};
         }
         if (!stream_.IsOpen()) return Status::Ok;
-        // In the order that the host expects: two that are written (`isInput` 0), then the one that is read.
-        const std::array<ResidentSurface, kRunSurfaces> used{ResidentSurface{run.surfaces[1], 1, 0},
-                                                             ResidentSurface{run.surfaces[2], 1, 0},
-                                                             ResidentSurface{run.surfaces[0], 1, 1}};
+        // The host expects the surfaces that are written first.
+        const std::array used{ResidentSurface{run.surfaces[1], /*slices=*/1, /*isInput=*/0},
+                              ResidentSurface{run.surfaces[2], /*slices=*/1, /*isInput=*/0},
+                              ResidentSurface{run.surfaces[0], /*slices=*/1, /*isInput=*/1}};
         const DxxResidencyModule& residency = device_.Residency();
         Status status = residency.MakeResident(EngineKind::DisplayEncode, used);
         if (status != Status::Ok) return status;
@@ -80,6 +80,7 @@ public:
     }
 
 private:
+    /// The engine's codes, which have no known structure.
     enum MessageType : uint32_t { kOpen = 0x1000001, kClose = 0x2000001, kRun = 0x3000006 };
 
     /// Sends a message. Its header has its own size in bytes, 3 (always), and the stream's number. The size
@@ -113,7 +114,7 @@ bool MessageJobHandler::Execute(ClientRecord command, std::span<VideoSurface* co
     try {
         if (isKnown) status = Run(command, surfaces);
     } catch (const std::bad_alloc&) {
-        // As in `JobHandler`, only the command that has the engine work reports that memory is short.
+        // Only `Run`, which has the engine work, reports that memory is short. Why others don't isn't known.
         status = number == MessageJobCommand::Run ? ClientStatus::OutOfMemory : ClientStatus::Failed;
     }
     command.Put(&Command::status, status);
@@ -129,7 +130,8 @@ ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface
                                ours = command.Follow(&Command::output);
             if (!wanted || !ours) return ClientStatus::InvalidArgument;
             if (wanted.Get(0) < kVersion) return ClientStatus::WrongVersion;
-            // All major versions from 1 on are accepted, but only the minor version 0.
+            // The high half is the major version, from 1 on; the low half is the minor one, always 0. Why an
+            // application with major version 0 isn't told the library's version isn't known.
             const bool isKnown = wanted.Get<uint16_t>(0) == 0;
             ours.Put(0, kVersion);
             return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;
@@ -190,7 +192,7 @@ MessageJobHandler::Jobs::iterator MessageJobHandler::Find(uint64_t handle) {
 }
 
 ClientStatus MessageJobHandler::CloseJob(ClientRecord command) {
-    const auto found = Find(command.Get(&Command::input));
+    const auto found = Find(command.Get(&Command::input));  // the job's handle
     if (found == jobs_.end()) return ClientStatus::InvalidArgument;
     const Status status = (*found)->Close();
     jobs_.erase(found);
@@ -200,7 +202,7 @@ ClientStatus MessageJobHandler::CloseJob(ClientRecord command) {
 /// Runs a job with the numbers and surfaces that the command's parts describe. Each surface needs a part.
 ClientStatus MessageJobHandler::RunJob(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     const auto found = Find(command.Get(&Command::job));
-    const auto count = static_cast<uint32_t>(command.Get(&Command::input));
+    const auto count = static_cast<uint32_t>(command.Get(&Command::input));  // of the parts
     const ClientRecord entries = command.Follow(&Command::output);
     if (found == jobs_.end() || !entries || count == 0) return ClientStatus::InvalidArgument;
 

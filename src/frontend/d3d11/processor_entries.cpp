@@ -1,3 +1,5 @@
+// The host's entries for video processors, and for the enumerators that say what processors can do.
+
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -62,7 +64,7 @@ void GetCaps(DxxDevice*, const Ticket* place, DxxProcessorCaps* caps) {
 }
 
 void GetRateConversion(DxxDevice*, const Ticket* place, uint32_t index, DxxRateConversion* conversion) {
-    constexpr uint32_t kConversions = 3;
+    constexpr uint32_t kConversions = 3;  // see `ProcessorEnumerator::GetRateConversion`
     const auto* const enumerator = FindAt<ProcessorEnumerator>(place);
     if (enumerator && conversion && index < kConversions) *conversion = enumerator->GetRateConversion(index);
 }
@@ -75,7 +77,8 @@ void GetCustomRate(DxxDevice*, const Ticket* place, uint32_t index, uint32_t /*r
 }
 
 void GetFilterRange(DxxDevice*, const Ticket* place, uint32_t filter, DxxFilterRange* range) {
-    // Filters count from 0, colour controls are bits: brightness, contrast, hue, saturation.
+    // Filters count from 0, colour controls are bits: brightness, contrast, hue, saturation. The host expects
+    // each value as a number of steps, and the size of a step.
     const auto values = filter < 4 ? FindControlRange(1u << filter) : std::nullopt;
     if (!FindAt<ProcessorEnumerator>(place) || !range || !values) return;
     const auto steps = [&](float value) { return static_cast<int32_t>(value / values->step); };
@@ -139,7 +142,7 @@ void SetBackground(DxxDevice*, const Ticket* place, int32_t isYuv, const float* 
     });
 }
 
-/// `bits` has flags, the older form of a colour space; it isn't a colour depth.
+/// `bits` has flags, the older form of a colour space; it isn't a colour depth. The same holds for streams.
 void SetOutputColorBits(DxxDevice*, const Ticket* place, const uint32_t* bits) {
     With(place, [&](VideoProcessor& processor) {
         if (bits) processor.colors = {ProcessorColors::Kind::Bits, *bits};
@@ -161,7 +164,6 @@ void SetStereoOutput(DxxDevice*, const Ticket* place, int32_t enable) {
     With(place, [&](VideoProcessor& processor) { processor.isStereo = enable == 1; });
 }
 
-/// `bits` has flags, the older form of a colour space; it isn't a colour depth.
 void SetColorBits(DxxDevice*, const Ticket* place, uint32_t index, const uint32_t* bits) {
     WithStream(place, index, [&](Stream& stream) {
         if (bits) stream.colors = {ProcessorColors::Kind::Bits, *bits};
@@ -192,6 +194,7 @@ void SetLumaKey(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable,
     });
 }
 
+/// The right view can't be flipped or shifted: `flip` and `offset` are ignored.
 void SetStereoFormat(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable, uint32_t format,
                      int32_t leftIsFirst, int32_t baseIsFirst, uint32_t /*flip*/, int32_t /*offset*/) {
     WithStream(place, index, [&](Stream& stream) {
@@ -217,6 +220,8 @@ void SetFrameFormat(DxxDevice*, const Ticket* place, uint32_t index, uint32_t fo
     WithStream(place, index, [&](Stream& stream) { stream.frameFormat = format; });
 }
 
+/// The rate was chosen when the processor was created. Only `repeats` counts: whether to repeat pictures
+/// instead of interpolating frames.
 void SetOutputRate(DxxDevice*, const Ticket* place, uint32_t index, uint32_t /*rate*/, int32_t repeats,
                    const uint32_t* /*custom*/) {
     WithStream(place, index, [&](Stream& stream) { stream.isRepeated = repeats == 1; });
@@ -263,15 +268,16 @@ uint32_t Blit(DxxDevice*, const Ticket* place, const Ticket* output, uint32_t fr
     return kOutOfMemory;
 }
 
-/// Passes on the request of a program that has a say in which video features run (mmd/capability_provider.h),
-/// with the processor's number. Processors have no other extension.
+/// Passes on the request of a capability provider, with the processor's number. That is a program which
+/// chooses the video features that run: feature by feature in a callback, or in a table
+/// (mmd/capability_provider.h). Processors have no other extension.
 uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* kind, uint32_t size,
                             void* data) {
     constexpr uint32_t kDone = 1;
     const auto* const processor = FindAt<VideoProcessor>(place);
     if (!device || !processor || !kind || *kind != private_device::kCapabilityProvider || !data)
         return kFailed;
-    uint32_t recordSize = 0;
+    uint32_t recordSize = 0;  // the record begins with its own size
     if (size < sizeof recordSize) return kFailed;
     std::memcpy(&recordSize, data, sizeof recordSize);
     const bool isWhole = recordSize <= size;
@@ -279,7 +285,8 @@ uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* 
                                                                                                    : kFailed;
 }
 
-/// Returns the function that a program has registered for a table of features. `data` may be unaligned.
+/// Tells a capability provider that works with a table of features which function the library calls after
+/// each blit, with its context; both are null if there is no such provider. `data` may be unaligned.
 uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_t size, void* data) {
     using Answer = CapabilityCallbackRequest;
     if (!kind || *kind != private_device::kCapabilityProvider || !data || size < sizeof(Answer))

@@ -31,13 +31,14 @@ enum Format : uint32_t {
     kOpaque420 = 106,  ///< NV12 that the CPU can't access
     kYuy2 = 107,
 };
-/// Direct3D 11's bits for deinterlacing, and for cadences that pulldown detection recognises.
-enum FromFields : uint32_t {
-    kFromOneField = 0x2,    ///< from each field on its own
-    kFromNeighbours = 0x4,  ///< also from neighbouring pictures
+/// Direct3D 11's bits for ways to make frames.
+enum Conversion : uint32_t {
+    kFromOneField = 0x2,    ///< deinterlaces each field on its own
+    kFromNeighbours = 0x4,  ///< deinterlaces with neighbouring pictures
     kFindsFilm = 0x10,      ///< removes pulldown
-    kCadences = 0xFF        ///< all cadences
+    kNewFrames = 0x20,      ///< interpolates frames
 };
+constexpr uint32_t kAllCadences = 0xFF;  ///< bits for the kinds of pulldown that are recognised
 // DXGI colour spaces. 0 is usual RGB; 5 to 9 are YUV of BT.601 and BT.709; 12 and 17 are BT.2020 RGB, with PQ
 // and with an SDR transfer function.
 constexpr uint32_t kLinear = 1, kFirstYuv = 5, kLastSmallYuv = 9, kPqRgb = 12, kWideRgb = 17, kFirstHlg = 18,
@@ -59,35 +60,35 @@ bool HasColors(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
     if (format == kNv12 || (!isOutput && IsSmallYuv(format)))
         return space >= kFirstYuv && space <= kLastSmallYuv;
     if (format != kP010) return false;
-    // BT.709, and BT.2020 with an SDR transfer function or PQ.
+    // 8 and 9 are BT.709; 10, 11 and 15 BT.2020 with an SDR transfer function; 13 and 16 PQ.
     return IsIn(space, {8, 9, 10, 11, 13, 15, 16}) || (knowsHlg && space >= kFirstHlg && space <= kLastHlg);
 }
 
 /// Whether both colour spaces have the same colorimetry, so that pictures needn't be tone-mapped.
-bool HaveLikeLight(uint32_t first, uint32_t second) {
-    const auto lightOf = [](uint32_t space) {
+bool HaveSameColorimetry(uint32_t first, uint32_t second) {
+    const auto colorimetryOf = [](uint32_t space) {
         return ProcessorColors{ProcessorColors::Kind::Space, space}
             .Find(/*isYuv=*/false)
             .value_or(PictureColors{})
             .ToColorimetry();
     };
-    return lightOf(first).IsLike(lightOf(second));
+    return colorimetryOf(first).IsLike(colorimetryOf(second));
 }
 
 }  // namespace
 
 int64_t ProcessorEnumerator::FrameTime() const {
+    // Longer durations would overflow when they are multiplied by the highest frame numbers.
     constexpr int64_t kSecond = 10'000'000, kLongest = 100 * kSecond;
     const auto& [frames, seconds] = content_.outputRate;
     return frames == 0 ? 0 : std::min(seconds * kSecond / frames, kLongest);
 }
 
-/// Describes a rate conversion by its index, a `RateRatio`:
+/// Describes how frames are made, and which pictures a blit should have for them. `index` is a `RateRatio`:
 ///     0   as many frames as there are pictures, or fields if the video is interlaced
 ///     1   interpolates: five frames for two pictures
 ///     2   interpolates: two frames for one picture
 DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
-    constexpr uint32_t kNewFrames = 32;
     // Interpolation needs two earlier pictures to find motion, also directly after a seek.
     if (index == 1) return {.pastFrames = 2, .futureFrames = 3, .processor = kNewFrames, .customRates = 1};
     if (index == 2) return {.pastFrames = 2, .futureFrames = 2, .processor = kNewFrames, .customRates = 1};
@@ -101,7 +102,7 @@ DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
                            adapter.Quality().QueryAvailable(VqFeature::Pulldown) != 0;
     if (findsFilm) {
         conversion.processor |= kFindsFilm;
-        conversion.telecine = kCadences;
+        conversion.telecine = kAllCadences;
     }
     return conversion;
 }
@@ -127,13 +128,14 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;
     uint32_t conversions = 1;
     if (content_.frameFormat == 0) {  // the video is progressive
-        // Only the mode that searches motion with a model of the whole picture's is for all videos. The
-        // other, `kPlain`, is for Direct3D 9 compositions.
+        // Frames can be interpolated in two modes. `kPlain` is only for Direct3D 9 compositions, so ask for
+        // the other one, which also finds the motion of the whole picture.
         const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::FrameRateConv);
         if ((modes & FrameRateModes::kWithModel) != 0 && adapter.Panel().GetUserChoices().frameRateConv)
-            conversions += 2;
+            conversions += 2;  // the interpolating ones
     }
-    return {.device = 25,  // converts linear light (1), YUV matrices (8) and nominal ranges (16)
+    constexpr uint32_t kLinearLight = 1, kYuvMatrices = 8, kNominalRanges = 16;
+    return {.device = kLinearLight | kYuvMatrices | kNominalRanges,
             .features = kConstriction | kStereo | kRotation | kAlpha | (knowsLight ? kHdr : 0),
             .filters = kColorControls,
             .rateConversions = conversions,
@@ -148,7 +150,7 @@ bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
     if (!HasColors(from, fromColors, /*isOutput=*/false, knowsHlg) ||
         !HasColors(to, toColors, /*isOutput=*/true, knowsHlg))
         return false;
-    if (!ConvertsHdr() && !HaveLikeLight(fromColors, toColors)) return false;
+    if (!ConvertsHdr() && !HaveSameColorimetry(fromColors, toColors)) return false;
     // Processors can do more than these rules say, such as 8-bit video on 10-bit outputs; why isn't known.
     if (from == kP010) return true;
     if (from == kHalfFloat || IsTenBitRgb(from)) return to == kNv12 || to == kP010;

@@ -23,7 +23,7 @@ public:
     bool Converts(const DxxColorConversion& conversion) const;
 
 private:
-    /// Whether the GPU shows P010.
+    /// Whether processors take P010 as input and output.
     bool TakesTenBits() const;
     /// Whether the GPU has programs that convert between SDR and HDR.
     bool ConvertsHdr() const;

@@ -42,7 +42,8 @@ private:
 };
 
 /// A record that the library fills in for the host. If the sizes differ, the destructor copies as much as
-/// fits into the host's record, which keeps its size.
+/// fits into the host's record, which keeps its size. What else it held is then lost: the copy begins with
+/// zeros.
 template <typename Record>
 class AdaptedOutput {
 public:

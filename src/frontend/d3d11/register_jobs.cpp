@@ -20,7 +20,7 @@ constexpr size_t kProgramSurfaces = 11;
 using Surfaces = std::span<VideoSurface* const, kProgramSurfaces>;
 enum ResultIndex : size_t { kResult = 8, kSecondResult, kLastResult };  ///< among the job's surfaces
 
-/// Registers for the lower half of a surface's address. The next one takes the upper half, written first.
+/// An address takes two registers: the one here gets the low half, and the register after it the high half.
 enum AddressRegister : uint32_t {
     kPictureAddress = 0x40F2,
     kResultAddress = 0x40F4,
@@ -45,7 +45,7 @@ public:
 
     void Write(const Numbers& p, Surfaces surfaces) {
         // Sets register 0x4077, waits until the engine confirms that in bit 16, and clears it again, before
-        // each job. What the register stands for isn't known.
+        // each job. What the register stands for isn't known, nor why the same wait follows again.
         Set(0x4077, 1);
         Set(kTransferControl, kTransferStart);
         Set(kTransferMask, 0x10000);

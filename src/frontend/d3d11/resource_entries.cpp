@@ -23,19 +23,19 @@ namespace {
 
 using namespace host_result;
 
-/// Surface format of a resource: that of pictures, of a decoder's input buffer, or bytes. `Invalid` if the
-/// library doesn't know it. NV12 that an underlay may show is tiled.
+/// Surface format of a resource, which holds pictures, a decoder's input, or bytes (`X8`). `Invalid` if the
+/// library doesn't know it. NV12 that the display plane below the desktop may show is taken for tiled.
 SurfaceFormat FormatOf(const DxxResourceArguments& arguments) {
-    constexpr uint32_t kTiled = DxxResourceArguments::kUnderlayA | DxxResourceArguments::kUnderlayB;
+    constexpr uint32_t kUnderlay = DxxResourceArguments::kUnderlayA | DxxResourceArguments::kUnderlayB;
     SurfaceFormat format = SurfaceFormatFromDxgi(arguments.format);
     if (format == SurfaceFormat::Invalid) format = SurfaceFormatFromDecoderBuffer(arguments.decoderBuffer);
     if (format == SurfaceFormat::Invalid && arguments.isBytes == 1) format = SurfaceFormat::X8;
-    const bool isTiled = format == SurfaceFormat::NV12 && (arguments.miscFlags & kTiled) == kTiled;
+    const bool isTiled = format == SurfaceFormat::NV12 && (arguments.miscFlags & kUnderlay) == kUnderlay;
     return isTiled ? SurfaceFormat::NV12Tiled : format;
 }
 
-/// Heap type for a decoder's target. If it would lie in video memory that the CPU can access, targets from
-/// 3840 x 2160 on may lie in the rest of the video memory, too.
+/// Heap type for a decoder's target. Where smaller targets lie in the video memory that the CPU can access,
+/// those from 3840 x 2160 on may lie in any video memory.
 HeapType TargetHeapOf(const DxxDevice& device, const DxxResourceArguments& arguments) {
     const HeapType heapType = DecodeCapsOf(device).Heaps().target;
     const bool isLarge = arguments.width >= 3840 && arguments.height >= 2160;
@@ -62,7 +62,7 @@ uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
     if (surface->NeedsPhysicalAccess()) result->flags |= DxxResourceResult::kPhysicalAccess;
     if (arguments->bindFlags & DxxResourceArguments::kDecodes && IsNv12OrP010(format)) {
         const HeapType heapType = TargetHeapOf(*device, *arguments);
-        // The CPU may not be able to access that memory.
+        // The CPU may not be able to access that memory: `GpuOnly` says that.
         if (heapType == HeapType::Video) surface->SetHeapType(HeapType::GpuOnly);
         result->placement = PlacementFor(*device, heapType);
     }
@@ -100,8 +100,8 @@ bool AskForLayoutMemory(DxxVideoSurface& surface, const DxxSliceArguments& argum
     return true;
 }
 
-/// Chooses from the memory layouts that the host offers, a bit for each. Some encode engines can't read the
-/// first one, which the host would take.
+/// Chooses from the memory layouts that the host offers, a bit for each. The host takes the lowest bit of the
+/// answer. If an encode engine can't read that layout, the answer only has the bit of one that it can read.
 uint32_t SwizzleModesFor(const DxxVideoSurface& resource, uint32_t offered) {
     const bool encodes = resource.Arguments().bindFlags & DxxResourceArguments::kEncodes;
     if (offered == 0 || !encodes) return offered;

@@ -1,3 +1,5 @@
+// The host's entries for events, notices about resources, and queries.
+
 #include <algorithm>
 #include <array>
 #include <new>
@@ -20,9 +22,11 @@ using namespace host_result;
 /// What entries return that have nothing to do, and those whose result doesn't matter.
 constexpr uint32_t kHeard = 1;
 
+/// For several notices about resources, which need no answer.
 uint32_t NotifyResource(DxxDevice* device, const void* record) { return device && record ? kHeard : kFailed; }
 
-/// When the host has finished its own use of a video surface, submits the commands that have waited for that.
+/// When the host has finished its own use of an NV12 surface, submits the graphics commands that the library
+/// has collected. Why other formats don't count isn't known.
 uint32_t NotifyResourceUse(DxxDevice* device, const DxxResourceNotice* record, DxxEmptyAnswer* output) {
     if (!device || !record || !output) return kFailed;
     const AdaptedInput notice(*record);
@@ -55,9 +59,9 @@ uint32_t PostEvent(DxxDevice* device, const DxxEvent* record, DxxEmptyAnswer* ou
 }
 
 /// Always fails: no GPU has the queries that the host asks for. So hosts never get a `DxxQuery`, and the
-/// entries below find none. The record is still returned in its own form.
+/// entries below find none.
 uint32_t CreateQuery(DxxDevice*, DxxQueryArguments* arguments) {
-    if (arguments) AdaptedOutput{*arguments};
+    if (arguments) AdaptedOutput{*arguments};  // clears a record of another size, as other entries do
     return kFailed;
 }
 

@@ -19,9 +19,11 @@ void StreamHistories::History::Add(const VideoSurface& picture) {
     size = {picture.GetWidth(), picture.GetHeight()};
 }
 
-/// A video is recognised by its surfaces, which players use in turn. For each stream whose picture isn't
-/// known there, another stream's history is searched that knows it, or, for new surfaces, one of the same
-/// format and size whose video is no longer shown.
+/// A video is recognised by its surfaces, which players use in turn. For the picture of each stream:
+///   - if the stream's own history knows the surface, everything stays;
+///   - if another stream's history knows it, both histories are swapped;
+///   - if none does, the surface is new: the stream keeps a history of the picture's format and size,
+///     or gets such a history of a video that is no longer shown.
 void StreamHistories::NoteVideos(std::span<VideoSurface* const> videos) {
     const auto pictureOf = [&](size_t stream) { return stream < videos.size() ? videos[stream] : nullptr; };
     const auto staysAt = [&](size_t stream) {
@@ -45,13 +47,12 @@ void StreamHistories::NoteVideos(std::span<VideoSurface* const> videos) {
 
         History& own = histories_[stream];
         size_t from = findOther(knowsSurface);
-        // A new surface can't be recognised: the video may be any of its format and size not shown now.
         const bool isNewSurface = from == kStreams;
         if (isNewSurface && !own.IsLike(*picture)) {
             from = findOther(isGone);
         } else if (isNewSurface && own.isShown && findOther(hasJustGone) != kStreams) {
-            // The last frame has shown two videos that this may be. The features of the wrong one would show
-            // its pictures, so reset them.
+            // This may be the stream's own video, or one that has just gone. With the wrong history, features
+            // would show pictures of the other one, so reset them.
             own.processes = {};
         }
         if (from != kStreams) std::swap(histories_[stream], histories_[from]);

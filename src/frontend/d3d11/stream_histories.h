@@ -12,7 +12,8 @@
 namespace mmd {
 
 /// The history of the video in each stream of a processor: what its features (`StreamProcess`) remember. If
-/// another video opens or closes, the same video may continue as another stream: its history moves with it.
+/// another video opens or closes, applications may renumber their streams: each video takes its history
+/// along.
 class StreamHistories {
 public:
     static constexpr size_t kStreams = 16;

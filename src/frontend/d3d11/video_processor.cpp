@@ -48,14 +48,14 @@ bool IsSwizzledForDisplay(VideoSurface& output) {
 
 /// What a DXGI colour space stands for.
 struct ColorSpace {
-    /// Empty for the reserved number and BT.2020 studio RGB: these count as not set.
+    /// Empty, as if not set, for the reserved number and BT.2020 studio RGB: `PictureColors` has neither.
     std::optional<PictureColors> colors{};
     ChromaSiting siting = ChromaSiting::Middle;
     bool isWide = false;  ///< BT.2020 primaries
 };
 
-/// By DXGI number. The second value of `PictureColors`, `isStudio`, is the range of RGB, and of BT.2020 YUV.
-/// The matrix says the range of other YUV: `FullBt709`, for example.
+/// By DXGI number. `PictureColors` has the range in two places. That of BT.601 and BT.709 YUV is part of the
+/// matrix, such as `FullBt709`. That of BT.2020 YUV, and of RGB, is the second value: true for studio range.
 constexpr std::array<ColorSpace, 20> kSpaces{{
     {PictureColors{Matrix::Bt709}},                                   // 0: RGB, BT.709
     {PictureColors{Matrix::Bt709, false, TransferFunction::Linear}},  // 1: linear RGB
@@ -93,7 +93,8 @@ bool IsWideSpace(const ProcessorColors& colors) {
     return colors.kind == ProcessorColors::Kind::Space && SpaceOf(colors.value).isWide;
 }
 
-/// The stream's alpha. Opaque video needs none; RGB keeps its 1, or the pixels' own alpha would be ignored.
+/// The stream's alpha. Without one, the composer ignores the alpha of the pixels. So RGB keeps an alpha of 1
+/// if the application has set it, and only video, which is opaque, does without.
 std::optional<float> AlphaOf(const VideoProcessor::Stream& stream, const VideoSurface& picture) {
     const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
     return isVideo && stream.alpha >= 1.0f ? std::nullopt : stream.alpha;
@@ -171,7 +172,7 @@ VideoProcessor::~VideoProcessor() {
     QualityOf(device_).ReleaseHoldReference();
 }
 
-/// The registry for `AnnouncedWork`; null if the settings don't want notices about video processing.
+/// The registry that notifies this processor for `AnnouncedWork`; null if the settings want no notices.
 ObjectRegistry* VideoProcessor::FindRegistry() const {
     const Settings& settings = SettingsOf(device_);
     const bool isWanted =
@@ -207,6 +208,8 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     const ProtectedWork protection(device_, ShowsProtected(outputs, shown));
     device_.GetPerfMonitor().BeginFrame();
     outputs[0]->ApplyUnderlayState(/*force=*/true);  // tells the driver if a display may show it
+    // There are three ways to the outputs: developers can have the picture only copied (`copyMode`); frames
+    // are composed directly on the outputs where that is possible (`isDirect`), and else on an interim frame.
     const uint32_t copyMode = SettingsOf(device_).GetValue(Setting::DX11_1_VpBltMode);
     const bool isComposable = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other &&
                               !IsSwizzledForDisplay(*outputs[0]);
@@ -231,14 +234,15 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
         if (surface) used_.push_back({surface, view->Count(), isInput});
     };
     add(&output, /*isInput=*/false);
-    if (isStereo) add(&output, false, 1);  // the host may only keep the slice that it is told
+    // Each slice is listed: the host may only keep the one that an entry names, not as many as it says.
+    if (isStereo) add(&output, /*isInput=*/false, /*next=*/1);
     for (size_t i = 0; i < shown.size(); ++i) {
         if (shown[i].isEnabled == 0) continue;
         const bool hasRight = streams[i].stereoFormat == Stream::kSeparate;
         const auto addPictures = [&](const Ticket* const* left, const Ticket* const* right, uint32_t count) {
             for (uint32_t picture = 0; picture < count; ++picture) {
-                if (left) add(FindAt<ProcessorView>(left[picture]), true);
-                if (right && hasRight) add(FindAt<ProcessorView>(right[picture]), true);
+                if (left) add(FindAt<ProcessorView>(left[picture]), /*isInput=*/true);
+                if (right && hasRight) add(FindAt<ProcessorView>(right[picture]), /*isInput=*/true);
             }
         };
         addPictures(&shown[i].input, &shown[i].inputRight, 1);
@@ -258,8 +262,12 @@ bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxP
            });
 }
 
-/// Whether the frame is composed on an `InterimFrame`, so that the output gets the finished frame, not each
-/// pass that draws a part. Why this depends on the number of streams isn't known.
+/// Whether a frame with HDR formats is composed on an `InterimFrame`, so that the output gets the finished
+/// frame, not each pass that draws a part. Why the number of streams matters isn't known:
+///     streams   the display covers a stream's brightness   it covers none
+///     2         no                                         if PQ video is tone-mapped to the display
+///     3         yes                                        if PQ video is tone-mapped to the display
+///     others    no                                         no
 bool VideoProcessor::NeedsInterimFrame(const VideoSurface& output,
                                        std::span<const DxxProcessorStream> shown) const {
     constexpr uint32_t kFitsDisplay = 3;  // tone mapping follows the metadata of the display
@@ -280,14 +288,13 @@ bool VideoProcessor::NeedsInterimFrame(const VideoSurface& output,
     const bool coversStream = std::ranges::any_of(used, [&](const Stream& stream) {
         return stream.hdrMetadata && brightest >= stream.hdrMetadata->range.most;
     });
-    // If the display covers the brightness of a stream, three streams need the frame, but two don't.
     if (coversStream) return shown.size() == 3;
-    // If it covers none, only frames with PQ video that is tone-mapped to the display need it.
     return SettingsOf(device_).GetValue(Setting::ToneMapper_Enable) == kFitsDisplay &&
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
 
 /// Whether a YUY2 picture fills a YUY2 output unchanged. It is then just copied, and keeps its 4:2:2 chroma.
+/// If the setting EnableYUY2ToYUY2 is 1, such pictures are composed on an interim frame, too.
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
                                   std::span<const DxxProcessorStream> shown) const {
     const VideoSurface* const input = shown.size() == 1 ? FindInput(shown[0].input).surface : nullptr;
@@ -300,7 +307,7 @@ bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
 }
 
 /// Whether the first stream's values mean the same colours on the output. If the application hasn't set the
-/// output's colours, SDR video needs no conversion, and the output has its usual colours for other video.
+/// output's colours, SDR video keeps its own, and other video gets those usual for the output's size.
 bool VideoProcessor::KeepsColors(const VideoSurface& input, const VideoSurface& output) const {
     const PictureColors had = streams[0].colors.Find(true).value_or(PictureColors::UsualFor(input));
     const bool isUsualSdr = had.ToColorimetry() == PictureColors{}.ToColorimetry();
@@ -339,7 +346,7 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     if (status == Status::Ok) {
         status = Show(interim_.Drawn(), shown, interim_.All(), interim_.Scale());
         // Only the target is copied. The first stream's rectangle is copied separately, so that its chroma
-        // isn't mixed with that of black bars around it; constricted frames are scaled in one piece.
+        // isn't mixed with that of black bars around it. Frames of reduced size are scaled in one piece.
         const SurfaceRect all = WholeRect(output);
         if (status == Status::Ok)
             status = interim_.Finish(target ? Clipped(*target, all) : all,
@@ -376,8 +383,8 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                               .streams = shown_,
                               .tenBitsBeginWithRed = true};
     const UserColorsOfFrame userColors(device_);  // keeps them constant until the frame is done
-    // Range and gamma of the frame's colours depend on the features of the main stream, so they are read
-    // before those of other streams are set.
+    // Range and gamma of the frame's colours depend on the features of the main stream. `others` replaces
+    // these while another stream is prepared, so read the facts before.
     const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < shown_.size(); ++i) {
         std::optional<QualityManager::ScopedModes> others;
@@ -418,20 +425,20 @@ std::optional<FrameStream::View> VideoProcessor::MakeView(const Stream& stream, 
                            .source = WholeRect(*present->surface),
                            .start = present->start,
                            .end = present->end};
-    // The GPU can't read protected and unprotected pictures together: leave neighbours past a change out.
-    const auto isBeyond = [&](const FrameStream::Picture& picture) {
+    // The GPU can't read protected and unprotected pictures together: skip neighbours beyond such a change.
+    const auto differsInProtection = [&](const FrameStream::Picture& picture) {
         return picture.surface->IsProtected() != present->surface->IsProtected();
     };
     for (size_t i = 0; i < past.size(); ++i) {
         const auto picture = pictureAt(past[i], frame - static_cast<int64_t>(past.size() - i));
-        if (picture && isBeyond(*picture))
+        if (picture && differsInProtection(*picture))
             view.past.clear();
         else if (picture)
             view.past.push_back(*picture);
     }
     for (size_t i = 0; i < future.size(); ++i) {
         const auto picture = pictureAt(future[i], frame + 1 + static_cast<int64_t>(i));
-        if (picture && isBeyond(*picture)) break;
+        if (picture && differsInProtection(*picture)) break;
         if (picture) view.future.push_back(*picture);
     }
     return view;
@@ -487,7 +494,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         if (i != mainStream_) continue;
         described.isBypassed = flags.isBypassed;  // the application wants no feature to change it
         described.isDecoded = flags.isDecoded;
-        described.restrictsLevels = flags.isProtected;  // to the lower levels of features
+        described.restrictsLevels = flags.isProtected;  // protected video only gets basic features
     }
     QualityOf(device_).SetStreamInfoDX11(device_, described);
     QualityOf(device_).TellProvider(device_.SerialNumber(), number_);
@@ -520,13 +527,14 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
                      .rotation = stream.rotation};
     if (stream.source) made.views[0].source = *stream.source;
     if (isInterlaced) {
-        const bool isSecond = shown.outputIndex == 1, isTopFirst = stream.frameFormat == Stream::kTopFirst;
+        const bool isSecondField = shown.outputIndex == 1,
+                   isTopFirst = stream.frameFormat == Stream::kTopFirst;
         made.fields = isTopFirst ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::OddFieldFirst;
-        made.showsOddField = isSecond == isTopFirst;
+        made.showsOddField = isSecondField == isTopFirst;  // the top field has the even lines
         made.deinterlacer = deinterlacer_;
     }
     if (!isInterlaced && !isStereo && !stream.isStereo && rateRatio_ != RateRatio::None) {
-        const uint32_t frames = rateRatio_ == RateRatio::FiveForTwo ? 5 : 2;
+        const uint32_t frames = rateRatio_ == RateRatio::FiveForTwo ? 5 : 2;  // phases are 1 to `frames`
         made.rates = {
             .ratio = rateRatio_, .phase = shown.outputIndex % frames + 1, .isRepeated = stream.isRepeated};
     }
@@ -538,7 +546,9 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
     return made;
 }
 
-/// Sets both eyes' views in `made`, or one without stereo. `other`: the right eye's picture if separate.
+/// Sets the views in `made`: for both eyes, or only one if the output has no stereo. Pictures with two views
+/// are cut in half: the source rectangle, which spans both, is halved and then moved to each half. `other`:
+/// the right eye's picture if it is separate. A stereo stream without a format is shown flat.
 void VideoProcessor::SplitViews(const Stream& stream, const FrameStream::View* other,
                                 FrameStream& made) const {
     FrameStream::View left = made.views[0], right = left;

@@ -36,9 +36,10 @@ struct ProcessorColors {
 };
 
 /// An application's video processor on Direct3D 11. The application sets the public state of processor and
-/// streams, and then has up to 16 streams composed with `Blit`. Each stream becomes a `FrameStream`, its
-/// video is prepared by the `StreamProcess` that `StreamHistories` keeps for it, and `FrameComposer` draws
-/// all streams onto the output. Outputs that don't allow that get a copy of an `InterimFrame`.
+/// streams, and then has up to 16 streams composed with `Blit`. The way of their pictures:
+///   1. Each stream is described for the composition (`FrameStream`).
+///   2. Features such as deinterlacing prepare its picture (`StreamProcess`).
+///   3. All streams are drawn (`FrameComposer`): on the output, or on an `InterimFrame` that is copied there.
 class VideoProcessor final : public TrackedObject, public HostedObject {
 public:
     static constexpr uint32_t kStreams = StreamHistories::kStreams, kFilters = 8;
@@ -60,7 +61,7 @@ public:
         bool isStereo = false;  ///< pictures hold the views of both eyes, in the form of `stereoFormat`
         uint32_t stereoFormat = 0;
         bool leftIsFirst = false;  ///< the first view is that for the left eye
-        bool baseIsFirst = false;  ///< outputs without stereo show the first view
+        bool baseIsFirst = false;  ///< the first view is the one for outputs without stereo
         /// 0: whole frames; else two fields, and which one comes first.
         enum FrameFormat : uint32_t { kTopFirst = 1, kBottomFirst = 2 };
         uint32_t frameFormat = 0;  ///< 0: progressive; else a `FrameFormat`
@@ -87,9 +88,9 @@ public:
     ComposedFrame::Background background{};        ///< black, unless the application sets a colour
     ProcessorColors colors{};                      ///< of the output
     std::optional<HdrMetadata> displayMetadata{};  ///< of the display
-    /// Size to which frames are reduced before they are scaled to the output.
+    /// Size to which frames are reduced before they are scaled to the output, so that they show less detail.
     std::optional<DxxSize> constriction{};
-    bool isStereo = false;  ///< the output has a picture for each eye
+    bool isStereo = false;  ///< the output has a picture for each eye, whatever the streams have
     std::array<Stream, kStreams> streams{};
 
 private:
