@@ -20,7 +20,7 @@ Av1Decoder::Av1Decoder(const DecodeEnvironment& environment, uint32_t width, uin
     AddPictureBuffer(DecodeBuffer::Probabilities, std::as_bytes(std::span(&buffer_, 1)));
 }
 
-/// On GPUs whose decode targets are separate textures, the message also says where the references are.
+/// Where each reference is a surface of its own (`ArrayOfTextures`), the message lists their addresses.
 std::unique_ptr<DecodeMessage> Av1Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
     return environment_.caps.Has(DecodeFeature::ArrayOfTextures)
@@ -61,7 +61,7 @@ std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte
 
     const HostAv1Status status{.feedbackNumber = parameters.feedbackNumber, .picture = parameters.picture};
     CodedPicture picture{
-        .stream = Stream(),
+        .stream = Stream(),  // the memory stays as it was made, whatever size this picture has
         .width = parameters.width,
         .height = parameters.height,
         .status = PictureStatus::Of(parameters.feedbackNumber, status),
@@ -90,11 +90,11 @@ Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
     return Status::Ok;
 }
 
-/// Completes the message with chroma's pitch and with the bit depth that the engine should write.
+/// Completes the message with the bit depth to write and, if it has a field for that, with chroma's pitch.
 Status Av1Decoder::FinalizeMessage() {
     const auto pitch = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
     message_->Set(DecodeMessage::Field::HalfPitch, pitch / 2);
-    record_.output = ChooseOutputDepth(/*isTenBitDecoder=*/false);
+    record_.output = ChooseOutputDepth(/*isTenBitDecoder=*/false);  // AV1 has one decoder for all depths
     // For AV1, the engine also expects this byte if it converts the samples. Why isn't known.
     if (record_.output.converted[0] != 0) record_.output.asCoded[1] = 1;
     message_->Place(DecodeMessage::Record::Av1, std::as_bytes(std::span(&record_, 1)));

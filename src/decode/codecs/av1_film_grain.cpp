@@ -12,7 +12,7 @@ namespace {
 using Point = Av1GrainRecord::Point;
 
 constexpr size_t kLumaRows = 73, kLumaColumns = 82, kChromaRows = 38, kChromaColumns = 44;
-/// Rows at the top, and columns at the left and the right, that the filter reads but doesn't change.
+/// Width of the top, left and right edges that the filter reads but doesn't change, in samples.
 constexpr size_t kMargin = 3;
 
 /// Noise for a template.
@@ -52,7 +52,11 @@ void FillWithNoise(Samples<rows, columns>& samples, bool hasGrain, uint16_t seed
 
 /// The standard's auto-regressive filter, which makes neighbouring grain samples alike. It adds to each
 /// sample a weighted sum of its neighbours: of those in the rows above and those to the left, up to `lag`
-/// samples away. For chroma, the sum also includes the luma grain at the same position.
+/// samples away. With a lag of 2, the sample X has these 12 neighbours:
+///     o o o o o
+///     o o o o o
+///     o o X
+/// For chroma, the sum also includes the luma grain at the same position.
 class GrainFilter {
 public:
     GrainFilter(const Av1GrainRecord& grain)
@@ -66,7 +70,7 @@ public:
     }
     void FilterChroma(ChromaSamples& chroma, const LumaSamples& luma,
                       std::span<const int8_t, 25> coefficients) const {
-        // The coefficient of luma follows those of the 2 * lag * (lag + 1) neighbours.
+        // The coefficient for luma follows those for the neighbours, which are 2 * lag * (lag + 1).
         const int32_t lumaFactor = grain_.lumaPointCount > 0 ? coefficients[2 * lag_ * (lag_ + 1)] : 0;
         for (size_t row = kMargin; row < kChromaRows; ++row) {
             RowSums<kChromaColumns> sums{};
@@ -81,7 +85,7 @@ public:
     }
 
 private:
-    /// The weighted sum for each sample of a row.
+    /// The weighted sum for each sample of a row, without the margins at both ends.
     template <size_t columns>
     using RowSums = std::array<int32_t, columns - 2 * kMargin>;
 
@@ -158,7 +162,8 @@ std::span<const Point> GetUsedPoints(const std::array<Point, count>& points, siz
 void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables) {
     // The standard inverts these bits of the seed for chroma, so that the planes get different noise.
     constexpr uint16_t kCbSeed = 0xB524, kCrSeed = 0x49D8;
-    constexpr size_t kFirstLuma = 9, kFirstChroma = 6;  // the first rows and columns that the engine uses
+    constexpr size_t kFirstLuma = 9,
+                     kFirstChroma = 6;  // the standard takes no grain before these rows, columns
     // `kGaussianSequence` is for samples of 12 bits.
     const uint32_t shift = 4u - grain.bitDepthMinus8 + grain.scaleShift;
     const auto seedWith = [&](uint16_t bits) { return static_cast<uint16_t>(grain.seed ^ bits); };

@@ -27,11 +27,11 @@ struct Av1GrainRecord {
     std::array<int8_t, 25> cbCoefficients{};  ///< the last one is for the luma grain
     std::array<int8_t, 25> crCoefficients{};
     uint8_t coefficientShift = 0;  ///< ar_coeff_shift_minus_6 + 6
-    // The strength of chroma's grain depends on a weighted sum of luma and chroma, with these factors.
-    uint8_t cbMult = 0;
-    uint8_t cbLumaMult = 0;
+    // Chroma's grain depends on a weighted sum of luma and chroma. Factors are plus 128, offsets plus 256.
+    uint8_t cbMult = 0;      ///< cb_mult: the factor for chroma
+    uint8_t cbLumaMult = 0;  ///< cb_luma_mult
     uint8_t reserved151 = 0;
-    uint16_t cbOffset = 0;
+    uint16_t cbOffset = 0;  ///< cb_offset
     uint8_t crMult = 0;
     uint8_t crLumaMult = 0;
     uint16_t crOffset = 0;

@@ -15,7 +15,7 @@ namespace {
 // tables of values below. An element with fewer values in some contexts has zeros at the end of their CDFs.
 
 /// Where the engine expects the CDFs of a syntax element in the record. They follow each other without gaps,
-/// except for eob_extra: its CDFs come in groups, with unused space after each group.
+/// except for eob_extra: its CDFs come in groups, with unused bytes after each group. Why isn't known.
 struct Table {
     uint32_t offset;          ///< in bytes
     uint32_t cdfWords;        ///< words of each CDF, the two last ones included
@@ -24,7 +24,8 @@ struct Table {
     uint32_t groupBytes = 0;  ///< bytes from the beginning of a group to that of the next one
 };
 
-/// The tables of all elements but coefficients, by the standard's names, and vectors (see `WriteVectors`).
+/// The tables of all elements except coefficients and motion vectors (see `WriteVectors`), by the standard's
+/// names. Some bytes between tables aren't used, such as the 36 after has_palette_y.
 constexpr Table kModeTables[] = {
     // offset, words, CDFs
     {1746, 3, 6},      // new_mv
@@ -85,7 +86,7 @@ constexpr Table kModeTables[] = {
 constexpr Table kCoefficientTables[] = {
     // offset, words, CDFs, CDFs and bytes of a group
     {0, 3, 65},            // all_zero
-    {390, 3, 90, 9, 132},  // eob_extra
+    {390, 3, 90, 9, 132},  // eob_extra; groups have 54 bytes (9 x 3 words), then 78 unused ones
     {1710, 3, 6},          // dc_sign
     {3520, 4, 40},         // coeff_base_eob
     {4256, 5, 420},        // coeff_base
@@ -99,7 +100,8 @@ constexpr Table kCoefficientTables[] = {
     {13600, 12, 4},        // eob_pt_1024
 };
 
-/// The values of `kModeTables`, table after table: of each CDF, all words but the last two, which are 0.
+/// The values of `kModeTables`, table after table: of each CDF, all words but the last two, which are 0. The
+/// first 6 (one word of 6 CDFs) are those of new_mv, the next 2 those of zero_mv, and so on.
 constexpr uint16_t kModes[] = {
     8733,  16138, 17429, 24382, 20546, 28092, 30593, 31714, 8794,  8580,  14920, 4146,  8456,  12845, 19664,
     8208,  13823, 16384, 16384, 16384, 9337,  19597, 21298, 22998, 23668, 24535, 26596, 16384, 16384, 16384,
@@ -1148,10 +1150,11 @@ private:
     std::span<std::byte> record_;
 };
 
-/// Writes the tables of motion vectors, and the same ones again for the vectors of intra block copy. They lie
-/// in three areas of the record, in each of them one after the other.
+/// Writes the tables of motion vectors, then the same ones for the vectors of intra block copy. The record
+/// has an area for flags, one for joints and fractions, and one for classes. Each is filled from its
+/// beginning.
 void WriteVectors(RecordWriter& writer) {
-    uint32_t flags = 3'090, jointsAndFractions = 10'656, classes = 13'696;  // offsets of the next tables
+    uint32_t flags = 3'090, jointsAndFractions = 10'656, classes = 13'696;  // where each area goes on
     const auto append = [&writer](uint32_t& offset, uint32_t cdfWords, uint32_t cdfs,
                                   std::span<const uint16_t> values) {
         writer.Write({.offset = offset, .cdfWords = cdfWords, .cdfs = cdfs}, values);
@@ -1169,7 +1172,6 @@ void WriteVectors(RecordWriter& writer) {
 
 }  // namespace
 
-/// Makes a record for each range of base_q_idx. They differ in the probabilities of coefficients only.
 std::vector<std::byte> MakeDefaultAv1Probabilities() {
     std::vector<std::byte> records(std::size(kCoefficients) * kAv1ProbabilityRecordBytes);
     for (size_t range = 0; range < std::size(kCoefficients); ++range) {

@@ -158,7 +158,7 @@ void FillPictureRecord(const HostAv1Parameters& host, Av1PictureRecord& record) 
         .dualFilter = coding.dualFilter,
         .orderHints = host.orderHintBits != 0,
         .distanceWeights = coding.distanceWeights,
-        .useReferenceVectors = coding.useReferenceVectors,
+        .useReferenceVectors = coding.useReferenceVectors,  // by this picture
         .screenContent = coding.screenContent,
         .integerVectors = coding.integerVectors,
         .filterDeltasEnabled = host.loopFilter.control.deltasEnabled,
@@ -172,7 +172,7 @@ void FillPictureRecord(const HostAv1Parameters& host, Av1PictureRecord& record) 
         .filterBlockDeltasMulti = host.loopFilter.control.blockDeltasMulti,
         .switchableMotion = coding.switchableMotion,
         .noReferenceFrameUpdate = !coding.referenceFrameUpdate,
-        .noReferenceVectors = !coding.enableReferenceVectors,
+        .noReferenceVectors = !coding.enableReferenceVectors,  // by any picture of the sequence
     };
     record.orderHint = host.orderHint;
     record.profile = host.profile;

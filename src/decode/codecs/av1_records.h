@@ -32,7 +32,7 @@ struct Av1PictureRecord {
         uint32_t dualFilter : 1 = 0;
         uint32_t orderHints : 1 = 0;            ///< enable_order_hint
         uint32_t distanceWeights : 1 = 0;       ///< enable_jnt_comp
-        uint32_t useReferenceVectors : 1 = 0;   ///< use_ref_frame_mvs
+        uint32_t useReferenceVectors : 1 = 0;   ///< use_ref_frame_mvs, of the picture
         uint32_t screenContent : 1 = 0;         ///< allow_screen_content_tools
         uint32_t integerVectors : 1 = 0;        ///< force_integer_mv
         uint32_t filterDeltasEnabled : 1 = 0;   ///< loop_filter_delta_enabled
@@ -47,7 +47,7 @@ struct Av1PictureRecord {
         uint32_t switchableMotion : 1 = 0;        ///< is_motion_mode_switchable
         // The opposites of what the application says.
         uint32_t noReferenceFrameUpdate : 1 = 0;
-        uint32_t noReferenceVectors : 1 = 0;  ///< not enable_ref_frame_mvs
+        uint32_t noReferenceVectors : 1 = 0;  ///< not enable_ref_frame_mvs, of the sequence
     };
     /// Global motion towards a reference.
     struct Motion {
@@ -79,7 +79,7 @@ struct Av1PictureRecord {
     int8_t lumaDcDelta = 0;                  ///< DeltaQYDc
     std::array<int8_t, 2> chromaDcDeltas{};  ///< DeltaQUDc, DeltaQVDc
     std::array<int8_t, 2> chromaAcDeltas{};  ///< DeltaQUAc, DeltaQVAc
-    std::array<uint8_t, 3> matrices{};       ///< qm_y, qm_u, qm_v
+    std::array<uint8_t, 3> matrices{};       ///< levels of the quantiser matrices: qm_y, qm_u, qm_v
     uint8_t quantizerBlockDeltaStep = 0;     ///< 1 << delta_q_res
     uint8_t filterBlockDeltaStep = 0;        ///< 1 << delta_lf_res
     uint8_t tileColumns = 0;
@@ -100,9 +100,9 @@ struct Av1PictureRecord {
     uint32_t width = 0;           ///< after super-resolution
     uint8_t superResolution = 0;  ///< SuperresDenom
     uint8_t orderHintBits = 0;
-    std::array<uint8_t, 8> slots{};  ///< indices of the surfaces in the reference slots; 0x7F for none
+    std::array<uint8_t, 8> slots{};  ///< the surface in each of the stream's reference slots; 0x7F: none
     std::array<uint8_t, 34> reserved610{};
-    std::array<uint8_t, 7> references{};  ///< the surfaces that this picture refers to; 0x7F for none
+    std::array<uint8_t, 7> references{};  ///< those of `slots` that this picture refers to; 0x7F: none
     std::array<uint8_t, 7> reserved651{};
     std::array<uint8_t, 2> bitDepthsMinus8{};                 ///< of luma and chroma, which are equal
     std::array<std::array<int32_t, 8>, 8> segmentFeatures{};  ///< FeatureData
@@ -136,7 +136,7 @@ static_assert(sizeof(Av1PictureRecord) == 3576 && offsetof(Av1PictureRecord, col
 
 /// The buffer that the engine gets with each picture besides the message: segmentation and film grain.
 struct Av1PictureBuffer {
-    // As in `HostAv1Parameters::Segmentation`. The engine expects them here and in `Av1PictureRecord`.
+    // The same values as in `Av1PictureRecord`, but in 16 bits. The engine expects them in both places.
     std::array<std::array<int16_t, 8>, 8> segmentFeatures{};
     std::array<uint8_t, 8> segmentMasks{};
     std::array<uint8_t, 120> reserved136{};

@@ -11,9 +11,10 @@ namespace {
 using enum CodecFlag;
 using enum CodecProfile::Offer;
 
-/// Profile, codec, when it is offered (by default always), and whether it is served (by default it is).
-/// Profiles named `Vendor` are for applications that know this library.
+/// Profiles named `Vendor` are for applications that know this library. Whatever their number, they get the
+/// same decoder. What the `Private` ones stand for isn't known. Entries with `Commands` aren't decoders.
 constexpr CodecProfile kTable[] = {
+    // profile, codec, when it is offered (by default always), whether it is served (by default it is)
     {profile::kMpeg2, Mpeg2},
     {profile::kMpeg2And1, Mpeg2, WithoutMpeg2Idct},
     {profile::kMpeg2Idct, Mpeg2Idct},
@@ -66,7 +67,7 @@ bool IsHevcProfileEnabled(const Settings& settings, const Guid& guid) {
     const bool isMain10 = guid == profile::kHevcMain10;
     if (!isMain10 && guid != profile::kHevc) return false;
     if (settings.IsOn(isMain10 ? Setting::VForceWimH265MAIN10 : Setting::VForceWimH265)) return true;
-    // If the profile's own switch is off, two further settings can still allow it. Each is a set of bits.
+    // If the profile's own switch is off, software vendors (ISV) or makers of computers (OEM) may allow it.
     const uint32_t allowed =
         settings.GetValue(Setting::VForceWimH265ISV) | settings.GetValue(Setting::VForceWimH265OEM);
     return allowed & (isMain10 ? kMain10Bit : kMainBit);

@@ -10,7 +10,8 @@ namespace mmd {
 
 class Settings;
 
-/// A GUID by which applications ask for a decoder or the like, such as an encoder. Some codecs have several.
+/// A GUID by which applications ask for a decoder; some codecs have several. Encoders, the compute runtime
+/// and shader tests have one, too: applications find them among the decoders, and then send them commands.
 struct CodecProfile {
     /// When applications see the profile. Except for `Direct3d11`, the GPU must also have the codec.
     enum class Offer : uint8_t {

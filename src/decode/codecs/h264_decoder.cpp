@@ -28,7 +28,7 @@ constexpr uint32_t GetMaxDpbBytes(uint32_t level) {
     return row < std::size(kBytes) && column < std::size(kBytes[0]) ? kBytes[row][column] : 0;
 }
 
-/// What a generation of the engine needs and can do.
+/// The limits of one of the engine's two generations.
 struct Generation {
     /// Sizes of bitstream buffers for pictures of up to `mostPixels`. The first row that fits applies.
     struct Bitstream {
@@ -36,7 +36,7 @@ struct Generation {
         BitstreamPool::Sizes sizes;
     };
 
-    uint32_t width, height;  ///< of the largest picture
+    uint32_t width, height;  ///< of the largest picture; larger ones are logged, but decoded if possible
     std::array<Bitstream, 4> bitstreams;
 };
 
@@ -50,7 +50,7 @@ constexpr Generation kFirstGeneration{
     .width = 1920,
     .height = 1088,
     .bitstreams = {{{kStandardDefinition, kSmallBitstreams}, {UINT64_MAX, BitstreamsUpTo(3'686'400)}}}};
-/// The last row is for decoders of larger pictures than the engine allows, which aren't refused here.
+/// The last row is for pictures that exceed the engine's limit. Why their buffers are smaller isn't known.
 constexpr Generation kSecondGeneration{.width = 4096,
                                        .height = 4096,
                                        .bitstreams = {{{kStandardDefinition, kSmallBitstreams},
@@ -92,7 +92,7 @@ H264Decoder::H264Decoder(const DecodeEnvironment& environment, Views views, uint
     AddScalerCoefficients();
 }
 
-/// On GPUs whose decode targets are separate textures, the message also says where the references are.
+/// Where each reference is a surface of its own (`ArrayOfTextures`), the message lists their addresses.
 std::unique_ptr<DecodeMessage> H264Decoder::CreateMessage() const {
     using enum DecodeMessage::Record;
     const bool listsReferences = IsNewEngine() && environment_.caps.Has(DecodeFeature::ArrayOfTextures);
@@ -101,7 +101,7 @@ std::unique_ptr<DecodeMessage> H264Decoder::CreateMessage() const {
 }
 
 /// Makes all buffers. Only the first picture tells how many references the stream has. Until then, the engine
-/// gets memory for as many as a level allows: 5.1 if large pictures may have it, else 4.1.
+/// gets memory for as many as a level allows: level 5.1 with `Level51::ForLargePictures`, else level 4.1.
 Status H264Decoder::AllocateCodecBuffers() {
     ChooseBitstreamSizes();
     level51_ = hasFixedMemory_ ? Level51::Never : Level51{environment_.caps.GetH264Level51Mode()};
@@ -109,7 +109,7 @@ Status H264Decoder::AllocateCodecBuffers() {
     SetMostFrames(assumesLevel51 ? kLevel51 : kLevel41);
     const Status status = VldDecoderBase::AllocateCodecBuffers();
     if (status == Status::Ok || IsNewEngine() || !assumesLevel51) return status;
-    // There may be too little memory for level 5.1. On GPUs with the older engine, try again with level 4.1.
+    // There may be too little memory for level 5.1, so try 4.1. Why not for the newer engine isn't known.
     level51_ = Level51::Never;
     SetMostFrames(kLevel41);
     return VldDecoderBase::AllocateCodecBuffers();
@@ -124,14 +124,14 @@ void H264Decoder::ChooseBitstreamSizes() {
     bitstreamSizes_ = std::find_if(rows.begin() + (skipsFirst ? 1 : 0), rows.end(), isForStream)->sizes;
 }
 
-/// Computes how many reference frames a stream of this size may have at a level.
+/// Computes how many reference frames a stream of this size may have at a level, in all of its views.
 void H264Decoder::SetMostFrames(uint32_t level) {
     const uint64_t frameBytes = std::max<uint64_t>(CountMacroblocks(), 1) * kSamplesOfMacroblock;
     const uint64_t frames = uint64_t{ViewCount()} * GetMaxDpbBytes(level) / frameBytes;
     mostFrames_ = static_cast<uint32_t>(std::min<uint64_t>(frames, kMostFrames));
 }
 
-/// Returns the number of reference frames that the engine gets memory for.
+/// Returns the number of reference frames, in all views, that the engine gets memory for.
 uint32_t H264Decoder::CountReferenceFrames() const {
     const std::optional<uint32_t> references = Stream().references;
     return references && !hasFixedMemory_ ? *references * ViewCount() : mostFrames_;
@@ -142,12 +142,12 @@ uint64_t H264Decoder::CountMacroblocks() const {
 }
 
 /// Returns the bytes for all reference frames and for the present one of each view. Includes the engine's
-/// work memory, 192 bytes per macroblock of each frame, unless that has a separate buffer.
+/// work memory, 192 bytes per macroblock of each frame, unless the newer engine has a separate buffer for it.
 uint64_t H264Decoder::GetReferenceMemorySize() const {
     const uint64_t macroblocks = CountMacroblocks();
     const uint64_t frames = CountReferenceFrames() + ViewCount();
     if (!IsNewEngine()) {
-        // What the last term is for isn't known.
+        // What the further 32 bytes per macroblock are for isn't known.
         const uint64_t frameBytes = AlignUp(macroblocks * kSamplesOfMacroblock, 1024);
         return (macroblocks * 192 + frameBytes) * frames + AlignUp(macroblocks * 32, 64);
     }
@@ -166,8 +166,7 @@ uint64_t H264Decoder::GetWorkBufferSize() const {
     return hasWorkBuffer ? GetWorkBytes() : 0;
 }
 
-/// False also if the application names the profile: references then lie in the engine's memory. Why isn't
-/// known.
+/// If the application names the profile, references lie in the engine's memory on all GPUs. Why isn't known.
 bool H264Decoder::UsesInternalTargets() const {
     return VldDecoderBase::UsesInternalTargets() && !Stream().hasProfile;
 }
@@ -211,10 +210,11 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
         .stream = {.width = size.width,
                    .height = size.height,
                    .references = parameters.referenceFrames,
+                   // Only matters where it changes the place of references: see `UsesInternalTargets`.
                    .hasProfile = hasProfile && message_->Has(DecodeMessage::Record::References)},
         .width = size.width,
         .height = size.height,
-        .engineOption = hasProfile && parameters.options.forEngine,
+        .engineOption = hasProfile && parameters.options.forEngine,  // only the engine knows its meaning
         .hasFields = !parameters.flags.frameMbsOnly,
         .status = PictureStatus::Of(parameters.feedbackNumber, status),
         .references = {.index = parameters.picture.index}};
@@ -235,7 +235,7 @@ bool H264Decoder::ReadViews(std::span<const std::byte> data) {
 /// Returns the size of the picture's frame. Logs one that is too large for the engine, but lets it try.
 H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const {
     const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
-    // A target that the engine scales into doesn't limit the coded size.
+    // `GetFrameSize` needs the target's rows. They say nothing if the engine scales the picture into it.
     const bool isLimited = outputSurface_ && !scaledOutput_;
     const uint64_t mostRows = isLimited ? AlignUp(outputSurface_->GetHeight(), kTargetStep) : UINT32_MAX;
     const H264FrameSize size = GetFrameSize(parameters, {GetWidth(), GetHeight()}, mostRows);
@@ -245,8 +245,8 @@ H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const 
     return size;
 }
 
-/// Returns the level that the engine should assume: the one that the application names, or else one for the
-/// frame's size. Logs a level that the standard doesn't have.
+/// Returns the level that the engine should assume: the one that the application names, or else 3.0 for small
+/// frames, and 4.1 or 5.1 (with `Level51::ForLargePictures`) for others. Logs a level that doesn't exist.
 uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) const {
     if (parameters.options.hasProfile) {
         const uint32_t level = parameters.profile.level;

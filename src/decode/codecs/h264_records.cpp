@@ -20,7 +20,7 @@ List ToRaster(const List& list, const List& scan) {
     return raster;
 }
 
-/// Whether the factors never fall along the lists. Of the 4x4 lists, only the first two are examined.
+/// Whether the factors never fall along the lists. Why only two of the 4x4 lists are examined isn't known.
 bool NeverFall(const HostH264Matrices& lists) {
     const auto isSorted = [](const auto& list) { return std::ranges::is_sorted(list); };
     return isSorted(lists.lists4x4[0]) && isSorted(lists.lists4x4[1]) &&
@@ -40,7 +40,7 @@ void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record
         .frameMbsOnly = flags.frameMbsOnly,
         .deltaOrderAlwaysZero = host.deltaOrderAlwaysZero,
         .residualColorTransform = flags.residualColorTransform,
-        .options = hasProfile ? host.options.forPicture : 0U,
+        .options = hasProfile ? host.options.forPicture : 0U,  // only the engine knows their meaning
         .hasProfile = hasProfile,
     };
     record.pictureFlags = {
@@ -83,6 +83,8 @@ void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record
 }
 
 HostH264Matrices SortScalingLists(const HostH264Matrices& host, bool isZigZag) {
+    // Lists that never fall are taken to be in scan order. If all factors are equal, the order doesn't
+    // matter.
     if (!isZigZag && !NeverFall(host)) return host;
     HostH264Matrices sorted;
     std::ranges::transform(host.lists4x4, sorted.lists4x4.begin(),
@@ -94,12 +96,12 @@ HostH264Matrices SortScalingLists(const HostH264Matrices& host, bool isZigZag) {
 
 std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host) {
     const uint32_t count = host.viewsMinus1 + 1U;
-    const uint16_t current = host.currentView;
+    const uint16_t current = host.currentView;  // the engine expects it twice
     if (current >= std::min<size_t>(count, HostH264Views::kMostViews)) return {};
 
     H264ViewRecord record{
         .viewCount = count, .firstViewId = host.viewIds[0], .currentView = {current, current}};
-    // Copy an entry for each view of the stream. Only the first `References::count` of them are valid.
+    // Copy as many entries as the stream has views. `References::count` says how many of them are valid.
     const size_t listed = std::min<size_t>(count, H264ViewRecord::kMostReferences);
     for (size_t i = 0; i < record.references.size(); ++i) {
         record.references[i].count = host.references[i].counts[current];
@@ -111,12 +113,12 @@ std::optional<H264ViewRecord> DescribeViews(const HostH264Views& host) {
 H264FrameSize GetFrameSize(const HostH264Parameters& host, const H264FrameSize& current, uint64_t mostRows) {
     H264FrameSize size{(host.widthInMbsMinus1 + 1U) * 16, (host.heightInMbsMinus1 + 1U) * 16};
     if (host.flags.frameMbsOnly) return size;
-    // Half the stream's height is a field's. If the target is too low for such frames, they have become
-    // smaller.
+    // In a stream of 1920 x 1088, a height of 544 is a field's. But if the target has memory for fewer than
+    // 1088 rows, the frames must have become smaller, and 544 is the height of one.
     const bool isOfField = size.height == current.height / 2 && current.height <= mostRows;
     if (size.width == current.width && (size.height == current.height || isOfField)) return current;
-    // In a new stream, a picture that is at least twice as wide as high is taken for a field. It may also be
-    // a very wide frame: then the target isn't high enough for twice the rows.
+    // In a new stream, a picture that is at least twice as wide as high, such as 1920 x 544, is taken for a
+    // field. But if the target has memory for fewer than twice the rows, it is a very wide frame.
     if (size.width >= 2 * size.height && 2 * size.height <= mostRows) size.height *= 2;
     return size;
 }

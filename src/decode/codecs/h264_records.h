@@ -21,7 +21,7 @@ struct H264ViewRecord {
 
     uint32_t viewCount = 0;
     uint32_t firstViewId = 0;                ///< view_id[0]
-    std::array<uint16_t, 2> currentView{};   ///< the index of the picture's view, twice
+    std::array<uint16_t, 2> currentView{};   ///< the index of the picture's view; the engine expects it twice
     std::array<References, 4> references{};  ///< anchor_ref_l0 and _l1, non_anchor_ref_l0 and _l1
 };
 static_assert(sizeof(H264ViewRecord) == 140);
@@ -58,9 +58,8 @@ struct H264PictureRecord {
         uint32_t isLongTerm : 1 = 0;
     };
 
-    uint32_t profile =
-        0;               ///< the engine's code for the profile that the application names; 0 if it names none
-    uint32_t level = 0;  ///< ten times the number, as level_idc
+    uint32_t profile = 0;  ///< the engine's code for the profile that the application names; else 0
+    uint32_t level = 0;    ///< ten times the number, as level_idc
     SequenceFlags sequenceFlags{};
     PictureFlags pictureFlags{};
     uint8_t chromaFormat = 0;

@@ -33,7 +33,7 @@ HevcDecoder::HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, ui
     AddScalerCoefficients();
 }
 
-/// On GPUs whose decode targets are separate textures, the message also says where the references are.
+/// Where each reference is a surface of its own (`ArrayOfTextures`), the message lists their addresses.
 std::unique_ptr<DecodeMessage> HevcDecoder::CreateMessage() const {
     using enum DecodeMessage::Record;
     return environment_.caps.Has(DecodeFeature::ArrayOfTextures)
@@ -41,16 +41,17 @@ std::unique_ptr<DecodeMessage> HevcDecoder::CreateMessage() const {
                : MakeMessage(codec_, {Picture, Hevc, Output});
 }
 
-/// Returns how many pictures the engine needs memory for, with the present one: at least two, even without
-/// references. Before the first picture gives the number, assumes 17, or 8 if the pictures are large.
+/// Returns how many pictures the engine needs memory for: at least two. `StreamShape::references` is the size
+/// of the DPB, and includes the present picture. Until the first picture gives the size, assumes 17, or 8 if
+/// the pictures are large. Where these numbers come from isn't known.
 uint32_t HevcDecoder::CountReferencePictures() const {
     constexpr uint64_t kPixelsOfLargePicture = 8'192'000;
     if (!Stream().references) return uint64_t{GetWidth()} * GetHeight() < kPixelsOfLargePicture ? 17 : 8;
     return std::max(*Stream().references, 2u);
 }
 
-/// Returns the bytes for all these pictures. In 4:2:0, a pixel takes 6/4 bytes with eight bits, and 9/4 with
-/// ten. Decoders for the Main profile align each picture, those for Main 10 only the sum.
+/// Returns the bytes for `CountReferencePictures`. In 4:2:0, a pixel takes 6/4 bytes with eight bits, and 9/4
+/// with ten. For the Main profile, each picture is aligned, for Main 10 only the sum. Why isn't known.
 uint64_t HevcDecoder::GetReferenceMemorySize() const {
     constexpr uint64_t kStep = 256;
     const uint64_t pictures = CountReferencePictures();
@@ -61,7 +62,7 @@ uint64_t HevcDecoder::GetReferenceMemorySize() const {
     }
     const uint64_t pitch = AlignUp(AlignUp(GetWidth(), 16), targetGranularity_);
     // A stream may have more than eight bits though its decoder was made for the Main profile.
-    const uint64_t quarterBytes = Stream().isHighBitDepth ? 9 : 6;
+    const uint64_t quarterBytes = Stream().isHighBitDepth ? 9 : 6;  // for a pixel
     return AlignUp(pitch * AlignUp(GetHeight(), 16) * quarterBytes / 4, kStep) * pictures;
 }
 
@@ -79,7 +80,7 @@ uint64_t HevcDecoder::GetWorkBufferSize() const {
 uint64_t HevcDecoder::GetWorkBytes() const {
     constexpr uint64_t kFixedBytes = 53'248, kMacroblockBytes = 16, kMargin = 15;
     const std::optional<uint32_t> references = Stream().references;
-    const uint64_t pictures = references ? *references + 1 : CountReferencePictures();
+    const uint64_t pictures = references ? *references + 1 : CountReferencePictures();  // DPB and one more
     const uint64_t columns = DivideUp(GetWidth(), 16) + kMargin, rows = DivideUp(GetHeight(), 16) + kMargin;
     return columns * rows * kMacroblockBytes * pictures + kFixedBytes;
 }
@@ -87,7 +88,7 @@ uint64_t HevcDecoder::GetWorkBytes() const {
 /// Returns the work memory of a decoder for the Main 10 profile. It has three parts:
 /// - for each picture, 16 bytes per macroblock of its coding tree blocks, in aligned rows,
 /// - a fixed part,
-/// - the filters' part, by the picture's height. Why it is computed in this way isn't known.
+/// - the filters' part, which grows with the picture's height. Why in these steps isn't known.
 uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     constexpr uint64_t kFixedBytes = 24'576, kMacroblock = 16;
     // Until the first picture tells more, assume what needs most memory.
@@ -125,7 +126,7 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     if (stream.width == 0 || stream.height == 0) return {};
 
     FillPictureRecord(parameters, record_);
-    if (!parameters.tools.scalingLists) awaitsMatrices_ = false;
+    if (!parameters.tools.scalingLists) awaitsMatrices_ = false;  // nor do later pictures
     const HostHevcStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
                                 .picture = parameters.picture};
     CodedPicture picture{.stream = stream,

@@ -79,8 +79,8 @@ Status IdctDecoder::AllocateCodecBuffers() {
     return status == Status::Ok ? AllocateReferences() : status;
 }
 
-/// Makes the NV12 surface in which the engine keeps references. The engine needs it to be 4.5 times as high
-/// as a picture, and aligned in another way for MPEG-2 than for VC-1.
+/// Makes the NV12 surface for the engine's references. It is 4.5 times as high as a picture: its luma plane
+/// alone has the bytes of three pictures in 4:2:0 (3 x 3/2). How the engine uses them isn't known.
 Status IdctDecoder::AllocateReferences() {
     const DecodeCaps& caps = environment_.caps;
     uint64_t width = AlignUp(GetWidth(), 16), height = AlignUp(GetHeight(), 16) * 9 / 2;
@@ -124,8 +124,8 @@ Status IdctDecoder::BeginPicture() {
     return coefficients_.BeginPicture();
 }
 
-/// Takes the buffers of one call of the application, which may send a picture in several. Ignores macroblocks
-/// before the parameters, and those without coefficients or, with VC-1, without deblocking data in this call.
+/// Takes the buffers of one call; the application may send a picture in several. Ignores macroblocks whose
+/// coefficients or (VC-1) deblocking data come in another call, and those before the picture's parameters.
 Status IdctDecoder::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     if (!IsInitialized()) return Status::Failed;
     // If a call has several buffers of a kind, take the last one with data.
@@ -210,7 +210,7 @@ bool IdctDecoder::FitsInto(const VideoSurface& output) const {
 /// Writes the message for a picture that the engine will decode into `output`.
 Status IdctDecoder::EndPicture(VideoSurface& output) {
     if (!IsInitialized()) return Status::Failed;
-    // If a VC-1 picture ends twice, `BuildDecodeMessage` fails after the second time. Why isn't known.
+    // If a VC-1 picture ends twice, which `DecodeSession` never does, it loses its message. Why isn't known.
     if (IsVc1() && messageReady_) {
         messageReady_ = false;
         return Status::Ok;
@@ -231,7 +231,7 @@ Status IdctDecoder::EndPicture(VideoSurface& output) {
     return status;
 }
 
-/// Writes the picture's size and those of its buffers. For VC-1, the engine expects other alignments.
+/// Writes the picture's size and those of its buffers. The engine needs an aligned height only for VC-1.
 void IdctDecoder::WriteMessageFields() {
     using Field = DecodeMessage::Field;
     const CodedPicture& picture = Picture();

@@ -34,7 +34,7 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     JpegPicture picture;
     if (const Status status = ReadMessage(*message, picture); status != Status::Ok) return status;
     VideoSurface* const target = submission[DecodeBuffer::Target];
-    if (!target) return Status::Ok;
+    if (!target) return Status::Ok;  // there is nothing to decode into
     if (IsLockedByCpu(target)) return Status::Failed;
     // Another stream may have made a CPU-readable copy of the target. It won't be valid any more.
     target->SetCpuPicture(nullptr);
@@ -64,7 +64,7 @@ bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const Jpe
     return true;
 }
 
-/// With an external target, pictures can't have CPU-readable copies, so this ends a request for them.
+/// With an external target, there are no CPU-readable copies. Ends a request for them, and logs that.
 Status JpegDecodeSubmitter::SetExternalTarget(bool external) {
     const Status status = EngineSubmitter::SetExternalTarget(external);
     if (status == Status::Ok && external && std::exchange(wantsCopies_, false)) {
@@ -73,7 +73,8 @@ Status JpegDecodeSubmitter::SetExternalTarget(bool external) {
     return status;
 }
 
-/// Accepts a request for CPU-readable copies unless it asks for a fixed size without giving one.
+/// Accepts a request for CPU-readable copies unless it asks for a fixed size without giving one. As there
+/// will be no copies, the pitch stays as the caller has set it.
 Status JpegDecodeSubmitter::ConfigureIntermediateSurfaces(const IntermediateRequest& request,
                                                           uint32_t& /*pitch*/) {
     if (HasExternalTarget()) return Status::Failed;

@@ -75,7 +75,6 @@ constexpr auto kStandardTables = std::to_array<uint8_t>(
 
 }  // namespace
 
-/// Collects the segments up to the first scan. Returns nothing for an invalid stream.
 std::optional<JpegHeaders> JpegHeaders::Read(std::span<const std::byte> stream) {
     constexpr size_t kMarkerBytes = 2, kLengthBytes = 2;
     JpegHeaders headers;

@@ -41,7 +41,7 @@ public:
     std::span<const std::byte> image;
     bool hasScan = false;  ///< false: there are only tables
 
-    /// Whether the last of these segments is part of `image`. Tables may also come before its SOI marker.
+    /// Whether the last of these segments is part of `image`. If not, the engine has to get them separately.
     bool IsInImage(std::span<const JpegSegment> segments) const;
 
 private:

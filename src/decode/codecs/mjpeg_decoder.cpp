@@ -23,8 +23,8 @@ std::optional<SurfaceFormat> ChooseOutputFormat(const JpegFrame& frame) {
             return SurfaceFormat::NV12;
         case 0x2111:  // 4:2:2
         case 0x1211:  // 4:4:0
-        case 0x2212:  // 4:2:2
-        case 0x2221:  // 4:4:0
+        case 0x2212:  // 4:2:2 as 0x2111, with both vertical factors doubled
+        case 0x2221:  // 4:4:0 as 0x1211, with both horizontal factors doubled
         case 0x4111:  // 4:1:1
             return SurfaceFormat::YUY2;
         default:
@@ -81,7 +81,7 @@ uint64_t MjpegDecoder::GetReferenceMemorySize() const { return 30 << 20; }
 /// | YUY2          | any layout of NV12 | `ToNv12`                               |
 /// | NV12          | YUY2               | `ToYuy2`                               |
 /// | YUY2          | YUY2 in tiles      | `ToYuy2`, which here only copies       |
-/// | NV12, a field | NV12 in tiles      | `CopyField`, which copies those lines  |
+/// | NV12, a field | NV12 in tiles      | `CopyField`, which copies its lines    |
 bool MjpegDecoder::NeedsIntermediateOutput(const VideoSurface* renderTarget) {
     outputConversionMode_ = OutputConversion::None;
     if (!outputFormat_ || !renderTarget) return false;
@@ -103,8 +103,8 @@ void MjpegDecoder::FitOutput(VideoSurface& surface) const {
     if (outputConversionMode_ == OutputConversion::CopyField) return;  // copies lines without filtering
     if (imageWidth_ == 0 || imageHeight_ == 0) return;  // a header may leave the height to a later marker
     const bool isPacked = outputFormat_ == SurfaceFormat::YUY2;
-    // From YUY2 to NV12, chroma becomes the mean of two lines. With an even height both are in the image, and
-    // a surface that isn't cropped takes one GPU program instead of two.
+    // From YUY2 to NV12, chroma becomes the mean of two lines. If the height is even, both are always in the
+    // image. Don't crop `surface` then: the conversion is faster, with one GPU program instead of two.
     if (isPacked && imageHeight_ % 2 == 0) return;
     const uint32_t width = imageWidth_ + imageWidth_ % 2;
     const uint32_t rows = isPacked ? imageHeight_ : imageHeight_ + imageHeight_ % 2;
@@ -123,7 +123,7 @@ std::optional<CodedPicture> MjpegDecoder::ReadParameters(std::span<const std::by
     return CodedPicture{.stream = Stream(),
                         .width = parameters.widthMinus1 + 1u,
                         .height = parameters.heightMinus1 + 1u,
-                        .engineOption = lines_ != PlaneRole::Frame};
+                        .engineOption = lines_ != PlaneRole::Frame};  // submitters don't use it
 }
 
 /// Appends an image, with the tables that it lacks. A buffer without a scan only has tables, which are kept
@@ -204,8 +204,8 @@ void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
     }
     // YUY2 has two bytes per pixel, and the engine counts its pitch in pixels.
     const uint32_t pitch = plane ? plane->GetPitchInFormat(HwFormat::R8G8) : 0;
-    // A field's pitch spans two lines of the frame, so its count of pixels is also the count of bytes in one
-    // line. The bottom field begins after that line.
+    // The bottom field begins one line after the top field. If a line has 200 bytes, a field's pitch is 400
+    // bytes, or 200 pixels: so the pitch in pixels is also the bottom field's offset in bytes.
     const uint32_t start = lines_ == PlaneRole::BottomField ? pitch : 0;
     message_->Set(Field::LumaPitch, pitch);
     message_->Set(Field::LumaOffset, start);
@@ -217,8 +217,8 @@ Status MjpegDecoder::FinalizeMessage() {
     constexpr uint32_t kWidthStep = 16, kHeightStep = 32;
     const uint32_t pitch = AlignUp(Picture().width, kWidthStep),
                    rows = AlignUp(Picture().height, kHeightStep);
-    // The engine decodes the size that the image says, not the one that the application has given and that
-    // was checked against the target. A field has only half of the target's rows.
+    // `FitsInto` has checked the size that the application gives (`Picture`) against the target. But the
+    // engine decodes the size that the image says, so check that, too. A field has half the target's rows.
     const uint32_t targetRows = AlignUp(outputSurface_->GetHeight(), kTargetStep);
     const uint32_t mostRows = lines_ == PlaneRole::Frame ? rows : std::min(rows, targetRows / 2);
     if (imageWidth_ > AlignUp(Picture().width, kTargetStep) || imageHeight_ > mostRows) return Status::Failed;

@@ -54,8 +54,8 @@ private:
     Status TakeTables(const JpegHeaders& headers);
 
     std::optional<SurfaceFormat> outputFormat_;  ///< of the latest image; nothing before the first
-    PlaneRole lines_ = PlaneRole::Frame;  ///< of the target, that the picture fills: all or one field's
-    uint32_t imageWidth_ = 0;             ///< as the image says; the application gives a size, too
+    PlaneRole lines_ = PlaneRole::Frame;         ///< which lines of the target the picture fills
+    uint32_t imageWidth_ = 0;                    ///< as the image says; the application gives a size, too
     uint32_t imageHeight_ = 0;
     Tables huffmanTables_;
     Tables quantizationTables_;

@@ -82,8 +82,8 @@ std::optional<CodedPicture> Mpeg2Decoder::ReadParameters(std::span<const std::by
     uint32_t width = (parameters.macroblockWidthMinus1 + 1u) * (parameters.widthInMacroblocksMinus1 + 1u);
     uint32_t height = (parameters.macroblockHeightMinus1 + 1u) * (parameters.heightInMacroblocksMinus1 + 1u);
     uint32_t streamHeight = isField ? 2 * height : height;
-    // The target may be smaller than the picture's whole macroblocks. Limit the height of the stream to that
-    // of the target for fields, too: if it differed from that of its frames, the stream would be reset.
+    // The size is that of whole macroblocks, which may exceed the target: 1088 rows for 1080. Fields and
+    // frames of a stream must result in the same `streamHeight`, or the stream would be reset between them.
     if (outputSurface_) {
         const uint32_t rows = outputSurface_->GetHeight();
         width = std::min(width, outputSurface_->GetWidth());

@@ -13,7 +13,8 @@ namespace mmd {
 /// What the engine reads about an MPEG-4 picture. Comments have the standard's names of syntax elements.
 /// Fields that are said to come from private parameters are 0 with `HostMpeg4Parameters`.
 struct Mpeg4PictureRecord {
-    /// With private parameters, the application's bits. Else the marks are always 1; their use isn't known.
+    /// `HostMpeg4PrivateParameters` have the lower 16 bits as they are here. With `HostMpeg4Parameters`, the
+    /// marks are always 1; what the engine does with them isn't known.
     struct Flags {
         uint32_t shortHeader : 1 = 0;  ///< short_video_header
         uint32_t mark1 : 1 = 0;

@@ -20,7 +20,7 @@ void PictureData::Release() {
 
 Status PictureData::BeginPicture() {
     present_ = nullptr;
-    // A pool can only choose a buffer once `Reserve` tells the size.
+    // A ring's next buffer is opened now. A pool can only choose one when `Reserve` tells the size.
     return ring_.IsReady() ? ring_.Open() : Status::Ok;
 }
 

@@ -12,7 +12,8 @@ namespace {
 constexpr std::array<float, 11> kGains{6.021F, 4.0F,    2.0F,  0.0F,   -1.0F,   -2.0F,
                                        -4.0F,  -6.021F, -8.0F, -10.0F, -12.041F};
 /// Cut-off frequencies of the filters with these gains, relative to the larger picture's highest frequency.
-/// There is a row for each ratio of sizes, from 1/8 to 8/8.
+/// There is a row for each ratio of sizes, from 1/8 to 8/8. Where the values come from isn't known, so leave
+/// those that don't fit their neighbours, such as 1.396129.
 constexpr std::array<std::array<float, kGains.size()>, 8> kCutoffs{{
     {1.127709F, 1.127709F, 1.127709F, 1, 0.294906F, 0.01F, 0.01F, 0.01F, 0.01F, 0.01F, 0.01F},
     {1.119604F, 1.119604F, 1.119604F, 1, 0.462754F, 0.401887F, 0.301877F, 0.2F, 0.025077F, 0.01F, 0.01F},
@@ -72,7 +73,6 @@ uint16_t ToFixedPoint(float coefficient) {
 
 }  // namespace
 
-/// Makes the filters for both directions, unless they are there already. Refuses to enlarge a side.
 Status ScalerCoefficients::Build(Size from, Size to) {
     const auto isPossible = [](uint32_t source, uint32_t target) { return target > 0 && target <= source; };
     if (!isPossible(from.width, to.width) || !isPossible(from.height, to.height)) {
@@ -91,7 +91,7 @@ Status ScalerCoefficients::Build(Size from, Size to) {
 void ScalerCoefficients::BuildFilters(float ratio, std::array<uint16_t, kTaps> Row::*direction) {
     constexpr size_t kSteps = 16;  // phases from a sample to the next; the engine needs the first `kPhases`
     constexpr size_t kSamples = kSteps * kTaps;
-    // The window reaches four taps to each side, where `x` is -pi and pi.
+    // `Sinc(x)` is the window: it falls to 0 four taps to each side, where `x` is -pi and pi.
     const double stretch = 4 * CutoffFor(ratio);
     std::array<float, kSamples> kernel;
     for (size_t i = 0; i < kSamples; ++i) {

@@ -9,8 +9,9 @@
 
 namespace mmd {
 
-/// Polyphase filters with eight taps, with which newer engines downscale pictures while they write them. Nine
-/// phases lead from an input sample halfway to the next; the engine mirrors them for the other half.
+/// Polyphase filters with eight taps, with which newer engines downscale pictures while they write them. From
+/// an input sample to the next there are 16 phases. The table has phases 0 to 8; the engine mirrors them for
+/// the others.
 class ScalerCoefficients {
 public:
     /// In pixels.
@@ -42,7 +43,7 @@ private:
     void BuildFilters(float ratio, std::array<uint16_t, kTaps> Row::*direction);
 
     std::array<Size, 2> sizes_{};          ///< `from` and `to` of the present filters
-    std::array<Row, 2 * kPhases> rows_{};  ///< the engine expects each phase twice
+    std::array<Row, 2 * kPhases> rows_{};  ///< each phase twice, as the engine expects; why isn't known
 };
 
 }  // namespace mmd

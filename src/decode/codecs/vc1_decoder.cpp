@@ -19,7 +19,7 @@ uint32_t GetProfile(const HostVc1Parameters& parameters) {
     return parameters.profile.isAdvanced ? Vc1PictureRecord::kAdvanced : Vc1PictureRecord::kMain;
 }
 
-/// Copies the syntax elements about how to display pictures. The application has them in the same bits.
+/// Copies the syntax elements about how to display pictures. Bit 0 isn't one: EXTENDED_DMV is a coding tool.
 Vc1PictureRecord::Display GetDisplay(const HostVc1Parameters& parameters) {
     return {.elements = parameters.profile.isAdvanced ? parameters.display >> 1 & 0x7Fu : 0,
             .choosesProfile = parameters.choice.isOn};
@@ -28,12 +28,12 @@ Vc1PictureRecord::Display GetDisplay(const HostVc1Parameters& parameters) {
 /// Copies the syntax elements about coding tools, which the application has in bits of several bytes.
 Vc1PictureRecord::Tools GetTools(const HostVc1Parameters& parameters) {
     const bool isAdvanced = parameters.profile.isAdvanced;
-    return {.sequence = parameters.sequenceTools & 0x3Fu,
-            .entryPoint = isAdvanced ? parameters.sequenceTools >> 6 & 3u : 0,
-            .extendedDmv = isAdvanced ? parameters.display & 1u : 0,
+    return {.sequence = parameters.sequenceTools & 0x3Fu,                       // VSTRANSFORM to LOOPFILTER
+            .entryPoint = isAdvanced ? parameters.sequenceTools >> 6 & 3u : 0,  // REFDIST_FLAG, PANSCAN_FLAG
+            .extendedDmv = isAdvanced ? parameters.display & 1u : 0,            // EXTENDED_DMV
             .quantizer = parameters.quantizerAndFrames >> 6 & 3u,
             .overlap = parameters.filters >> 6 & 1u,
-            .mainSequence = isAdvanced ? 0 : parameters.quantizerAndFrames & 0x3Fu,
+            .mainSequence = isAdvanced ? 0 : parameters.quantizerAndFrames & 0x3Fu,  // MAXBFRAMES to MULTIRES
             .rangeMapping = parameters.rangeMapping};
 }
 
@@ -91,6 +91,7 @@ std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte
                                .picture = parameters.picture,
                                .deblockedPicture = parameters.deblockedPicture,
                                .structure = parameters.structure};
+    // If the application makes no choice, the engine's option stays as it was. Why isn't known.
     return CodedPicture{
         .stream = Stream(),
         .width = size->width,

@@ -7,8 +7,9 @@
 
 namespace mmd {
 
-/// What the engine reads about a VC-1 picture. Comments have the standard's names of syntax elements, those
-/// of several in a field from its lowest bit on. All have one bit unless a number of bits follows.
+/// What the engine reads about a VC-1 picture. Comments have the standard's names of syntax elements. Where a
+/// field has several, the first is in the lowest bit, and a number in brackets says how many bits one has:
+/// "VSTRANSFORM, DQUANT (2)" are bit 0, and bits 1 and 2.
 struct Vc1PictureRecord {
     enum Profile : uint32_t { kSimple = 0, kMain = 1, kAdvanced = 2 };
 

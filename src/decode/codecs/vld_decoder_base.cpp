@@ -57,7 +57,6 @@ bool VldDecoderBase::IsWithinStream(uint32_t width, uint32_t height) const {
            height <= AlignUp(GetHeight(), targetGranularity_);
 }
 
-/// Prepares the filters for pictures of the stream that come out as `width` x `height`.
 Status VldDecoderBase::SetScaledOutputSize(uint32_t width, uint32_t height) {
     if (!coefficients_) return Status::NotSupported;
     return coefficients_->Build({GetWidth(), GetHeight()}, {width, height});
@@ -105,7 +104,7 @@ void VldDecoderBase::WriteStreamRecord() {
 /// Makes the engine's memory for references and its work memory as large as the stream needs them now.
 Status VldDecoderBase::AllocateEngineMemory() {
     const DecodeHeaps& heaps = environment_.caps.Heaps();
-    referenceBytes_ = GetReferenceMemorySize();
+    referenceBytes_ = GetReferenceMemorySize();  // `HasRoomForReferences` needs it in any case
     if (UsesInternalTargets()) {
         references_ = {};
     } else {
@@ -211,8 +210,9 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     return TakeBitstreams(buffers);
 }
 
-/// Finds the slice control for each bitstream buffer, and passes both on. They are next to each other in the
-/// list, in either order. A bitstream that is followed by another one instead has no slice control.
+/// Passes on each bitstream buffer with its slice control, which is the next buffer in the list or the one
+/// before. For example, "bitstream, control, control, bitstream, bitstream" are two pairs, and a bitstream
+/// without slice control. Slice control without a bitstream is ignored.
 Status VldDecoderBase::TakeBitstreams(std::span<const HostBuffer> buffers) {
     std::span<const std::byte> bitstream, sliceControl;
     for (const HostBuffer& buffer : buffers) {
@@ -258,7 +258,8 @@ Status VldDecoderBase::ProcessBitstream(std::span<const std::byte> bitstream,
     return Status::Ok;
 }
 
-/// Gets a buffer with enough space for all chunks that the codec has appended, and copies them there.
+/// Copies all chunks that the codec has appended into the staging memory or, if there is none, into a GPU
+/// buffer with space for the picture's whole bitstream so far.
 Status VldDecoderBase::CopyChunks() {
     uint64_t bytes = bitstreamBytes_;
     for (const auto& chunk : chunks_) bytes += chunk.size();
@@ -314,7 +315,7 @@ Status VldDecoderBase::FinishBitstream() {
     if (bitstreamBytes_ == 0 && environment_.caps.Has(DecodeFeature::RefusesEmptyBitstream)) {
         return Status::Failed;
     }
-    if (!bitstream_) {
+    if (!bitstream_) {  // so far, the data are only in the staging memory
         if (const Status status = OpenBitstream(bitstreamBytes_); status != Status::Ok) return status;
     }
     if (!staging_.empty()) {
@@ -340,7 +341,8 @@ bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
 }
 
 /// Whether the engine's memory is large enough for the references of the present picture. It may not be if
-/// the setting `HWWim_DisableMemSizeChange` has prevented the reset for a stream that grew.
+/// the setting `HWWim_DisableMemSizeChange` has prevented the reset for a stream that grew. That holds for
+/// internal targets, too: the engine's stream was still opened for smaller pictures.
 bool VldDecoderBase::HasRoomForReferences() const {
     return (UsesInternalTargets() || references_.buffer) && GetReferenceMemorySize() <= referenceBytes_;
 }
@@ -414,9 +416,9 @@ void VldDecoderBase::WriteMessageFields(VideoSurface& output) {
 
 /// Returns the size of the part of the coded picture that the engine scales to the requested output size.
 ///
-/// Coded pictures are filled up to whole blocks: 1088 rows for 1080. If the application created the decoder
-/// for 1080 rows, these should fill the output, and the rest should end up below it. The engine writes the
-/// scaled rest, too, so the target must have memory for that; else the coded size is scaled as a whole.
+/// Coded pictures are filled up to whole blocks: 1088 rows for 1080. If the application has created the
+/// decoder for 1080 rows, and wants 540, the engine should scale 1080 rows to 540. It then writes four more
+/// rows for the other eight. If the target has no memory for these, all 1088 rows are scaled to 540 instead.
 ScalerCoefficients::Size VldDecoderBase::GetScaledSource(const VideoSurface& output) const {
     const auto chooseSide = [](uint32_t coded, uint32_t created, uint64_t scaled, uint32_t target) {
         const bool hasPadding = created <= coded && coded <= AlignUp(created, kTargetStep);
@@ -444,7 +446,7 @@ void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
         phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};
         rows = static_cast<uint32_t>(DivideUp(Picture().height, 16) * kOne);  // of macroblocks
         // For each direction, the engine gets the ratio of coded to scaled size with 24 fractional bits, and
-        // the part of it above 1 with 23. It expects both to be multiples of 32.
+        // the part of it above 1 with 23. It expects the lowest five bits to be 0, so compute 19 and 18 bits.
         constexpr uint64_t kStep = 1 << 5;
         const auto ratio = [](uint64_t from, uint64_t to) {
             return static_cast<uint32_t>((from << 19) / to * kStep);
@@ -494,7 +496,7 @@ Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
         submission.capacities[static_cast<size_t>(buffer.role)] = buffer.ring.Capacity();
     }
     if (UsesInternalTargets()) internalTargets_.List(submission.internalTargets);
-    submission.engineOption = Picture().engineOption;
+    submission.engineOption = Picture().engineOption;  // what it stands for isn't known
     submission.hasFields = Picture().hasFields;
     return Status::Ok;
 }

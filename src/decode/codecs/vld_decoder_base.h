@@ -48,8 +48,8 @@ protected:
                                     std::span<const std::byte> sliceControl);
     /// Writes the codec's record into `message_`, whose common fields are set by now.
     virtual Status FinalizeMessage() { return Status::Ok; }
-    /// Bytes of memory that the engine needs for the stream: for reference pictures, and for work memory (0
-    /// if the codec has none). Called again at each reset of the stream.
+    /// Bytes of memory that the engine needs for the stream: for reference pictures, and work memory for its
+    /// own use (0 if the codec has none). Called again at each reset of the stream.
     virtual uint64_t GetReferenceMemorySize() const = 0;
     virtual uint64_t GetWorkBufferSize() const { return 0; }
     /// Initial contents of new work memory; zeros follow them. If empty, the memory isn't initialised at all.
@@ -73,8 +73,8 @@ protected:
     void AddScalerCoefficients();
     /// Whether a picture fits into memory that was made for pictures of the stream's size.
     bool IsWithinStream(uint32_t width, uint32_t height) const;
-    /// Returns the bit depth that the engine should write for the present picture. A decoder for ten-bit
-    /// profiles (`isTenBitDecoder`) also has eight-bit pictures marked as written in their own depth.
+    /// Returns the bit depth that the engine should write for the present picture. In decoders for ten-bit
+    /// profiles (`isTenBitDecoder`), the engine expects `kCodedDepth` for eight-bit pictures, too.
     OutputDepth ChooseOutputDepth(bool isTenBitDecoder) const;
     /// Adds data to the picture's bitstream. They have to last until `ProcessBitstream` has returned.
     void AppendBitstream(std::span<const std::byte> data) { chunks_.push_back(data); }
@@ -83,7 +83,8 @@ protected:
     static constexpr uint32_t kHighBitDepthGranularity = 32;
 
     const EngineCodec codec_;
-    /// Bytes of bitstream buffers: largest, and a pool's. Codecs may set them until `AllocateCodecBuffers`.
+    // A codec's constructor changes these four where its engine or its streams need other values.
+    /// Bytes of bitstream buffers: largest, and a pool's. May still change until `AllocateCodecBuffers`.
     BitstreamPool::Sizes bitstreamSizes_{.maximum = 1'843'200, .base = 512'000, .step = 51'200};
     uint32_t referenceFlags_ = 0;  ///< further `SurfaceRequest::Flags` of the memory for references
     bool padBitstream_ = true;     ///< fill the bitstream up to a multiple of 128 bytes, with zeros

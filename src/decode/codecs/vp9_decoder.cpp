@@ -45,8 +45,8 @@ std::unique_ptr<DecodeMessage> Vp9Decoder::CreateMessage() const {
     return MakeMessage(codec_, {Picture, Vp9, Output});
 }
 
-/// Returns the bytes for references of the stream's size. Engines that aren't told how these lie in memory
-/// (`DecodeFeature::Vp9References`) get as many as for the largest pictures.
+/// Returns the bytes for references of the stream's size. If the message doesn't say how these lie in memory
+/// (without `DecodeFeature::Vp9References`), the engine gets memory for the largest pictures of all.
 uint64_t Vp9Decoder::GetReferenceMemorySize() const {
     const bool isForLargest = !environment_.caps.Has(DecodeFeature::Vp9References);
     return CountReferenceBytes(isForLargest ? kLargestPicture : CountPixels(GetWidth(), GetHeight()),
@@ -58,7 +58,7 @@ uint64_t Vp9Decoder::CountPixels(uint32_t width, uint32_t height) const {
     return AlignUp(width, targetGranularity_) * AlignUp(height, targetGranularity_);
 }
 
-/// Returns the bytes of work memory, which depend on what the GPU can decode, not on the stream's size.
+/// Returns the bytes of work memory. Engines that can decode 8K need more, whatever size the stream has.
 uint64_t Vp9Decoder::GetWorkBufferSize() const {
     const CodecFlag codec = isTenBit_ ? CodecFlag::Vp9Profile2 : CodecFlag::Vp9;
     if (environment_.caps.IsSizeSupported(8192, 4352, codec)) return 10'857'728;
@@ -71,7 +71,8 @@ std::vector<std::byte> Vp9Decoder::MakeWorkMemoryStart() const {
     return {bytes.begin(), bytes.end()};
 }
 
-/// Whether the engine's memory for references is large enough for pictures like this one.
+/// Whether the engine's memory for references is large enough for pictures like this one. If the message
+/// describes the references, both sides have to be within the stream's, too.
 bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height, bool isHighBitDepth) const {
     constexpr uint32_t kLongestSide = 0x10000;  // the bitstream has 16 bits for each side minus 1
     if (width > kLongestSide || height > kLongestSide) return false;
@@ -119,7 +120,7 @@ Status Vp9Decoder::FinalizeMessage() {
     message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
     record_.output = ChooseOutputDepth(isTenBit_);
     // The engine gets the size in this record only if the bitstream was collected in the CPU's memory, or in
-    // a buffer from the pool; else 0. The message has the size in any case.
+    // a buffer from the pool; else 0. Why isn't known. The message has the size in any case.
     const bool isCounted =
         MessageForm() == DecodeMessage::Form::Items &&
         (config.useIntermediateBuffers || config.bitstreamBufferType == DecodeConfig::BufferType::Pool);
@@ -156,6 +157,7 @@ void Vp9Decoder::WriteReferenceLayout() {
                         .chromaHeight = height / 2,
                         .chromaBytes = bytes(width / 2 * (height / 2) * 2),
                         .granularity = static_cast<uint8_t>(targetGranularity_)};
+    // The bit says that the message describes the references, which aren't internal targets in this case.
     message_->SetBits(DecodeMessage::Field::PictureFlags, DecodeMessage::kInternalTargets, true);
     message_->Place(DecodeMessage::Record::ReferenceLayout, std::as_bytes(std::span(&layout, 1)));
 }

@@ -47,15 +47,15 @@ struct Vp9PictureRecord {
     uint8_t log2TileColumns = 0;
     uint8_t log2TileRows = 0;
     std::array<uint8_t, 2> reserved80{};
-    uint8_t mark = 1;                     ///< always; what the engine does with it isn't known
+    uint8_t mark = 1;                     ///< always 1; what the engine does with it isn't known
     std::array<uint8_t, 8> slots{};       ///< indices of the surfaces in the reference slots; 0x7F for none
     std::array<uint8_t, 3> references{};  ///< the surfaces that this picture refers to
     std::array<int8_t, 3> signBiases{};   ///< ref_frame_sign_bias of `references`
     uint8_t reserved97 = 0;
     uint8_t bitDepthLumaMinus8 = 0;
     uint8_t bitDepthChromaMinus8 = 0;
-    OutputDepth output{};
-    uint32_t bitstreamBytes = 0;       ///< 0: only the message has the size
+    OutputDepth output{};              ///< the bit depth in which the engine writes the picture
+    uint32_t bitstreamBytes = 0;       ///< 0 if only `DecodeMessage::Field::BitstreamBytes` has the size
     uint32_t firstPartitionBytes = 0;  ///< header_size_in_bytes: of the compressed header
     uint32_t headerBytes = 0;          ///< of the uncompressed header
 };
@@ -63,7 +63,7 @@ static_assert(sizeof(Vp9PictureRecord) == 116 && offsetof(Vp9PictureRecord, quan
               offsetof(Vp9PictureRecord, slots) == 83 && offsetof(Vp9PictureRecord, output) == 100);
 
 /// The probabilities of a VP9 stream's syntax elements, as the engine keeps them. Each table is a list of
-/// contexts with a probability for each branch of the element's tree; comments have the dimensions.
+/// contexts with a probability for each branch of the element's tree. Comments say [contexts][probabilities].
 struct Vp9Probabilities {
     /// Of the rows or the columns of motion vectors.
     struct VectorComponent {
@@ -78,8 +78,8 @@ struct Vp9Probabilities {
     };
 
     std::array<uint8_t, 32> reserved0;
-    /// [transform size, from 4x4 to 32x32][luma, chroma][intra, inter][6 bands][6 contexts][3]. The first
-    /// band has three contexts only, and zeros in place of the others.
+    /// [transform size, from 4x4 to 32x32][luma, chroma][intra, inter][6 bands][6 contexts][3]: 432 for each
+    /// size. The first band has three contexts only, and zeros in place of the others.
     std::array<uint8_t, 4 * 432> coefficients;
     std::array<uint8_t, 36> lumaModes;         ///< [4][9]
     std::array<uint8_t, 90> chromaModes;       ///< [10][9]
