@@ -122,8 +122,8 @@ bool Session::Validate() {
     if (!request.keepsLongTerm) request.longTermCount = 0;
     if (request.profile == kH264Baseline && request.field) return false;
     if (request.keepsLongTerm && (request.field || request.longTermCount == 0)) return false;
-    // With temporal layers, a stream needs a reference for the lowest layer, and one for those above it. For
-    // other streams, `ValidateFull` sets the number.
+    // If the request has no number of references, streams with temporal layers get one for the lowest layer,
+    // and one for those above it. For other streams, `ValidateFull` sets the number.
     uint32_t leastReferences = 2;
     const bool isValid = HasLayers() ? ValidateLayers() : ValidateFull(leastReferences);
     if (!isValid || !CheckLevel(leastReferences)) return false;
@@ -490,8 +490,8 @@ Status Session::SendParams(EncodeParams params, bool keepsLayers) {
     return Status::Ok;
 }
 
-/// The VUI for decoders, from the application's. If the application doesn't say which colours its RGB
-/// pictures get, the library adds that, as most players would guess something else.
+/// The VUI for decoders, from the application's. If the library converts RGB, the VUI always has the matrix
+/// of that conversion, even if the application sets none or another: most players would guess something else.
 engine::Usability Session::SignaledUsability(engine::Usability vui) const {
     if (!hasConvertedRgb_) return vui;
     const bool hasSignal = vui.video_signal_type_present_flag != 0;

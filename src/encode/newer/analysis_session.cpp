@@ -12,9 +12,8 @@
 namespace mmd {
 namespace {
 
-// How memory is requested. Only the host knows what `extra` means.
-constexpr SurfaceRequest kOwnMemory{.heapType = HeapType::Visible, .extra = 256};
-constexpr SurfaceRequest kCodedMemory{.heapType = HeapType::Cached, .extra = 256, .cpuUse = CpuUse::Writes};
+constexpr SurfaceRequest kOwnMemory{.heapType = HeapType::Visible};
+constexpr SurfaceRequest kCodedMemory{.heapType = HeapType::Cached, .cpuUse = CpuUse::Writes};
 constexpr uint32_t kColumnStep = 64, kRowStep = 16;  // the engine rounds the size up to multiples of these
 
 /// Whether the engine can analyse pictures with that swizzle mode. It can encode pictures with more modes.
@@ -299,7 +298,8 @@ size_t AnalysisSession::DescribeOutput(std::array<Part, 3>& parts) const {
         static_cast<uint32_t>(DivideUp(size.width, blockSide) * DivideUp(size.height, blockSide));
     const uint32_t bytes = (blockBytes * blocks) >> (2 * (Properties().Value(kGranularity) - 1));
     size_t count = 0;
-    // The first entry is there even if no part is wanted: then it has no kind, and twice the size.
+    // The first entry is there even if its part isn't wanted: then it has no kind. Its size is doubled if no
+    // part is wanted at all.
     parts[count++] = {wanted & kFirst, 0, wanted == 0 ? 2 * bytes : bytes};
     uint32_t end = bytes;
     if ((wanted & kFirst) && (wanted & kSecond)) {

@@ -623,7 +623,7 @@ Status EncodeSession::SendUntracked(Packet work) {
 
 /// Decides what a polled output means for the stream.
 EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOutput& output) const {
-    if (output.task == run_->startTask) return Fate::SessionLost;  // a start has no other output
+    if (output.task == run_->startTask) return Fate::SessionLost;  // only lost starts get here
     if (output.isBroken) return Fate::Broken;
     // Rate control may skip pictures, but not random access points: one without data is lost.
     const bool isLost = progress == TaskProgress::Failed || (output.isSkipped && output.picture.isEntry);

@@ -30,7 +30,7 @@ public:
         uint8_t reconstructed;                ///< gets the picture as decoders will show it
         uint8_t readPicture, readBuffer;      ///< the engine reads these; what for isn't known
         uint8_t qpMapMode, qpMap;             ///< how the engine uses a map, and the map: a QP for each block
-        uint8_t writesBuffer, writtenBuffer;  ///< 1, and the buffer: the engine writes data of its own
+        uint8_t writesBuffer, writtenBuffer;  ///< if the first is 1, the second gets data of the engine's
     };
     /// What differs between the encoder interfaces. An application's session belongs to one of them.
     struct Interface {

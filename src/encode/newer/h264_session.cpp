@@ -110,7 +110,8 @@ uint32_t H264Session::LevelOfStream() const {
         needs.bitrate = values.Value(kProfile) == kHighProfile ? bits / 5 * 4 : bits;
     }
     if (const uint32_t enough = LevelFor(needs, level); enough != 0) return enough;
-    // If no level allows the frame rate, signal the highest one that the size allows.
+    // If no level allows the frame rate, signal the highest level, unless the size is too large even for
+    // that.
     constexpr uint32_t kHighest = 52;
     needs.secondMacroblocks = 0;
     return LevelFor(needs, kHighest);
@@ -184,7 +185,7 @@ Status H264Session::CreatePool(uint32_t pictures) {
     PoolNeeds needs{.size = size, .pictures = pictures, .hasSmaller = size.analysis != 0 || preEncodes};
     if (preEncodes) {
         // Pre-encoding has a 32-bit value for each macroblock, and four for each one of a copy with a quarter
-        // of the width and height. For frames, both numbers of macroblocks are multiples of 4.
+        // of the width and height. For frames, both numbers of macroblocks are rounded up to multiples of 4.
         const uint64_t step = state_.sets.framesOnly ? 4 : 1;
         const auto blocksOf = [step](uint32_t width, uint32_t height) {
             return AlignUp(DivideUp(width, kMacroblock) * DivideUp(height, kMacroblock), step);
@@ -197,7 +198,7 @@ Status H264Session::CreatePool(uint32_t pictures) {
     return CreateReferences(needs);
 }
 
-/// Writes the parts of the configuration that the engine lacks. Only the engine knows flags with a number.
+/// Writes the parts of the configuration that the engine lacks. Only the engine knows what numbered flags do.
 void H264Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize,
                [&](const PropertyReader&) { WriteFrameSize(packets, SizeWithSettings()); });

@@ -98,7 +98,7 @@ void Hevc102Session::WriteInformation(EncodeTask& task) {
     write(HeaderUnit::ContentLight, contentLight_);
 }
 
-/// Writes the parts of the configuration that the engine lacks. Only the engine knows flags with a number.
+/// Writes the parts of the configuration that the engine lacks. Only the engine knows what numbered flags do.
 void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
@@ -127,7 +127,7 @@ void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
 void Hevc102Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     const uint32_t mode = read(kTuning66);
     constexpr uint32_t kUnused = 0;  // no property sets this value
-    // The decode engine gets all values in one packet. It takes mode 3 as 1.
+    // The decode engine gets all values in one packet, with mode 1 instead of 3.
     const std::array<uint32_t, 27> all{
         mode == 3 ? 1u : mode, read(kTuning67), read(kTuning70), read(kTuning71), read(kTuning72),
         read(kTuning73),       read(kTuning74), read(kTuning75), read(kTuning76), read(kTuning77),

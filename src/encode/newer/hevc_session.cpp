@@ -96,7 +96,7 @@ uint32_t HevcSession::LevelOfStream() const {
                          .height = size.height,
                          .dpbPictures = ReferenceSettings().Slots(),
                          .isHighTier = Value(ids_.tier) != 0};
-    // If the application has set a level, only the size can raise it. Else all rates count as well.
+    // Only size and DPB can raise a level that the application has set. Else both rates count as well.
     if (Properties().IsChosen(ids_.level)) return HevcLevelFor(needs, Value(ids_.level));
     const auto [pictures, seconds] = Rates().HighestFrameRate();
     needs.secondSamples = DivideUp(uint64_t{size.width} * size.height * pictures, seconds);
@@ -209,7 +209,7 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
         MakeSets();
         state_.areSetsDue = true;
     }
-    constexpr uint32_t kNoLongTerm = 0xFFFF;  // what applications get then
+    constexpr uint32_t kNoLongTerm = 0xFFFF;  // what applications get if there is none
     task.picture = {
         .type = picture_.kind,
         .isEntry = isIdr || picture_.type == HevcPictureType::Cra,

@@ -149,8 +149,8 @@ bool GopManager::CodeQueuedBefore(const PictureRequest& request) {
 }
 
 /// Chooses the type of an input picture from the periods, the application's request and the stream's needs,
-/// and sets in `request` which headers come with it. Returns `Automatic` if the picture can be a B picture:
-/// `Take` then queues it, or makes it an anchor if enough pictures wait for one.
+/// and sets in `request` which headers come with it. Returns `Automatic` if none of these asks for a type:
+/// `Take` then queues the picture as a B picture, or makes it an anchor if enough pictures wait for one.
 GopManager::Choice GopManager::ChooseType(PictureRequest& request) {
     Choice choice{.type = BeginPeriods(request)};
     // Decoders only accept new headers with an IDR picture, so these wait for it.
@@ -195,8 +195,8 @@ PictureType GopManager::BeginPeriods(PictureRequest& request) {
     return isIdr ? PictureType::Idr : isI ? PictureType::I : PictureType::Automatic;
 }
 
-/// Keeps a type that the application asks for with a second field for the next frame: both fields of a frame
-/// are coded with the type that came with the first one.
+/// If the application asks for a type with a second field, keeps that type for the next frame. The type
+/// of the second field itself follows from that of the first one.
 void GopManager::DeferRequestedType(const PictureRequest& request) {
     const bool isFulfilled = request.type == PictureType::Disposable && FollowsDisposable();
     if (request.type == PictureType::Automatic || request.forcesIdr || isFulfilled) return;
@@ -231,7 +231,8 @@ bool GopManager::NeedsRecount() {
     return state_.recounts;
 }
 
-/// Corrects `type` for the start of the stream, and for second fields, which have to go with the first ones.
+/// Corrects `type` if it isn't possible at the start of the stream, in a second field, or after a
+/// non-reference frame.
 PictureType GopManager::FitIntoFrame(PictureType type) const {
     if (state_.pictures == 0) return PictureType::Idr;
     const bool isSecondOfIdr = session_.field && state_.orderCount == 1;  // IDR pictures restart the count
@@ -368,8 +369,9 @@ void GopManager::ShiftAnchors(uint32_t fieldIndex, References& references) {
     uint32_t &past = state_.past[fieldIndex], &future = state_.future[fieldIndex];
     if (future == kNone) return;
     references.released = past;
-    // With two or more B frames, pictures say which reference decoders drop. With fewer, decoders drop the
-    // oldest one. That isn't `past` if it is a B picture from before a change of settings.
+    // With a setting of two or more B frames, pictures say which reference decoders drop. With fewer,
+    // decoders drop the oldest one. That isn't `past` if `past` is a B picture, as these are coded after
+    // `future`.
     const bool isOldest = FrameNumberOf(past) <= FrameNumberOf(future);
     if (config_.bFrames > fieldFactor_ || !isOldest) references.forgotten = FrameNumberOf(past);
     past = future;

@@ -91,7 +91,8 @@ protected:
         uint32_t requestedLongTerm = kNone;  ///< index that the application wants for the next picture
     };
 
-    /// `longTermCount`: all long-term references. `motionBytes`: size of the data before the first slot.
+    /// `longTermCount`: all long-term references, also one that applications can't use. `motionBytes`: size
+    /// of the motion data, which lies before the first slot.
     GopManagerBase(const Session& session, uint32_t longTermCount, uint32_t motionBytes, uint16_t firstIdrId,
                    PictureSink& sink);
     GopManagerBase(const GopManagerBase&) = default;

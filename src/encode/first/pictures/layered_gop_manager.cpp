@@ -73,12 +73,12 @@ private:
 
 }  // namespace
 
-/// Has a long-term reference more than the application, for the lowest layer (`UsualLongTermIndex`). Without
-/// B pictures, the engine needs no motion data.
+/// Has one long-term reference more than applications can use, for the lowest layer (`UsualLongTermIndex`).
+/// Without B pictures, the engine needs no motion data.
 LayeredGopManager::LayeredGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink)
     : GopManagerBase(session, session.longTermCount + 1, /*motionBytes=*/0, firstIdrId, sink) {}
 
-/// Applies new settings. Periods that have begun continue, unless the new ones are already over.
+/// Applies new settings. Periods that have begun continue as if they had always had the new lengths.
 bool LayeredGopManager::Configure(const GopConfig& config) {
     if (config.layers == 0 || config.layers > session_.layers) return false;
     state_.hasNewHeaders = state_.pictures != 0 && config.hasNewHeaders;

@@ -78,7 +78,7 @@ enum TypeCountIndex : uint32_t { kCountOfI = 0, kCountOfP = 1, kCountOfB = 2, kC
 
 /// A picture as a GOP manager has decided to code it.
 struct PictureRecord {
-    /// Indices of the reference from list 0 and of the one from list 1. The engine's third place stays empty.
+    /// Indices in `references` and `referenceSlots`. The engine expects nothing at index 1.
     enum ReferenceIndex : uint32_t { kFromList0 = 0, kFromList1 = 2 };
 
     PictureRequest request;

@@ -33,7 +33,7 @@ public:
     /// Sizes of a session's output buffers.
     struct Amounts {
         uint32_t outputs = 0;   ///< pictures that fit into the output area of each engine instance
-        uint32_t feedback = 0;  ///< tasks that can be pending or have unreleased outputs: each has a report
+        uint32_t feedback = 0;  ///< places for tasks and their reports; one always stays free
     };
     /// What applications may decide for each picture (`EncodeH264Picture`): true where they may.
     struct Choices {

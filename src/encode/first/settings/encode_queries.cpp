@@ -169,8 +169,9 @@ bool LimitsFinder::FindLayers() {
     limits.layers = {1, 1};
     if (HasLayers()) {
         if (WantsB()) return false;
-        // Each layer but the highest one needs a reference. Sessions with long-term references of the
-        // application's have no such limit: `LayeredGopManager` refuses pictures for which no slot is left.
+        // Allow one layer more than there are references, though `LayeredGopManager` never needs more than
+        // two. With long-term references of the application's, there is no such limit: the manager refuses
+        // pictures for which no slot is left.
         const bool hasLongTerm = query_.longTermCount.value_or(0) != 0;
         limits.layers.most = caps_.highestLayer + 1;
         if (!hasLongTerm) limits.layers.most = std::min(limits.layers.most, limits.references.most + 1);

@@ -44,7 +44,7 @@ struct StreamLimits {
 /// Returns the remaining choices. Empty if the decisions contradict each other or exceed the engine.
 std::optional<StreamLimits> QueryLimits(GpuDevice& device, const LimitsQuery& query);
 
-/// What the engine can do in a mode on this device. Empty if the settings forbid the mode.
+/// What the engine can do in a mode. Empty if settings forbid the mode, or the device has no such engine.
 std::optional<ModeCaps> QueryModeCaps(GpuDevice& device, EncodeMode mode);
 
 }  // namespace mmd::first

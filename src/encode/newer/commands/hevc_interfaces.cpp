@@ -33,7 +33,7 @@ constexpr auto kOutputs102 = WithCommonOutputs<Hevc102Property::kFirstOutput>(st
 constexpr auto kOutputs106 = WithCommonOutputs<Hevc106Property::kFirstOutput>(
     std::array{Output{Hevc106Property::kOutputTime, PropertyType::Unsigned,
                       [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
-               // Applications get 2 for the engine's mode 1, and 1 for its mode 2.
+               // Applications get 2 for the engine's mode 1, and 1 for any other.
                Output{Hevc106Property::kOutputMode, PropertyType::Unsigned,
                       [](const EncodeOutput& o) { return uint64_t{o.isMode1 ? 2u : 1u}; },
                       /*isAlwaysThere=*/true}});

@@ -39,7 +39,7 @@ struct EncodeOutput {
     bool isFirst = false, isLast = false;  ///< among the pieces of the picture
     Tag tag = kHeaders;
     std::optional<std::array<uint32_t, 2>> statistics{};  ///< only the engine knows what the values mean
-    // The next two come only through interface 106. The engine has two modes; what they are isn't known.
+    // The next two come only through interface 106. What the engine's modes are isn't known.
     uint32_t encodeTime = 0;  ///< microseconds
     bool isMode1 = false;
     bool isSkipped = false;  ///< rate control has skipped the picture: there is no data

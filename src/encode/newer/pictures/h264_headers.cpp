@@ -26,7 +26,7 @@ uint32_t ConstraintsOf(const H264ParameterSets& sets) {
         kNoBSlices = 0x04    ///< constraint_set5_flag
     };
     constexpr uint32_t kHighProfile = 100, kLevel1bIdc = 11;
-    uint32_t kept = kMain;  // true of all streams; the others only where it says so
+    uint32_t kept = kMain;  // true of all streams, the others only as follows
     if (!sets.usesCabac) kept |= kExtended;
     if (!sets.usesCabac && sets.framesOnly && !sets.implicitWeights) kept |= kBaseline;
     if (sets.level == kLevel1bIdc && sets.profile != kHighProfile) kept |= kLevel1b;

@@ -259,7 +259,7 @@ void H264Frames::KeepAsLongTerm(H264Picture& picture, uint32_t index) {
 void H264Frames::DropShortTermReference(H264SliceHeader& slice) {
     if (shortTermCount_ == 0) return;
     // Drop the latest one, as decoders drop the oldest on their own. But drop the oldest if its frame_num
-    // might soon be used again. The limit is far below 16 bits, as each picture can drop only one.
+    // might soon be used again. The limit is far below 2^16, as each picture can drop only one.
     constexpr uint32_t kMostAge = 100;
     const bool isOld = slice.frameNumber - shortTerm_[0] >= kMostAge;
     --shortTermCount_;

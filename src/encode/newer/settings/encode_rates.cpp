@@ -70,7 +70,8 @@ void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) co
             if (each != layer) WriteLayerQp(packets, each, isIntra);
         });
     }
-    // Write that of the picture's layer with each picture, as intra and predicted ones have other ranges.
+    // The QP of the picture's own layer is written each time, as intra and predicted pictures have other
+    // ranges.
     WriteLayerQp(packets, layer, isIntra);
 }
 

@@ -67,9 +67,6 @@ constexpr uint32_t HevcLevelFor(const HevcLevelNeeds& needs, uint32_t level) {
     return std::rbegin(kHevcLevels)->level;
 }
 
-/// The engines round the size of pictures up to multiples of these, in samples.
-inline constexpr uint32_t kHevcColumnStep = 64, kHevcRowStep = 16;
-
 // Rules between the properties for level and size, whose numbers are the template's arguments. They count the
 // samples that are shown. If the rounding adds too many for the chosen level, the stream signals a higher
 // one.
