@@ -44,9 +44,10 @@ void ChooseLogFolder(LogFolder& folder, const Settings& settings) {
 /// Creates an adapter from the host's records. Returns null if the library doesn't support the GPU. The
 /// library holds itself as long as there are adapters, should the host unload it.
 AdapterCore* AdapterCore::Open(void*, const HostAdapterRecordA* a, const void* const* records) try {
-    if (!a || !records || !records[1]) return nullptr;
+    constexpr size_t kRecordB = 1;  // index in `records`, whose first element isn't read
+    if (!a || !records || !records[kRecordB]) return nullptr;
     auto adapter = std::make_unique<AdapterCore>();
-    const auto& b = *static_cast<const HostAdapterRecordB*>(records[1]);
+    const auto& b = *static_cast<const HostAdapterRecordB*>(records[kRecordB]);
     const bool isOpen = adapter->Initialize(*a, b) == Status::Ok && platform::HoldOwnLibrary();
     return isOpen ? adapter.release() : nullptr;
 } catch (const std::bad_alloc&) {

@@ -38,27 +38,23 @@ struct DisplayFormatTriple {
 /// The host's numbers of the engines that the GPU has. Unused entries are 0.
 std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b);
 
-/// What the library has read from the host's two records about a GPU. `mmd/adapter_fields.h` explains most of
-/// it. Fields with a number as their name mean something to the host only, and nothing uses them.
+/// What the library has read from the host's two records about a GPU (`mmd/adapter_fields.h`).
 struct AdapterHwRecord {
     uint32_t deviceIds = 0;     ///< PCI device id in the low half
     uint32_t subsystemIds = 0;  ///< vendor in the low half
     uint32_t familyId = 0;
     uint32_t revisionId = 0;
     uint32_t pciRevision = 0;
-    uint64_t memorySize = 0;   ///< bytes
-    uint32_t memoryWidth = 0;  ///< width of the memory bus, in bits
-    uint32_t hwWord10 = 0;
-    uint32_t linkClock = 0;  ///< of the link to the processor; all clocks are in units of 10 kHz
-    uint32_t linkWidth = 0;
+    uint64_t memorySize = 0;         ///< bytes
+    uint32_t memoryWidth = 0;        ///< width of the memory bus, in bits
+    uint32_t linkClock = 0;          ///< of the link to the processor; all clocks are in units of 10 kHz
+    uint32_t linkWidth = 0;          ///< lanes of that link
     uint32_t sharedMemoryClock = 0;  ///< of memory that GPU and processor share
     uint32_t memoryChannels = 0;
     uint32_t sidePortClock = 0;  ///< of memory besides the shared one
     uint32_t sidePortSize = 0;
     uint32_t addressingEngine = 0;  ///< generation for the addressing library; 0 if the host doesn't say
     uint32_t renderBackends = 0;
-    uint32_t hwWord19 = 0;
-    uint32_t hwWord20 = 0;
     uint32_t processorCores = 0;
     uint32_t activeUnitCount = 0;  ///< shader units
     bool hasOwnProcessor = false;  ///< GPU and processor are from the same manufacturer
@@ -68,8 +64,7 @@ struct AdapterHwRecord {
     uint32_t firstRasterState = 0;
     std::array<uint32_t, 4> secondUnitMasks{};  ///< as `unitMasks`; from family 141 on, the ones that count
     uint32_t secondRasterState = 0;
-    uint32_t clockFrequency = 0;  ///< ticks of the GPU clock in a second
-    uint32_t hwWord35 = 0;
+    uint32_t clockFrequency = 0;      ///< ticks of the GPU clock in a second
     bool clearsComputeState = false;  ///< compute streams begin with cleared registers
     /// Values of the GPU's tiling registers, for the addressing library.
     std::array<uint32_t, 32> tileModes{};
@@ -77,9 +72,8 @@ struct AdapterHwRecord {
     std::array<uint32_t, 16> macroTileModes{};
     uint32_t macroTileModeCount = 0;
     uint32_t powerLimit = 0;         ///< the host's code for the configured limit, from 0 to 3
-    uint32_t memoryFigure = 0;       ///< a figure for the memory's speed, for the classes of GPUs
+    uint32_t memoryFigure = 0;       ///< how fast the memory is, in a unit that only the host knows
     bool hasNoTraceControl = false;  ///< one of the trace's registers doesn't exist
-    bool hwFlag357 = false;
     uint32_t shaderEngines = 0;
     uint32_t shaderArrays = 0;  ///< of each shader engine
     bool hasOverlays = false;
@@ -87,34 +81,33 @@ struct AdapterHwRecord {
     uint32_t streamLimit = 0;        ///< how many videos the host shows at the same time
     uint32_t streamLimitToo = 0;     ///< as `streamLimit`, for another query of the host's
     bool hasJpegEngine = false;
-    bool marksJobs = false;     ///< Direct3D 11: the host marks the end of each job
-    uint32_t platformYear = 0;  ///< year of the driver's generation, such as 2019
-    uint32_t platformRelease = 0;
+    bool marksJobs = false;        ///< Direct3D 11: the host marks the end of each job
+    uint32_t platformYear = 0;     ///< year of the driver's generation, such as 2019
+    uint32_t platformRelease = 0;  ///< release within that year
     DisplayFormatTriple displayFormat{};
     HostEngines hostEngines{};
     std::array<bool, kEngineKindCount> enginePresent{};  ///< whether the GPU has the engine for a kind
     bool hasSyncObjects = false;
-    bool hasSwizzleModes = false;   ///< the newer addressing, from family 141 on
-    bool indexesRegisters = false;  ///< a certain register needs an index (`PacketWriter`)
-    bool forbidsEscapes = false;    ///< nothing may be sent to the kernel-mode driver
-    bool keepsMessages = false;     ///< decoders' messages stay in the usual heap
-    bool followsEncoders = false;   ///< encoders' jobs have fences of their own
-    int32_t decodeInstance = -1;    ///< 0 or 1: the decode engine that this device uses; -1 without one
-    bool hasClockTable = false;     ///< the host has sent a table of clocks
-    uint32_t hwWord111 = 0;
+    bool hasSwizzleModes = false;       ///< the newer addressing, from family 141 on
+    bool indexesRegisters = false;      ///< a certain register needs an index (`PacketWriter`)
+    bool forbidsEscapes = false;        ///< nothing may be sent to the kernel-mode driver
+    bool keepsMessages = false;         ///< decoders' messages stay in the usual heap
+    bool followsEncoders = false;       ///< encoders' jobs have fences of their own
+    int32_t decodeInstance = -1;        ///< 0 or 1: the decode engine that this device uses; -1 without one
+    bool hasClockTable = false;         ///< the host has sent a table of clocks
     bool hasSharedCores = false;        ///< the GPU has engines that both decode and encode
     bool hasVisibleBitstreams = false;  ///< decoders' input goes into memory that the CPU can access
-    uint32_t encodeEngines = 0;
-    uint32_t encodeEngineWord = 0;  ///< passed on to encoding applications
-    bool hwFlag461 = false;
-    bool stagesDecoding = false;  ///< decoders' memory is for the host to move
+    uint32_t encodeEngines = 0;         ///< how many there are; 1 if the host doesn't know
+    uint32_t encodeEngineWord = 0;      ///< passed on to encoding applications
+    bool stagesDecoding = false;        ///< decoders' memory is for the host to move
     bool hasThirdHeap = false;
     bool hasFourthHeap = false;
-    uint32_t hostWordBC = 0;
-    bool hostFlag1F6 = false;
-    bool hostFlag3654 = false;
     uint32_t pipeCount = 0;  ///< more than `kDisplayPipeCount` is an error of the host's, and no pipe is kept
     std::array<DisplayPipe, kDisplayPipeCount> pipes{};
+
+    // Only the host knows what these mean, and nothing uses them.
+    uint32_t hwWord10 = 0, hwWord19 = 0, hwWord20 = 0, hwWord35 = 0, hwWord111 = 0, hostWordBC = 0;
+    bool hwFlag357 = false, hwFlag461 = false, hostFlag1F6 = false, hostFlag3654 = false;
 
     std::span<const uint32_t> TileModes() const { return {tileModes.data(), tileModeCount}; }
     std::span<const uint32_t> MacroTileModes() const { return {macroTileModes.data(), macroTileModeCount}; }
@@ -135,8 +128,14 @@ public:
 private:
     /// The engines as long as the host's list doesn't say otherwise, in the order of `EngineKind`. Number 0
     /// is that of graphics. Why the last kind, an encoder, has it as well isn't known.
-    static constexpr HostEngines kUsual{0,  kNoEngine, 4,  8,  9,  9,  9,  19, kNoEngine, 9,  9,  9,
-                                        22, 22,        30, 30, 30, 33, 28, 29, 45,        45, 45, 0};
+    static constexpr HostEngines kUsual{
+        0,         kNoEngine, 4,  8,   // Graphics, Decode, Plain2, Plain3
+        9,         9,         9,  19,  // FirstEncode, FastFirstEncode, OldDisplayEncode, Plain7
+        kNoEngine, 9,         9,  9,   // Jpeg, DisplayEncode, Encode10, Encode11
+        22,        22,        30, 30,  // EncodingDecode, SecondEncodingDecode, NewEncode, SecondNewEncode
+        30,        33,        28, 29,  // ThirdNewEncode, SimpleEncode, NewDecode, NewJpeg
+        45,        45,        45, 0,   // Register, OtherNewEncode, SecondOtherNewEncode, ThirdOtherNewEncode
+    };
     using Pipes = std::array<DisplayPipe, kDisplayPipeCount>;
 
     /// Adds an engine of the host's list, with the number `type`, to the table, the pipes and the record.

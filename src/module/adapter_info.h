@@ -188,6 +188,12 @@ private:
         std::array<uint32_t, kDisplayTargetCount> targetIndices{};  ///< see `GetDisplayTargetIndex`
     };
 
+    /// Returns a member of `reported_`, which other threads may be changing.
+    template <typename T>
+    T Read(T Reported::*member) const {
+        const std::scoped_lock lock(lock_);
+        return reported_.*member;
+    }
     uint32_t GetTargetArea() const;
 
     const AdapterHwRecord record_;

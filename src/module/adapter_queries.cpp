@@ -114,7 +114,8 @@ struct FourccFormat {
     uint32_t bitsPerPixel;
 };
 
-/// Bits per pixel of the formats with a FOURCC: those of luma, if it has a plane of its own.
+/// Bits per pixel of the formats with a FOURCC: those of luma, if it has a plane of its own. What "OXQ1"
+/// and "OXQ2" hold isn't known.
 constexpr FourccFormat kFourccFormats[] = {
     {Fourcc("AYUV"), 32}, {Fourcc("RGBG"), 32}, {Fourcc("GRGB"), 32}, {Fourcc("UYVY"), 16},
     {Fourcc("YUY2"), 16}, {Fourcc("OXQ1"), 16}, {Fourcc("DXT1"), 16}, {Fourcc("NV12"), 8},
@@ -124,6 +125,7 @@ constexpr FourccFormat kFourccFormats[] = {
 
 }  // namespace
 
+/// Whether the computer runs under this hypervisor. Why others don't count isn't known.
 bool AdapterInfo::RunsUnderHypervisor() { return platform::HasHypervisor(/*vendor=*/"XenVMMXenVMM"); }
 bool AdapterInfo::IsCompositionEnabled() { return platform::IsCompositionOn(); }
 bool AdapterInfo::IsWow64Process() { return platform::Is32BitOn64Bit(); }
@@ -240,8 +242,8 @@ std::optional<LevelClocks> AdapterInfo::GetLevelClocks(GpuDevice& device, uint32
 }
 
 /// Returns the clocks of the highest level. Where the driver supports power requests, they are limited to the
-/// current ones in the host's table. Without the table, the driver's own answer is the limit, so the level is
-/// asked for once more.
+/// current ones in the host's table. Without the table, the limit is a second answer for the same level; when
+/// that differs from the first one isn't known.
 std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const {
     constexpr uint32_t kHighestLevel = 0x18004;  // the driver's code
     auto limits = GetLevelClocks(device, kHighestLevel);
@@ -274,15 +276,9 @@ bool AdapterInfo::QueryMemoryInfo(GpuDevice& device) {
     return true;
 }
 
-FirmwareInfo AdapterInfo::GetFirmwareInfo() const {
-    const std::scoped_lock lock(lock_);
-    return reported_.firmware;
-}
+FirmwareInfo AdapterInfo::GetFirmwareInfo() const { return Read(&Reported::firmware); }
 
-uint32_t AdapterInfo::GetMemoryTypeCode() const {
-    const std::scoped_lock lock(lock_);
-    return reported_.memoryType;
-}
+uint32_t AdapterInfo::GetMemoryTypeCode() const { return Read(&Reported::memoryType); }
 
 /// Asks the driver for each display. A display that doesn't answer keeps its last size.
 bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
@@ -303,9 +299,9 @@ bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
         };
         auto answer = ask();
         if (!answer) answer = ask();  // once more: a display that has gone would stay until the next change
-        known = answer.has_value();   // the last display's answer counts
+        known = answer.has_value();   // only the last display's answer counts; why isn't known
         if (!answer) continue;
-        // The dispatcher only lists connected displays.
+        // The host's events only list connected displays: `GetTargetRefreshRate` needs their index there.
         if (answer->isConnected != 0) indices[i] = connected++;
         if (answer->quarterTurns < 4) {
             target.rotation = 90 * answer->quarterTurns;
@@ -352,20 +348,11 @@ bool AdapterInfo::RefreshDisplayPowerFlag(GpuDevice& device) {
     return true;
 }
 
-uint32_t AdapterInfo::GetDisplayCheckWord() const {
-    const std::scoped_lock lock(lock_);
-    return reported_.displayCheckWord;
-}
+uint32_t AdapterInfo::GetDisplayCheckWord() const { return Read(&Reported::displayCheckWord); }
 
-uint32_t AdapterInfo::GetDisplayScalingMode() const {
-    const std::scoped_lock lock(lock_);
-    return reported_.displayScalingMode;
-}
+uint32_t AdapterInfo::GetDisplayScalingMode() const { return Read(&Reported::displayScalingMode); }
 
-bool AdapterInfo::GetDisplayPowerFlag() const {
-    const std::scoped_lock lock(lock_);
-    return reported_.displayPowerFlag;
-}
+bool AdapterInfo::GetDisplayPowerFlag() const { return Read(&Reported::displayPowerFlag); }
 
 std::optional<DisplayTarget> AdapterInfo::GetDisplayTarget(size_t index) const {
     if (index >= kDisplayTargetCount) return {};

@@ -59,57 +59,46 @@ void ProcessDetach() {
 }
 
 /// Takes over the callbacks that the record has; for the others, those of an earlier record stay. Where one
-/// callback decides for a group, the group comes from the same record, even those that it leaves null. A few
-/// others are replaced even by null, too; callers check for that.
+/// callback decides for a group, the group comes from the same record, even those that it leaves null. Three
+/// others are replaced even by null, too, and callers check for that. Why it is these isn't known.
 void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     // Only write what changes, as devices may be calling these functions.
     const auto take = [](auto& kept, auto given) {
         if (kept != given) kept = given;
     };
-    const auto takeIfSet = [take](auto& kept, auto given) {
-        if (given) take(kept, given);
+    using Record = MmdllHostRecord;
+    const auto takeIfSet = [&](auto... callbacks) {
+        (..., (record.*callbacks ? take(this->*callbacks, record.*callbacks) : void()));
     };
 
     take(HostDeviceFromHandle, record.HostDeviceFromHandle);
-    takeIfSet(HostCreateResource, record.HostCreateResource);
-    takeIfSet(HostDestroyResource, record.HostDestroyResource);
-    takeIfSet(HostLockAllocation, record.HostLockAllocation);
-    takeIfSet(HostUnlockAllocation, record.HostUnlockAllocation);
-    takeIfSet(HostColorFill, record.HostColorFill);
-    takeIfSet(HostBlt, record.HostBlt);
+    takeIfSet(&Record::HostCreateResource, &Record::HostDestroyResource, &Record::HostLockAllocation,
+              &Record::HostUnlockAllocation, &Record::HostColorFill, &Record::HostBlt);
     if (record.HostQueryAllocationInfo) {
         take(HostQueryAllocationInfo, record.HostQueryAllocationInfo);
         // Hosts with this callback also answer the query `ExtendedAddress`, which surfaces then use.
         take(queriesExtendedHandles, record.HostAddAllocationRefEx != nullptr);
     }
-    takeIfSet(HostSetColorConversion, record.HostSetColorConversion);
-    takeIfSet(HostAcquireCommandBuffer, record.HostAcquireCommandBuffer);
-    takeIfSet(HostReleaseCommandBuffer, record.HostReleaseCommandBuffer);
-    takeIfSet(HostAddAllocationRef, record.HostAddAllocationRef);
-    takeIfSet(HostCommitCommandBuffer, record.HostCommitCommandBuffer);
-    takeIfSet(HostCreateContext, record.HostCreateContext);
+    takeIfSet(&Record::HostSetColorConversion, &Record::HostAcquireCommandBuffer,
+              &Record::HostReleaseCommandBuffer, &Record::HostAddAllocationRef,
+              &Record::HostCommitCommandBuffer, &Record::HostCreateContext);
     if (record.HostDestroyContext) {
         take(HostDestroyContext, record.HostDestroyContext);
         take(HostAcquireObject, record.HostAcquireObject);
     }
-    takeIfSet(HostCreateObject, record.HostCreateObject);
-    takeIfSet(HostDestroyObject, record.HostDestroyObject);
-    takeIfSet(HostReleaseObject, record.HostReleaseObject);
+    takeIfSet(&Record::HostCreateObject, &Record::HostDestroyObject, &Record::HostReleaseObject);
     take(HostEscape, record.HostEscape);
-    takeIfSet(HostSetAllocationProperty, record.HostSetAllocationProperty);
-    takeIfSet(HostAddAllocationRefEx, record.HostAddAllocationRefEx);
-    takeIfSet(HostGetCommandBufferSize, record.HostGetCommandBufferSize);
+    takeIfSet(&Record::HostSetAllocationProperty, &Record::HostAddAllocationRefEx,
+              &Record::HostGetCommandBufferSize);
     take(HostGetStateWord, record.HostGetStateWord);
-    takeIfSet(HostLockAllocationEx, record.HostLockAllocationEx);
+    takeIfSet(&Record::HostLockAllocationEx);
     if (record.HostQueryContextInfo) {
         take(HostQueryContextInfo, record.HostQueryContextInfo);
         take(HostCreateSyncObject, record.HostCreateSyncObject);
         take(HostDestroySyncObject, record.HostDestroySyncObject);
     }
-    takeIfSet(HostAddAllocationRefEx2, record.HostAddAllocationRefEx2);
-    takeIfSet(HostCreateContextEx, record.HostCreateContextEx);
-    takeIfSet(HostBltEx, record.HostBltEx);
-    takeIfSet(HostSendEngineValues, record.HostSendEngineValues);
+    takeIfSet(&Record::HostAddAllocationRefEx2, &Record::HostCreateContextEx, &Record::HostBltEx,
+              &Record::HostSendEngineValues);
 }
 
 /// Keeps the earlier host's functions for those that this one doesn't have.

@@ -35,12 +35,13 @@ public:
     uint32_t Id() const;
 
 private:
+    enum class State : uint8_t { Running, Abandoned, Ended };
     /// What the object and its thread both know, whichever ends first.
     struct Progress {
         ManualResetEvent started{false};
         ManualResetEvent ended{false};
         uint32_t id = 0;
-        std::atomic<bool> isLeft = false;  ///< the owner has abandoned the thread, or the thread has ended
+        std::atomic<State> state = State::Running;
     };
 
     NativeThread() = default;

@@ -53,7 +53,7 @@ public:
         using Frame = DriverRequestFrame;
         const Frame frame{.bytes = static_cast<uint32_t>(kSize - sizeof(Frame::bytes)),
                           .command = command,
-                          .parameterBytes = static_cast<uint32_t>(kSize - Frame::kShort)};
+                          .parameterBytes = static_cast<uint32_t>(kSize - offsetof(Frame, parameterBytes))};
         // Requests without parameters end before the last field, `parameterBytes`.
         std::memcpy(this->Bytes().data(), &frame, std::min(kSize, sizeof frame));
         size_t offset = driver_request::kParameters;

@@ -23,7 +23,8 @@ enum BridgePacket : uint32_t {
 
 constexpr uint32_t kMostCommandBytes = 16384, kMostResources = 64;
 
-/// Whether the engine needs the addresses of both planes of a picture with that format.
+/// Whether the engine needs the addresses of both planes of a picture with that format. Why AYUV is among
+/// them isn't known: the library's AYUV surfaces have one plane, and so get a `kOnePlanePacket` all the same.
 bool NeedsBothPlanes(SurfaceFormat format) {
     switch (format) {
         case SurfaceFormat::NV12Tiled:
@@ -40,30 +41,26 @@ bool NeedsBothPlanes(SurfaceFormat format) {
 /// The engine's code for a plane's memory layout, from the host's number for it: a swizzle mode, or a tile
 /// mode on older GPUs. 0 is linear, and stands for all layouts that the engine doesn't know.
 uint32_t TileModeCode(const HwSurface& plane) {
-    switch (plane.GetHostSwizzleMode()) {
-        case 1:
-            return 1;
-        case 2:
-            return 6;
-        case 5:
-            return 2;
-        case 6:
-            return 7;
-        case 9:
-            return 3;
-        case 10:
-            return 8;
-        case 21:
-            return 4;
-        case 25:
-            return 5;
-        case 27:
-            return 11;
-        case kNoSwizzleMode:  // a GPU with tile modes
-            return plane.GetHostTileMode() == 2 ? 10 : plane.GetHostTileMode() == 7 ? 9 : 0;
-        default:
-            return 0;
-    }
+    struct Layout {
+        uint32_t hostMode, code;
+    };
+    // The comments are the modes' names (`GetSwizzleModeName`), which begin with the size of a tile.
+    constexpr Layout kSwizzleModes[] = {
+        {1, 1},    // 256bS
+        {5, 2},    // 4kS
+        {9, 3},    // 64kS
+        {21, 4},   // 4kSX
+        {25, 5},   // 64kSX
+        {2, 6},    // 256bD
+        {6, 7},    // 4kD
+        {10, 8},   // 64kD
+        {27, 11},  // 64kRX
+    };
+    const uint32_t mode = plane.GetHostSwizzleMode();
+    if (mode == kNoSwizzleMode)  // a GPU with tile modes
+        return plane.GetHostTileMode() == 2 ? 10 : plane.GetHostTileMode() == 7 ? 9 : 0;
+    const auto* const layout = std::ranges::find(kSwizzleModes, mode, &Layout::hostMode);
+    return layout != std::end(kSwizzleModes) ? layout->code : 0;
 }
 
 }  // namespace
@@ -73,6 +70,8 @@ ExternalEncodeSession::ExternalEncodeSession(GpuDevice& device)
       buffers_(device, {.width = kMostCommandBytes,
                         .height = 1,
                         .format = SurfaceFormat::X8,
+                        // With `kSwizzle`, an `alignment` of 1 stands for swizzle mode 0, which is linear.
+                        // Hosts don't get `extra` without `SurfaceRequest::kExtra`.
                         .request = {.heapType = HeapType::Visible,
                                     .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle,
                                     .alignment = 1,
@@ -84,7 +83,8 @@ bool ExternalEncodeSession::IsSupported(const AdapterInfo& info) {
     return info.GetFamilyId() >= kFirstFamily;
 }
 
-/// Lists the GPU's encode engines, as indices of their records in `AdapterInfo`.
+/// Lists the GPU's encode engines, as indices of their records in `AdapterInfo`. These are those of the
+/// display pipes, to which the engines belong.
 std::vector<size_t> ExternalEncodeSession::ListEngines(const AdapterInfo& info) {
     std::vector<size_t> engines;
     const size_t count =

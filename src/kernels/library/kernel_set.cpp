@@ -4,39 +4,14 @@
 
 namespace mmd {
 
-/// Which GPUs share their kernels. kKernelSets has the oldest GPUs first.
+/// Which GPUs share their kernels. `kKernelSets` and `GpuVariant` have the oldest GPUs first.
 const KernelSet& KernelSet::Of(GpuVariant gpu) {
-    switch (gpu) {
-        case GpuVariant::Gpu110a:
-        case GpuVariant::Gpu110b:
-        case GpuVariant::Gpu110c:
-        case GpuVariant::Gpu120a:
-        case GpuVariant::Gpu120b:
-            return kKernelSets[0];
-        case GpuVariant::Gpu125a:
-        case GpuVariant::Gpu125b:
-            return kKernelSets[1];
-        case GpuVariant::Gpu130a:
-        case GpuVariant::Gpu130b:
-        case GpuVariant::Gpu135a:
-        case GpuVariant::Gpu135b:
-        case GpuVariant::Gpu135c:
-            return kKernelSets[2];
-        case GpuVariant::Gpu130c:
-            return kKernelSets[3];
-        case GpuVariant::Gpu141a:
-        case GpuVariant::Gpu141b:
-        case GpuVariant::Gpu142a:
-        case GpuVariant::Gpu142b:
-            return kKernelSets[4];
-        case GpuVariant::Gpu143a:
-            return kKernelSets[5];
-        case GpuVariant::Gpu143b:
-        case GpuVariant::Gpu143c:
-        case GpuVariant::Gpu146:
-            break;
-    }
-    return kKernelSets[6];
+    if (gpu <= GpuVariant::Gpu120b) return kKernelSets[0];
+    if (gpu <= GpuVariant::Gpu125b) return kKernelSets[1];
+    if (gpu == GpuVariant::Gpu130c) return kKernelSets[3];
+    if (gpu <= GpuVariant::Gpu135c) return kKernelSets[2];
+    if (gpu <= GpuVariant::Gpu142b) return kKernelSets[4];
+    return gpu == GpuVariant::Gpu143a ? kKernelSets[5] : kKernelSets[6];
 }
 
 const KernelSet::Kernel* KernelSet::Find(KernelName name) const {

@@ -15,8 +15,9 @@ namespace mmd {
 Status ComputeScratch::Bind(uint32_t dwords) {
     // For each compute unit, 16 waves can have scratch memory: 255 dwords for each of their threads.
     constexpr uint32_t kDword = sizeof(uint32_t), kBytesPerUnit = 0xFF000, kWavesPerUnit = 16;
-    constexpr uint32_t kThreadsPerWave = 64, kLeastDwordsPerWave = 256, kMostDwordsPerWave = 0x1FFF00;
-    constexpr uint32_t kMostWaves = 0xFFF;  // the largest number that the register can hold
+    constexpr uint32_t kThreadsPerWave = 64;
+    // The register takes up to 0xFFF waves, and the dwords of each in units of 256.
+    constexpr uint32_t kMostWaves = 0xFFF, kLeastDwordsPerWave = 256, kMostDwordsPerWave = 0x1FFF00;
     const uint32_t units = std::max(InfoOf(device_).Hardware().activeUnitCount, 1u);
     const uint32_t bytes = units * kBytesPerUnit;
     if (dwords > std::min(bytes / kDword, kMostDwordsPerWave) / kThreadsPerWave) return Status::NotSupported;

@@ -26,16 +26,19 @@ struct FetchTarget {
     uint32_t components = 0;
 };
 
-/// How a pixel program exports its colours. Each target format needs other instructions: the code has all
-/// after its end, and the GPU copies the right ones into place before it draws. Then come a dword with the
-/// formats in place, and a flag for the GPU's own use. Offsets count dwords from the start of the code.
+/// How a pixel program exports its colours. Each target format needs other instructions, which the GPU copies
+/// into the program before it draws. Offsets count dwords from the start of the code:
+///
+///     0           the program, with instructions for one format of each target, at `places`
+///     variants    the instructions for all formats of the first target, then of the next one
+///     formatWord  a dword with the formats that are in place, then a flag for the GPU's own use
 struct ColorExports {
-    static constexpr uint32_t kForms = 10;  ///< forms of colours that a target can ask for (`ExportFormat`)
+    static constexpr uint32_t kFormats = 10;  ///< formats that a target can ask for (`ExportFormat`)
 
-    std::span<const uint32_t> places{};  ///< offset of each target's instructions
-    uint32_t length = 0;                 ///< dwords of the instructions for one target
-    uint32_t variants = 0;  ///< offset of those for all formats: the first target's, then the next one's
-    uint32_t formWord = 0;  ///< offset of the dword with the formats in place
+    std::span<const uint32_t> places{};
+    uint32_t length = 0;  ///< dwords of the instructions for one target and format
+    uint32_t variants = 0;
+    uint32_t formatWord = 0;
 };
 
 /// What tools learn about a program.

@@ -21,8 +21,8 @@ constexpr uint32_t kVertexProgram = 0x2C48, kPixelProgram = 0x2C08;
 constexpr uint32_t kAllUnits = 0x3FFFFF;  // the stage may run on all compute units
 // Address of the eighth colour target. Code that the GPU changes is named there, as memory that draws write.
 constexpr uint32_t kLastTarget = 0xA381, kLastTargetHigh141 = 0xA382, kLastTargetHigh143 = 0xA397;
-constexpr uint32_t kExportForms = 0xA1C5;   // formats of the targets, four bits each
-constexpr uint32_t kInterpolants = 0xA191;  // the vertex output for each pixel input
+constexpr uint32_t kExportFormats = 0xA1C5;  // formats of the targets, four bits each
+constexpr uint32_t kInterpolants = 0xA191;   // the vertex output for each pixel input
 
 constexpr uint32_t kDword = sizeof(uint32_t);
 
@@ -100,8 +100,8 @@ private:
     /// gives the program the export instructions for the targets' formats.
     void WritePixelStage() {
         const ShaderProgram& program = state_.program;
-        const uint32_t forms = TargetForms();
-        if (program.exports.places.size() <= kMostPatchedTargets) PatchExports(forms);
+        const uint32_t formats = TargetFormats();
+        if (program.exports.places.size() <= kMostPatchedTargets) PatchExports(formats);
 
         const auto address = Halves(state_.pixel.address >> 8);
         Relocation relocation{.allocation = state_.pixel.allocation,
@@ -116,7 +116,7 @@ private:
         writer_.WriteRelocation(relocation);
         writer_.SetShRegRange(kPixelProgram, address);
         if (IsNewest()) writer_.SetShReg(reg::kPixelUnits, kAllUnits);
-        writer_.SetContextReg(kExportForms, forms);
+        writer_.SetContextReg(kExportFormats, formats);
         for (const auto& [number, value] : program.pixel.shaderRegisters) writer_.SetShReg(number, value);
         for (const auto& [number, value] : program.pixel.contextRegisters)
             writer_.SetContextReg(number, value);
@@ -126,24 +126,26 @@ private:
     }
 
     /// The format in which a target takes colours, and those of all targets, four bits each.
-    uint32_t TargetForm(uint32_t target) const { return writer_.Bindings().GetExportFormat(target); }
-    uint32_t TargetForms() const {
-        uint32_t forms = 0;
-        for (uint32_t i = 0; i < state_.program.exports.places.size(); ++i) forms |= TargetForm(i) << 4 * i;
-        return forms;
+    uint32_t TargetFormat(uint32_t target) const { return writer_.Bindings().GetExportFormat(target); }
+    uint32_t TargetFormats() const {
+        uint32_t formats = 0;
+        for (uint32_t i = 0; i < state_.program.exports.places.size(); ++i)
+            formats |= TargetFormat(i) << 4 * i;
+        return formats;
     }
 
-    /// Has the GPU copy the export instructions for the formats `forms` into the pixel program. If the code's
-    /// dword with the formats in place differs, the GPU sets a flag, which makes it run the copies.
-    void PatchExports(uint32_t forms) {
+    /// Has the GPU copy the export instructions for these formats into the pixel program. If the
+    /// code's dword with the formats in place differs, the GPU sets a flag, which makes it run the copies.
+    void PatchExports(uint32_t formats) {
         const HostHandle allocation = state_.pixel.allocation;
-        const uint64_t formWord = CodeAddress(state_.program.exports.formWord), flag = formWord + kDword;
+        const uint64_t formatWord = CodeAddress(state_.program.exports.formatWord),
+                       flag = formatWord + kDword;
         writer_.WriteCondWrite({.allocation = allocation,
-                                .pollAddress = formWord,
+                                .pollAddress = formatWord,
                                 .writeAddress = flag,
                                 .data = 1,
-                                .reference = forms});
-        writer_.WriteWriteData(allocation, formWord, {&forms, 1});
+                                .reference = formats});
+        writer_.WriteWriteData(allocation, formatWord, {&formats, 1});
         writer_.WritePfpSyncMe();  // or the flag would be read before it's set
         writer_.WriteCondExec(allocation, flag, PatchDwords());
         WritePatch();
@@ -155,9 +157,10 @@ private:
     /// The dwords of all commands that run only if the flag is set: clearing the cache, the copies (both in
     /// `WritePatch`), clearing the flag, and `NamePatchedProgram`.
     uint32_t PatchDwords() const {
-        uint32_t around = 13;  // all but the copies
-        if (rules_.packets == PacketSet::From141) around = 18;
-        if (rules_.packets == PacketSet::From143) around = 19;
+        constexpr uint32_t kClearFlag = 5, kSetRegister = 3;  // sizes of the packets, as `clearCache`
+        const bool hasHighHalf = rules_.packets >= PacketSet::From141;  // as in `NamePatchedProgram`
+        const uint32_t clearCache = IsNewest() ? 8 : hasHighHalf ? 7 : 5;
+        const uint32_t around = clearCache + kClearFlag + (hasHighHalf ? 2 : 1) * kSetRegister;
         const ColorExports& exports = state_.program.exports;
         const uint32_t copy = rules_.packets == PacketSet::From110 ? 6 : 7;  // of `WriteCpDma`
         return around +
@@ -176,7 +179,7 @@ private:
         const ColorExports& exports = state_.program.exports;
         for (uint32_t i = 0; i < exports.places.size(); ++i) {
             const uint32_t variant =
-                exports.variants + (i * ColorExports::kForms + TargetForm(i)) * exports.length;
+                exports.variants + (i * ColorExports::kFormats + TargetFormat(i)) * exports.length;
             const HostHandle allocation = state_.pixel.allocation;
             const uint64_t place = CodeAddress(exports.places[i]);
             if (rules_.gpuCopies) {

@@ -85,23 +85,26 @@ public:
         const float barX = fusion_.bars[0] * scale, barY = fusion_.bars[1] * scale;
         // The caller shows the original in the left half, so the right one has no black bar at its left edge.
         const bool lacksLeftBar = fusion_.isBesideOriginal && !isCompared;
-        rows.push_back({width, height, area.left, area.top});  // constant 14
-        rows.push_back(rows.back());                           // 15 is the same
-        rows.push_back({black, black, black});
-        rows.push_back({1, (height - area.bottom) * scale});  // 17: an unexplained 1; lines below the picture
-        // 18: how far the pixels that may be shown lie from the frame's edges. The margins include the bars.
-        rows.push_back({area.left + marginX - (lacksLeftBar ? fusion_.bars[0] : 0), area.top + marginY,
-                        width + marginX - area.right, height + marginY - area.bottom});
-        // 19: what is transformed, all but the bars. The shaders expect its lower edge 8 lines above that of
-        // the picture, or 2 lines below in very low ones. It isn't known what they do with these lines.
-        constexpr float kSmall = 86;
+        const std::array sizeAndStart{width, height, area.left, area.top};
+        // It isn't known what the 1 means, nor why the lines below the picture are halved again for chroma.
+        const std::array linesBelow{1.0f, (height - area.bottom) * scale, 0.0f, 0.0f};
+        // How far the pixels that may be shown lie from the frame's edges. The margins include the bars. Why
+        // the missing bar is subtracted in pixels, also for chroma, isn't known.
+        const std::array shownMargins{area.left + marginX - (lacksLeftBar ? fusion_.bars[0] : 0),
+                                      area.top + marginY, width + marginX - area.right,
+                                      height + marginY - area.bottom};
+        // The shaders expect the lower edge 8 lines above that of the picture or, in pictures that end before
+        // row 86 of the plane, 2 lines below. It isn't known what they do with these lines.
+        constexpr float kLowPicture = 86;
         float bottom = area.bottom - (isLuma_ ? 8 : 4);
-        if (!isCompared && area.bottom < kSmall) bottom = area.bottom + (isLuma_ ? 2 : 1);
+        if (!isCompared && area.bottom < kLowPicture) bottom = area.bottom + (isLuma_ ? 2 : 1);
+        std::array transformedArea{area.left, area.top, area.right, bottom};
         if (fusion_.hasBars)
-            rows.push_back(
-                {area.left + (lacksLeftBar ? 0 : barX), area.top + barY, area.right - barX, bottom - barY});
-        else
-            rows.push_back({area.left, area.top, area.right, bottom});
+            transformedArea = {area.left + (lacksLeftBar ? 0 : barX), area.top + barY, area.right - barX,
+                               bottom - barY};
+        for (const auto& row : {sizeAndStart, sizeAndStart, std::array{black, black, black, 0.0f}, linesBelow,
+                                shownMargins, transformedArea})
+            rows.push_back(row);
         return rows;
     }
 
@@ -110,16 +113,14 @@ public:
         const PassImage frame = FrameImage(fusion_.outside, isLuma_ ? kBlackLuma : kGrey);
         ShaderPass pass{shader, pass_tag::kKernelBlit, FirstTexel::Corner, {}, {passes::kOwnOut}};
         PassList<const HwSurface*> images;
-        PassList<TextureSize> sizes{size_};
-        if (frames_ == 1) {
-            pass.images = {frame, passes::kWeights};
-            images = {fusion_.frames[0], &fusion_.weights};
-        } else {
-            pass.images = {frame, frame, frame, frame, frame, frame, frame, passes::kWeights};
-            const auto& all = fusion_.frames;
-            sizes = {size_, size_, size_, size_, size_, size_, size_};
-            images = {all[0], all[1], all[2], all[3], all[4], all[5], all[6], &fusion_.weights};
+        PassList<TextureSize> sizes;
+        for (uint32_t i = 0; i < frames_; ++i) {
+            pass.images.push_back(frame);
+            images.push_back(fusion_.frames[i]);
+            sizes.push_back(size_);
         }
+        pass.images.push_back(passes::kWeights);
+        images.push_back(&fusion_.weights);
         return Draw(device, pass, fusion_.target, images, fusion_.area, sizes, rows);
     }
 
@@ -156,7 +157,7 @@ Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fus
              std::array{static_cast<float>(frame.width), static_cast<float>(frame.height)})
         .Image(fusion.weights, compute::ChannelOrder::RGBA, compute::ChannelType::Float)
         .Set(area, SurfaceRect{area.left + x, area.top + y, area.right - x, area.bottom - y},
-             /*demoOffset=*/area.left)
+             /*demoOffset=*/area.left)  // the left edge once more; what for isn't known
         .Run({items(area.right - area.left), items(area.bottom - area.top), 1}, {kGroup, kGroup, 1});
 }
 
@@ -201,7 +202,7 @@ Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
 /// The same with the original picture in the left half, for which there are shaders of their own.
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
     const bool isLuma = IsLuma(*fusion.frames[0]);
-    // A gain below 1 enlarges what lies between the bars.
+    // A gain below 1 enlarges what lies between the bars. Why only comparisons do that isn't known.
     const float gain = fusion.hasBars ? TweaksOf(device).GetFloat("ShakeBarGain", 0.9f) : 1;
     const FusionDraw draw(fusion, PlaneFusion::kFrames);
     Rows rows = draw.MakeConstants(gain, /*isCompared=*/true);

@@ -10,7 +10,8 @@
 ///
 /// Sources that the sampler filters are sampled at the `Centre` of texels, most others at their `Corner`.
 /// `sourceImage` is the number of the image that the source rectangle refers to; without it, the first one. A
-/// "word" is four bytes of a plane, with four 8-bit or two 16-bit samples, which are processed at once.
+/// "word" is four bytes of a plane, with four 8-bit or two 16-bit samples, which are processed at once. The
+/// last image and the last target of a row also stand for all further ones.
 namespace mmd::passes {
 
 using enum ComponentSelect;
@@ -38,10 +39,13 @@ inline constexpr ComponentSelects kLumaOnly{X, One, Zero, Zero}, kUyvyLuma{Y, On
 inline constexpr ComponentSelects kYuy2Chroma{Y, W, Zero, Zero}, kUyvyChroma{X, Z, Zero, Zero};
 inline constexpr ComponentSelects kBlueFirst{Z, Y, X, W}, kTwice{X, Y, X, Y}, kOpaque{X, Y, Z, One};
 
-// For several shaders. `kOwn`, `kOwnOut`: in the plane's own format. `Bgr`: the shader gets byte 2 first.
+// For several shaders. `kOwn`, `kOwnOut`: in the plane's own format. `Bgr`: the shader gets byte 2 first, and
+// byte 0 third, and writes them back the same way. Why some shaders need that isn't known.
 inline constexpr PassImage kOwn = In(None), kWord = In(R8G8B8A8), kPlane = In(R8);
 inline constexpr PassImage kWordBgr = In(R8G8B8A8, Nearest, kBlueFirst), kWeights = In(R32G32B32A32F);
 inline constexpr PassImage kChroma = In(None, Linear, kPair), kBytePairs = In(R8G8, Linear, kPair);
+inline constexpr PassImage kChromaOfYuy2 = In(R8G8B8A8, Linear, kYuy2Chroma);
+inline constexpr PassImage kChromaOfUyvy = In(R8G8B8A8, Linear, kUyvyChroma);
 inline constexpr PassTarget kOwnOut = Out(None), kWordOut = Out(R8G8B8A8), kPairOut = Out(R8G8);
 inline constexpr PassTarget kByteOut = Out(R8), kWordBgrOut = Out(R8G8B8A8, ChannelOrder::Bgra);
 inline constexpr PassTarget kRgbOut = Out(None, ChannelOrder::Bgra);
@@ -87,48 +91,29 @@ inline constexpr ShaderPass kWeave{Shader::Weave, 0, Corner, {kWord, kWord}, {kW
 inline constexpr ShaderPass kInterleaveViews{Shader::InterleaveViews, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kAnaglyph{Shader::MakeAnaglyph, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
 /// Blends the last result with the new picture. Writes it twice: to show it, and as the next "last result".
-inline constexpr ShaderPass kBlendHistory{
-    Shader::BlendHistory, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
-/// Blend an overlay (AYUV), image 1 and so the `sourceImage`, with the video's plane, image 0 and the target.
-/// GPUs up to family 125 have a second, older shader for that.
+inline constexpr ShaderPass kBlendHistory{Shader::BlendHistory, 0, Corner, {kWord, kWord}, {kWordOut}};
+// Blend an overlay, image 1, with the video's plane, image 0 and the target. `Overlay` says which components
+// the shader gets: X is V, the first byte in memory, Y is U, Z luma and W alpha.
+// Rows: shader, tag, first texel, {images}, {targets}, `sourceImage`, and perhaps `pixels`.
+
+constexpr PassImage Overlay(const ComponentSelects& selects) { return In(R8G8B8A8, Linear, selects); }
+/// Blends the overlay's first two components with the plane's: luma, or U and V. GPUs up to family 125 have a
+/// second, older shader for that.
 constexpr ShaderPass OverlayOnLuma(Shader shader = Shader::OverlayOnPlane) {
-    return {shader, 0, Centre, {In(None, Nearest, kFirst), In(R8G8B8A8, Linear, kBlueFirst)}, {kOwnOut}, 1};
+    return {shader, 0, Centre, {In(None, Nearest, kFirst), Overlay({Z, Y, X, W})}, {kOwnOut}, 1};
 }
 constexpr ShaderPass OverlayOnChroma(Shader shader = Shader::OverlayOnPlane) {
-    return {shader, 0, Centre, {In(None, Nearest, kPair), In(R8G8B8A8, Linear, {Y, X, Z, W})}, {kOwnOut}, 1};
+    return {shader, 0, Centre, {In(None, Nearest, kPair), Overlay({Y, X, Z, W})}, {kOwnOut}, 1};
 }
-inline constexpr ShaderPass kOverlayOnYuy2{Shader::OverlayOnYuy2,
-                                           0,
-                                           Centre,
-                                           {kWord, In(R8G8B8A8, Linear, {Z, Y, W, X})},
-                                           {kWordOut},
-                                           1,  // `sourceImage`
-                                           kYuy2Pixels};
-/// Three passes that do the same for UYVY, which has no shader of its own: that for planes draws luma, U and
-/// V in turn. It blends the first two bytes of an element, so for V, the third, red and blue are exchanged.
+inline constexpr ShaderPass kOverlayOnYuy2{
+    Shader::OverlayOnYuy2, 0, Centre, {kWord, Overlay({Z, Y, W, X})}, {kWordOut}, 1, kYuy2Pixels};
+/// Three passes that do the same for UYVY, which has no shader of its own: that for planes draws luma (the
+/// second byte of each pixel), U and V (the first and third byte of a pair, with its second pixel). As it
+/// only blends the first two bytes of an element, `Bgr` exchanges the third with the first.
 inline constexpr ShaderPass kOverlayOnUyvy[] = {
-    {Shader::OverlayOnPlane,
-     0,
-     Centre,
-     {In(R8G8, Nearest), In(R8G8B8A8, Linear, {Zero, Z, Zero, W})},
-     {kPairOut},
-     /*sourceImage=*/1,
-     /*pixels=*/{2}},  // luma
-    {Shader::OverlayOnPlane,
-     0,
-     Centre,
-     {kWord, In(R8G8B8A8, Linear, {Y, Zero, Zero, W})},
-     {kWordOut},
-     /*sourceImage=*/1,
-     /*pixels=*/{0, 1}},  // U, which belongs to the second pixel
-    {Shader::OverlayOnPlane,
-     0,
-     Centre,
-     {kWordBgr, In(R8G8B8A8, Linear, {X, Zero, Zero, W})},
-     {kWordBgrOut},
-     /*sourceImage=*/1,
-     /*pixels=*/{0, 1}},  // V
-};
+    {Shader::OverlayOnPlane, 0, Centre, {In(R8G8), Overlay({Zero, Z, Zero, W})}, {kPairOut}, 1, {2}},
+    {Shader::OverlayOnPlane, 0, Centre, {kWord, Overlay({Y, Zero, Zero, W})}, {kWordOut}, 1, {0, 1}},
+    {Shader::OverlayOnPlane, 0, Centre, {kWordBgr, Overlay({X, Zero, Zero, W})}, {kWordBgrOut}, 1, {0, 1}}};
 
 // Convert YUV to RGB, with the matrix in constants 0 to 2. Images: luma, chroma; or packed video as both.
 // Rows: shader, tag, first texel, {images}, {targets}, and perhaps `sourceImage` and `pixels`.
@@ -137,16 +122,10 @@ inline constexpr ShaderPass kNv12ToRgb{
     Shader::VideoToRgb, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
 inline constexpr ShaderPass kNv12ToRgbByTaps{
     Shader::VideoToRgb, pass_tag::kTaps, Centre, {In(None, Taps, kLumaOnly), kChroma}, {kRgbOut}};
-inline constexpr ShaderPass kYuy2ToRgb{Shader::VideoToRgb,
-                                       0,
-                                       Centre,
-                                       {In(R8G8, Linear, kLumaOnly), In(R8G8B8A8, Linear, kYuy2Chroma)},
-                                       {kRgbOut}};
-inline constexpr ShaderPass kUyvyToRgb{Shader::VideoToRgb,
-                                       0,
-                                       Centre,
-                                       {In(R8G8, Linear, kUyvyLuma), In(R8G8B8A8, Linear, kUyvyChroma)},
-                                       {kRgbOut}};
+inline constexpr ShaderPass kYuy2ToRgb{
+    Shader::VideoToRgb, 0, Centre, {In(R8G8, Linear, kLumaOnly), kChromaOfYuy2}, {kRgbOut}};
+inline constexpr ShaderPass kUyvyToRgb{
+    Shader::VideoToRgb, 0, Centre, {In(R8G8, Linear, kUyvyLuma), kChromaOfUyvy}, {kRgbOut}};
 /// Copies a plane between 8 and 16 bits: bound as luma and chroma, its samples are multiplied by the matrix.
 constexpr ShaderPass ChangeDepth(Reading reading) {
     return {Shader::VideoToRgb,
@@ -169,20 +148,17 @@ inline constexpr ShaderPass kPlanesToRgb{
 inline constexpr ShaderPass kNv12ToRgbCubic{
     Shader::VideoToRgbCubic, pass_tag::kTaps, Corner, {kOwn, kWeights, kChroma}, {kRgbOut}};
 
-// Convert between layouts of YUV: planar, packed 4:2:2 and AYUV, which has all of a pixel in one element.
+// Convert between layouts of YUV: planar, packed 4:2:2 and AYUV, which has all of a pixel in one element. Of
+// the image for luma, the shaders only use the first component.
 
 inline constexpr ShaderPass kNv12ToAyuv{
     Shader::VideoToAyuv, 0, Centre, {In(R8, Linear, kFirst), kChroma}, {kWordBgrOut}};
 inline constexpr ShaderPass kNv12ToAyuvByTaps{
     Shader::VideoToAyuv, 0, Centre, {In(R8, Taps, kFirst), kChroma}, {kWordBgrOut}};
 inline constexpr ShaderPass kYuy2ToAyuv{
-    Shader::VideoToAyuv, 0, Centre, {kBytePairs, In(R8G8B8A8, Linear, kYuy2Chroma)}, {kWordBgrOut}};
+    Shader::VideoToAyuv, 0, Centre, {kBytePairs, kChromaOfYuy2}, {kWordBgrOut}};
 inline constexpr ShaderPass kUyvyToAyuv{
-    Shader::VideoToAyuv,
-    0,
-    Centre,
-    {In(R8G8, Linear, {Y, X, Zero, Zero}), In(R8G8B8A8, Linear, kUyvyChroma)},
-    {kWordBgrOut}};
+    Shader::VideoToAyuv, 0, Centre, {In(R8G8, Linear, {Y, X, Zero, Zero}), kChromaOfUyvy}, {kWordBgrOut}};
 inline constexpr PassImage kFilteredPlane = In(R8, Linear, kFirst);
 inline constexpr ShaderPass kPlanesToAyuv{
     Shader::PlanesToAyuv, 0, Centre, {kFilteredPlane, kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
@@ -199,7 +175,7 @@ inline constexpr ShaderPass kUyvyToChroma{
 /// Divides U and V of NV12 into the planes of YV12: V, then U. Elements of the targets hold four samples,
 /// each of which is a component with a bit of its own: 1, 2, 4 and 8.
 inline constexpr ShaderPass kDivideChroma{Shader::DivideChroma, 0, Centre,      {kBytePairs},
-                                          {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
+                                          {kWordOut},           0, {1, 2, 4, 8}};
 inline constexpr ShaderPass kNv12ToYuy2{
     Shader::Nv12ToYuy2, 0, Centre, {kFilteredPlane, kChroma}, {kWordOut}, /*sourceImage=*/0, kYuy2Pixels};
 
@@ -243,30 +219,20 @@ constexpr ShaderPass RemapChroma(Shader shader) {
 // only writes a new map, a map and the last and next field. Shaders with maps write the new one last.
 // Rows: shader, tag, first texel, {images}, {targets}, and perhaps `sourceImage` and `pixels`.
 
-inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut, kWordOut}};
-inline constexpr ShaderPass kDeintPrevious{Shader::DeintPrevious, pass_tag::kOneField,  Corner,
-                                           {kWord, kWord},        {kWordOut, kWordOut}, /*sourceImage=*/1};
-inline constexpr ShaderPass kDeintMotion{Shader::DeintMotion,
-                                         pass_tag::kMotionAdaptive,
-                                         Corner,
-                                         {kWord, kWord, kWord, kWord, kWord},
-                                         {kWordOut, kWordOut, kWordOut},
+inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut}};
+inline constexpr ShaderPass kDeintPrevious{Shader::DeintPrevious, pass_tag::kOneField, Corner,
+                                           {kWord, kWord},        {kWordOut},          /*sourceImage=*/1};
+inline constexpr ShaderPass kDeintMotion{Shader::DeintMotion, pass_tag::kMotionAdaptive, Corner, {kWord},
+                                         {kWordOut},
                                          /*sourceImage=*/2};
-inline constexpr ShaderPass kDeintMotionChroma{Shader::DeintMotionChroma,
-                                               pass_tag::kMotionAdaptive,
-                                               Corner,
-                                               {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
-                                               {kWordBgrOut, kWordBgrOut, kWordBgrOut},
-                                               /*sourceImage=*/2};
-inline constexpr ShaderPass kDeintEdges{Shader::DeintEdges,
-                                        pass_tag::kByEdges,
-                                        Corner,
-                                        {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
-                                        {kWordBgrOut, kWordBgrOut, kWordBgrOut},
+inline constexpr ShaderPass kDeintMotionChroma{
+    Shader::DeintMotionChroma, pass_tag::kMotionAdaptive, Corner, {kWordBgr}, {kWordBgrOut},
+    /*sourceImage=*/2};
+inline constexpr ShaderPass kDeintEdges{Shader::DeintEdges, pass_tag::kByEdges, Corner,
+                                        {kWordBgr},         {kWordBgrOut},
                                         /*sourceImage=*/2};
-inline constexpr ShaderPass kUpdateMotion{
-    Shader::UpdateMotionMap,        pass_tag::kMotionMap, Corner,
-    {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        /*sourceImage=*/1};
+inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap, pass_tag::kMotionMap, Corner, {kWordBgr},
+                                          {kWordBgrOut},           /*sourceImage=*/1};
 
 // The same with all lines in one target, a whole frame, and a single map, for GPUs up to family 125.
 
@@ -275,25 +241,25 @@ inline constexpr ShaderPass kBobToFrame{
 inline constexpr ShaderPass kDeintPreviousToFrame{
     Shader::DeintPreviousToFrame, pass_tag::kOneField, Corner, {kWord, kWord}, {kWordOut}, /*sourceImage=*/1};
 inline constexpr ShaderPass kDeintMotionToFrame{
-    Shader::DeintMotionToFrame,   pass_tag::kMotionAdaptive, Corner,
-    {kWord, kWord, kWord, kWord}, {kWordOut, kWordOut},      /*sourceImage=*/1};
-inline constexpr ShaderPass kDeintMotionChromaToFrame{
-    Shader::DeintMotionChromaToFrame,         pass_tag::kMotionAdaptive,  Corner,
-    {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, /*sourceImage=*/1};
+    Shader::DeintMotionToFrame, pass_tag::kMotionAdaptive, Corner, {kWord}, {kWordOut}, /*sourceImage=*/1};
+inline constexpr ShaderPass kDeintMotionChromaToFrame{Shader::DeintMotionChromaToFrame,
+                                                      pass_tag::kMotionAdaptive,
+                                                      Corner,
+                                                      {kWordBgr},
+                                                      {kWordBgrOut},
+                                                      /*sourceImage=*/1};
 inline constexpr ShaderPass kDeintEdgesToFrame{
-    Shader::DeintEdgesToFrame,  pass_tag::kByEdges, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr},
-    {kWordBgrOut, kWordBgrOut},
+    Shader::DeintEdgesToFrame, pass_tag::kByEdges, Corner, {kWordBgr}, {kWordBgrOut},
     /*sourceImage=*/1};
 inline constexpr ShaderPass kUpdateFrameMotion{
-    Shader::UpdateFrameMotionMap,   pass_tag::kMotionMap, Corner,
-    {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},        /*sourceImage=*/1};
+    Shader::UpdateFrameMotionMap, pass_tag::kMotionMap, Corner, {kWordBgr}, {kWordBgrOut}, /*sourceImage=*/1};
 
 // Remove noise and artefacts, and enhance detail. Rows: shader, tag, first texel, {images}, {targets}.
 
 /// Images: the picture, and the last result, which is blended in where little has changed. Targets: the new
 /// result, to show it and for the next picture. `kDenoise` only writes the latter.
 inline constexpr ShaderPass kDenoiseWithHistory{
-    Shader::DenoiseWithHistory, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
+    Shader::DenoiseWithHistory, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut}};
 inline constexpr ShaderPass kDenoise{Shader::Denoise, pass_tag::kDenoise, Corner, {kWord, kWord}, {kWordOut}};
 inline constexpr ShaderPass kEnhanceDetail{
     Shader::EnhanceDetail, pass_tag::kDetail, Corner, {kWordBgr}, {kWordBgrOut}};
@@ -301,14 +267,14 @@ inline constexpr ShaderPass kEnhanceDetailOld{
     Shader::EnhanceDetailOld, pass_tag::kDetail, Corner, {kWordBgr}, {kWordBgrOut}};
 // Ringing and blocking go in five passes: luma is halved, without ringing, and smoothed; the steps between
 // 8x8 blocks are found and limited; and the last pass adds both to luma. Its images: luma, half luma, steps.
-inline constexpr ShaderPass kSmallLuma{Shader::HalveLuma, pass_tag::kRinging, Corner, {kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kSmallLumaNext{
+inline constexpr ShaderPass kHalveLuma{Shader::HalveLuma, pass_tag::kRinging, Corner, {kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kSmoothHalfLuma{
     Shader::SmoothSmallLuma, pass_tag::kRinging, Corner, {kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kAddSmallLuma{Shader::JoinSmallLuma, 0, Corner, {kOwn, kOwn, kOwn}, {kOwnOut}};
 inline constexpr ShaderPass kFindBlockEdges{
     Shader::FindSteps, pass_tag::kBlockEdges, Corner, {kOwn}, {kFloatOut}};
 inline constexpr ShaderPass kLimitBlockEdges{
     Shader::LimitSteps, pass_tag::kBlockEdges, Corner, {In(R32F)}, {kOwnOut}};
+inline constexpr ShaderPass kAddHalfLumaAndSteps{Shader::JoinSmallLuma, 0, Corner, {kOwn}, {kOwnOut}};
 // The noise filter of large pictures works on a smaller copy. What it changes there is found by subtracting
 // the copy before and after it, scaled, and added to the large picture.
 inline constexpr ShaderPass kSubtractSmall{
@@ -320,11 +286,8 @@ inline constexpr ShaderPass kAddFiltered{
 
 inline constexpr PassImage kWordNumbers = Numbers(R8G8B8A8, NumberClass::Scaled);
 /// Images: last, present, next frame. Targets: what only the present has, like dirt; how the others differ.
-inline constexpr ShaderPass kCompareThreeFrames{Shader::CompareThreeFrames,
-                                                pass_tag::kCadence,
-                                                Corner,
-                                                {kWordNumbers, kWordNumbers, kWordNumbers},
-                                                {kWordOut, kWordOut}};
+inline constexpr ShaderPass kCompareThreeFrames{
+    Shader::CompareThreeFrames, pass_tag::kCadence, Corner, {kWordNumbers}, {kWordOut}};
 // Measure each block of 4x4 lumas: mean, range, and how many steps between neighbours exceed a limit.
 inline constexpr ShaderPass kBlockMeans{
     Shader::FindBlockMeans, pass_tag::kCadence, Corner, {kWord}, {kByteOut}};
@@ -343,7 +306,7 @@ inline constexpr ShaderPass kBlockLimitsNext{
 inline constexpr ShaderPass kBlockSums{
     Shader::SumBlockSquares, pass_tag::kDrawnContrast, Corner, {kWord}, {kFloatOut}};
 inline constexpr ShaderPass kBlockSumsNext{
-    Shader::JoinBlockSquares, pass_tag::kDrawnContrast, Corner, {kWeights}, {kFloatOut}};
+    Shader::JoinBlockSquares, pass_tag::kDrawnContrast, Corner, {In(R32G32B32A32F)}, {kFloatOut}};
 inline constexpr PassImage kCounts = Numbers(R32, NumberClass::Integer);
 inline constexpr ShaderPass kCountLuma{Shader::CountBlockLumas,
                                        pass_tag::kDrawnContrast,
@@ -381,11 +344,12 @@ inline constexpr ShaderPass kApplyRgbCurveToChroma{Shader::ApplyRgbCurveToChroma
                                                    {kWordOut},
                                                    /*sourceImage=*/1};
 /// Blends an RGB logo with NV12. Images: luma, chroma, logo. Targets: even rows of luma, odd ones, chroma.
+/// Why the shader gets V before U isn't known.
 inline constexpr ShaderPass kBlendLogo{
     Shader::BlendLogo,
     0,
     Corner,
     {In(None, Nearest, kFirst), In(None, Nearest, {Y, X, Zero, Zero}), kOwn},
-    {kPairOut, kPairOut, kPairOut}};
+    {kPairOut}};
 
 }  // namespace mmd::passes

@@ -52,25 +52,23 @@ bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isS
     const SurfaceRect aligned = AlignToChroma(picture, part), pixels = Around(part), all = WholeRect(picture);
     if (isByKernels && aligned.right < all.right) return true;  // they don't know where the part ends
     if (!isScaled) return aligned.left > 0 || aligned.top > 0;
+    const bool hasPixelsBefore = pixels.left > 0 || pixels.top > 0;
+    // To the right and below, programs know where the part ends, so only its last chroma samples can contain
+    // colours from outside.
+    const bool sharesLastChroma = aligned.right > pixels.right || aligned.bottom > pixels.bottom;
     // Packed pictures may become 4:2:0 before they are scaled: then two lines share their chroma, too.
-    const bool endsInPair =
+    const bool sharesLastLine =
         IsPacked(picture.GetFormat()) && std::fmod(pixels.bottom, 2.0f) != 0 && pixels.bottom < all.bottom;
-    return pixels.left > 0 || pixels.top > 0 || aligned.right > pixels.right ||
-           aligned.bottom > pixels.bottom || endsInPair;
+    return hasPixelsBefore || sharesLastChroma || sharesLastLine;
 }
 
-/// Whether a blit would mix colours from outside `part` into what it draws.
-bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
-              const SurfaceRect& part, uint32_t rotation) {
+namespace {
+
+/// The same as `CanBleed` for blits that don't scale: only chroma can bleed in, and only where it is
+/// resampled.
+bool CanChromaBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
+                    const SurfaceRect& part) {
     const SurfaceFormat sourceFormat = picture.GetFormat(), targetFormat = target.GetFormat();
-    // RGB becomes 4:2:0 planes before it is packed, all of it, which mixes in chroma from outside the part.
-    if (IsRgb(sourceFormat) && IsPacked(targetFormat)) return Around(part) != WholeRect(picture);
-    const SurfaceRect rotated{part.top, part.left, part.bottom, part.right};
-    if (!to.HasSizeOf(rotation % 180 != 0 ? rotated : part))
-        return ReadsOutside(
-            picture, part, /*isScaled=*/true,
-            IsRgb(sourceFormat) && IsTwoPlane420(targetFormat) && UsesKernels(picture.Device()));
-    // Unscaled, only chroma can bleed in, and only where it is resampled.
     const SurfaceRect aligned = AlignToChroma(picture, part);
     if (IsPacked(sourceFormat) && IsPacked(targetFormat))
         return aligned.left > 0 && !(sourceFormat == targetFormat && HasWholeWords(target, to, part));
@@ -82,6 +80,19 @@ bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurf
     // From RGB: the target's first chroma sample may lie left of or above the part's first pixel.
     return (aligned.left > 0 && targetOffset[0] < sourceOffset[0]) ||
            (aligned.top > 0 && targetOffset[1] < sourceOffset[1]);
+}
+
+}  // namespace
+
+bool CanBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
+              const SurfaceRect& part, uint32_t rotation) {
+    const bool isRgb = IsRgb(picture.GetFormat());
+    // Before RGB is packed, the whole picture becomes 4:2:0, which mixes in chroma from outside the part.
+    if (isRgb && IsPacked(target.GetFormat())) return Around(part) != WholeRect(picture);
+    const SurfaceRect rotated{part.top, part.left, part.bottom, part.right};
+    if (to.HasSizeOf(rotation % 180 != 0 ? rotated : part)) return CanChromaBleed(target, to, picture, part);
+    const bool composesByKernel = isRgb && IsTwoPlane420(target.GetFormat()) && UsesKernels(picture.Device());
+    return ReadsOutside(picture, part, /*isScaled=*/true, composesByKernel);
 }
 
 bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
@@ -118,7 +129,7 @@ Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept,
     Status status = EnsureScratch(kept, whole, static_cast<uint32_t>(all.right),
                                   static_cast<uint32_t>(all.bottom), whole.GetFormat(), isProtected);
     if (status != Status::Ok) return status;
-    kept->CountLike(whole);
+    kept->CountLike(whole);  // its samples have the same range and order
     const auto moved = [&](const SurfaceRect& rect) { return Moved(rect, -left, -top); };
     const SurfaceRect own = Clipped(Around(part), from);
     for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {
@@ -131,6 +142,7 @@ Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept,
         if (status != Status::Ok) return status;
     }
     if (IsPacked(whole.GetFormat())) {
+        // If the part begins or ends within a pair, replace the pair's other pixel, which lies outside.
         const auto repeat = [&](float pair, PairedPixel luma) {
             return RepeatLuma(*kept->MainPlane(), *whole.MainPlane(),
                               {pair - left, 0, pair - left + 2, all.bottom}, {pair, top, pair + 2, bottom},

@@ -77,7 +77,8 @@ private:
         Words words{};
     };
 
-    /// Returns a direction's weights as the register takes them: two taps a value, with phase and direction.
+    /// Returns a direction's weights as the register takes them: two taps a value, the later one in the lower
+    /// bits, with phase and direction.
     static Words Encode(float ratio, uint32_t direction) {
         constexpr float kOne = 512;
         constexpr uint32_t kNegative = 1 << 10, kLastTwoTaps = 1 << 22;
@@ -172,7 +173,8 @@ private:
 
 /// Returns where the sampler's four-tap filter has to sample to show what is at `position`, in texels.
 /// Between two texels, it shows what lies up to 0.08 texels nearer to the middle of both, which is visible in
-/// chroma that is moved, but not scaled. This subtracts that shift, a cubic curve.
+/// chroma that is moved, but not scaled. This subtracts that shift: how far the mean of the taps' positions,
+/// weighted by `FourTapWeights`, is from the wanted one.
 float PositionForTaps(float position) {
     const float part = position - std::floor(position);
     return position - 0.2f * kTapStrength * part * (1 - part) * (1 - 2 * part);
@@ -266,7 +268,9 @@ uint32_t ComponentsOf(const ShaderPass& pass, uint32_t pixels) {
 /// Draws a rectangle that may begin and end within an element, on targets whose elements hold several pixels.
 /// The elements at its left and right edge are drawn separately, with a mask for the rectangle's pixels.
 Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
-    // Pixels of an element: `held` as the shader writes it, `inPlane` as the plane has it, maybe larger.
+    // Pixels of an element: `held` as the shader writes it, `inPlane` as the plane has it. The luma of UYVY,
+    // for example, is drawn in elements of two bytes, with one pixel each; those of the plane have two
+    // pixels.
     const int32_t held = CountPixels(pass);
     const HwSurface& target = *work.targets[0];
     const HwFormat format = FormatOf(TargetOf(pass, 0).format, target);
@@ -286,7 +290,7 @@ Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& wor
          StretchesOf(pixelAt(work.to.left), pixelAt(work.to.right), held)) {
         PassWork part = work;
         std::array<float, 4>& step = part.step ? *part.step : part.step.emplace();
-        std::ranges::copy(next, step.begin() + (work.step ? 2 : 0));
+        std::ranges::copy(next, step.begin() + (work.step ? 2 : 0));  // after the caller's two values
         // The part's target is cut to whole elements, and its source moved accordingly.
         part.to.left = static_cast<float>(first * held) / inPlane;
         part.to.right = static_cast<float>(end * held) / inPlane;
@@ -344,11 +348,15 @@ FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement
     while (begin < end) {
         const int32_t element = begin / perElement, skipped = begin % perElement;
         const int32_t whole = skipped == 0 ? (end - begin) / perElement : 0;
-        const int32_t next =
-            whole != 0 ? begin + whole * perElement : std::min(end, (element + 1) * perElement);
-        const uint32_t upToNext = whole != 0 ? all : (1u << (next - element * perElement)) - 1;
-        stretches.push_back({element, element + std::max(whole, 1), upToNext & all << skipped});
-        begin = next;
+        if (whole != 0) {
+            stretches.push_back({element, element + whole, all});
+            begin += whole * perElement;
+        } else {  // the first element without its first pixels, or the last one without its last
+            const int32_t next = std::min(end, (element + 1) * perElement);
+            const uint32_t upToNext = (1u << (next - element * perElement)) - 1;
+            stretches.push_back({element, element + 1, upToNext & all << skipped});
+            begin = next;
+        }
     }
     return stretches;
 }

@@ -14,13 +14,13 @@ TEST(ShaderTables, PixelProgramsCarryTheirExportsInAllForms) {
         for (const ShaderProgram& program : table) {
             if (program.isCompute) continue;
             SCOPED_TRACE(NumberOf(program.shader));
-            const auto& [places, length, variants, formWord] = program.exports;
+            const auto& [places, length, variants, formatWord] = program.exports;
             const std::span<const uint32_t> code = program.pixel.code;
-            ASSERT_EQ(code.size(), formWord + 2);
-            EXPECT_EQ(formWord / 64, (formWord + 1) / 64) << "the GPU reads both words of one line";
+            ASSERT_EQ(code.size(), formatWord + 2);
+            EXPECT_EQ(formatWord / 64, (formatWord + 1) / 64) << "the GPU reads both words of one line";
             for (size_t i = 0; i < places.size(); ++i) {
-                const uint32_t form = code[formWord] >> 4 * i & 15;
-                const size_t variant = variants + (i * ColorExports::kForms + form) * length;
+                const uint32_t form = code[formatWord] >> 4 * i & 15;
+                const size_t variant = variants + (i * ColorExports::kFormats + form) * length;
                 EXPECT_TRUE(
                     std::ranges::equal(code.subspan(places[i], length), code.subspan(variant, length)));
             }

@@ -69,13 +69,13 @@ ArtefactWeights FindArtefactWeights(const ArtefactSettings& settings) {
 
 Status HalveLuma(GpuDevice& device, const HwSurface& target, const HwSurface& source, float edge,
                  float ringing) {
-    return DrawAll(device, passes::kSmallLuma, target, {&source},
+    return DrawAll(device, passes::kHalveLuma, target, {&source},
                    FloatConstants({TexelOf(source), {edge, ringing}}));
 }
 
 Status SmoothHalfLuma(GpuDevice& device, const HwSurface& target, const HwSurface& source, float sharpness,
                       float smoothing) {
-    return DrawAll(device, passes::kSmallLumaNext, target, {&source},
+    return DrawAll(device, passes::kSmoothHalfLuma, target, {&source},
                    FloatConstants({TexelOf(source), {sharpness, smoothing}}), Fit::Unscaled);
 }
 
@@ -100,11 +100,11 @@ Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma
         const auto index = static_cast<uint32_t>(constants.size());
         constants.push_back({index, {std::bit_cast<uint32_t>(part)}});
     }
-    if (!device.Get<ShaderLibrary>().HasProgram(passes::kAddSmallLuma.shader)) return Status::Failed;
+    if (!device.Get<ShaderLibrary>().HasProgram(passes::kAddHalfLumaAndSteps.shader)) return Status::Failed;
     if (ringingPart != 0) device.MainWriter()->TagPass(pass_tag::kRinging);
     if (blockPart != 0) device.MainWriter()->TagPass(pass_tag::kBlockEdges);
-    return DrawAll(device, passes::kAddSmallLuma, target, {&planes.source, &planes.half, &planes.blockLimits},
-                   constants, Fit::Unscaled);
+    return DrawAll(device, passes::kAddHalfLumaAndSteps, target,
+                   {&planes.source, &planes.half, &planes.blockLimits}, constants, Fit::Unscaled);
 }
 
 Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& source,
