@@ -18,13 +18,13 @@ std::unique_ptr<InterfaceHandler> InterfaceHandler::Create(GpuDevice& device, ui
         case FirstH264:
             return std::make_unique<first::H264Handler>(device);
         case Hevc:
-            return std::make_unique<CodecHandler>(device, kHevc102Interface);
+            return std::make_unique<CodecHandler>(device, kHevcInterface);
         case H264:
             return std::make_unique<CodecHandler>(device, kH264Interface);
         case Simple:
             return std::make_unique<SimpleHandler>(device);
         case DecodeEngineHevc:
-            return std::make_unique<CodecHandler>(device, kHevc106Interface);
+            return std::make_unique<CodecHandler>(device, kDecodeEngineHevcInterface);
         case Analysis:
             return std::make_unique<AnalysisHandler>(device);
         case External:

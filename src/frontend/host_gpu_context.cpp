@@ -49,10 +49,10 @@ constexpr uint32_t EncoderFlags(EngineKind kind) {
 
 bool HostGpuContext::IsTracked() const { return device_.Adapter().Fences().IsTracked(kind_); }
 
-/// Flags for the first context and for fences. `powerLevel` of encoders is the handle of their power state.
+/// Flags for the first context and for fences. `powerState` of encoders is the handle of their power state.
 uint32_t HostGpuContext::FlagsFor(const EngineRequest& request) const {
     if (form_ != ContextForm::Encoder) return kOwnContext;
-    return kOwnContext | PowerStateFlags(request.powerLevel) | EncoderFlags(kind_);
+    return kOwnContext | PowerStateFlags(request.powerState) | EncoderFlags(kind_);
 }
 
 Status HostGpuContext::Open(const EngineRequest& request, EngineStream& stream) {

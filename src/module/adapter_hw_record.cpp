@@ -34,7 +34,8 @@ struct EngineType {
 
 /// The engines in the host's list that mean something to the library. Columns as in `EngineType`: number,
 /// pipe, engines, encoders, kind. `DisplayPipe::kEncoder` stands for newer encoders only: `ChipQuirks` looks
-/// for one that can encode what a pipe shows.
+/// for one that can encode what a pipe shows. Rows without a kind only say what a pipe has: `EngineIdTable`
+/// has these engines from the start, except for 44, which serves no kind.
 constexpr EngineType kEngineTypes[] = {
     {kDecoder, 0, DisplayPipe::kDecoder, 0, EngineKind::Decode},
     {kSecondDecoder, 1, DisplayPipe::kDecoder, 0, EngineKind::Decode},
@@ -65,14 +66,17 @@ uint32_t CountUnits(std::span<const uint32_t> masks) {
     return count;
 }
 
-/// Reads the fields that only some GPU families have, or that are elsewhere in the record of some. Numbers in
-/// hexadecimal are offsets in record B.
+// Fields with a number as their name are only kept (`AdapterHwRecord`). Hexadecimal numbers are offsets.
+
+/// Reads the fields of record B that only some GPU families have, or that are elsewhere in the record of
+/// some.
 void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     using namespace adapter_b;
     const uint32_t family = record.familyId;
     const auto word = [&b](size_t offset) { return b.At<uint32_t>(offset); };
 
     if (family < 110) {
+        // No adapter opens for these families. Of their records, only some have masks of the active units.
         const bool hasUnits = family == 90 || family == 91 || family == 95 || family == 100 || family == 105;
         if (hasUnits) record.activeUnitCount = CountUnits(std::array{word(0xC28), word(0xC2C)});
         return;
@@ -114,7 +118,7 @@ void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     }
 }
 
-/// Reads the first record: identifiers and memory. Numbers in hexadecimal are offsets in it.
+/// Reads the first record: identifiers and memory.
 void ReadRecordA(const HostAdapterRecordA& a, AdapterHwRecord& record) {
     using namespace adapter_a;
     const auto word = [&a](size_t offset) { return a.At<uint32_t>(offset); };
@@ -142,7 +146,7 @@ void ReadRecordA(const HostAdapterRecordA& a, AdapterHwRecord& record) {
     record.hostFlag1F6 = a.At<uint8_t>(0x1F6) & 1;
 }
 
-/// Reads the second record: clocks, engines, displays, driver. Numbers in hexadecimal are offsets in it.
+/// Reads the second record: clocks, engines, displays, driver.
 void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     using namespace adapter_b;
     const auto bit = [&b](size_t offset, int number) { return (b.At<uint32_t>(offset) >> number & 1) != 0; };
@@ -181,8 +185,9 @@ void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
 std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b) { return adapter_b::kEngines.In(b); }
 
 /// Finds out which engines there are. The kinds that are present follow from the table as earlier adapters
-/// have left it; only then the table learns this list. The other order would change the first adapter's
-/// kinds; which one the host expects isn't known.
+/// have left it; only then the table learns this list. So `Decode` isn't present for the first adapter, as
+/// the table has no engine for it yet, but it is for a second one of the same GPU. Which the host expects
+/// isn't known.
 void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     const auto list = ListedEngines(b);
     const std::scoped_lock lock(lock_);
@@ -222,7 +227,8 @@ void EngineIdTable::TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& reco
     if (row->kind) hostEngines_[static_cast<size_t>(*row->kind)] = type;
 
     if (type == kDecoder || type == kSecondDecoder) record.decodeInstance = row->pipe;
-    // The second encoder also replaces the first one where that served both kinds.
+    // If the first encoder serves both `EncodingDecode` and `SecondEncodingDecode`, the second one takes over
+    // the latter, too.
     uint32_t& secondEncoder = hostEngines_[static_cast<size_t>(EngineKind::SecondEncodingDecode)];
     if (type == kSecondEncoder && secondEncoder == kEncoder) {
         secondEncoder = type;
@@ -230,7 +236,7 @@ void EngineIdTable::TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& reco
     }
     if (type == kCores || type == kSecondCores) {
         record.hasSharedCores = true;
-        pipe.encoders = 8;                                     // a bit of their own
+        pipe.encoders = 8;  // a bit of their own, for the encoder libraries of applications
         constexpr std::array kEncodersOfCores{61u, 62u, 63u};  // the host's numbers for them
         std::ranges::copy(kEncodersOfCores,
                           hostEngines_.begin() + static_cast<size_t>(EngineKind::NewEncode));

@@ -102,6 +102,7 @@ const GpuJobContext* GpuDevice::GetContext(EngineKind kind) const {
 
 void GpuDevice::SetDecodeConfig(const DecodeConfig& config) { *decodeConfig_ = config; }
 
+/// Whether the host has sent a table of clocks, and the setting allows its use. What "VCOP" is isn't known.
 bool GpuDevice::UsesClockTable() {
     return adapter_->GetSettings().GetValue(Setting::EnableVCOPforclocks) == 1 &&
            adapter_->Info().Hardware().hasClockTable;

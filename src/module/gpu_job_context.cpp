@@ -7,7 +7,7 @@
 
 namespace mmd {
 
-/// Closes the context completely and opens it again.
+/// Closes the context completely and opens it again. Why only JPEG engines can do that isn't known.
 Status GpuJobContext::Reopen(const EngineRequest& request, EngineStream& stream) {
     if (kind_ != EngineKind::Jpeg && kind_ != EngineKind::NewJpeg) {
         TracePoint(TraceCategory::Commands);
@@ -18,7 +18,7 @@ Status GpuJobContext::Reopen(const EngineRequest& request, EngineStream& stream)
     Status status = Open(request, stream);
     // The earlier uses need a context, too. So try twice.
     if (status != Status::Ok && uses != 0) status = Open(request, stream);
-    useCount_ += uses;
+    useCount_ += uses;  // also without a context, as each of them will call `Close`
     return status;
 }
 
@@ -44,7 +44,7 @@ void GpuJobContext::SetEngineValues(const EngineValues& values) {
     for (size_t i = 1; i < values.size(); ++i) {
         if (values[i] == 0 && engineValues_[i] == 0) continue;
         engineValues_[i] = values[i];
-        changedValues_ |= 1u << (i - 1);
+        changedValues_ |= 1u << (i - 1);  // value 0 isn't used, and has no bit
     }
 }
 

@@ -41,11 +41,11 @@ struct EngineStream {
 struct EngineRequest {
     uint32_t commandSize = 0;      ///< dwords of a command buffer
     uint32_t allocationCount = 0;  ///< allocations that a command buffer can reference
-    uint32_t powerLevel = 0;       ///< encoders only: the handle of the caller's own power state
+    uint32_t powerState = 0;       ///< encoders only: the handle of the caller's own power state
 };
 
 /// Data about a submission, for tools that list the GPU's jobs: the first eight words have a bit for each
-/// shader that it uses.
+/// shader that it uses. The others stay 0.
 struct SubmissionTag {
     std::array<uint32_t, 16> words{};
     uint64_t lastWord = 0;

@@ -24,7 +24,8 @@ ObjectRegistry::ObjectRegistry() { attachedRegistry.store(this, std::memory_orde
 
 ObjectRegistry::~ObjectRegistry() { attachedRegistry.store(nullptr, std::memory_order_release); }
 
-/// Adds a registration. Without memory for it, only logs that. A null device is logged, too, but works.
+/// Adds a registration. Without memory for it, only logs that. A null device is logged, too, though notices
+/// that concern no device need it; why isn't known.
 void ObjectRegistry::Register(TrackedObject* owner, GpuDevice* device, NoticeKind kind) {
     if (!device) TracePoint(TraceCategory::Arguments);
     if (!owner) return;

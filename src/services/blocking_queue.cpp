@@ -1,4 +1,4 @@
-// `mutex_` only guards the members. `inTurn_` says that a thread works on tasks: another one that finds it
+// `mutex_` only guards the members. `isLocked_` says that a thread works on tasks: another one that finds it
 // set waits for `changed_`.
 
 #include "services/blocking_queue.h"
@@ -33,7 +33,7 @@ bool BlockingQueue::Wake() {
 void BlockingQueue::Pause() {
     std::unique_lock lock(mutex_);
     ++pauses_;
-    changed_.wait(lock, [this] { return !inTurn_; });
+    changed_.wait(lock, [this] { return !isLocked_; });
 }
 
 void BlockingQueue::Resume() {
@@ -44,18 +44,18 @@ void BlockingQueue::Resume() {
 
 void BlockingQueue::WaitUntilEmpty() {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return !first_ && !inTurn_; });
+    changed_.wait(lock, [this] { return !first_ && !isLocked_; });
 }
 
 /// Waits until the queue may run and isn't locked, and returns its first task.
 std::unique_ptr<PoolTask> BlockingQueue::Pop(const ThreadControl& worker) {
     std::unique_lock lock(mutex_);
     const auto mayRun = [this] {
-        return first_ && awake_ && pauses_ == 0 && !inTurn_ && waitingControllers_ == 0;
+        return first_ && awake_ && pauses_ == 0 && !isLocked_ && waitingThreads_ == 0;
     };
     changed_.wait(lock, [&] { return worker.IsStopRequested() || mayRun(); });
     if (worker.IsStopRequested()) return nullptr;
-    inTurn_ = true;
+    isLocked_ = true;
     return Unlink(first_);
 }
 
@@ -67,16 +67,16 @@ void BlockingQueue::Interrupt() {
 /// Waits for the thread that has locked the queue. The worker gets no task meanwhile.
 void BlockingQueue::lock() {
     std::unique_lock lock(mutex_);
-    ++waitingControllers_;
-    changed_.wait(lock, [this] { return !inTurn_; });
-    --waitingControllers_;
-    inTurn_ = true;
+    ++waitingThreads_;
+    changed_.wait(lock, [this] { return !isLocked_; });
+    --waitingThreads_;
+    isLocked_ = true;
 }
 
 /// Ends a thread's work on the queue. An empty queue may need to be woken again.
 void BlockingQueue::unlock() {
     const std::scoped_lock lock(mutex_);
-    inTurn_ = false;
+    isLocked_ = false;
     if (!first_ && rule_ == WakeRule::AfterEachBatch) awake_ = false;
     changed_.notify_all();
 }

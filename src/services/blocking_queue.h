@@ -69,8 +69,8 @@ private:
     std::unique_ptr<PoolTask>* end_ = &first_;  ///< where the next task is stored
     bool awake_;                                ///< the worker needn't be woken
     uint32_t pauses_ = 0;                       ///< `Pause` without `Resume`
-    bool inTurn_ = false;                       ///< a thread has locked the queue
-    uint32_t waitingControllers_ = 0;           ///< threads that wait in `lock`; they precede the worker
+    bool isLocked_ = false;                     ///< a thread has locked the queue
+    uint32_t waitingThreads_ = 0;               ///< threads that wait in `lock`; they precede the worker
 };
 
 }  // namespace mmd

@@ -19,7 +19,7 @@ namespace {
 
 constinit std::atomic<uint32_t> printFlags = 0;
 
-/// Adds the line to the thread's file, which is created if necessary.
+/// Adds the line to the thread's file, which is created if necessary. What "RIR" stands for isn't known.
 void AppendToFile(std::string_view line, uint32_t thread, uint32_t process) {
     std::array<char, 64> name;
     std::snprintf(name.data(), name.size(), "RIRDebugPrintT%04xP%04x.txt", thread, process);

@@ -20,7 +20,7 @@ public:
     bool SendReport();
 
     /// Whether `response` is the tool's answer to report `id` and contains a result, which the reader is at
-    /// afterwards. For connections with answers: the present one only sends.
+    /// afterwards. The library doesn't call this, as `RealTimeMonitorClient` only sends.
     static bool CheckResponse(JsonReader& response, int32_t id);
 
 private:

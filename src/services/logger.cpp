@@ -112,7 +112,7 @@ void ReportLogEvent(platform::EventLog& log, LogEventLevel level, std::vector<st
             break;
         default:
             event.severity = platform::Severity::Error;
-            event.text = "VuzEduzi";
+            event.text = "VuzEduzi";  // what it means isn't known, but tools may look for it
     }
     log.Report(std::move(event));
 }

@@ -123,7 +123,7 @@ Settings::Settings() {
     }
 }
 
-/// Reads the device's key, and the key with the list of web sites.
+/// Reads the device's key, and the key with the web sites whose videos are worth improving (`url0`).
 bool Settings::Load(std::string_view deviceRegistryPath) {
     platform::RefreshKeys();
     return ReadKeyValues(deviceRegistryPath, "\\DXVA") &&

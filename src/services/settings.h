@@ -21,7 +21,8 @@ enum class Setting : uint32_t {
 #undef MMD_SETTING
 };
 
-/// The settings that are texts, also with their names in the registry. They have no defaults.
+/// The settings that are texts, also with their names in the registry. They have no defaults. Prefixes: `VQ`
+/// and `Vp` for video processing, `Wim` for decoders, `Qor` for encoders.
 enum class TextSetting : uint32_t {
     LoggerDirectoryPath,        ///< folder for logs and dumps, unless LoggerTempFolderUsage is 1
     ThreadTracingDumpPath,      ///< another folder for thread traces
@@ -34,8 +35,8 @@ enum class TextSetting : uint32_t {
     WimDebugLogLevels,          ///< pairs of digits that switch on dumps of decoders
     VpDebugLogLevels,           ///< pairs of digits that switch on dumps of video processing
     QorFWStatsDumpPath,         ///< folder for the first encode engine's statistics
-    /// The first web site whose videos are worth improving; GPUs of class 58 stabilise videos if there is
-    /// one.
+    /// The first web site whose videos are worth improving. Only whether there is one counts: some GPUs
+    /// (`ClassRules`, class 58) then stabilise videos.
     url0,
     QorDebugLogLevels,     ///< as `DebugLogLevels`, for dumps of encoders
     WimDownsamplingRatio,  ///< by how much decoded pictures are downscaled

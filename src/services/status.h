@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-/// The result of an operation. Results of lower layers without a name here are passed on unchanged.
+/// The result of an operation. Numbers without a name come from lower layers, and are passed on as they are.
 enum class Status : uint32_t {
     Failed = 0,
     Ok = 1,
@@ -12,7 +12,7 @@ enum class Status : uint32_t {
     OutOfMemory = 4,
     NotSupported = 6,
     NoAdapter = 7,
-    Adjusted = 8,  ///< the request would work if it were changed
+    Adjusted = 8,  ///< refused, but the driver offers other values that it would accept
 };
 
 }  // namespace mmd

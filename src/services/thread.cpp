@@ -70,7 +70,7 @@ bool Thread::Stop(std::optional<platform::ms> limit) {
     running->control->RequestStop();
     if (!running->native->Join(limit)) return false;
     Forget(running);
-    return !hadEnded;
+    return !hadEnded;  // false: the thread had ended before it was asked to
 }
 
 /// Gives up on the thread's end.

@@ -14,7 +14,8 @@ namespace {
 /// How the tasks of a kind are run.
 struct WorkerTraits {
     BlockingQueue::WakeRule wakeRule = BlockingQueue::WakeRule::NotNeeded;
-    bool threadPerTask = false;  ///< each task runs on a thread of its own, for which the worker waits
+    bool threadPerTask =
+        false;  ///< the worker runs each task on a new thread and waits for it; why isn't known
     platform::Priority priority = platform::Priority::Normal;
 };
 
@@ -76,7 +77,9 @@ private:
     }
 
     const WorkerTraits& traits_;
-    std::mutex ending_;  // else a second call could wait for a new thread that isn't interrupted
+    /// Allows one `End` at a time. Else, the caller of another one could start a new thread between this
+    /// one's `Interrupt` and `Stop`, which would wait forever, as nothing interrupts the new thread's `Pop`.
+    std::mutex ending_;
     Thread thread_;
 };
 

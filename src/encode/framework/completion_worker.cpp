@@ -41,6 +41,8 @@ std::optional<uint64_t> CompletionWorker::Work::OldestTask() {
 }
 
 /// The thread: sleeps until tasks are pushed, then polls the engine every millisecond until each is done.
+/// When asked to stop, it drops the remaining tasks or, after `NotifyAll`, calls `notify` for them without
+/// waiting.
 void CompletionWorker::Work::Run(ThreadControl& control) {
     constexpr int kTriesPerIdleCheck = 16;  // `isIdle_` asks the host, which takes longer than `isDone_`
     thread_ = platform::CurrentThreadId();

@@ -28,10 +28,12 @@ Status EncodeStream::Open(const EngineRequest& request) {
     const Status status = device_.GetEngineWriter(engine_)->Context().Open(request, stream_);
     if (status != Status::Ok) return status;
     isOpen_ = true;
+    // 0 is no valid number of a stream. Why it is only logged isn't known.
     if (stream_.handle == 0) TracePoint(TraceCategory::Encoders);
     return Status::Ok;
 }
 
+/// Has the `VideoLoadTracker` open the stream, as it requests the clocks for all streams with a demand.
 Status EncodeStream::Open(uint32_t demand, const LoadPolicy& policy) {
     if (isOpen_) return Status::Ok;
     const Status status = Loads().Open(device_, engine_, demand, policy, stream_);

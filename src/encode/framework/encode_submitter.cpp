@@ -25,7 +25,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     GpuJobContext& context = writer->Context();
     if (const Status status = context.MakeResident(surfaces); status != Status::Ok) return status;
     // Write the packets, with a relocation for each address, by which the host can patch it.
-    writer->BeginCommands(static_cast<uint32_t>(packets.size()), false);
+    writer->BeginCommands(static_cast<uint32_t>(packets.size()), /*wantPreamble=*/false);
     if (!writer->EnsureRoom(packets.size())) {
         writer->AbortCommands();
         context.Evict();
@@ -44,6 +44,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
                                  .highKind = address_.high,
                                  .highDword = high});
     }
+    // No packet has the fence's address: this only has the host keep it in GPU memory.
     writer->WriteRelocation(
         {.allocation = fence->surface->MainPlane()->allocation, .lowKind = field::kPresence});
     writer->WriteDwords(packets);

@@ -18,8 +18,8 @@ inline const HwSurface& PlaneOf(VideoSurface& picture, size_t index) {
     return *picture.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
 }
 
-/// Whether encode engines can read the picture: it is linear, or a decode target in the library's own layout.
-/// Such a target has no main plane if its fields lie one after the other. Engines know few host tilings.
+/// Whether encode engines can read the picture: it is linear, a decode target in the library's own layout, or
+/// one whose fields lie one after the other, which has no main plane. Engines know few host tilings.
 inline bool IsLaidOutForEngines(VideoSurface& picture) {
     return picture.HasOwnLayout() || !picture.MainPlane() || picture.MainPlane()->IsLinear();
 }

@@ -21,13 +21,14 @@ uint32_t StatusOffset(uint64_t number) {
     return static_cast<uint32_t>(number % kStatusEntries) * kStatusBytes;
 }
 
+// Hosts don't get `extra` without `SurfaceRequest::kExtra`.
 constexpr SurfaceRequest kSimpleMemory{.heapType = HeapType::Visible, .extra = 256};
 
 uint32_t BytePitch(VideoSurface& picture) { return PlaneOf(picture, 0).GetPitchInFormat(HwFormat::R8); }
 
 }  // namespace
 
-/// Types of packets: those up to `kCompared` describe the session and the picture, the others are commands.
+/// Types of packets: those up to `kReference` describe the session and the picture, the others are commands.
 /// Payloads have words without a known meaning, which get the values that engines expect.
 enum SimpleEncoder::PacketType : uint32_t {
     kSession = 1,
@@ -36,7 +37,7 @@ enum SimpleEncoder::PacketType : uint32_t {
     kInput = 4,
     kWritten = 5,     ///< the picture that the engine writes
     kOwnPicture = 6,  ///< memory of its own for a picture
-    kCompared = 7,    ///< the picture that it compares with
+    kReference = 7,   ///< the reference picture
     kInitialize = 0x8000001,
     kClose = 0x8000002,
     kEncodeFrame = 0x8000003,
@@ -54,6 +55,7 @@ SimpleEncoder::~SimpleEncoder() {
 }
 
 Status SimpleEncoder::Open() {
+    // As large as those of decoders, though tasks are short. Whether less would do isn't known.
     constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
     return device_.GetContext(EngineKind::SimpleEncode) ? stream_.Open(kRequest) : Status::Failed;
 }
@@ -135,7 +137,7 @@ void SimpleEncoder::AppendInput(VideoSurface& picture) {
 void SimpleEncoder::AppendPicture(PacketType type, VideoSurface& picture) {
     const std::span packet = Append(type);
     const uint32_t pitch = BytePitch(picture);
-    if (type == kCompared) {
+    if (type == kReference) {
         packets_.PutAddress(packet, 0, PlaneOf(picture, 0));
         std::ranges::copy(std::array{ChromaDistance(picture), picture.GetWidth(), picture.GetHeight(), pitch},
                           packet.begin() + 2);
@@ -145,7 +147,7 @@ void SimpleEncoder::AppendPicture(PacketType type, VideoSurface& picture) {
     packets_.PutAddress(packet, 4, PlaneOf(picture, 0));
 }
 
-/// Submits a picture with the surface that the engine writes, and the one that it compares with.
+/// Submits a picture with the surface that the engine writes, and the reference picture.
 Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_t& number) {
     const auto coversFrame = [this](VideoSurface* picture) {
         return picture->GetWidth() >= width_ && picture->GetHeight() >= height_;
@@ -166,7 +168,7 @@ Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_
     AppendPicture(kWritten, *pictures[1]);
     pictures[1]->MarkWritten();
     AppendPicture(kOwnPicture, *sessionPicture_);
-    AppendPicture(kCompared, *pictures[2]);
+    AppendPicture(kReference, *pictures[2]);
     const Status status = Submit(kEncodeFrame, pictures[0]);
     if (status == Status::Ok) ++nextNumber_;
     return status;

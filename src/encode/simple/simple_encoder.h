@@ -24,8 +24,8 @@ public:
     Status Open();
     /// Tells the engine the size of the pictures. `NotSupported` if they are larger than the maximum.
     Status Init(uint32_t width, uint32_t height);
-    /// Submits a picture. `pictures`: the one to encode, one that the engine writes, and one that it compares
-    /// with. `number` receives the picture's, for `Query`.
+    /// Submits a picture. `pictures`: the one to encode, one that the engine writes, and the reference
+    /// picture. `number` receives the picture's, for `Query`.
     Status Encode(std::span<VideoSurface* const, 3> pictures, uint64_t& number);
     /// `Ok` once the engine has encoded the picture, `Busy` until then, `Failed` if it got lost.
     Status Query(uint64_t number) const;

@@ -5,7 +5,8 @@
 namespace mmd {
 
 SimpleHandler::SimpleHandler(GpuDevice& device)
-    : JobHandler(JobCommand::EncodePicture, JobCommand::QueryPicture), device_(device) {}
+    : JobHandler(/*work=*/JobCommand::EncodePicture, /*lastCommand=*/JobCommand::QueryPicture),
+      device_(device) {}
 
 JobStatus SimpleHandler::Open(ClientRecord command, std::unique_ptr<SimpleEncoder>& encoder) {
     command.Put(kData, uint64_t{0});  // no handle, if this fails
@@ -21,7 +22,7 @@ JobStatus SimpleHandler::Run(JobCommand number, SimpleEncoder& encoder, ClientRe
             return JobStatusOf(encoder.Init(command.Get(&SimpleEncoderCommand::width),
                                             command.Get(&SimpleEncoderCommand::height)));
         case JobCommand::EncodePicture: {
-            constexpr size_t kPictures = 3;  // to encode, to write, and to compare with
+            constexpr size_t kPictures = 3;  // to encode, to write, and the reference
             const ClientRecord out = command.Follow(&SimpleEncoderCommand::picture);
             if (!out || surfaces.size() < kPictures ||
                 std::ranges::find(surfaces, nullptr) != surfaces.end()) {

@@ -33,8 +33,9 @@ struct VertexFormat {
     uint8_t unified;  // later families: one code for both
     uint8_t count;    // components
     Components kind = Components::Floats;
-    // For programs that want one, two or three components fewer: the type that loads just these, as Float2
-    // does of a Float3. Without one (`kNoType`), this type's codes load fewer components.
+    // What to load for programs that want one, two or three components fewer: the type that has just these,
+    // as Float2 for a Float3; or with `kNoType` this type, of which instructions can also load fewer
+    // components. Why that isn't done for all types isn't known.
     std::array<VertexType, 3> shorter = {kNoType, kNoType, kNoType};
 };
 
@@ -76,7 +77,8 @@ uint32_t CountScalarInputs(const ShaderStage& vertexProgram) {
         return 0;
     }
     // Fields of the register: how many user-data registers there are, and flags for other inputs, each with a
-    // register of its own. The two inputs of `kPair` need another one, which they share.
+    // register of its own. The two inputs of `kPair` need another one, which they share. Which inputs the
+    // flags stand for isn't known.
     constexpr uint32_t kUserRegisters = 31, kExtras = 0x1F81, kPair = 0x1080;
     const uint32_t value = limits->value;
     return (value >> 1 & kUserRegisters) + static_cast<uint32_t>(std::popcount(value & kExtras)) +
@@ -110,7 +112,8 @@ public:
     }
     /// Jumps back to the program, whose address stands in two scalar registers.
     void Return(uint32_t addressRegister) {
-        // Only the middle generation has another code for the jump.
+        // Only the middle generation has another code for the jump. The instruction has a source (the lower
+        // bits) and a destination. Why the destination has to be the same registers isn't known.
         const uint32_t opcode = set_ == InstructionSet::From130 ? 0xBE801E00 : 0xBE802100;
         Write({opcode | (addressRegister & 127) << 16 | (addressRegister & 255)});
     }
@@ -121,7 +124,8 @@ private:
         fetch_.code.insert(fetch_.code.end(), words.begin(), words.end());
     }
     uint32_t MostScalarRegisters() const { return set_ == InstructionSet::From110 ? 104 : 102; }
-    /// Notes that the subroutine needs the scalar registers before `end`.
+    /// Notes that the subroutine uses the scalar registers before `end`. Reserves `end`, too; why isn't
+    /// known.
     void UseScalars(uint32_t end) {
         if (end >= MostScalarRegisters()) TracePoint(TraceCategory::Bindings);
         fetch_.lastScalar = std::max(fetch_.lastScalar, end);
@@ -166,7 +170,9 @@ void Generator::LoadDescriptor(uint32_t table, uint32_t buffer) {
     if (buffer_ == buffer) return;
     buffer_ = buffer;
     const uint32_t target = descriptor_ & 127;
-    // The offset in the table counts dwords on the oldest GPUs, and bytes on others.
+    // The table's address is in a pair of registers, which instructions name by half of its first number. The
+    // offset in the table counts dwords on the oldest GPUs, and bytes on others. What the upper bits of the
+    // last instruction's second dword mean isn't known.
     switch (set_) {
         case InstructionSet::From110:
             Write({0xC0800100 | target << 15 | (table & 126) << 8 | (4 * buffer & 255)});

@@ -75,10 +75,12 @@ Status ShaderCodeHeap::Copy(Block& block) {
     const auto writer = device_.MainWriter();
     block.arrived = block.ArrivedWord().load(std::memory_order_acquire);
     if (std::exchange(block.sequence, writer->SequenceNumber()) != writer->SequenceNumber()) {
-        // An earlier sequence has copied this part, and its draws may still run it. Let them finish first.
-        const bool isAgain = block.copied > block.arrived;
+        // This is the sequence's first copy. Code that an earlier sequence has copied, but that hasn't
+        // arrived, is copied again, as the host may have dropped that sequence. If not, its draws may still
+        // run the code: let them finish first.
+        const bool copiesAgain = block.copied > block.arrived;
         block.copied = block.arrived;
-        if (isAgain && writer->EnsureRoom(kMostDwords)) writer->WriteIdleSync();
+        if (copiesAgain && writer->EnsureRoom(kMostDwords)) writer->WriteIdleSync();
     }
     if (block.copied == block.used) return Status::Ok;
     if (!writer->EnsureRoom(kMostDwords)) return Status::Failed;

@@ -48,10 +48,12 @@ private:
         std::atomic_ref<uint32_t> ArrivedWord() const;
 
         OwnedSurface source{};  ///< from which the GPU copies; null if the CPU writes `code` itself
-        uint32_t used = 0;      ///< bytes of code
-        uint32_t arrived = 0;   ///< bytes of which the GPU has confirmed that they arrived
-        uint32_t copied = 0;    ///< bytes that have arrived, or that sequence number `sequence` copies
-        uint32_t sequence = 0;  ///< the last one in which code of this block was still missing
+        // Code is first written to `source`, then copied by a sequence, and has arrived once the GPU confirms
+        // it. The first three count bytes from the block's start, so `arrived` <= `copied` <= `used`.
+        uint32_t used = 0;
+        uint32_t copied = 0;
+        uint32_t arrived = 0;
+        uint32_t sequence = 0;  ///< number of the last sequence that began with code missing, and copied it
     };
 
     Status AddBlock();

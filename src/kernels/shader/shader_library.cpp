@@ -138,6 +138,7 @@ Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const Verte
 /// Makes the buffer of quads' corner numbers, not before a program draws, as the newest GPUs only compute.
 Status ShaderLibrary::CreateVertexNumbers() {
     if (vertexNumbers_) return Status::Ok;
+    // An element is a pair (`kVertexNumber`), of which programs only read the first number.
     constexpr std::array<float, 2 * kCorners> kNumbers{0, 0, 1, 1, 2, 2, 3, 3};
     OwnedSurface buffer;
     Status status = CreateSurface(device_, buffer, sizeof(kNumbers), 1, SurfaceFormat::X8,
@@ -174,7 +175,8 @@ Status ShaderLibrary::DrawQuad(PacketWriter& writer) {
     if (!vertexNumbers_) return Status::Failed;  // no program for quads was bound yet
     const Status status =
         BeginDraw(writer, {*vertexNumbers_->MainPlane(), kCorners, kDwordsPerVertex}, kDrawDwords);
-    if (status == Status::Ok) writer.WriteDrawIndexAuto(kCorners);  // 3 would do, as in `DrawRectangles`
+    // Three corners would be enough for a rectangle, as in `DrawRectangles`. Why it gets four isn't known.
+    if (status == Status::Ok) writer.WriteDrawIndexAuto(kCorners);
     return status;
 }
 

@@ -30,7 +30,7 @@ enum class UserDataKind : uint32_t {
     BufferTable = 20,
     VertexBufferTable = 21,
     WritableResourceTable = 23,
-    ComputeBufferTable = 24,  ///< the threads' own memory; 0 for programs that draw, which have none
+    ComputeBufferTable = 24,  ///< buffers with memory for each thread; 0 for programs that draw
 };
 
 /// What goes into a range of user-data registers. Containers of kernels have the same record.

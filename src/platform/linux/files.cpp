@@ -77,7 +77,7 @@ std::string PathOf(Place place) {
     return OrNothing([&] {
         if (place == Place::System) return AsFolder(SystemDirectory());
         std::string path = AsFolder(TemporaryDirectory());
-        if (place == Place::ShaderResults) path += "log/";
+        if (place == Place::ShaderResults) path += "log/";  // isn't created: without it, there are no results
         return path;
     });
 }

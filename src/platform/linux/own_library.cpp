@@ -8,8 +8,8 @@ namespace mmd::platform {
 namespace {
 
 /// The loader's entry for the library that contains this code. Null in a program that is linked with it,
-/// which has no name there. Not inline: with its local variables, callers couldn't end by jumping to
-/// `dlclose`.
+/// which has no name there. Not inline: callers have to end by jumping to `dlclose`, as it may unload the
+/// code to which a call would return, and with this function's local variables they couldn't jump.
 [[gnu::noinline]] link_map* OwnLibrary() {
     Dl_info info{};
     link_map* library = nullptr;
@@ -35,8 +35,8 @@ void LetOwnLibraryGo() {
 /// Has the system close the library at the end of the calling thread, after the library's last code on it.
 void LetOwnLibraryGoWithThread() {
     void* const library = OwnLibrary();
-    // The last argument is in a library that the system keeps loaded until the thread ends. That must not be
-    // the one to close, so take one of the system's.
+    // Until the thread ends, the system keeps the library loaded that contains the last argument. That must
+    // not be ours, which is to be closed, so pass a function of the system's.
     if (library) abi::__cxa_thread_atexit(Close, library, reinterpret_cast<void*>(&dlclose));
 }
 

@@ -55,10 +55,12 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
         return *this;
     }
     const HwSurface* const usable = Find(*bound, view->format);
+    // An `ImagePlane` needs a plane that isn't const: `FindPlaneOf` gets the same one from its surface.
     compute::ImagePlane image{.plane = usable ? FindPlaneOf(usable->role, *usable) : nullptr,
                               .format = {order, type}};
     image.desc.width = bound->GetWidthInFormat(view->format);
     image.desc.height = size.height != 0 ? size.height : bound->height;
+    // `size` counts elements of `plane`, and the image's width those of the kernel's format.
     if (size.width != 0) image.desc.width = image.desc.width * size.width / plane.width;
     NoteFailure(objects_.kernel->SetArgPlaneImage(next_++, image));
     return *this;

@@ -13,8 +13,8 @@ namespace mmd {
 
 /// Copies of earlier objects, kept for later ones of the device, so that playback allocates no memory.
 struct LinearPlanes::Pool {
-    std::list<Copy> spare;  ///< the newest last
-    std::list<std::optional<HwSurface>> spareParts;
+    std::list<Copy> spare;                               ///< the newest last
+    std::list<std::optional<HwSurface>> spareShortened;  ///< only for the lists' memory; the planes are old
 };
 
 namespace {
@@ -35,7 +35,8 @@ size_t IndexOf(const HwSurface& plane) {
     return index;
 }
 
-/// Copies a plane, with shaders also the padding of its rows: programs that take it as a buffer may use that.
+/// Copies a plane. Shaders also copy the padding of its rows, which programs may use that take the plane as a
+/// buffer. Kernels can't, as `KernelLaunch` ends their images where the picture ends.
 Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
     const HwSurface *const target = FindPlane(to, index), *const source = FindPlane(from, index);
     if (!target || !source) return Status::Failed;
@@ -63,7 +64,7 @@ LinearPlanes::~LinearPlanes() {
     constexpr size_t kMostSpare = 16;
     if (copies_.empty()) return;
     const auto pool = device_.Get<Pool>();
-    pool->spareParts.splice(pool->spareParts.end(), parts_);
+    pool->spareShortened.splice(pool->spareShortened.end(), shortened_);
     pool->spare.splice(pool->spare.end(), copies_);
     while (pool->spare.size() > kMostSpare) pool->spare.pop_front();
 }
@@ -86,7 +87,8 @@ LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
     if (suitable != spare.end()) {
         copies_.splice(copies_.end(), spare, suitable);
     } else {
-        constexpr uint32_t kLinear = 1;  // the bit for the swizzle mode of linear surfaces
+        // With `kSwizzle`, `alignment` has a bit for the swizzle mode. That of linear surfaces is mode 0.
+        constexpr uint32_t kLinear = 1 << 0;
         SurfaceRequest request = PictureRequest(isProtected);
         request.flags |= SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle;
         request.alignment = kLinear;
@@ -122,13 +124,13 @@ const HwSurface* LinearPlanes::Take(const HwSurface& plane, HwFormat format, Ima
     const HwSurface* const found = view ? view->GetPlaneResource(index) : nullptr;
     if (!found || (found->width == plane.width && found->height == plane.height)) return found;
     // The caller's plane ends earlier than the surface, and so must the copy.
-    auto& spareParts = device_.Get<Pool>()->spareParts;
-    if (spareParts.empty()) spareParts.emplace_back();
-    parts_.splice(parts_.end(), spareParts, spareParts.begin());
-    HwSurface& part = parts_.back().emplace(*found);
-    part.width = plane.width;
-    part.height = plane.height;
-    return &part;
+    auto& spare = device_.Get<Pool>()->spareShortened;
+    if (spare.empty()) spare.emplace_back();
+    shortened_.splice(shortened_.end(), spare, spare.begin());
+    HwSurface& shortened = shortened_.back().emplace(*found);
+    shortened.width = plane.width;
+    shortened.height = plane.height;
+    return &shortened;
 }
 
 /// The same for programs that take the plane as a buffer with its own pitch, which the copy gets, too.

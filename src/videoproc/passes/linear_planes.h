@@ -59,8 +59,9 @@ private:
     std::unique_lock<platform::Mutex> lock_;  ///< the graphics lock, which guards the device's `Pool`
     const SequenceWatch watch_;               ///< whether commands were lost since the object was made
     std::list<Copy> copies_;
-    std::list<std::optional<HwSurface>> parts_;  ///< planes of copies that end early, as the caller's do
-    AlignedPlanes pitched_;                      ///< copies for `TakeBuffer` with the pitch of the original
+    /// Planes of copies for callers whose own plane ends earlier than the surface's.
+    std::list<std::optional<HwSurface>> shortened_;
+    AlignedPlanes pitched_;  ///< copies for `TakeBuffer` with the pitch of the original
 };
 
 }  // namespace mmd

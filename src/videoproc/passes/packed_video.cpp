@@ -82,15 +82,16 @@ Status ConvertYuy2AtOnce(GpuDevice& device, const HwSurface& first, const HwSurf
 /// bytes of each line are read from byte `columns[0]` of the source on, odd ones from `columns[1]` on.
 Status WeaveBytes(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const std::array<int32_t, 2>& columns, float top) {
-    // The kernel's arguments begin with x0, x1, y0, y1. It shows its first picture in pixels of column x0 and
-    // row y0, and in those of column x1 and row y1, modulo 2. Here each byte is a pixel.
-    constexpr uint32_t kEven = 0, kAny = 2, kNone = 2;
+    // The kernel shows its first picture in pixels whose column and row, modulo 2, are x0 and y0, or x1 and
+    // y1; else the second one. A 2 means "none" as x0 and y0, but "all" as x1 and y1. Here each byte is a
+    // pixel.
+    constexpr uint32_t kEven = 0, kNone = 2, kAll = 2;
     constexpr int32_t kBytes = 2;  // of a pixel
     KernelLaunch launch(target.owner->Surface().Device(), KernelName::InterleaveViews);
     for (const HwSurface* const plane : {&source, &source, &target})
         launch.Image(*plane, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt8);
     const auto line = static_cast<int32_t>(top);
-    return launch.Set(kNone, kEven, kNone, kAny)
+    return launch.Set(/*x0=*/kNone, /*x1=*/kEven, /*y0=*/kNone, /*y1=*/kAll)
         .Set(columns[0], line, columns[1], line, kBytes * static_cast<int32_t>(to.left),
              static_cast<int32_t>(to.top))
         .Run(static_cast<uint64_t>(kBytes * (to.right - to.left)), static_cast<uint64_t>(to.bottom - to.top));
@@ -109,7 +110,8 @@ Status ExchangeBytes(const HwSurface& target, const HwSurface& source, const Sur
                         .to = target.ScaleRectToSurface(to),
                         .from = source.ScaleRectToSurface(from)});
     const int32_t left = 2 * static_cast<int32_t>(from.left);
-    return WeaveBytes(target, source, to, {left + 1, left - 1}, from.top);  // each byte from its neighbour
+    // Exchange neighbours: byte 0 is read from byte 0 + 1, and byte 1 from byte 1 - 1.
+    return WeaveBytes(target, source, to, {left + 1, left - 1}, from.top);
 }
 
 /// Copies a column of pixel pairs with one pixel's luma for both, so that filters don't mix in the other.
@@ -127,12 +129,13 @@ Status RepeatLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .to = target.ScaleRectToSurface(to),
                         .from = source.ScaleRectToSurface(from)});
     }
-    // `CropToCopy` has copied the pairs. Replace the other pixel's luma by this one's, and keep its chroma.
+    // `CropToCopy` has copied the pairs. Replace the other pixel's luma by this one's, and keep its chroma:
+    // with the first pixel's luma, the bytes Y0 U Y1 V of a YUY2 pair become Y0 U Y0 V.
     SurfaceRect other = to;
     (isFirst ? other.left : other.right) = to.left + 1;
     const int32_t first = 2 * static_cast<int32_t>(from.left), second = first + 2;
-    std::array columns{isFirst ? first : second, isFirst ? second : first};
-    if (isUyvy) std::swap(columns[0], columns[1]);
+    std::array columns{/*luma=*/isFirst ? first : second, /*chroma=*/isFirst ? second : first};
+    if (isUyvy) std::swap(columns[0], columns[1]);  // which has chroma in the even bytes
     return WeaveBytes(target, source, other, columns, from.top);
 }
 

@@ -38,7 +38,8 @@ struct PlaneCopy {
         return (options.isOpaque || formatOf(source) == SurfaceFormat::XRGB8888) &&
                formatOf(target) == SurfaceFormat::ARGB8888;
     }
-    /// Whether samples of luma or chroma change between 8 and 16 bits.
+    /// Whether samples of luma or chroma change between 8 and 16 bits. To and from elements of four bytes,
+    /// planes are only copied byte by byte (`IsPossible`).
     bool ChangesDepth() const {
         return IsDeep(source.format) != IsDeep(target.format) && source.format != HwFormat::R8G8B8A8 &&
                target.format != HwFormat::R8G8B8A8;
@@ -50,7 +51,9 @@ struct PlaneCopy {
                source.IsRectDwordAligned(from) && target.IsRectDwordAligned(to) &&
                words.HasSizeOf(source.ScaleRectToFormatWidth(from, HwFormat::R8G8B8A8));
     }
-    /// Whether the copy is possible. Onto planes in the decode engine's tiling, nothing is scaled or rotated.
+    /// Whether the copy is possible. Everything can be copied in dwords if `CanCopyWords`. Apart from that,
+    /// luma and chroma can be copied to linear planes and, if nothing is scaled or rotated, to the decode
+    /// engine's tiling. Other formats can't change.
     bool IsPossible() const {
         const HwFormat had = EightBitFormat(source.format), wanted = EightBitFormat(target.format);
         const bool isLuma = had == HwFormat::R8 || had == HwFormat::TiledLuma;
@@ -58,8 +61,8 @@ struct PlaneCopy {
         if (!isLuma && !isChroma) return had == wanted || CanCopyWords();
         if (wanted == (isLuma ? HwFormat::R8 : HwFormat::R8G8)) return true;
         const bool isTiled = wanted == (isLuma ? HwFormat::TiledLuma : HwFormat::TiledChroma);
-        const bool isWhole = had == wanted || source.IsRectDwordAligned(from);
-        return (isTiled && isWhole && IsUprightBilinear() && to.HasSizeOf(from)) ||
+        const bool suitsTiles = had == wanted || source.IsRectDwordAligned(from);  // written in dwords
+        return (isTiled && suitsTiles && IsUprightBilinear() && to.HasSizeOf(from)) ||
                (had != wanted && CanCopyWords());
     }
     /// Whether a copy in dwords would shift chroma, as a rectangle begins within a sample and dwords don't.
@@ -78,8 +81,9 @@ std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
     const bool isRgb = format == HwFormat::R8G8B8A8;
     ShaderPass pass = isRgb ? passes::kScaleRgb : passes::kScalePlane;
     if (copy.BecomesOpaque()) pass.images[0].selects = passes::kOpaque;
-    const bool fits = isRgb || format == HwFormat::R8 || format == HwFormat::TiledLuma;
-    if (!copy.options.isSmooth || !copy.options.weights || copy.options.rotation != 0 || !fits ||
+    // Chroma is scaled bilinearly or by the sampler's four taps instead. The reason isn't known.
+    const bool isRgbOrLuma = isRgb || format == HwFormat::R8 || format == HwFormat::TiledLuma;
+    if (!copy.options.isSmooth || !copy.options.weights || copy.options.rotation != 0 || !isRgbOrLuma ||
         !device.Get<ShaderLibrary>().HasProgram(pass.shader))
         return {};
     return DrawByWeights(device, pass,
@@ -99,6 +103,7 @@ void MoveToWholeElements(PassWork& work) {
 
 /// The arguments of the kernel `CopyRect` for one direction. `shown`: where the source ends for the filter.
 /// The kernel writes whole elements: if `to` begins within one, a source that is scaled begins earlier, too.
+/// It takes `scale` as a share of the source's remaining texels, but `start` as one of the whole plane.
 struct KernelSide {
     KernelSide(float to, float toEnd, float from, float fromEnd, uint32_t shown, bool isScaled)
         : first(static_cast<int32_t>(to)), count(static_cast<int32_t>(std::trunc(toEnd) - std::trunc(to))) {
@@ -112,7 +117,7 @@ struct KernelSide {
     int32_t first, count;  ///< elements of the target to write
     int32_t texels;        ///< of the source, from the first one until its end
     float scale;           ///< source texels from one element to the next, as a share of `texels`
-    float start;           ///< centre of the first texel, in texels of the plane
+    float start;  ///< centre of the first texel, in texels; the caller divides it by the plane's size
 };
 
 /// Copies or scales with the kernel `CopyRect`, bilinearly. `movesWithinPixels`: the rectangles have the same
@@ -149,7 +154,8 @@ SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwS
     const SurfacePoint end = target.ScalePointToSurface({to.right, to.bottom}),
                        first = source.ScalePointToSurface({from.left, from.top}),
                        last = source.ScalePointToSurface({from.right, from.bottom});
-    // Moves the source's end as far, in its own scale, as the drawn elements reach beyond the picture.
+    // Moves the source's end as far, in its own scale, as the drawn elements reach beyond the picture. Of 5
+    // columns, for example, chroma has 2.5 (`pictureEnd`), and 3 are drawn (`drawnEnd`).
     const auto edge = [](float begin, float pictureEnd, float drawnEnd, float sourceBegin, float sourceEnd) {
         if (drawnEnd == pictureEnd) return sourceEnd;
         return sourceEnd + (drawnEnd - pictureEnd) * (sourceEnd - sourceBegin) / (pictureEnd - begin);
@@ -160,8 +166,8 @@ SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwS
 
 /// Returns the size up to the end of `from`, in elements: there the plane ends for filters.
 TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from) {
-    const auto clip = [](float edge, float other, uint32_t size) {
-        const float end = std::ceil(std::fmax(edge, other));
+    const auto clip = [](float first, float last, uint32_t size) {
+        const float end = std::ceil(std::fmax(first, last));  // `from` may be mirrored
         return static_cast<uint32_t>(std::fmax(std::fmin(end, static_cast<float>(size)), 1.0f));
     };
     return {clip(from.left, from.right, plane.width), clip(from.top, from.bottom, plane.height)};
@@ -207,7 +213,7 @@ Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
     const auto constants = FloatConstants({{width, height}, {1 / width, 1 / height}});
     work.constants = constants;
-    if (hasChroma) work.step = {{1 / width, 1 / height}};
+    if (hasChroma) work.step = {{1 / width, 1 / height}};  // a texel's size once more; why isn't known
     return RunPass(device, pass, work);
 }
 
@@ -222,7 +228,8 @@ Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
     const auto& [target, source, to, from, options, size] = copy;
     const bool isDeep = IsDeep(source.format), isLuma = EightBitFormat(source.format) != HwFormat::R8G8;
     const float factor = isDeep ? 1 / kTenBitWhite : kTenBitWhite;
-    // Rows of a matrix for {luma, U, V, 1}. The plane is bound as luma and as chroma: V is its second sample.
+    // Rows of a matrix for {luma, U, V, 1}. The plane is bound as luma and as chroma: luma and U are both its
+    // first component, and V is its second one.
     const Row first{factor, 0, 0, 0}, second{0, 0, factor, 0}, none{};
     const bool isScaled = options.rotation == 0 && !to.HasSizeOf(from);
     if (device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader)) {
@@ -322,9 +329,12 @@ Status ShrinkPixels(const HwSurface& target, const HwSurface& source, const Surf
         .Image(source, ChannelOrder::RGBx, size)
         .Image(source, ChannelOrder::RGBx, size)
         .Image(target, ChannelOrder::RGBA)
-        // The layers' alphas, by which each has the same weight; gamma; the matrix; the target's first pixel.
-        .Set(1.0f, 1.0f / 2, 1.0f / 3, /*gamma=*/1.0f, /*approxGamma=*/0.0f, Row{0, 1}, Row{0, 0, 1}, Row{1},
-             0, 0);
+        // The layers' alphas, gamma, the matrix, and the target's first pixel. Blended one after the other
+        // with these alphas, each layer makes up a third. The source's first component is luma, the second V,
+        // the third U; the kernel writes the matrix's last row first.
+        .Set(1.0f, 1.0f / 2, 1.0f / 3, /*gamma=*/1.0f, /*approxGamma=*/0.0f, /*U=*/Row{0, 1},
+             /*V=*/Row{0, 0, 1}, /*luma=*/Row{1}, 0, 0);
+    // The three samples lie to the left of the new pixel's centre, below it, and to its upper right.
     for (const auto& [right, below] : {std::array{-x, 0.0f}, {0.0f, y}, {x, -y}})
         launch.Set((from.left + 0.5f + right) / width, (from.top + 0.5f + below) / height);
     for (int i = 0; i < 3; ++i) launch.Set(across / width, down / height);  // from pixel to pixel

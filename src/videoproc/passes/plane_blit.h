@@ -16,7 +16,7 @@ struct VideoScaler;
 struct ChromaOverride {
     const HwSurface* plane = nullptr;  ///< null: the picture's own
     TextureSize size{};                ///< where it ends, in elements
-    ChromaSiting siting{};             ///< in halves of an element, whatever size the plane has
+    ChromaSiting siting{};             ///< from the centre of its elements, in halves of their size
 
     explicit operator bool() const { return plane != nullptr; }
 };
@@ -26,13 +26,15 @@ struct BlitOptions {
     bool isSmooth = false;  ///< scales with four taps or more, where the GPU can, instead of bilinearly
     bool isByHost = false;  ///< the host copies the picture instead of the library's programs
     bool isOpaque = false;  ///< an RGB target gets alpha 1, whatever the source has
-    bool shrinksByPhases = false;  ///< downscales NV12 with filters that suit the ratio
-    uint32_t rotation = 0;         ///< clockwise, in degrees
+    /// Downscales NV12 by filters that suit the ratio, with weights for many positions between two pixels.
+    bool shrinksByPhases = false;
+    uint32_t rotation = 0;  ///< clockwise, in degrees
     /// Weights of four taps, from `WriteWeights`, if `isSmooth` is set. Null: the GPU's sampler has its own.
     const VideoSurface* weights = nullptr;
     const CscMatrix* matrix = nullptr;  ///< converts colours; null: the matrix that suits both surfaces
     float gamma = 0;                    ///< of an RGB target; 0: the display's
-    float chromaShift = 0;  ///< AYUV gets chroma from so many pixels to the right; not on all GPUs
+    /// An AYUV target gets its chroma from so many pixels further right, as blends with packed video need it.
+    float chromaShift = 0;
     ChromaOverride chromaOverride{};
     const VideoScaler* videoScaler = nullptr;  ///< scales a video with its own filter; null: by default
 };

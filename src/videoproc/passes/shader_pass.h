@@ -67,7 +67,8 @@ struct ShaderPass {
     PassList<PassTarget> targets{};  ///< the same
     uint32_t sourceImage = 0;        ///< number of the image to which `PassWork::from` refers
     /// For targets whose elements hold several pixels, or to draw some components: a mask of each pixel's
-    /// components, 0 after the last. With it, passes can begin and end at any pixel, else at whole elements.
+    /// components, 0 after the last. {1, 14} are the two pixels of YUY2 (`kYuy2Pixels`), and {8} only draws
+    /// alpha. With it, passes can begin and end at any pixel, else at whole elements.
     std::array<uint8_t, 4> pixels{};
 };
 
@@ -93,9 +94,9 @@ struct PassWork {
     std::span<const ConstantRegister> constants{};  ///< of the pixel shader
     /// Vertex constants, for shaders that expect others than the rectangles' corners and `step`; else empty.
     std::span<const ConstantRegister> corners{};
-    /// Vertex constant 4, whose meaning depends on the shader. For targets whose elements hold several
-    /// pixels, `RunPass` puts the distance from one to the next after the first two values, or first without
-    /// a `step`.
+    /// Vertex constant 4, whose meaning depends on the shader. For passes with `ShaderPass::pixels`,
+    /// `RunPass` adds the distance {x, y} from one pixel to the next in the source: {a, b} becomes {a, b, x,
+    /// y}, and without a `step`, the constant is {x, y}.
     std::optional<std::array<float, 4>> step{};
 };
 

@@ -115,7 +115,7 @@ TEST(Dx9GpuContext, CarriesItsPowerState) {
     context.Close(stream);
 
     GpuJobContext& encoder = ContextOf(*bed.OpenDx9().Library(), EngineKind{10});
-    ASSERT_EQ(encoder.Open({.powerLevel = 3}, stream), Status::Ok);
+    ASSERT_EQ(encoder.Open({.powerState = 3}, stream), Status::Ok);
     EXPECT_EQ(bed.journal.Last(Callback::CreateContextEx)->Record<HostContextRequest>().flags, 0x80u | 0x46);
     encoder.Close(stream);
 }

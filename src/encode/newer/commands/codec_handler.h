@@ -102,6 +102,6 @@ constexpr auto WithCommonOutputs(const std::array<CodecHandler::OutputProperty, 
 
 // The code calls the two HEVC interfaces by their numbers: 102 is `EncoderInterface::Hevc`, 106 is
 // `DecodeEngineHevc`.
-extern const CodecHandler::Interface kH264Interface, kHevc102Interface, kHevc106Interface;
+extern const CodecHandler::Interface kH264Interface, kHevcInterface, kDecodeEngineHevcInterface;
 
 }  // namespace mmd

@@ -59,7 +59,7 @@ std::unique_ptr<EncodeSession> CreateHevc106Session(GpuDevice& device, uint32_t 
 
 }  // namespace
 
-constinit const CodecHandler::Interface kHevc102Interface{
+constinit const CodecHandler::Interface kHevcInterface{
     .commands = kHevcCommands,
     .version = 0x100000,   // 16.0
     .propertyCount = 133,  // the last property is `kLongTermMode`, number 132
@@ -71,7 +71,7 @@ constinit const CodecHandler::Interface kHevc102Interface{
     .codesHevc = true,
 };
 
-constinit const CodecHandler::Interface kHevc106Interface{
+constinit const CodecHandler::Interface kDecodeEngineHevcInterface{
     .commands = std::span(kHevcCommands).first(kCommands106),
     .version = 0x40007,  // 4.7
     // Refuse no number: unknown properties get the status `Unknown` here, not `InvalidArgument`.
