@@ -27,8 +27,7 @@ compute::CallStatus AnswerDevices(GpuDevice& device, const List& list, bool isOf
 }  // namespace
 
 void ListComputeDevices(GpuDevice& device, ComputeDeviceList& list) {
-    constexpr uint32_t kDefault = 1, kGpu = 4, kAll = 0xFFFFFFFF;
-    const bool isKnown = list.type == kDefault || list.type == kGpu || list.type == kAll;
+    const bool isKnown = list.type == list.kDefault || list.type == list.kGpu || list.type == list.kAll;
     list.status = static_cast<int32_t>(AnswerDevices(device, list, isKnown));
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <new>
 #include <string>
-#include <type_traits>
 #include <utility>
 
 #include "capability/quality_manager.h"
@@ -74,23 +73,22 @@ private:
     bool isOver_ = false;
 };
 
-/// Where the data lie in the buffer. Only the first form of the host's record counts macroblocks.
+// Where the data lie in the buffer, and the buffer's surface. Only the oldest form of the host's record,
+// which has overloads of its own, counts macroblocks, and has slices.
 template <typename Buffer>
 BufferRange RangeOf(const Buffer& buffer) {
-    BufferRange range{buffer.dataOffset, buffer.dataSize};
-    if constexpr (std::is_same_v<Buffer, DxxCompressedBuffer>) range.macroblockCount = buffer.macroblockCount;
-    return range;
+    return {buffer.dataOffset, buffer.dataSize};
 }
-
-/// The buffer's surface. Only the first form of the host's record has slices.
+BufferRange RangeOf(const DxxCompressedBuffer& buffer) {
+    return {buffer.dataOffset, buffer.dataSize, buffer.macroblockCount};
+}
 template <typename Buffer>
 DxxVideoSurface* SurfaceOf(const Buffer& buffer) {
+    return FindAt<DxxVideoSurface>(buffer.resource);
+}
+DxxVideoSurface* SurfaceOf(const DxxCompressedBuffer& buffer) {
     auto* const resource = FindAt<DxxVideoSurface>(buffer.resource);
-    if constexpr (std::is_same_v<Buffer, DxxCompressedBuffer>) {
-        return resource ? resource->Slice(buffer.slice) : nullptr;
-    } else {
-        return resource;
-    }
+    return resource ? resource->Slice(buffer.slice) : nullptr;
 }
 
 /// Writes the target's properties into the top right of the picture, for developers. An underlay is a display
@@ -188,7 +186,7 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameWithBuffers& frame) {
 
 /// Locks the application's buffers, and has the session decode what is in them.
 template <typename Buffer>
-uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
+uint32_t DxxDecoder::SubmitBuffers(std::span<const Buffer> buffers) {
     if (!decoder_) return kFailed;
     const CompressedBuffersUse use(buffers_);
     for (const Buffer& buffer : buffers) {
@@ -201,11 +199,9 @@ uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
     return From(decoder_->Session().Execute(buffers_.All()), kFailed);
 }
 
-uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer> buffers) { return Submit(buffers); }
-
-uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer56> buffers) { return Submit(buffers); }
-
-uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer64> buffers) { return Submit(buffers); }
+template uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer> buffers);
+template uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer56> buffers);
+template uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer64> buffers);
 
 /// Makes the target of an incomplete picture black, because the application shows it all the same. If it has
 /// destroyed the target meanwhile, only submits the commands so far.

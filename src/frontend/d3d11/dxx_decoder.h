@@ -22,10 +22,10 @@ public:
     /// Begins a picture. The second form has further buffers of the application's for the engine.
     uint32_t BeginFrame(const DxxFrameArguments& frame);
     uint32_t BeginFrame(const DxxFrameWithBuffers& frame);
-    /// Hands over the picture's buffers, skips entries without a surface. Forms: for older and newer hosts.
-    uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer> buffers);
-    uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer56> buffers);
-    uint32_t SubmitBuffers(std::span<const DxxCompressedBuffer64> buffers);
+    /// Hands over the picture's buffers. Entries without a surface are skipped. Older and newer hosts have
+    /// other forms of the record: `DxxCompressedBuffer`, `DxxCompressedBuffer56` or `DxxCompressedBuffer64`.
+    template <typename Buffer>
+    uint32_t SubmitBuffers(std::span<const Buffer> buffers);
     uint32_t EndFrame();
 
     /// Has the engine scale or convert the next pictures.
@@ -34,8 +34,6 @@ public:
 
 private:
     DxxDevice& Host() const;
-    template <typename Buffer>
-    uint32_t Submit(std::span<const Buffer> buffers);
     Status BlackenTarget(VideoSurface* target);
     uint32_t FinishOutput(DecodeSession& session);
 };

@@ -17,19 +17,13 @@
 #include "services/thread_pool.h"
 
 namespace mmd {
-namespace {
-
-/// Ends the use of the adapter that this function has made; the device keeps its own.
-struct AdapterLetGo {
-    void operator()(AdapterCore* adapter) const { adapter->LetGo(); }
-};
-
-}  // namespace
 
 std::unique_ptr<DxxDevice> DxxDevice::Create(const DxxDeviceArgs& args,
                                              const DxxRuntimeCallbacks& callbacks) {
     if (!args.recordA || !args.recordB) return nullptr;  // both describe the GPU
-    const std::unique_ptr<AdapterCore, AdapterLetGo> adapter(new AdapterCore(FrontEnd::Direct3d11));
+    // Ends this function's use of the adapter. The device has a use of its own.
+    auto letGo = [](AdapterCore* used) { used->LetGo(); };
+    const std::unique_ptr<AdapterCore, decltype(letGo)> adapter(new AdapterCore(FrontEnd::Direct3d11));
     if (adapter->Initialize(*args.recordA, *args.recordB) != Status::Ok) return nullptr;
     auto device = std::make_unique<DxxDevice>(*adapter, args, callbacks);
     if (device->Init() != Status::Ok) return nullptr;

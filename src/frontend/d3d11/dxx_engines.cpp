@@ -61,18 +61,17 @@ DxxEngines::DxxEngines(std::span<const uint8_t> present) : names_(kUsual) {
         }
         // Engine 36 also serves as the second one of its kind, unless the list has had another one before.
         constexpr size_t kSecond = static_cast<size_t>(EngineKind::SecondEncodingDecode);
-        if (engine == 36 && names_[kSecond].type == kUsual[kSecond].type) names_[kSecond] = {20, 36};
+        const bool hasOwnEngine = names_[kSecond].type != kUsual[kSecond].type;
+        if (engine == 36 && !hasOwnEngine) names_[kSecond] = {20, 36};
         // Engine 48 leaves new decoders their type, and only changes their id.
         if (engine == 48) names_[static_cast<size_t>(EngineKind::NewDecode)].id = 48;
     }
 }
 
 bool DxxEngines::IsListed(EngineKind kind) const {
-    // Only decoders that the GPU doesn't list keep these types. `Jpeg` then has the same one as `Decode`.
-    constexpr uint32_t kMissingDecoder = kUsual[static_cast<size_t>(EngineKind::Decode)].type,
-                       kMissingNewDecoder = kUsual[static_cast<size_t>(EngineKind::NewDecode)].type;
-    const uint32_t type = Of(kind).type;
-    return type != kMissingDecoder && type != kMissingNewDecoder;
+    const bool isDecoder =
+        kind == EngineKind::Decode || kind == EngineKind::Jpeg || kind == EngineKind::NewDecode;
+    return !isDecoder || Of(kind).type != kUsual[static_cast<size_t>(kind)].type;
 }
 
 }  // namespace mmd

@@ -21,7 +21,7 @@ public:
     explicit DxxEngines(std::span<const uint8_t> present);
 
     const Names& Of(EngineKind kind) const { return names_[static_cast<size_t>(kind)]; }
-    /// Returns false for a kind of decoder that the GPU has no engine for.
+    /// Returns false for a kind of decoder that the GPU has no engine for, and true for all other kinds.
     bool IsListed(EngineKind kind) const;
 
 private:

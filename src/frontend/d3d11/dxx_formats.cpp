@@ -38,7 +38,7 @@ constexpr DxgiFormat kDxgiFormats[] = {
     {107, YUY2},
 };
 
-/// By `DxxBufferInfo::type`, which counts from 1.
+/// By `DxxBufferInfo::type`, which counts from 1: 1 is `PictureParamsData`.
 constexpr SurfaceFormat kDecoderBuffers[] = {
     Invalid,
     PictureParamsData,

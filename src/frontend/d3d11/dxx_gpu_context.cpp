@@ -13,23 +13,13 @@ namespace mmd {
 
 /// The library makes contexts for all engines (see `EngineKind`) but graphics, which uses the host's own one.
 HostGpuContext::ContextForm DxxGpuContext::FormOf(EngineKind kind) {
-    switch (kind) {
-        case EngineKind::Graphics:
-            return ContextForm::None;
-        case EngineKind::Plain2:
-        case EngineKind::Plain3:
-        case EngineKind::Plain7:
-            return ContextForm::Plain;
-        case EngineKind::FirstEncode:
-        case EngineKind::FastFirstEncode:
-        case EngineKind::OldDisplayEncode:
-        case EngineKind::DisplayEncode:
-        case EngineKind::Encode10:
-        case EngineKind::Encode11:
-            return ContextForm::Encoder;
-        default:
-            return ContextForm::Powered;
-    }
+    using enum EngineKind;
+    const auto isOneOf = [kind](auto... kinds) { return (... || (kind == kinds)); };
+    if (kind == Graphics) return ContextForm::None;
+    if (isOneOf(Plain2, Plain3, Plain7)) return ContextForm::Plain;
+    if (isOneOf(FirstEncode, FastFirstEncode, OldDisplayEncode, DisplayEncode, Encode10, Encode11))
+        return ContextForm::Encoder;
+    return ContextForm::Powered;
 }
 
 DxxGpuContext::DxxGpuContext(DxxDevice& device, EngineKind kind)

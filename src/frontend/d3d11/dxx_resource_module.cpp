@@ -48,8 +48,7 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
                                        {SurfaceRequest::kExtra, 0x8},
                                        {SurfaceRequest::kPhysicalAccess, 0x20},
                                        {SurfaceRequest::kProtected, 0x40}};
-    constexpr uint32_t kAlways = 0x2;  // only the host knows what it means
-    constexpr uint32_t kNotOnlyWritten = 0x1;
+    constexpr uint32_t kAlways = 0x2, kNotOnlyWritten = 0x1;  // only the host knows what 0x2 means
     const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
     const AdapterInfo& info = InfoOf(device);
 

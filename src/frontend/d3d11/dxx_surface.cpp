@@ -14,17 +14,16 @@
 namespace mmd {
 namespace {
 
-/// A tile mode's number in this host's records and in descriptors, and the one in `AllocationLayout`. For the
-/// reverse, the first of several rows with a `layout` counts: `kNoTileMode` becomes 16.
+/// A tile mode's number in this host's records and in descriptors, and the one in `AllocationLayout`. The
+/// host has two linear modes, 0 and 1; the reverse gives the first. Its 16 only stands for `kNoTileMode`.
 struct TileModeNumbers {
     uint32_t host;
     uint32_t layout;
 };
 constexpr TileModeNumbers kTileModes[] = {
-    {0, 0},  {1, 0},  {2, 2},   {3, 6},   {4, 7},   {5, 8},   {6, 9},   {7, 10},           {8, 3},
-    {20, 5}, {9, 11}, {10, 12}, {11, 13}, {12, 14}, {13, 15}, {14, 16}, {16, kNoTileMode}, {17, kNoTileMode},
-    {18, 1}, {19, 4},
-};
+    {0, 0},  {1, 0},  {2, 2},   {3, 6},   {4, 7},   {5, 8},   {6, 9},   {7, 10},
+    {8, 3},  {9, 11}, {10, 12}, {11, 13}, {12, 14}, {13, 15}, {14, 16}, {16, kNoTileMode},
+    {18, 1}, {19, 4}, {20, 5}};
 
 /// The number for `AllocationLayout`; 0, linear, for unknown modes.
 uint32_t TileModeOf(uint32_t hostMode) {
@@ -174,7 +173,7 @@ Status DxxVideoSurface::Lock(uint32_t flags) {
     const uint32_t result = Host().Callbacks().LockAllocation(device_.HostDevice(), &request, &memory, flags);
     locked_ = result == 0;
     if (!locked_ || !memory.data) {
-        Unlock();  // a lock without an address is useless
+        if (locked_) Unlock();  // a lock without an address is useless
         return flags & kDoNotWait ? Status::Busy : Status::Failed;
     }
     SetPlaneCpuAddresses(static_cast<std::byte*>(memory.data));

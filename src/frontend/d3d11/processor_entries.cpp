@@ -1,5 +1,3 @@
-// The host's entries for video processors, and for the enumerators that say what processors can do.
-
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -220,8 +218,7 @@ void SetFrameFormat(DxxDevice*, const Ticket* place, uint32_t index, uint32_t fo
     WithStream(place, index, [&](Stream& stream) { stream.frameFormat = format; });
 }
 
-/// The rate was chosen when the processor was created. Only `repeats` counts: whether to repeat pictures
-/// instead of interpolating frames.
+/// The rate was chosen with the processor. `repeats`: repeat pictures instead of interpolating frames.
 void SetOutputRate(DxxDevice*, const Ticket* place, uint32_t index, uint32_t /*rate*/, int32_t repeats,
                    const uint32_t* /*custom*/) {
     WithStream(place, index, [&](Stream& stream) { stream.isRepeated = repeats == 1; });
@@ -238,9 +235,8 @@ std::optional<HdrMetadata> ReadLightData(uint32_t type, uint32_t size, const voi
     if (type != kKnownType || size != sizeof(told) || !data) return {};
     std::memcpy(&told, data, sizeof(told));
     const auto placeOf = [](const std::array<uint16_t, 2>& place) {
-        constexpr float kUnit = 50000;
-        return ColorPrimaries::Place{static_cast<float>(place[0]) / kUnit,
-                                     static_cast<float>(place[1]) / kUnit};
+        return ColorPrimaries::Place{static_cast<float>(place[0]) / 50000,
+                                     static_cast<float>(place[1]) / 50000};
     };
     return HdrMetadata{
         {placeOf(told.red), placeOf(told.green), placeOf(told.blue), placeOf(told.white)},
@@ -304,10 +300,8 @@ uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_
 uint32_t GetHints(DxxDevice*, const Ticket*, uint32_t, uint32_t, uint32_t, uint32_t,
                   const DxxProcessorStream*, uint32_t* hints) {
     constexpr uint32_t kAll = 7;
-    if (hints)
-        *hints = kAll;
-    else
-        TracePoint(TraceCategory::ProcessorFrames);
+    if (!hints) TracePoint(TraceCategory::ProcessorFrames);
+    if (hints) *hints = kAll;
     return kOk;
 }
 

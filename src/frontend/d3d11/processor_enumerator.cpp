@@ -16,21 +16,10 @@
 namespace mmd {
 namespace {
 
-// DXGI format numbers.
-enum Format : uint32_t {
-    kHalfFloat = 10,
-    kTenBitRgb = 24,
-    kRgba = 28,
-    kRgbaSrgb = 29,
-    kBgra = 87,
-    kBgrx = 88,
-    kTenBitRgbBiased = 89,
-    kBgraSrgb = 91,
-    kNv12 = 103,
-    kP010 = 104,
-    kOpaque420 = 106,  ///< NV12 that the CPU can't access
-    kYuy2 = 107,
-};
+// DXGI format numbers. `kOpaque420` is NV12 that the CPU can't access.
+constexpr uint32_t kHalfFloat = 10, kTenBitRgb = 24, kRgba = 28, kRgbaSrgb = 29, kBgra = 87, kBgrx = 88,
+                   kTenBitRgbBiased = 89, kBgraSrgb = 91, kNv12 = 103, kP010 = 104, kOpaque420 = 106,
+                   kYuy2 = 107;
 /// Direct3D 11's bits for ways to make frames.
 enum Conversion : uint32_t {
     kFromOneField = 0x2,    ///< deinterlaces each field on its own

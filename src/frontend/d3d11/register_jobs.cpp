@@ -30,13 +30,14 @@ enum AddressRegister : uint32_t {
 
 /// A surface that the engine uses as a picture. Only the engine knows what the registers' values select.
 struct PictureUse {
-    size_t surface;     ///< index among the job's surfaces
-    uint32_t place;     ///< for the register `kPicturePlace`
-    uint32_t distance;  ///< for the register `kPictureDistance`
+    size_t surface;         ///< index among the job's surfaces
+    uint32_t place;         ///< for the register `kPicturePlace`
+    uint32_t distance;      ///< for the register `kPictureDistance`
+    uint32_t doneBits = 1;  ///< that the engine sets in `kTransferDone` once it has the address
 };
 constexpr PictureUse kPictures[] = {{1, 0, 128},  {2, 4, 128}, {3, 8, 128}, {4, 18, 64},
                                     {5, 22, 192}, {6, 26, 64}, {7, 30, 192}};
-constexpr PictureUse kLastPicture{0, 1, 0};
+constexpr PictureUse kLastPicture{0, 1, 0, /*doneBits=*/15};
 
 /// Writes a job's commands. Registers without a name are undocumented, and written as applications expect.
 class Program {
@@ -104,14 +105,12 @@ private:
 
     /// Tells the engine about a picture, and waits until it has the address: all pictures use one register.
     void AddPicture(const PictureUse& use, Surfaces surfaces) {
-        // Bits that the engine sets in `kTransferDone`. The last picture has four of them.
-        const uint32_t doneBits = use.place == kLastPicture.place ? 15 : 1;
         SetAddress(kPictureAddress, *surfaces[use.surface]);
         Set(kPictureDistance, use.distance);
         Set(kPicturePlace, use.place);
-        Set(kTransferMask, doneBits);
+        Set(kTransferMask, use.doneBits);
         Set(kTransferControl, kTransferStart);
-        WaitFor(kTransferDone, doneBits);
+        WaitFor(kTransferDone, use.doneBits);
     }
 
     PacketWriter& writer_;

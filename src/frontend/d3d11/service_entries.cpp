@@ -1,5 +1,3 @@
-// The host's entries for events, notices about resources, and queries.
-
 #include <algorithm>
 #include <array>
 #include <new>

@@ -253,12 +253,10 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
 }
 
 bool VideoProcessor::ShowsProtected(const Outputs& outputs, std::span<const DxxProcessorStream> shown) const {
-    const auto isOutput = [](const VideoSurface* output) { return output && output->IsProtected(); };
-    return std::ranges::any_of(outputs, isOutput) ||
+    const auto isProtected = [](const VideoSurface* surface) { return surface && surface->IsProtected(); };
+    return std::ranges::any_of(outputs, isProtected) ||
            std::ranges::any_of(shown, [&](const DxxProcessorStream& stream) {
-               const VideoSurface* const surface =
-                   stream.isEnabled == 0 ? nullptr : FindInput(stream.input).surface;
-               return surface && surface->IsProtected();
+               return stream.isEnabled != 0 && isProtected(FindInput(stream.input).surface);
            });
 }
 
@@ -546,9 +544,8 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
     return made;
 }
 
-/// Sets the views in `made`: for both eyes, or only one if the output has no stereo. Pictures with two views
-/// are cut in half: the source rectangle, which spans both, is halved and then moved to each half. `other`:
-/// the right eye's picture if it is separate. A stereo stream without a format is shown flat.
+/// Sets the views in `made`: for both eyes, or only one if the output has no stereo. `other`: the right eye's
+/// picture if it is separate. A stereo stream without a format is shown flat.
 void VideoProcessor::SplitViews(const Stream& stream, const FrameStream::View* other,
                                 FrameStream& made) const {
     FrameStream::View left = made.views[0], right = left;
@@ -556,17 +553,11 @@ void VideoProcessor::SplitViews(const Stream& stream, const FrameStream::View* o
     const uint32_t format = stream.isStereo ? stream.stereoFormat : 0;
     if (stream.isStereo && format == 0) TracePoint(TraceCategory::ProcessorFrames);
     if (format == Stream::kSideBySide) {
-        left.source.left /= 2;
-        left.source.right /= 2;
-        right.source = left.source;
-        right.source.left += whole.right / 2;
-        right.source.right += whole.right / 2;
+        left.source = Scaled(left.source, {0.5f, 1});
+        right.source = Moved(left.source, whole.right / 2, 0);
     } else if (format == Stream::kTopAndBottom) {
-        left.source.top /= 2;
-        left.source.bottom /= 2;
-        right.source = left.source;
-        right.source.top += whole.bottom / 2;
-        right.source.bottom += whole.bottom / 2;
+        left.source = Scaled(left.source, {1, 0.5f});
+        right.source = Moved(left.source, 0, whole.bottom / 2);
     } else if (format == Stream::kSeparate && other) {
         right = *other;
         right.source = left.source;
