@@ -131,9 +131,10 @@ void Pack(const Samples<rows, columns>& samples, size_t first, Template& destina
     }
 }
 
-/// Fills in how strong the grain is at each sample value. `points` has the strength at some values. It is
-/// interpolated between them and constant outside. Without points, there is no grain.
-void FillScaling(std::span<const Point> points, Av1GrainTables::Scaling& scaling) {
+/// Fills in how strong the grain is at each sample value. The first `used` of `points` have the strength at
+/// some values. It is interpolated between them and constant outside. Without points, there is no grain.
+void FillScaling(std::span<const Point> points, size_t used, Av1GrainTables::Scaling& scaling) {
+    points = points.first(std::min(used, points.size()));  // applications may claim to use more
     scaling.fill(0);
     if (points.empty()) return;
     std::fill_n(scaling.begin(), points.front()[0], points.front()[1]);
@@ -151,19 +152,13 @@ void FillScaling(std::span<const Point> points, Av1GrainTables::Scaling& scaling
     std::fill(scaling.begin() + points.back()[0], scaling.end(), points.back()[1]);
 }
 
-/// Returns the first `used` points, or all of them if the application claims to use more than there can be.
-template <size_t count>
-std::span<const Point> GetUsedPoints(const std::array<Point, count>& points, size_t used) {
-    return std::span(points).first(std::min(used, count));
-}
-
 }  // namespace
 
 void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables) {
     // The standard inverts these bits of the seed for chroma, so that the planes get different noise.
     constexpr uint16_t kCbSeed = 0xB524, kCrSeed = 0x49D8;
-    constexpr size_t kFirstLuma = 9,
-                     kFirstChroma = 6;  // the standard takes no grain before these rows, columns
+    // The standard takes no grain before these rows and columns.
+    constexpr size_t kFirstLuma = 9, kFirstChroma = 6;
     // `kGaussianSequence` is for samples of 12 bits.
     const uint32_t shift = 4u - grain.bitDepthMinus8 + grain.scaleShift;
     const auto seedWith = [&](uint16_t bits) { return static_cast<uint16_t>(grain.seed ^ bits); };
@@ -181,12 +176,12 @@ void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables) {
     Pack(cb, kFirstChroma, tables.cb);
     Pack(cr, kFirstChroma, tables.cr);
 
-    FillScaling(GetUsedPoints(grain.lumaPoints, grain.lumaPointCount), tables.lumaScaling);
+    FillScaling(grain.lumaPoints, grain.lumaPointCount, tables.lumaScaling);
     if (grain.chromaFromLuma) {
         tables.cbScaling = tables.crScaling = tables.lumaScaling;
     } else {
-        FillScaling(GetUsedPoints(grain.cbPoints, grain.cbPointCount), tables.cbScaling);
-        FillScaling(GetUsedPoints(grain.crPoints, grain.crPointCount), tables.crScaling);
+        FillScaling(grain.cbPoints, grain.cbPointCount, tables.cbScaling);
+        FillScaling(grain.crPoints, grain.crPointCount, tables.crScaling);
     }
 }
 

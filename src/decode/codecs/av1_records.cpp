@@ -114,10 +114,10 @@ void FillGrain(const HostAv1Parameters& host, Av1GrainRecord& record) {
     record.crPointCount = grain.crPointCount;
     record.scalingShift = static_cast<uint8_t>(grain.control.scalingShiftMinus8 + 8);
     record.lag = grain.control.lag;
-    // The application sends all coefficients plus 128. Another 128 gives signed eight-bit values.
+    // The application adds 128 to each coefficient, so that none is negative.
     auto coefficient = grain.coefficients.begin();
     const auto take = [&coefficient](auto& coefficients) {
-        for (int8_t& one : coefficients) one = static_cast<int8_t>(*coefficient++ + 128);
+        for (int8_t& one : coefficients) one = static_cast<int8_t>(*coefficient++ - 128);
     };
     take(record.lumaCoefficients);
     take(record.cbCoefficients);

@@ -28,35 +28,8 @@ constexpr uint32_t GetMaxDpbBytes(uint32_t level) {
     return row < std::size(kBytes) && column < std::size(kBytes[0]) ? kBytes[row][column] : 0;
 }
 
-/// The limits of one of the engine's two generations.
-struct Generation {
-    /// Sizes of bitstream buffers for pictures of up to `mostPixels`. The first row that fits applies.
-    struct Bitstream {
-        uint64_t mostPixels;
-        BitstreamPool::Sizes sizes;
-    };
-
-    uint32_t width, height;  ///< of the largest picture; larger ones are logged, but decoded if possible
-    std::array<Bitstream, 4> bitstreams;
-};
-
-constexpr uint64_t kStandardDefinition = 442'368;  // 768 x 576
-constexpr BitstreamPool::Sizes kSmallBitstreams{.maximum = 665'600, .base = 30'720, .step = 30'720};
-constexpr BitstreamPool::Sizes BitstreamsUpTo(uint32_t maximum) {
-    return {.maximum = maximum, .base = 512'000, .step = 51'200};
-}
-
-constexpr Generation kFirstGeneration{
-    .width = 1920,
-    .height = 1088,
-    .bitstreams = {{{kStandardDefinition, kSmallBitstreams}, {UINT64_MAX, BitstreamsUpTo(3'686'400)}}}};
-/// The last row is for pictures that exceed the engine's limit. Why their buffers are smaller isn't known.
-constexpr Generation kSecondGeneration{.width = 4096,
-                                       .height = 4096,
-                                       .bitstreams = {{{kStandardDefinition, kSmallBitstreams},
-                                                       {2'088'960, BitstreamsUpTo(1'843'200)},
-                                                       {16'777'216, BitstreamsUpTo(7'077'888)},
-                                                       {UINT64_MAX, BitstreamsUpTo(1'843'200)}}}};
+/// The largest pictures of the two generations of the engine. Larger ones are logged, but tried.
+constexpr H264FrameSize kFirstLimit{1920, 1088}, kSecondLimit{4096, 4096};
 
 /// Whether a slice begins with a start code: two or more zeros and a 1, followed by at least another byte.
 bool BeginsWithStartCode(std::span<const std::byte> slice) {
@@ -104,24 +77,30 @@ std::unique_ptr<DecodeMessage> H264Decoder::CreateMessage() const {
 /// gets memory for as many as a level allows: level 5.1 with `Level51::ForLargePictures`, else level 4.1.
 Status H264Decoder::AllocateCodecBuffers() {
     ChooseBitstreamSizes();
-    level51_ = hasFixedMemory_ ? Level51::Never : Level51{environment_.caps.GetH264Level51Mode()};
-    const bool assumesLevel51 = level51_ == Level51::ForLargePictures;
+    level51Mode_ = hasFixedMemory_ ? Level51::Never : Level51{environment_.caps.GetH264Level51Mode()};
+    const bool assumesLevel51 = level51Mode_ == Level51::ForLargePictures;
     SetMostFrames(assumesLevel51 ? kLevel51 : kLevel41);
     const Status status = VldDecoderBase::AllocateCodecBuffers();
     if (status == Status::Ok || IsNewEngine() || !assumesLevel51) return status;
     // There may be too little memory for level 5.1, so try 4.1. Why not for the newer engine isn't known.
-    level51_ = Level51::Never;
+    level51Mode_ = Level51::Never;
     SetMostFrames(kLevel41);
     return VldDecoderBase::AllocateCodecBuffers();
 }
 
+/// Chooses the sizes of the bitstream buffers by the size of the stream's pictures.
 void H264Decoder::ChooseBitstreamSizes() {
-    const auto& rows = (IsNewEngine() ? kSecondGeneration : kFirstGeneration).bitstreams;
+    constexpr uint64_t kStandardDefinition = 768 * 576, kFullHd = 1920 * 1088, kLargest = 4096 * 4096;
     const uint64_t pixels = uint64_t{GetWidth()} * GetHeight();
-    const auto isForStream = [pixels](const Generation::Bitstream& row) { return pixels <= row.mostPixels; };
-    // The first row has small buffers for standard definition, which a setting can disable.
-    const bool skipsFirst = SettingsOf(environment_.device).IsOn(Setting::HWWim_UseHDBufferSizeForSD);
-    bitstreamSizes_ = std::find_if(rows.begin() + (skipsFirst ? 1 : 0), rows.end(), isForStream)->sizes;
+    const bool mayBeSmall = !SettingsOf(environment_.device).IsOn(Setting::HWWim_UseHDBufferSizeForSD);
+    if (mayBeSmall && pixels <= kStandardDefinition) {
+        bitstreamSizes_ = {.maximum = 665'600, .base = 30'720, .step = 30'720};
+        return;
+    }
+    // Pictures above the newer engine's limit get smaller buffers again. Why isn't known.
+    const bool isLarge = pixels > kFullHd && pixels <= kLargest;
+    const uint32_t maximum = !IsNewEngine() ? 3'686'400 : isLarge ? 7'077'888 : 1'843'200;
+    bitstreamSizes_ = {.maximum = maximum, .base = 512'000, .step = 51'200};
 }
 
 /// Computes how many reference frames a stream of this size may have at a level, in all of its views.
@@ -134,6 +113,7 @@ void H264Decoder::SetMostFrames(uint32_t level) {
 /// Returns the number of reference frames, in all views, that the engine gets memory for.
 uint32_t H264Decoder::CountReferenceFrames() const {
     const std::optional<uint32_t> references = Stream().references;
+    // `mostFrames_` is for all views, the stream's number for one.
     return references && !hasFixedMemory_ ? *references * ViewCount() : mostFrames_;
 }
 
@@ -148,8 +128,8 @@ uint64_t H264Decoder::GetReferenceMemorySize() const {
     const uint64_t frames = CountReferenceFrames() + ViewCount();
     if (!IsNewEngine()) {
         // What the further 32 bytes per macroblock are for isn't known.
-        const uint64_t frameBytes = AlignUp(macroblocks * kSamplesOfMacroblock, 1024);
-        return (macroblocks * 192 + frameBytes) * frames + AlignUp(macroblocks * 32, 64);
+        const uint64_t sampleBytes = AlignUp(macroblocks * kSamplesOfMacroblock, 1024);
+        return (macroblocks * 192 + sampleBytes) * frames + AlignUp(macroblocks * 32, 64);
     }
     const uint64_t frameBytes = AlignUp(GetWidth(), targetGranularity_) * AlignUp(GetHeight(), 16) * 3 / 2;
     const bool hasWorkBuffer = environment_.caps.Has(DecodeFeature::SeparateWorkBuffer);
@@ -234,14 +214,12 @@ bool H264Decoder::ReadViews(std::span<const std::byte> data) {
 
 /// Returns the size of the picture's frame. Logs one that is too large for the engine, but lets it try.
 H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const {
-    const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
+    const H264FrameSize limit = IsNewEngine() ? kSecondLimit : kFirstLimit;
     // `GetFrameSize` needs the target's rows. They say nothing if the engine scales the picture into it.
     const bool isLimited = outputSurface_ && !scaledOutput_;
     const uint64_t mostRows = isLimited ? AlignUp(outputSurface_->GetHeight(), kTargetStep) : UINT32_MAX;
     const H264FrameSize size = GetFrameSize(parameters, {GetWidth(), GetHeight()}, mostRows);
-    if (size.width > generation.width || size.height > generation.height) {
-        TracePoint(TraceCategory::Decoding);
-    }
+    if (size.width > limit.width || size.height > limit.height) TracePoint(TraceCategory::Decoding);
     return size;
 }
 
@@ -251,10 +229,10 @@ uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264Fram
     if (parameters.options.hasProfile) {
         const uint32_t level = parameters.profile.level;
         if (GetMaxDpbBytes(level) == 0) TracePoint(TraceCategory::Decoding);
-        return level51_ == Level51::Never ? std::min(level, kLevel41) : level;
+        return level51Mode_ == Level51::Never ? std::min(level, kLevel41) : level;
     }
     constexpr uint64_t kMostMacroblocksOfLevel30 = 1620;
-    const uint32_t largest = level51_ == Level51::ForLargePictures ? kLevel51 : kLevel41;
+    const uint32_t largest = level51Mode_ == Level51::ForLargePictures ? kLevel51 : kLevel41;
     return size.CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
 }
 

@@ -50,8 +50,8 @@ private:
     // The engine's memory for references is made for `mostFrames_` first, and then for as many as the stream
     // has. With the setting `HWWim_DisableMemSizeChange` (`hasFixedMemory_`), it is always for `mostFrames_`.
     const bool hasFixedMemory_;
-    uint32_t mostFrames_ = 0;           ///< the most that the level allows for this size, in all views
-    Level51 level51_ = Level51::Never;  ///< when the decoder takes pictures to have a level above 4.1
+    uint32_t mostFrames_ = 0;               ///< the most that the level allows for this size, in all views
+    Level51 level51Mode_ = Level51::Never;  ///< when the decoder takes pictures to have a level above 4.1
 
     HostH264Matrices matrices_;    ///< the stream's scaling lists, as the application sent them
     bool hasZigZagLists_ = false;  ///< the application says that `matrices_` are in zig-zag order

@@ -94,15 +94,15 @@ uint64_t HevcDecoder::GetTenBitWorkBytes() const {
     // Until the first picture tells more, assume what needs most memory.
     const bool isKnown = Stream().references.has_value();
     const uint64_t pictures = Stream().references.value_or(CountReferencePictures());
-    const uint64_t tree = uint64_t{1} << (isKnown ? Stream().log2CodingTree : kLog2LargestTree);
+    const uint64_t treeSide = uint64_t{1} << (isKnown ? Stream().log2CodingTree : kLog2LargestTree);
     const bool isHighBitDepth = !isKnown || Stream().isHighBitDepth;
 
-    const auto countTrees = [tree](uint32_t side) { return DivideUp(AlignUp(side, kMacroblock), tree); };
-    const uint64_t macroblocks = tree / kMacroblock * (tree / kMacroblock);  // in a coding tree block
-    const uint64_t rowBytes = AlignUp(countTrees(GetWidth()) * macroblocks * 16, 256);
-    const uint64_t filterPages = (CountMacroblockRows(GetHeight()) * 128 + 2047) / 2048;
+    const auto trees = [treeSide](uint32_t side) { return DivideUp(AlignUp(side, kMacroblock), treeSide); };
+    const uint64_t treeMacroblocks = treeSide * treeSide / (kMacroblock * kMacroblock);
+    const uint64_t rowBytes = AlignUp(trees(GetWidth()) * treeMacroblocks * 16, 256);
+    const uint64_t filterPages = DivideUp(CountMacroblockRows(GetHeight()) * 128, 2048);
     const uint64_t filterBytes = (filterPages * 4096 + 1024) * (isHighBitDepth ? 2 : 1);
-    return countTrees(GetHeight()) * rowBytes * pictures + kFixedBytes + filterBytes;
+    return trees(GetHeight()) * rowBytes * pictures + kFixedBytes + filterBytes;
 }
 
 /// Fills the engine's record. Returns nothing for invalid parameters.

@@ -32,8 +32,9 @@ std::optional<SurfaceFormat> ChooseOutputFormat(const JpegFrame& frame) {
     }
 }
 
-/// Whether the engine can write a single field into the target: it needs linear memory for that.
-bool HasLinearFields(const VideoSurface& target) {
+/// Whether the target isn't tiled. The engine writes YUY2, and single fields of NV12, only into linear
+/// memory.
+bool IsLinear(const VideoSurface& target) {
     const HwSurface* const plane = target.MainPlane();
     return plane && target.GetFormat() != SurfaceFormat::NV12Tiled && plane->IsLinear();
 }
@@ -89,10 +90,10 @@ bool MjpegDecoder::NeedsIntermediateOutput(const VideoSurface* renderTarget) {
     if (outputFormat_ == SurfaceFormat::YUY2 && IsNv12Layout(wanted)) {
         outputConversionMode_ = OutputConversion::ToNv12;
     } else if (wanted == SurfaceFormat::YUY2 &&
-               (outputFormat_ == SurfaceFormat::NV12 || !HasLinearFields(*renderTarget))) {
+               (outputFormat_ == SurfaceFormat::NV12 || !IsLinear(*renderTarget))) {
         outputConversionMode_ = OutputConversion::ToYuy2;
     } else if (outputFormat_ == SurfaceFormat::NV12 && lines_ != PlaneRole::Frame &&
-               !HasLinearFields(*renderTarget)) {
+               !IsLinear(*renderTarget)) {
         outputConversionMode_ = OutputConversion::CopyField;
     }
     return outputConversionMode_ != OutputConversion::None;

@@ -42,12 +42,14 @@ uint64_t Mpeg4Decoder::GetReferenceMemorySize() const { return kReferenceBytes; 
 
 /// Reads the record that the application's profile has. Returns nothing for invalid parameters.
 std::optional<CodedPicture> Mpeg4Decoder::ReadParameters(std::span<const std::byte> data) {
-    const auto read = [&]<typename Record>(Record record) -> std::optional<CodedPicture> {
-        if (data.size() != sizeof record || !ReadRecord(data, record)) return {};
-        return Read(record);
-    };
-    return parameters_ == Parameters::Private ? read(HostMpeg4PrivateParameters{})
-                                              : read(HostMpeg4Parameters{});
+    if (parameters_ == Parameters::Private) {
+        HostMpeg4PrivateParameters parameters;
+        if (data.size() != sizeof parameters || !ReadRecord(data, parameters)) return {};
+        return Read(parameters);
+    }
+    HostMpeg4Parameters parameters;
+    if (data.size() != sizeof parameters || !ReadRecord(data, parameters)) return {};
+    return Read(parameters);
 }
 
 /// Fills the engine's record, without matrices: the application sends these later, in a buffer of their own.
@@ -64,7 +66,8 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4Parameters& parame
         .picture = parameters.picture,
         .forwardReference = parameters.forwardReference,
         .backwardReference = parameters.backwardReference,
-        .stream = {parameters.profileAndLevel, parameters.version},
+        .profileAndLevel = parameters.profileAndLevel,
+        .version = parameters.version,
         .width = AlignUpToMacroblock(parameters.width),
         .height = AlignUpToMacroblock(parameters.height),
         .timeResolution = parameters.timeResolution,
@@ -80,7 +83,8 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4Parameters& parame
                   .mark13 = 1},
         .hasMatrices = static_cast<uint8_t>(flags.hasMatrices),
         .spriteEnabled = static_cast<uint8_t>(sprite.enabled),
-        .sprite = {static_cast<uint8_t>(sprite.warpingPoints), static_cast<uint8_t>(sprite.warpingAccuracy)},
+        .warpingPoints = static_cast<uint8_t>(sprite.warpingPoints),
+        .warpingAccuracy = static_cast<uint8_t>(sprite.warpingAccuracy),
         .hasDistances = std::ranges::any_of(parameters.distances, isGiven) ||
                         std::ranges::any_of(parameters.referenceDistances, isGiven),
         .codingType = parameters.codingType,
@@ -112,7 +116,9 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters&
         .picture = parameters.picture,
         .forwardReference = parameters.forwardReference,
         .backwardReference = parameters.backwardReference,
-        .stream = {parameters.stream[0], parameters.stream[1], parameters.stream[2]},
+        .profileAndLevel = parameters.stream[0],
+        .version = parameters.stream[1],
+        .privateStreamByte = parameters.stream[2],
         .width = AlignUpToMacroblock(parameters.width),
         .height = AlignUpToMacroblock(parameters.height),
         .timeResolution = parameters.timeResolution,
@@ -120,7 +126,9 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters&
         .hasMatrices = parameters.hasMatrices,
         .matrices = {parameters.intraMatrix, parameters.interMatrix},
         .spriteEnabled = parameters.spriteEnabled,
-        .sprite = parameters.sprite,
+        .warpingPoints = parameters.sprite[0],
+        .warpingAccuracy = parameters.sprite[1],
+        .privateSpriteBytes = {parameters.sprite[2], parameters.sprite[3]},
         .options = parameters.options & kOptions,
         .lastOption = parameters.lastOption,
     };

@@ -37,9 +37,11 @@ struct Mpeg4PictureRecord {
     uint32_t picture = 0;
     uint32_t forwardReference = 0;
     uint32_t backwardReference = 0;
-    uint32_t engineMark = 3;  ///< always; what the engine does with it isn't known
-    /// profile_and_level_indication, video_object_layer_verid, and a byte of private parameters.
-    std::array<uint8_t, 4> stream{};
+    uint32_t engineMark = 3;        ///< always; what the engine does with it isn't known
+    uint8_t profileAndLevel = 0;    ///< profile_and_level_indication
+    uint8_t version = 0;            ///< video_object_layer_verid
+    uint8_t privateStreamByte = 0;  ///< of private parameters
+    uint8_t reserved19 = 0;
     uint16_t width = 0;  ///< of whole macroblocks, as the height
     uint16_t height = 0;
     uint16_t timeResolution = 0;  ///< vop_time_increment_resolution
@@ -50,11 +52,12 @@ struct Mpeg4PictureRecord {
     std::array<MpegMatrix, 2> matrices{};  ///< intra, non-intra
     uint8_t spriteEnabled = 0;             ///< sprite_enable
     std::array<uint8_t, 3> reserved165{};
-    std::array<uint16_t, 4> spriteGeometry{};  ///< of private parameters
-    /// no_of_sprite_warping_points, sprite_warping_accuracy, and two bytes of private parameters.
-    std::array<uint8_t, 4> sprite{};
-    uint32_t options = 0;    ///< of private parameters
-    uint8_t lastOption = 0;  ///< of private parameters
+    std::array<uint16_t, 4> spriteGeometry{};     ///< of private parameters
+    uint8_t warpingPoints = 0;                    ///< no_of_sprite_warping_points
+    uint8_t warpingAccuracy = 0;                  ///< sprite_warping_accuracy
+    std::array<uint8_t, 2> privateSpriteBytes{};  ///< of private parameters
+    uint32_t options = 0;                         ///< of private parameters
+    uint8_t lastOption = 0;                       ///< of private parameters
     std::array<uint8_t, 3> reserved185{};
 
     // From the header of the picture (VOP). All are 0 with private parameters.
@@ -76,7 +79,7 @@ struct Mpeg4PictureRecord {
 static_assert(sizeof(Mpeg4PictureRecord) == 216 && offsetof(Mpeg4PictureRecord, flags) == 28 &&
               offsetof(Mpeg4PictureRecord, matrices) == 36 &&
               offsetof(Mpeg4PictureRecord, spriteEnabled) == 164 &&
-              offsetof(Mpeg4PictureRecord, sprite) == 176 &&
+              offsetof(Mpeg4PictureRecord, warpingPoints) == 176 &&
               offsetof(Mpeg4PictureRecord, hasDistances) == 188 &&
               offsetof(Mpeg4PictureRecord, distances) == 200);
 

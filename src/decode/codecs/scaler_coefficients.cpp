@@ -31,34 +31,33 @@ constexpr std::array<std::array<float, kGains.size()>, 8> kCutoffs{{
      0.81475F},
 }};
 
-/// Returns the gain that suits a ratio of sizes, in dB: half the amplitude for ratios below 0.8, then rising
-/// to the full amplitude at 1, since pictures that shrink only a little should stay sharp.
+/// Returns the gain that suits a ratio of sizes, in dB: half the amplitude (-6.0206) for ratios below 0.8,
+/// then rising to the full amplitude (0) at 1, since pictures that shrink only a little should stay sharp.
 float GainFor(float ratio) {
-    constexpr float kHalfAmplitude = -6.0206F, kRiseBegins = 0.8F, kSlope = 30.103F;
-    if (ratio < kRiseBegins) return kHalfAmplitude;
-    return std::clamp((ratio - kRiseBegins) * kSlope + kHalfAmplitude, kGains.back(), kGains.front());
+    constexpr float kHalfAmplitude = -6.0206F, kRiseBegins = 0.8F, kSlope = 30.103F;  // 6.0206 / (1 - 0.8)
+    return ratio < kRiseBegins ? kHalfAmplitude : (ratio - kRiseBegins) * kSlope + kHalfAmplitude;
+}
+
+/// Returns the value at `x` of the line through (`x0`, `y0`) and (`x1`, `y1`).
+float Interpolate(float x, float x0, float y0, float x1, float y1) {
+    return y0 + (y1 - y0) / (x1 - x0) * (x - x0);
 }
 
 /// Returns the cut-off frequency for a ratio of sizes: interpolates `kCutoffs` in both directions.
 float CutoffFor(float ratio) {
-    // The columns with the nearest gains.
+    // The columns with the nearest gains, which fall from left to right.
     const float gain = GainFor(ratio);
-    const auto below = std::find_if(kGains.begin() + 1, kGains.end() - 1,
+    const auto found = std::find_if(kGains.begin() + 1, kGains.end() - 1,
                                     [gain](float candidate) { return candidate <= gain; });
-    const auto right = static_cast<size_t>(below - kGains.begin()), left = right - 1;
+    const auto right = static_cast<size_t>(found - kGains.begin()), left = right - 1;
 
-    // The rows with the nearest ratios.
-    constexpr float kRatioStep = 0.125F;
-    const float next = std::clamp(std::ceil(ratio / kRatioStep), 2.0F, static_cast<float>(kCutoffs.size()));
-    const auto upper = static_cast<size_t>(next) - 1, lower = upper - 1;
+    // The rows with the nearest ratios: for 0.7, these are 5/8 and 6/8.
+    const float upper = std::clamp(std::ceil(ratio * 8), 2.0F, 8.0F), lower = upper - 1;
     const auto cutoffAt = [&](size_t column) {
-        const float first = kCutoffs[lower][column];
-        const float slope = (kCutoffs[upper][column] - first) / kRatioStep;
-        return first + slope * (ratio - (next - 1) * kRatioStep);
+        const size_t row = static_cast<size_t>(lower) - 1;  // the first row is for 1/8
+        return Interpolate(ratio, lower / 8, kCutoffs[row][column], upper / 8, kCutoffs[row + 1][column]);
     };
-    const float first = cutoffAt(left);
-    const float slope = (cutoffAt(right) - first) / (kGains[right] - kGains[left]);
-    return first + slope * (gain - kGains[left]);
+    return Interpolate(gain, kGains[left], cutoffAt(left), kGains[right], cutoffAt(right));
 }
 
 double Sinc(double x) { return x == 0 ? 1 : std::sin(x) / x; }
