@@ -8,6 +8,9 @@
 #include "services/settings.h"
 #include "services/trace.h"
 
+// The decode engine needs memory for a stream's references. Most of this file finds out how much: that
+// depends on the size of frames, on their number (by the level, until the stream says it), and on the views.
+
 namespace mmd {
 namespace {
 

@@ -11,6 +11,9 @@
 #include "services/bytes.h"
 #include "services/trace.h"
 
+// An application sends a picture in several buffers: parameters, bitstream, slice control. This class makes
+// a message for the GPU's decode engine from them, and the memory in which the engine keeps references.
+
 namespace mmd {
 namespace {
 

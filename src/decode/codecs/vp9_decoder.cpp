@@ -7,6 +7,9 @@
 #include "decode/decode_config.h"
 #include "services/bytes.h"
 
+// The GPU decides where references are: each in a surface of its own (`ArrayOfTextures`), or all in one piece
+// of memory. Some engines need a description of how that is laid out (`Vp9References`).
+
 namespace mmd {
 namespace {
 
