@@ -79,7 +79,7 @@ Status QualityManager::Initialize(AdapterCore& adapter) {
     const std::scoped_lock lock(lock_);
     adapter_ = &adapter;
     kind_ = ChooseKind();
-    ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);  // for tests; see `WithEnabledEngine`
+    ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);  // see `WithEnabledEngine`
     streams_ = std::make_unique<ActivityList>([this](GpuDevice& device) { OnPower(device); });
     basis_ = std::make_unique<DecisionBasis>(adapter);
     engine_ = MakeEngine(*streams_, *this, /*asksForClocks=*/true);

@@ -120,7 +120,7 @@ public:
     /// Counts the video processors. Clocks for video processing are only requested while there is one.
     void AddHoldReference();
     void ReleaseHoldReference();
-    /// Requests the lowest decode clock, for callers that decode without a registered stream.
+    /// Requests a low clock for the JPEG engine. At present, nothing calls this.
     Status RequestInitialClocks(GpuDevice& device);
 
     /// Describes what a blit is going to show, so that the engine chooses the modes for it. "PCOM": compute

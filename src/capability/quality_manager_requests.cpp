@@ -400,7 +400,7 @@ void QualityManager::OnDisplays(GpuDevice& device) {
             DebugPrint("@CapManager::NotifyTargetInfoEvent\n");
             engine.UpdateCurrentModes(device);
             DebugPrint("CapManager::NotifyTargetInfoEvent@\n");
-            engine.ReevaluatePowerState(device);  // requests higher clocks if more displays need them
+            engine.ReevaluatePowerState(device);  // larger displays may need a higher power level
         });
     });
 }

@@ -36,7 +36,7 @@ struct PictureFlags {
           isProtected(surface.IsProtected()) {}
 
     bool isDecoded;  ///< the decode engine made it
-    /// No feature may change it, as an application's own program made it or its surface belongs to one.
+    /// No feature may change it: the application has written it with the library's compute functions.
     bool isBypassed;
     bool isProtected;  ///< only features that work on protected surfaces may change it
 

@@ -195,8 +195,8 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     PrintCount("Input Accum Mem BW", totals.memBandwidth);
     PrintCount("Input Accum GPU", totals.gpuLoad);
 
-    // Shaders may only use that share of the time, in which memory has to move all of their traffic. The
-    // decoder, another engine, has the whole time.
+    // Shaders may only run for a part of the time (`kGpuUtilization`), in which memory has to move all of
+    // their traffic. The decoder, another engine, has the whole time.
     const uint64_t videoMemory =
         ToInteger(static_cast<double>(needs.processing) / kGpuUtilization) + needs.decode;
     PrintCount("Mem BW Needed", videoMemory);
@@ -232,8 +232,8 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     return passed;
 }
 
-/// Whether the GPU supports the level, and the model finds that it fits. Level 2 only has to fit: it has the
-/// features of level 1, which every GPU supports.
+/// Whether the GPU supports the level, and the model finds that it fits. Level 2 only has to fit,
+/// although it has the features of level 1; why isn't known.
 bool BandwidthModel::CheckLevel(int level, const BandwidthInputs& inputs, BandwidthTotals& totals) const {
     if (level < 0 || level > kMaxFeatureLevel) return false;
     if (level != 2) {

@@ -100,7 +100,7 @@ void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
     types[0] = 0;
     if (!device) return;
     const Settings& settings = device->Adapter().GetSettings();
-    // `Devazizev` is for tests: what chooses video features then isn't notified of decoders or events.
+    // With `Devazizev`, what chooses video features isn't notified of decoders and events; why isn't known.
     if (settings.IsOn(Setting::Devazizev) || !settings.IsOn(Setting::RegisterForSupportedEvents)) return;
     constexpr uint32_t kWanted[] = {HostEvent::Power, HostEvent::VideoSettings, HostEvent::Displays,
                                     HostEvent::Protection, HostEvent::Heat};

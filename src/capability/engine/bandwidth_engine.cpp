@@ -110,20 +110,20 @@ Status BandwidthEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handl
 }
 
 /// The clocks that the JPEG engine needs for the device's streams; all 0 without a JPEG stream. Motion JPEG
-/// needs more than the still pictures that display pipes decode.
+/// needs more than the JPEG decoders of display pipes.
 ClockRequest BandwidthEngine::JpegClocks(const GpuDevice& device) const {
-    constexpr uint32_t kStillClock = 300 * kClockUnitsPerMHz, kMotionClock = 600 * kClockUnitsPerMHz;
+    constexpr uint32_t kPipeClock = 300 * kClockUnitsPerMHz, kMotionClock = 600 * kClockUnitsPerMHz;
     ClockRequest needed;
     for (const ActivityList::Stream& stream : streams_.Streams()) {
         const bool isVideo = stream.codec == CodecFlag::MotionJpeg;
         if (stream.device != &device || !IsJpeg(stream.codec)) continue;
         if (HasNewJpegEngine()) {
             const uint32_t clock =
-                isVideo ? JpegClockFor(stream.coded.width, stream.coded.height) : kStillClock;
+                isVideo ? JpegClockFor(stream.coded.width, stream.coded.height) : kPipeClock;
             needed.load = std::max(needed.load, clock);
         } else {
             needed.engine = 380 * kClockUnitsPerMHz;
-            needed.decode = std::max(needed.decode, isVideo ? kMotionClock : kStillClock);
+            needed.decode = std::max(needed.decode, isVideo ? kMotionClock : kPipeClock);
         }
     }
     return needed;
@@ -142,7 +142,7 @@ ClockRequest BandwidthEngine::RaiseForDecoding(ClockRequest clocks) const {
     return clocks;
 }
 
-/// Requests 300 MHz for the JPEG engine, for callers that decode without a registered stream.
+/// Requests 300 MHz for the JPEG engine. At present, nothing has the quality manager do that.
 Status BandwidthEngine::RequestInitialClocks(GpuDevice& device) {
     constexpr uint32_t kClock = 300 * kClockUnitsPerMHz;
     const ClockRequest lowest =

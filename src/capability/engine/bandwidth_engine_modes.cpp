@@ -1,6 +1,6 @@
 // How the `BandwidthEngine` finds the modes (bit masks, 0 is off) in which video features run, and the clocks
 // that they need. The `BandwidthModel` calculates the highest feature level that fits: 0 only deinterlaces, 1
-// also scales and removes pulldown, 3 also stabilises, and those from 4 on also enhance the picture.
+// and 2 also scale and remove pulldown, 3 and 5 also stabilise, and those from 4 on enhance the picture.
 
 #include <algorithm>
 #include <numeric>
@@ -139,7 +139,8 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     return status;
 }
 
-/// The highest level that may run: 1 (basic features) if user, power scheme or settings don't allow more.
+/// The highest level that may run. That is 1 (basic features) for bypassed videos, and if the user, the power
+/// scheme or a setting doesn't allow more. Another setting replaces all that.
 int BandwidthEngine::FindLevelCap() const {
     const Settings& settings = GetSettings();
     const auto forced = OverrideOf(settings, Setting::RIR_supportedFeatureLevelOverride);
@@ -295,7 +296,8 @@ void BandwidthEngine::ApplyUserModes(const UserChoices& choices, const FeatureMo
     if (!shown_.inputs.isInterlaced) current_[Deinterlace] = 0;
 }
 
-/// Stores the clocks that the model has calculated, in units of 10 kHz, but none above those of the GPU.
+/// Stores the clocks that the model has calculated, in units of 10 kHz: none above those of the GPU, but at
+/// least those that decoding needs.
 void BandwidthEngine::StoreNeededClocks(const BandwidthTotals& totals) {
     const auto unitsOf = [](uint32_t hz) { return static_cast<uint32_t>((uint64_t{hz} + 5000) / 10000); };
     const PictureDescription& main = shown_.inputs.main;

@@ -28,8 +28,8 @@ enum class ReportSubject : uint8_t { Anything, Streams };
 /// present power and displays, and the current ones for the streams that are shown.
 ///
 /// There are two engines: the `BandwidthEngine` for newer GPUs and the `UseCaseEngine` for older ones.
-/// Functions with an empty body are for only one of them. Engines aren't thread-safe: the `QualityManager`
-/// holds its lock while it calls them.
+/// An engine only overrides optional functions, those with a body here, if it has something to do for them.
+/// Engines aren't thread-safe: the `QualityManager` holds its lock while it calls them.
 class CapabilityEngine {
 public:
     /// Is notified when the control panel can offer other features. The engine is still locked then.
@@ -144,7 +144,7 @@ public:
     /// Releases and forgets the clocks. The device may be destroyed afterwards.
     void EndClocks(GpuDevice& device) { Held().End(device); }
 
-    /// Requests a low clock for callers that decode without a registered stream.
+    /// Requests a low clock for the JPEG engine. At present, nothing has the quality manager do that.
     virtual Status RequestInitialClocks(GpuDevice& device) = 0;
     /// The clocks for the current modes, in units of 10 kHz.
     virtual EngineClocks GetRequiredClocks() const = 0;

@@ -14,7 +14,7 @@
 namespace mmd {
 
 /// Reads the use cases of the GPU's capability class, a group of GPUs. The capability model calculates them.
-/// If the class has no model, or it can't be loaded, they come from the table file.
+/// On older GPUs, or if there is no such model, they come from the table file. `kUnmodelledClass` has none.
 void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
     // Members only change at the end, so that the old use cases stay if memory runs out.
     decltype(model_) model;

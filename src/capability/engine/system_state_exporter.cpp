@@ -286,7 +286,8 @@ void AddSituation(ReportText& report, GpuDevice& device, const GpuFacts& gpu, co
                 {"isProtected", state.isProtected}});
 }
 
-/// Adds clocks by the tool's names: "WIM" are those for playback, "MVC" those for stereo videos.
+/// Adds clocks by the tool's names: "WIM" are those for usual videos, of which shaders and memory have the
+/// present clocks; "MVC" are those for stereo videos.
 void AddClocks(ReportText& report, const GpuFacts& gpu) {
     const EngineClocks now = gpu.currentClocks.value_or(EngineClocks{});
     const LevelClocks playback = gpu.playbackClocks.value_or(LevelClocks{});
@@ -320,7 +321,7 @@ void AddPlatform(ReportText& report, GpuDevice& device, const GpuFacts& gpu, con
 void AddVersions(ReportText& report, GpuDevice& device, const SystemState& state) {
     const AdapterCore& adapter = device.Adapter();
     const FirmwareInfo firmware = adapter.Info().GetFirmwareInfo();
-    constexpr uint32_t kModel = 2;  // the `modelVersion` whose use cases have numbers
+    constexpr uint32_t kModel = 2;  // the `modelVersion` for use cases of the model
     report.Add("biosVersion", firmware.version);
     report.Add("biosDate", firmware.date);
     report.Add("biosPartNumber", firmware.partNumber);
@@ -333,7 +334,7 @@ void AddVersions(ReportText& report, GpuDevice& device, const SystemState& state
 
 }  // namespace
 
-/// Connects to the developers' tool. Also returns null if that fails.
+/// Connects to the developers' tool. Returns null if that fails, or if the settings don't ask for reports.
 std::unique_ptr<SystemStateExporter> SystemStateExporter::Create(const Settings& settings) {
     constexpr uint16_t kPort = 1234;
     if (!settings.IsOn(Setting::GeneratePAMessages)) return nullptr;

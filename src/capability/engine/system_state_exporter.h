@@ -25,13 +25,12 @@ class Settings;
 struct SystemState {
     DecisionInputs shown{};
     std::vector<ActivityList::Stream> streams{};
-    uint32_t source = 0;  ///< the front end of the last blit: 1 Direct3D 9, 2 Direct3D 11
-    uint32_t modelVersion =
-        0;               ///< 2: the use cases come from the model, 1: from the table file, 0: there are none
-    uint32_t blits = 0;  ///< their number so far
-    uint32_t heatPaceEvents = 0;                   ///< `CapabilityEngine::GetHeatPaceEventCount`
-    uint32_t underlayState = 0;                    ///< see `CapabilityEngine::SetUnderlayState`
-    EngineClocks requested{};                      ///< in MHz
+    uint32_t source = 0;          ///< the front end of the last blit: 1 Direct3D 9, 2 Direct3D 11
+    uint32_t modelVersion = 0;    ///< use cases come from: 2 the model, 1 the table file; 0: there are none
+    uint32_t blits = 0;           ///< their number so far
+    uint32_t heatPaceEvents = 0;  ///< `CapabilityEngine::GetHeatPaceEventCount`
+    uint32_t underlayState = 0;   ///< see `CapabilityEngine::SetUnderlayState`
+    EngineClocks requested{};     ///< in MHz
     std::optional<SustainableClocks> sustained{};  ///< as the engine decides by; empty: as the driver reports
     bool isProtected = false;                      ///< a protected video is playing
 

@@ -296,8 +296,8 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     }
     needed_ = needed;
     FeatureModes modes = choice.modes;
-    // GPUs of these classes are too slow for frame rate conversion and super resolution at once, so they
-    // enhance details in the simplest way instead.
+    // While GPUs of these classes convert the frame rate, they enhance details in the simplest way instead of
+    // by super resolution. Why isn't known.
     if ((class_ == 50 || class_ == 51) && modes[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
         wanted.Unset(SuperRes);
         wanted.Set(DetailEnhance, DetailModes::kDrawn);

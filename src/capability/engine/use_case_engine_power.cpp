@@ -104,7 +104,7 @@ Status UseCaseEngine::PauseClocks(GpuDevice& device) {
 }
 
 /// The clock that the JPEG engine needs for the device's streams; all 0 without a JPEG stream. Motion JPEG
-/// needs more than the still pictures that display pipes decode.
+/// needs more than the JPEG decoders of display pipes.
 ClockRequest UseCaseEngine::JpegClocks(const GpuDevice& device) const {
     constexpr uint32_t kFirstFamilyWithRequests = 120;
     ClockRequest needed;

@@ -145,7 +145,7 @@ SimplePanel::Mixture SimplePanel::ChosenMixture() const {
     return preset < std::size(kPresets) ? kPresets[preset] : Mixture{};
 }
 
-/// Takes the values of the settings, which count before the user's preset is known.
+/// Takes the values of the settings. Once the user's preset is known, it replaces most of them.
 ListedPanel::Answers SimplePanel::MakeDefaults() const {
     constexpr uint32_t kHalfPicture = 1;  // a demonstration that only improves half of it
     const HostVideoSettings block = ReadDefaultVideoSettings(settings_);

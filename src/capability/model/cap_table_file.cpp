@@ -55,7 +55,7 @@ std::vector<CapabilityRecord> ParseCapTable(std::span<const std::byte> file, uin
     return records;
 }
 
-/// Reads the use cases of GPUs without a capability model from the table file, which comes with the driver.
+/// Reads the use cases of a capability class from the table file in the system's folder.
 std::vector<CapabilityRecord> ReadCapTable(uint32_t capabilityClass, uint32_t subvendorId) {
     constexpr uint64_t kLargestFile = 64 << 20;
     auto file = platform::File::Open(platform::PathOf(platform::Place::System) + "oxqumd6a.cap",

@@ -51,8 +51,8 @@ constexpr WhatIfSwitch kWhatIfSwitches[] = {
 /// The choices of a user who has turned on all features that `modes` has.
 UserChoices WhatIfChoices(const UserChoices& user, const FeatureModes& modes, bool overridesModel) {
     const auto modeOf = [&](VqFeature feature) { return modes.IsSet(feature) ? modes[feature] : 0; };
-    // By `DemoModes`. 1 improves half of the picture. 2 stands for the whole, but shows no demonstration, as
-    // the panel's number for that is 3; why isn't known.
+    // The values of `UserChoices::demoMode` for each of `DemoModes`. 1 improves half of the picture. 2 should
+    // improve the whole, but shows no demonstration, as the number for that is 3; why isn't known.
     constexpr uint32_t kDemonstrations[] = {0, 2, 1}, kFullRange = 2;
     const uint32_t demo = modeOf(DemoMode);
     UserChoices choices = user;
