@@ -4,7 +4,8 @@ namespace mmd {
 
 Status BitstreamPool::Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap) {
     Release();
-    // How many distinct buffers each size gets. Most pictures are small, so the smallest size gets the rest.
+    // How many buffers each size gets if they are used in turn. Most pictures are small, so the smallest size
+    // gets all that the other three leave. Renamed rings ignore the count: they always have one buffer.
     constexpr uint32_t kMediumPercent = 28, kLargePercent = 4, kLargestCount = 1;
     const uint32_t medium = count * kMediumPercent / 100, large = count * kLargePercent / 100;
     const std::array<uint32_t, kSizes> counts{count - medium - large - kLargestCount, medium, large,

@@ -16,8 +16,8 @@ struct StreamShape {
     std::optional<uint32_t> references{};  ///< most reference frames; nothing before the first picture
     uint32_t log2CodingTree = 0;           ///< HEVC: log2 of the side of a coding tree block, in pixels
     bool isHighBitDepth = false;
-    /// H.264: the application names the profile. References are in one buffer then, not in `InternalTargets`.
-    bool hasProfile = false;
+    /// H.264: references lie in one buffer, not in `InternalTargets`, as the application names the profile.
+    bool hasReferenceBuffer = false;
 
     bool operator==(const StreamShape&) const = default;
 };
@@ -27,8 +27,8 @@ struct CodedPicture {
     StreamShape stream;
     uint32_t width = 0;  ///< of this picture, which may differ from the size of the stream
     uint32_t height = 0;
-    uint32_t granularity = 0;   ///< least `DecoderBase::targetGranularity_` from this picture on; 0: any
-    bool engineOption = false;  ///< see `DecodeSubmission::engineOption`
+    uint32_t granularity = 0;   ///< target widths are rounded up to a multiple of this; 0: as before
+    bool engineOption = false;  ///< an option that some applications send; it has no effect
     bool hasFields = false;     ///< a field, or a frame that may be interlaced
     PictureStatus status{};     ///< the report that the application can ask for
     InternalTargets::Picture references{};  ///< unused by codecs without `InternalTargets`

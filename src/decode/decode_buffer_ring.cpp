@@ -40,7 +40,8 @@ void CopyWords(std::byte* destination, std::span<const std::byte> data) {
 
 Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBufferRequest& request,
                             OwnedSurface& buffer) {
-    // Buffers are surfaces of one-byte elements. Make it nearly square, since each side has a limit.
+    // Buffers are surfaces of one-byte elements. Make the surface nearly square, since each side has a limit:
+    // the width is the next multiple of 1024 above the square root, so that it is never 0.
     constexpr uint32_t kWidthStep = 1024;
     const auto root = static_cast<uint32_t>(std::sqrt(static_cast<double>(request.bytes)));
     const uint32_t width = (root + kWidthStep) / kWidthStep * kWidthStep;
@@ -60,8 +61,9 @@ Status LockDecodeBuffer(const DecodeEnvironment& environment, const DecodeBuffer
     GpuHangWatch& hangWatch = environment.device.Get<GpuHangWatch>();
     const Status status =
         buffer->Lock(VideoSurface::kDoNotFlush | hangWatch.LockFlags(SyncSide::VideoEngines));
-    // `Failed`: most likely, the wait has timed out as the engine hangs. It may still use the buffer, so
-    // leave that to `hangWatch`: once the CPU can lock the buffer, the engine works again.
+    // `Failed` most likely means that the engine hangs, so that the wait has timed out. This call fails, too,
+    // but the next one gets a new buffer. `hangWatch` keeps the old buffer, which the engine may still use:
+    // as soon as the CPU can lock it, the engine works again.
     OwnedSurface replacement;
     if (status == Status::Failed && AllocateDecodeBuffer(environment, request, replacement) == Status::Ok) {
         OwnedSurface stuck = std::exchange(buffer, std::move(replacement));

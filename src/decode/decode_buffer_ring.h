@@ -14,7 +14,7 @@ namespace mmd {
 /// How to make a buffer for the engine.
 struct DecodeBufferRequest {
     uint32_t bytes = 0;
-    HeapType heap = HeapType::Visible;
+    HeapType heap = HeapType::Visible;  ///< by default, video memory that the CPU can access
     CpuUse cpuUse = CpuUse::Writes;
     uint32_t flags = 0;  ///< further `SurfaceRequest::Flags`
 };

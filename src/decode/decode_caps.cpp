@@ -29,13 +29,16 @@ constexpr uint64_t Numbers(std::initializer_list<uint32_t> numbers) {
     return bits;
 }
 
-/// The configurations that applications can choose for a codec, by their numbers in `kConfigs`.
+/// The configurations that applications can choose for a codec: ways to send pictures (`HostDecodeConfig`).
+/// Their numbers are those of `kConfigs`; they are only used within the library.
 struct CodecConfigs {
     CodecFlag codec;
     uint64_t all;
     uint32_t byDefault;  ///< 0: there is none
 };
 
+// Not all rows are codecs: nothing decodes the private profiles, and those that end in "Commands" let
+// applications send other commands as if to a decoder.
 constexpr CodecConfigs kCodecConfigs[] = {
     {Mpeg2Idct, Numbers({1, 2}), 1},
     {Private6, Numbers({1, 2}), 1},
@@ -57,7 +60,7 @@ constexpr CodecConfigs kCodecConfigs[] = {
     {Av1, Numbers({58}), 58},
     {ShaderTestCommands, Numbers({57}), 0},
 };
-/// Those of VC-1 on GPUs with `DecodeFeature::ExtendedVc1`. The default stays the same.
+/// Those of VC-1 on GPUs with `DecodeFeature::ExtendedVc1`. Why the default is still 22 there isn't known.
 constexpr uint64_t kExtendedVc1Configs = Numbers({24});
 
 const CodecConfigs* FindConfigs(CodecFlag codec) {
@@ -83,8 +86,8 @@ constexpr HostDecodeConfig H264Bitstream(uint32_t bitstreamRaw, uint16_t views =
             .minTargets = static_cast<uint16_t>(kTargetsOfView * views)};
 }
 
-/// The configurations, each with the numbers by which applications know it. `decoderSpecific` replaces the
-/// value in `config`, and distinguishes configurations that are equal otherwise.
+/// A configuration, and its numbers in the library. `decoderSpecific` replaces the value in `config`. By this
+/// value, applications distinguish configurations that are equal otherwise; what it stands for isn't known.
 struct NumberedConfig {
     uint64_t numbers;
     HostDecodeConfig config;
@@ -143,6 +146,7 @@ bool DecodeCaps::IsSizeSupported(uint32_t width, uint32_t height, CodecFlag code
     if (codec == Av1) limit = traits_.av1Limit;
     if (IsAnyOf(codec, CodecSet(Mpeg2Idct, Vc1Idct))) limit = kIdctLimit;
     if (width > limit.width || height > limit.height) return false;
+    // Only whole macroblocks count, not those that the picture's edges cut off. Why isn't known.
     return !IsAnyOf(codec, kH264Codecs) || (width / 16) * (height / 16) <= traits_.h264Macroblocks;
 }
 
@@ -168,6 +172,7 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
     constexpr uint32_t kStereoParameters =
         offsetof(HostH264Parameters, sliceGroupMap) + sizeof(HostH264Views);
     const DecodeBufferRequirement bitstream{BitStreamData, traits_.bitstreamSize};
+    // Where slice control has the size of one slice, it still has space for 204, as the host rounds sizes up.
     switch (codec) {
         case Mpeg2Idct:
         case Private6:
@@ -284,7 +289,7 @@ bool DecodeCaps::IsOutputDescriptionSupported(CodecFlag codec, const PictureDesc
 PictureDescription DecodeCaps::RecommendOutputDescription(CodecFlag codec,
                                                           const PictureDescription& decoded) const {
     if (traits_.scaling != OutputScaling::Half) return Downsample(codec, decoded);
-    // On GPUs that only scale 2:1, halve 4K pictures, and convert ten-bit ones.
+    // GPUs that only scale 2:1 should halve 4K pictures, and convert ten-bit ones. Why isn't known.
     PictureDescription output = decoded;
     const bool is4K = decoded.width >= 3840 && decoded.height >= 2160;
     const PictureDescription half{decoded.width / 2, decoded.height / 2, decoded.format};
@@ -324,7 +329,7 @@ bool DecodeCaps::IsScaleRatioSupported(CodecFlag codec, const PictureDescription
 bool DecodeCaps::IsFormatConversionSupported(CodecFlag codec, SurfaceFormat decoded,
                                              SurfaceFormat requested) const {
     if (!SupportsFormatConversion(codec)) return false;
-    // Any formats go with AV1, whose main profile has both bit depths.
+    // AV1 accepts any pair of formats. Whether the engine can also widen NV12 to P010 isn't known.
     return codec == Av1 || (decoded == P010 && requested == NV12);
 }
 

@@ -19,15 +19,15 @@ namespace mmd {
 class AdapterInfo;
 class Settings;
 
-/// How GPUs differ in what the library has to do for their decode engines. Three features end in "Mark": the
-/// engine expects a fixed value in its messages, and what it does with that isn't known.
+/// How GPUs differ in what the library has to do for their decode engines. With the three features that end
+/// in "Mark", the engine expects a fixed value in its messages. What it does with this value isn't known.
 enum class DecodeFeature : uint8_t {
     SkipsDriverQuery,        ///< don't ask the kernel-mode driver whether it allows decoding
-    StreamMark,              ///< the mark of `DecodeMessage::Record::Stream` is 0x01000000 in its 15th word
+    StreamMark,              ///< 0x01000000 in the 15th word of `DecodeMessage::Record::Stream`
     RefusesEmptyBitstream,   ///< pictures without a bitstream fail
     AuxiliaryOutput,         ///< applications can have CPU-readable copies of decoded pictures
     ExtendedVc1,             ///< applications get configuration 24 for VC-1, not 22
-    HevcMark,                ///< the mark is a bit of the HEVC record
+    HevcMark,                ///< a bit that is set in `HevcPictureRecord`
     LargeFeedback,           ///< the engine reports in a block of 128 KiB
     FilteredCopy,            ///< CPU-readable copies can be downscaled with a filter
     JpegEngine,              ///< the JPEG engine decodes Motion JPEG
@@ -40,16 +40,16 @@ enum class DecodeFeature : uint8_t {
     ItemMessage,             ///< messages are lists of items: `DecodeMessage::Form::Items`
     Vp9References,           ///< messages describe the layout of VP9's references
     ArrayOfTextures,         ///< decode targets are separate textures: the decoder needs `InternalTargets`
-    EngineMark,              ///< the mark is `DecodeMessage::Field::EngineMark`
+    EngineMark,              ///< 1 in `DecodeMessage::Field::EngineMark`
     ScalerTable,             ///< the engine scales with coefficients from the library
     AuxBuffer,               ///< the engine needs a buffer for its own use
     SeparateWorkBuffer,      ///< H.264: the engine's work memory isn't part of that for references
     SwizzleModes,            ///< surfaces have swizzle modes; widths of targets are multiples of 32
     NewerJobTags,            ///< Motion JPEG: tools expect another tag for its jobs
-    SecondEngine,            ///< the newer engine decodes
+    SecondEngine,            ///< `EngineKind::NewDecode` decodes, not `EngineKind::Decode`
     ShortPrefix,             ///< jobs begin with a shorter packet
-    ThirdHeap,               ///< Direct3D 11 hosts have a third heap for the library's surfaces
-    FourthHeap,              ///< Direct3D 11 hosts have a fourth heap for them
+    ThirdHeap,               ///< Direct3D 11 hosts have their third heap: system memory
+    FourthHeap,              ///< Direct3D 11 hosts have their fourth heap: cached system memory
     BufferTable,             ///< the engine gets the addresses of its buffers in a table
     kCount,
 };
@@ -85,7 +85,7 @@ private:
 };
 static_assert(static_cast<uint8_t>(DecodeFeature::kCount) <= 64);
 
-/// The heaps for the buffers that decoders make. `DecodeBuffer` says what these are for.
+/// The heaps for the buffers that decoders make. `DecodeBuffer` says what the buffers are for.
 struct DecodeHeaps {
     HeapType bitstream = HeapType::Visible;
     HeapType references = HeapType::Visible;
@@ -106,7 +106,7 @@ inline constexpr PictureLimit kIdctLimit{1920, 1152};
 
 /// A way to tile decode targets.
 struct TargetTiling {
-    HwFormat luma = HwFormat::None;  ///< the GPU's format for the plane
+    HwFormat luma = HwFormat::None;  ///< texture format of the plane's elements, on which tiles depend
     HwFormat chroma = HwFormat::None;
     uint32_t mode = 0;  ///< the engine's number for this tiling
 };
@@ -145,16 +145,14 @@ private:
 /// construction, so any thread may ask.
 class DecodeCaps {
 public:
-    /// When decoders take H.264 pictures to have a level above 4.1, which needs more memory for references.
-    enum Level51 : uint32_t {
-        Never = 0,
-        IfNamed = 1,           ///< if the application names such a level
-        ForLargePictures = 2,  ///< also if it names none, for pictures that are too large for level 3.0
-    };
+    /// When decoders take H.264 streams to have a level above 4.1, which needs more memory for references. If
+    /// the application names no level, decoders assume 3.0 where the pictures are small enough for it. For
+    /// all larger pictures, they assume 5.1 with `ForLargePictures`, else 4.1.
+    enum Level51 : uint32_t { Never = 0, IfNamed = 1, ForLargePictures = 2 };
     /// Layouts that NV12 targets can be made to have.
     enum TargetLayout : uint32_t { kLinearTarget = 0, kTiledTarget = 1, kStackedTarget = 2 };
 
-    /// The values behind the functions below, which explain those without a comment.
+    /// The values behind the functions below. Comments are here if a function just returns a value.
     struct Traits {
         DecodeFeatures features{};
         DecodeHeaps heaps{};
@@ -169,7 +167,7 @@ public:
         bool limitsSizes = true;            ///< false: a setting allows pictures of any size
         bool limitsMpeg2ToSd = false;
         bool isBoundByMemory = true;  ///< adapters with little memory don't decode H.264 of level 5.1
-        uint32_t h264Level51Mode = Level51::ForLargePictures;
+        uint32_t h264Level51Mode = Level51::ForLargePictures;  ///< a `Level51`
         uint32_t bitstreamSize = 1'843'200;
         uint32_t h264BitstreamSize = 1'843'200;
         uint32_t h264Rows = 1920;  ///< lines of the largest H.264 picture, for the size of slice control
@@ -183,16 +181,16 @@ public:
         bool tellsDecoderCaps = false;  ///< see `GetDecoderCapsRecord`
 
         TargetTiling tiling = kEngineTiling;
-        std::optional<uint32_t> tilingOverride{};
-        uint32_t tenBitTargetGranularity = 0;
+        std::optional<uint32_t> tilingOverride{};  ///< a `TargetLayout` that NV12 targets should get
+        uint32_t tenBitTargetGranularity = 0;      ///< of ten-bit HEVC and VP9; 0: that of the others
 
-        uint32_t feedbackItems = 0;     ///< with `ItemFeedback`: a bit for the type of each item in reports
-        uint32_t commandAlignment = 0;  ///< jobs are padded to a multiple of so many dwords; 0: they aren't
-        uint32_t startupSyncFrames = 0;
-        uint32_t delayedSubmissions = 0;
-        uint32_t firmwareLogMode = 0;
-        bool swapsBitstreamBytes = false;
-        bool conservesMemory = true;
+        uint32_t feedbackItems = 0;       ///< with `ItemFeedback`: a bit for the type of each item in reports
+        uint32_t commandAlignment = 0;    ///< jobs are padded to a multiple of so many dwords; 0: they aren't
+        uint32_t startupSyncFrames = 0;   ///< how many first pictures a decoder with its own thread waits for
+        uint32_t delayedSubmissions = 0;  ///< a setting without effect
+        uint32_t firmwareLogMode = 0;     ///< how much the engine's firmware logs: 0 to 4
+        bool swapsBitstreamBytes = false;  ///< reverse the bytes of each 32-bit word of the bitstream
+        bool conservesMemory = true;       ///< the adapter has little memory; nothing depends on it
     };
     /// Returns the values for a GPU, with the changes that the adapter and the settings make.
     static Traits ReadTraits(GpuVariant variant, const Settings& settings, const AdapterInfo& info);
@@ -210,7 +208,6 @@ public:
     bool GetForceMpeg2SdOnly() const { return traits_.limitsMpeg2ToSd; }
     /// The size of the buffer for a picture's bitstream, in bytes. H.264 and HEVC have others.
     uint32_t GetBitstreamSize() const { return traits_.bitstreamSize; }
-    /// Returns a `Level51`.
     uint32_t GetH264Level51Mode() const { return traits_.h264Level51Mode; }
     /// The formats that decode targets can have, the preferred one first.
     std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;
@@ -225,7 +222,7 @@ public:
     uint64_t GetSupportedConfigs(CodecFlag codec) const;
     /// Returns the number of the codec's default configuration, or 0 if it has none.
     static uint32_t GetDefaultConfig(CodecFlag codec);
-    /// Returns a configuration by its number, as applications see it.
+    /// Returns the configuration with this number. Applications see the configuration, but not the number.
     static std::optional<HostDecodeConfig> GetDecodeConfig(uint32_t number);
     /// For Direct3D 11 applications: bits for abilities, and two numbers whose meaning isn't known. 0 for
     /// none.
@@ -246,29 +243,22 @@ public:
     // Decode targets.
     /// Widths are rounded up to a multiple of this.
     uint32_t GetTargetGranularity() const { return Has(DecodeFeature::SwizzleModes) ? 32 : 16; }
-    /// The same for decoders of ten-bit HEVC and VP9; 0 if it doesn't differ.
     uint32_t GetTenBitTargetGranularity() const { return traits_.tenBitTargetGranularity; }
     // The tiling of targets: the engine's number for it, and the elements of both planes.
     uint32_t GetTileMode() const { return traits_.tiling.mode; }
     HwFormat GetLumaTileFormat() const { return traits_.tiling.luma; }
     HwFormat GetChromaTileFormat() const { return traits_.tiling.chroma; }
-    /// The `TargetLayout` that NV12 targets should get, if any.
     std::optional<uint32_t> GetTilingOverride() const { return traits_.tilingOverride; }
 
     // Submitting jobs, and the engine's reports.
     /// Whether the engine's report has items of this type.
     bool HasFeedbackItem(uint32_t type) const { return traits_.feedbackItems >> type & 1; }
     uint32_t GetCommandAlignment() const { return traits_.commandAlignment; }
-    /// For decoders with a thread of their own: the number of first pictures that callers wait for.
     uint32_t GetStartupSyncFrames() const { return traits_.startupSyncFrames; }
-    /// The setting `DelayedDecodeSubmissions`. Submitters don't delay anything, whatever its value.
     uint32_t GetDelayedSubmissions() const { return traits_.delayedSubmissions; }
-    /// Whether a setting wants the bytes of each 32-bit word of the bitstream in reverse order.
     bool SwapsBitstreamBytes() const { return traits_.swapsBitstreamBytes; }
-    /// Whether the adapter has little memory, or a setting says so. Decoders allocate as much in either case.
     bool GetMemConserve() const { return traits_.conservesMemory; }
 
-    /// How much the engine's firmware logs: 0 to 4.
     uint32_t GetFirmwareLogMode() const { return firmwareLogMode_.load(std::memory_order_relaxed); }
     void SetFirmwareLogMode(uint32_t mode) { firmwareLogMode_.store(mode, std::memory_order_relaxed); }
 

@@ -32,9 +32,10 @@ DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps
     return config;
 }
 
+/// In the names of settings, "Wim" is the decode engine, and "ADT" stands for CPU-readable copies of targets.
 void DecodeConfig::LoadSettings(const Settings& settings) {
     OverrideBy(settings, Setting::HWWim_NumInputBuffers, numInputBuffers);
-    // Decoders that a thread of their own makes open their streams later, too.
+    // Decoders that a helper thread makes open their stream later, as that thread mustn't use the engine.
     bool hasThread = false;
     OverrideBy(settings, Setting::EnableDx9MTDecoder, hasThread);
     delayedCreate |= hasThread;

@@ -40,7 +40,8 @@ struct DecodeConfig {
         Kept = 2,    ///< in a surface for each target, which is kept for its next pictures
     };
 
-    /// Steps of decoding that a setting can switch off, for tests: they then do nothing, and succeed.
+    /// Steps of decoding that a setting can switch off, so that the time of the others can be measured: they
+    /// then do nothing, and succeed. Other bits have no effect.
     enum TossPoint : uint32_t {
         kCreateSubmitter = 0x1,  ///< `DecodeSession::CreateSubmitter`
         kTeardown = 0x2,         ///< `DecodeSession::Destroy`

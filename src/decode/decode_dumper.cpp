@@ -28,6 +28,7 @@ enum PictureDump : uint8_t { kDecodedPicture = 0x01, kReferencePicture = 0x02 };
 
 constexpr uint32_t kMessageBytes = 3556;  // all of a message that is one block; longer ones are cut
 
+// Files keep their names and endings, even the word "streamname", since tools may look for them.
 struct HostBufferDump {
     SurfaceFormat kind;
     uint8_t bit;  ///< in the level `kHostBuffers`
@@ -63,7 +64,7 @@ std::string DumpPath(const char* format, Values... values) {
     return GetLogFolder() + name.data();
 }
 
-/// Writes up to `bytes` of a buffer. If the CPU can't read the buffer, the file stays empty.
+/// Writes up to `bytes` of a buffer. If that is 0, or if the CPU can't read the buffer, the file stays empty.
 void WriteBuffer(VideoSurface& buffer, uint32_t offset, uint32_t bytes, const std::string& path,
                  platform::Mode mode = platform::Mode::Create) {
     std::optional<platform::File> file = platform::File::Open(path, mode);

@@ -28,11 +28,11 @@ constexpr auto kHeader = DecodeMessage::Record::None, kPicture = DecodeMessage::
 struct FieldPlace {
     uint32_t block;
     DecodeMessage::Record item;      ///< `kHeader`: the header of a message of items
-    uint32_t offset;                 ///< in this item; `kNowhere`: only blocks have the field
-    uint32_t motionJpeg = kNowhere;  ///< in the short block, if `block` isn't the offset there, too
+    uint32_t offset;                 ///< in this item
+    uint32_t motionJpeg = kNowhere;  ///< in the short block of Motion JPEG; `kNowhere`: the same as `block`
 };
 
-/// By `Field`, as the comments say.
+/// By `Field`, as the comments say. The columns are those of `FieldPlace`.
 constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
     {12, kHeader, 20},            // FeedbackNumber
     {16, kPicture, 0},            // Codec
@@ -81,6 +81,7 @@ struct RecordPlace {
     uint32_t blockBytes = 0;          ///< space for the record in a block
 };
 
+// The engine expects these sizes. Where a record is a struct, they are the struct's.
 constexpr uint32_t kCodecArea = 224;  // the offset of the codec's own record in a block
 constexpr RecordPlace kPlaces[] = {
     {DecodeMessage::Record::None, 0},
@@ -129,6 +130,7 @@ DecodeMessage::DecodeMessage(Form form, EngineCodec codec, std::initializer_list
     const uint32_t firstItem = kItemHeaderBytes + kItemEntryBytes * count + kItemGap;
     itemBytes_ = firstItem;
     for (const Record record : records) itemBytes_ += PlaceOf(record).itemBytes;
+    // The messages that open and close streams are items also with Motion JPEG, and need `itemBytes_`.
     if (layout_ == Layout::MotionJpeg) {
         bytes_.resize(kMotionJpegBytes);
         Write(bytes_, {kMotionJpegBytes, kDecodeMessage});
@@ -198,7 +200,7 @@ void DecodeMessage::WriteCreate(std::span<std::byte> buffer, const Opening& open
                        opening.width, opening.height, kUnused, opening.referenceBytes});
         return;
     }
-    // The message has one item. In the header, the engine expects the size of a picture's message.
+    // The message has one item. Why its header has the size of a picture's message, not its own, isn't known.
     constexpr uint32_t kItemCount = 1, kItemType = 1, kItemBytes = 16;
     constexpr uint32_t kItemOffset = kItemHeaderBytes + kItemEntryBytes + kItemGap;
     Write(buffer, {kItemMessageMark, itemBytes_, kItemCount, kCreateMessage, streamHandle_});

@@ -31,8 +31,8 @@ enum class EngineCodec : uint32_t {
 /// The GPU decides where these lie:
 ///
 /// - `Form::Block`: in a block of fixed size, where each has its offset,
-/// - `Form::Items`: in a list of items, one for each record. `Record::Picture` has most of the fields. Only
-///   pictures of Motion JPEG then have a block, too, which is shorter.
+/// - `Form::Items`: in a list of items, one for each record. `Record::Picture` has most of the fields. Motion
+///   JPEG is an exception: the message for a picture is a block of its own kind, which is shorter.
 ///
 /// Callers set the same fields and records for both forms. Those that a form doesn't have are ignored.
 class DecodeMessage {
@@ -81,11 +81,11 @@ public:
         // Where the planes of the target lie, and how they are tiled: see decode_target.cpp.
         LumaPitch,
         ChromaPitch,
-        TileMode,
-        TileInfo,
-        TiledMark,
-        StackedMark,
-        LumaTiling,
+        TileMode,     ///< the engine's number for the tiling, 0 for linear targets
+        TileInfo,     ///< the swizzle mode, on GPUs that have these
+        TiledMark,    ///< 4 for tiled targets, on GPUs without swizzle modes
+        StackedMark,  ///< 1 if the top field's planes lie before those of the bottom field
+        LumaTiling,   ///< codes for the shape of the plane's tiles
         ChromaTiling,
         LumaOffset,
         BottomLumaOffset,

@@ -28,7 +28,7 @@ Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole lines) {
                : destination.Device().Get<PackedFields>()->Pack(destination, source, lines);
 }
 
-/// All planes have just these `lines`. Say which, as each field has a chroma siting of its own.
+/// The planes have just these `lines`. Which field that is matters, as each has a chroma siting of its own.
 Status Unpack(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole lines) {
     using enum FrameLines;
     const SurfaceRect all = WholeRect(luma);
@@ -43,7 +43,8 @@ Status Copy(HwSurface& destination, HwSurface& source) {
 }
 
 /// Whether graphics can write a target's frame, or one of its fields. Only the decode engine knows the tiles
-/// of `NV12Tiled`. In other tiles, graphics can't write every second row, which a field needs.
+/// of `NV12Tiled`. In `NV12Stacked`, each field has planes of its own. In all other layouts, a field is every
+/// second row of a plane, and graphics can only write these if the plane is linear.
 bool IsWritable(VideoSurface& target, PlaneRole lines) {
     const HwSurface* const plane = PlaneOf(target, lines, 0);
     if (!plane || target.GetFormat() == SurfaceFormat::NV12Tiled) return false;
@@ -58,7 +59,7 @@ const OutputPasses kOutputPasses{.pack = Pack, .unpack = Unpack, .copy = Copy};
 /// format doesn't suit the target. `flags` are further `SurfaceRequest::Flags`.
 VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target, SurfaceFormat format,
                                           uint32_t flags) {
-    constexpr uint32_t kLinear = 1;  // with `kSwizzle`: the layout for surfaces that aren't tiled
+    constexpr uint32_t kLinear = 1;  // a layout: with `kSwizzle`, requests have one instead of an alignment
     OwnedSurface& surface = ring.surfaces[ring.next];
     const bool fits = surface && surface->GetWidth() == target.GetWidth() &&
                       surface->GetHeight() == target.GetHeight() &&
@@ -82,6 +83,7 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
 VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, SurfaceFormat format,
                                                  PlaneRole lines) {
     const bool isField = lines != PlaneRole::Frame;
+    // If the other field comes from a later frame, no harm is done: each field has lines of its own.
     const bool isSecondField =
         isField && firstField_.targetTicket == target.GetTicket() && firstField_.lines != lines;
     if (isSecondField) return firstField_.surface;
@@ -118,7 +120,7 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
         TracePoint(TraceCategory::Decoding);
         return status;
     }
-    // If the submitter has told the host that `picture` has new contents, tell the same about the target.
+    // The submitter sets this flag when it reports new contents of `picture`. Then report the target's.
     if (picture.NeedsCpuCopy()) {
         target.ReportToHost();
         target.SetNeedsCpuCopy(true);
@@ -139,7 +141,6 @@ Status DecodeOutputConverter::Fill(VideoSurface& target, PlaneRole lines, Write 
     return status == Status::Ok ? Copy(target, *copy, PlaneRole::Frame) : status;
 }
 
-/// Converts a frame or a field from YUY2 to NV12.
 Status DecodeOutputConverter::Unpack(VideoSurface& destination, VideoSurface& picture,
                                      PlaneRole lines) const {
     HwSurface* const luma = PlaneOf(destination, lines, 0);

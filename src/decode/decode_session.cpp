@@ -24,9 +24,9 @@ namespace mmd {
 namespace {
 
 /// Notes in the target's record of its picture, if there is one, that the picture was decoded. Clears what
-/// video processors have noted there about the last picture.
+/// video processors have noted there about the last picture: their data follow the two flags.
 void MarkDecoded(VideoSurface& target) {
-    constexpr size_t kProcessorBytes = kBypassedByte + 1;  // where the data of video processors begin
+    constexpr size_t kProcessorBytes = kBypassedByte + 1;
     const std::span<std::byte> record = target.Blobs().Blob(kPictureBlob);
     if (record.empty()) return;
     record[kDecodedByte] = std::byte{1};
@@ -90,17 +90,17 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
         QualityManager& quality = QualityOf(device);
         // Handle what the host has queued, such as a change of battery or display, before the work starts.
         DispatcherOf(device).HandleQueued(device);
+        // A stream that only lacks clocks is registered all the same, so a failure has to undo that.
         status = quality.RegisterDecodeStream(device, info, decoder_->StreamHandle());
         if (status != Status::Ok) quality.UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
     initialized_ = status == Status::Ok;
-    // With `delayedStart`, the caller may be a thread that only makes this decoder. Just the host's thread
-    // may close the stream, as it may be using the engine for other decoders.
+    // With `delayedStart`, the caller may be a helper thread that only makes this decoder. It must leave
+    // `Destroy` to the host's thread, which may be using the engine for other decoders.
     if (!initialized_ && !delayedStart) Destroy();
     return status;
 }
 
-/// Opens the file with the stream's statistics, if a setting asks for it.
 void DecodeSession::StartStatistics() {
     constexpr uint32_t kAnySwitch = DecodeConfig::kBeginsRecords | DecodeConfig::kCompletesRecords;
     if ((environment_.config.statistics & kAnySwitch) == 0) return;
@@ -122,7 +122,7 @@ void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
     FinishStatistics();
     GpuDevice& device = environment_.device;
-    // Hosts that fence the jobs of encoders get no message that closes the stream. Why isn't known.
+    // The flag means that encoders' jobs have fences. Why decoders then leave streams open isn't known.
     if (!InfoOf(device).Hardware().followsEncoders) CloseStream();
     if (initialized_) {
         QualityOf(device).UnregisterDecodeStream(device, decoder_->StreamHandle());
@@ -147,7 +147,7 @@ bool DecodeSession::Submits() const {
 /// Opens or closes the engine's stream, and waits for the engine. Does nothing if that was done already.
 Status DecodeSession::SendStreamMessage(bool opens) {
     if (isStreamOpen_ == opens) return Status::Ok;
-    // These messages share a buffer. If the host has deferred the last one, have the host run that first.
+    // Both messages share a buffer. If the host has refused to run the last one, have it do that now.
     Status status = Submits() ? submitter_->SendRefusedWork() : Status::Ok;
     if (status != Status::Ok) return status;
     DecodeSubmission submission;
@@ -156,19 +156,18 @@ Status DecodeSession::SendStreamMessage(bool opens) {
     dumper_.DumpStreamMessage(submission[DecodeBuffer::Message], decoder_->StreamHandle(), opens);
     if (!Submits()) return Status::Ok;
     status = submitter_->Submit(submission, /*isPicture=*/false);
-    // A message that the host has deferred counts as sent: the engine still gets it.
+    // A message that the host has refused counts as sent: the host runs it with a later submission.
     if (status == Status::Ok || submitter_->HasRefusedWork()) isStreamOpen_ = opens;
     if (status == Status::Ok) decoder_->AwaitStreamMessage();
     return status;
 }
 
 void DecodeSession::SetRenderTarget(VideoSurface* surface) {
-    if (surface) surface->AnnounceUse(VideoSurface::kWriteUse);
+    if (surface) surface->AnnounceUse(VideoSurface::kWriteUse);  // tells the host that it will be written
     renderTarget_ = surface;
     SetOutput(surface);
 }
 
-/// Sets the surface that the engine writes.
 void DecodeSession::SetOutput(VideoSurface* surface) {
     outputSurface_ = surface;
     if (decoder_) decoder_->SetOutputSurface(surface);
@@ -185,7 +184,8 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
         return Status::Ok;
     }
     if (!initialized_) return Status::Failed;
-    // Open the stream, unless it is open. After a reset that failed, `FinishPicture` opens it.
+    // Open the stream, unless it is open. After a reset that failed, leave that to `FinishPicture`, which
+    // first tries again to make the engine's memory.
     if (!resetPending_) {
         if (const Status status = OpenStream(); status != Status::Ok) return status;
     }
@@ -227,7 +227,7 @@ Status DecodeSession::EndFrame() {
     }
     if (!initialized_ || framesBegun_ == 0) return lastResult_ = Status::Failed;
     --framesBegun_;
-    if (!hasBuffers) {
+    if (!hasBuffers) {  // no error: applications may end a picture for which they have sent nothing
         lastResult_ = kNothingSubmitted;
         return Status::Ok;
     }
@@ -248,8 +248,8 @@ Status DecodeSession::FinishPicture() {
     // The application may have set another target since `ChooseOutput`. Fail if `output` doesn't suit that.
     if (!decoder_->Writes(output->GetFormat())) return Status::Failed;
     if (NeedsOutputConversion() != decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
-    // A setting can forbid resets. But it can't after a reset that failed, as the stream is still closed
-    // then, nor if protected pictures begin or end, as the engine's memory has to be protected like them.
+    // A setting can forbid resets. But two kinds are necessary: after a reset that failed, the stream is
+    // still closed; and when protected pictures begin or end, the engine's memory must change, too.
     const bool mayReset = !SettingsOf(environment_.device).IsOn(Setting::HWWim_DisableMemSizeChange);
     const bool mustReset = resetPending_ || decoder_->NeedsOtherMemory();
     const bool resets = mustReset || (mayReset && decoder_->NeedsReset());
@@ -294,8 +294,8 @@ Status DecodeSession::SubmitPicture() {
         frameRate_.CountFrame();
     }
     if (status == Status::Ok) {
-        MarkDecoded(*outputSurface_.Get());
-        renderTarget_->SetStream(decoder_->StreamHandle());
+        MarkDecoded(*outputSurface_.Get());                  // `ConvertOutput` copies the mark to the target
+        renderTarget_->SetStream(decoder_->StreamHandle());  // tells video processors one video from another
         dumper_.DumpFeedbackLog(submission[DecodeBuffer::Feedback], pictureNumber_);
         dumper_.DumpReferencePicture(submission[DecodeBuffer::Reference], pictureNumber_);
     }
@@ -325,6 +325,7 @@ Status DecodeSession::ConvertOutput() {
     const Status status = outputConverter_.Convert(decoder_->GetOutputConversionMode(),
                                                    decoder_->GetOutputLines(), *picture, *target);
     picture->FitPicture(width, height);
+    // Copy the record about the picture, too (`MarkDecoded`).
     if (status == Status::Ok) target->Blobs().SetBlob(kPictureBlob, picture->Blobs().Blob(kPictureBlob));
     return status;
 }
@@ -353,7 +354,7 @@ Status DecodeSession::SetVideoDescription(const PictureDescription& description)
         decoder_->SetScaledOutput(0, 0);  // switches scaling off
     } else {
         decoder_->SetScaledOutput(description.width, description.height);
-        // Some engines need filters from the library for this size.
+        // Some engines have no filters of their own: the library calculates them for this size.
         if (environment_.caps.Has(DecodeFeature::ScalerTable)) {
             decoder_->SetScaledOutputSize(description.width, description.height);
         }
@@ -382,12 +383,14 @@ void DecodeSession::ReleaseIntermediateSurfaces() {
     if (initialized_ && submitter_) submitter_->ReleaseIntermediateSurfaces();
 }
 
+/// Has no effect on pictures that are submitted: `SubmitPicture` marks these in any case.
 Status DecodeSession::SetMarkDecoded(bool mark) {
     if (!submitter_) return Status::Failed;
     submitter_->SetMarkDecoded(mark);
     return Status::Ok;
 }
 
+/// Unlike `SetMarkDecoded`, fails without a decoder. Why isn't known.
 Status DecodeSession::SetHostNotify(bool notify) {
     if (!initialized_ || !submitter_) return Status::Failed;
     submitter_->SetHostNotify(notify);

@@ -69,7 +69,7 @@ public:
     void CompleteFrame();
     /// How the last picture ended: `Ok` if it was submitted, `kNothingSubmitted`, or an error.
     Status GetLastResult() const { return lastResult_; }
-    static constexpr Status kNothingSubmitted{2};
+    static constexpr Status kNothingSubmitted{2};  ///< isn't `Status::Busy`, though it has the same number
     /// Whether the engine writes another surface than the target. If so, `ConvertOutput` follows `EndFrame`.
     bool NeedsOutputConversion() const { return outputSurface_ != renderTarget_; }
     /// Draws the picture from that surface into the target.
@@ -91,7 +91,8 @@ public:
     /// Has the engine scale or convert later pictures to this size and format. Those that the stream was
     /// created with end that.
     Status SetVideoDescription(const PictureDescription& description);
-    /// The number of buffers that an application can set for the engine. Only the first one is ever used.
+    /// The number of buffers that Direct3D 11 applications can send for the engine with each picture. Only
+    /// the first one is ever used; what the others were meant for isn't known.
     static constexpr size_t kExternalBuffers = 4;
     /// Gives the engine `buffer` with each later picture. The engine uses it from `offset` on, in bytes.
     Status SetExternalBuffer(size_t index, uint64_t offset, VideoSurface* buffer);

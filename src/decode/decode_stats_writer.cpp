@@ -23,8 +23,8 @@ uint32_t ReadStatsWord(std::span<const std::byte> bytes, uint64_t offset) {
     return word;
 }
 
-/// Finds the last item of a type in a report that is a list of items. Returns the report from that item on,
-/// or nothing if there is none.
+/// Finds an item by its type in a report that is a list of items: the last one, if engines should ever repeat
+/// a type. Returns the report from that item on, or nothing if there is none.
 std::span<const std::byte> FindFeedbackItem(std::span<const std::byte> report, uint32_t type) {
     // In bytes: where the report has the number of items, and where the directory begins. Each item has an
     // entry there, which begins with its type and its offset in the report.
@@ -57,7 +57,8 @@ void CopyWords(std::span<const std::byte> report, std::span<const CommonWords> p
 /// Copies the engine's report, which is a block or a list of items, into a record. Tools know what the words
 /// of the record are.
 void TakeFeedback(std::span<const std::byte> feedback, std::span<uint32_t> record) {
-    // Words 3 to 5: the picture's feedback number, the time for decoding, and that time with the overhead.
+    // Indices in the record. Words 3 to 5 are the picture's feedback number, the time for decoding, and that
+    // time with the overhead. Both forms of the report have words 3 to 35, but at other offsets.
     constexpr size_t kNumber = 3, kTimes = 4, kMore = 26, kLast = 35, kExtra = 36;
     constexpr CommonWords kInBlock[] = {{.index = kNumber, .offset = 4, .count = 1},
                                         {.index = kTimes, .offset = 20, .count = 20},
@@ -98,7 +99,8 @@ DecodeStatsWriter::Entry* DecodeStatsWriter::Find(Ticket target) {
     return entry == entries_.end() ? nullptr : &*entry;
 }
 
-/// Uses a free entry after that of the target's oldest picture, so that `Find` still returns the oldest.
+/// Uses a free entry after that of the target's oldest picture, so that `Find` still returns the oldest. If
+/// the target has no entry, the search begins after entry 0, which is only used when all others are taken.
 void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     if (!file_) return;
     if (target == Ticket::None) return TracePoint(TraceCategory::Decoding);
@@ -106,7 +108,7 @@ void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     const auto after = entries_.begin() + (oldest ? oldest - entries_.data() : 0) + 1;
     const auto free = std::ranges::find(after, entries_.end(), Ticket::None, &Entry::target);
     if (free == entries_.end()) {
-        // No entry is free: overwrite the first one. Why it gets no values of the picture isn't known.
+        // No entry is free: use the first one. Why it gets no values of the picture isn't known.
         entries_[0] = {target, {}};
     } else {
         *free = {target, {picture.number, picture.bitstreamBytes, picture.streamHandle}};

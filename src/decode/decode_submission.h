@@ -8,8 +8,8 @@ namespace mmd {
 
 class VideoSurface;
 
-/// What the buffers of a submission are for: indices of `DecodeSubmission::buffers`. The engine has numbers
-/// of its own for them (`programs::decode_buffers::Use`).
+/// What the buffers of a submission are for: indices of `DecodeSubmission::buffers`. No buffer has the
+/// index 2. The submitter translates them to the engine's own numbers (`programs::decode_buffers::Use`).
 enum class DecodeBuffer : uint8_t {
     Message = 0,
     Bitstream = 1,
@@ -46,7 +46,7 @@ struct DecodeSubmission {
     uint32_t externalOffset = 0;   ///< from where on the engine may use the external buffer, in bytes
     /// Surfaces of `InternalTargets`, if used: for the picture, then its references. Null ends the list.
     std::array<VideoSurface*, 17> internalTargets{};
-    /// An option that some applications send for the engine. The submitters have no command for it.
+    /// An option that some applications send for the engine. Submitters ignore it, for lack of a command.
     bool engineOption = false;
     bool hasFields = false;  ///< the picture is a field, or a frame that may be interlaced
 };

@@ -26,7 +26,7 @@ struct BufferRole {
     engine::Use use;
 };
 
-/// In the order in which the engine gets them.
+/// In the order in which the engine gets them. Whether it needs this order isn't known.
 constexpr BufferRole kBufferRoles[] = {
     {DecodeBuffer::Aux, engine::Auxiliary},
     {DecodeBuffer::Message, engine::Message},
@@ -63,8 +63,8 @@ EngineKind EngineOf(const DecodeEnvironment& environment) {
 }
 
 constexpr uint32_t kJobPacketBytes = 16;
-/// Writes the packet that jobs of newer GPUs begin with. `jobBytes` is the size of all packets of a job with
-/// a buffer table, and 0 for other jobs.
+/// Writes the packet that says what a job is for (programs/engines/submission.h). `jobBytes` is the size of
+/// all packets of a job with a buffer table, and 0 for other jobs.
 void WriteJobPacket(PacketWriter& writer, uint32_t jobBytes) {
     namespace submission = programs::submission;
     writer.WriteDwords({kJobPacketBytes, submission::kPacket, submission::kDecode, jobBytes});
@@ -116,7 +116,8 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
     writer->BeginCommands(kBudget, /*wantPreamble=*/true);
     if (!writer->EnsureRoom(kBudget)) return false;
 
-    // Engines that both decode and encode expect a packet at the job's beginning.
+    // Engines that both decode and encode expect a packet at the job's beginning, in one of three forms: the
+    // newest ones with a table of all buffers, then those with `ShortPrefix`, then the oldest ones.
     const bool hasJobPacket = InfoOf(environment_.device).Hardware().hasSharedCores;
     if (hasJobPacket && caps.Has(DecodeFeature::BufferTable)) {
         writer->WriteFenceMarker(StreamHandle());
@@ -142,6 +143,7 @@ bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) co
         if (role == DecodeBuffer::Bitstream) ReferenceInternalTargets(submission);
         VideoSurface* const buffer = submission[role];
         if (!buffer) continue;
+        // The decoder has already refused other formats (`WriteScaledTargetDescription`).
         if (role == DecodeBuffer::ScaledTarget && !CanScaleInto(buffer->GetFormat())) continue;
         const HwSurface* const plane = EnginePlane(*buffer);
         if (!plane) return false;
@@ -153,7 +155,7 @@ bool DecodeSubmitter::WriteBufferCommands(const DecodeSubmission& submission) co
 /// Writes a packet with the addresses of all buffers. Returns false if a buffer has no memory.
 bool DecodeSubmitter::WriteBufferTable(const DecodeSubmission& submission) const {
     // The packet's words: its size in bytes, its type, a set of bits for the buffers that the job has, and
-    // two words for the address of each buffer that `engine::kTable` lists.
+    // two words for the address of each buffer that `engine::kTable` lists, the high half first.
     constexpr uint32_t kBufferBits = 2, kFirstAddress = 3;  // indices of these words
     constexpr uint32_t kWords = kFirstAddress + 2 * std::size(engine::kTable);
     constexpr uint32_t kBytes = kWords * sizeof(uint32_t), kType = 1;
@@ -199,7 +201,7 @@ void DecodeSubmitter::ReferenceInternalTargets(const DecodeSubmission& submissio
 
 /// Fills up the job to the multiple of dwords that the GPU expects, with commands that do nothing.
 void DecodeSubmitter::PadCommands() const {
-    constexpr size_t kClearDwords = 2;  // written by `WriteEngineClear`
+    constexpr size_t kClearDwords = 2;  // of `WriteEngineClear`; a single missing dword can't be filled up
     const size_t step = environment_.caps.GetCommandAlignment();
     if (step == 0) return;
     const size_t excess = Writer()->Context().Written() % step;

@@ -13,8 +13,8 @@ using Field = DecodeMessage::Field;
 
 const Settings& SettingsOf(const DecodeEnvironment& environment) { return SettingsOf(environment.device); }
 
-/// Gives an NV12 target the layout that a setting chooses, if there is one. The target keeps its layout if
-/// its memory doesn't fit others, or if the CPU has locked it.
+/// Gives an NV12 target the layout that a setting chooses. The target keeps its layout if the setting isn't
+/// set, if the target's memory doesn't fit others, or if the CPU has locked it.
 void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& target, bool isScaled) {
     // By `DecodeCaps::TargetLayout`.
     constexpr SurfaceFormat kLayouts[] = {SurfaceFormat::NV12, SurfaceFormat::NV12Tiled,
@@ -61,7 +61,7 @@ uint32_t PackTiling(const HwSurface& plane) {
     const auto bits = [word](uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); };
     const uint32_t bankCount = bits(0, 3), bankShape = bits(3, 9), splitSize = bits(12, 4);
     const uint32_t pipes = bits(20, 5), tileType = bits(25, 3);
-    // `splitSize` has four bits, so its last one and the first one of `tileType` share a place.
+    // The last bit of `splitSize` and the first of `tileType` share a place. How engines read it isn't known.
     return bankShape | bankCount << 9 | pipes << 12 | splitSize << 17 | tileType << 20;
 }
 
@@ -87,8 +87,8 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     }
     if (hasTiles) description.tileMode = caps.GetTileMode();
 
-    // Pitches in the engine's own tiling are in dwords. A setting can choose a mode that is neither of the
-    // two: pitches then are in dwords for stacked targets, but not for tiled ones. Why isn't known.
+    // Pitches are in dwords with the engine's own tiling, and in elements with the shared one. With other
+    // modes, which a setting can choose, only stacked targets have pitches in dwords. Why isn't known.
     const bool countsDwords = (isTiled && description.tileMode == kEngineTiling.mode) ||
                               (isStacked && description.tileMode != kSharedTiling.mode);
     const auto pitchOf = [&](const HwSurface& plane) {

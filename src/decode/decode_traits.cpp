@@ -1,5 +1,5 @@
 // The values of `DecodeCaps` for each GPU, and how the adapter and the settings change them. Each GPU is
-// described by its differences to an older one.
+// described by its differences to a similar one. So the order is that of likeness, not of age or of names.
 
 #include <algorithm>
 #include <charconv>
@@ -35,7 +35,7 @@ constexpr uint32_t kFirstCodecs = CodecSet(Mpeg2Idct, H264, Vc1, Mpeg2, Mpeg4Ven
                                            EncoderCommands, H264Stereo, Mpeg4, Private14, ComputeCommands);
 constexpr uint32_t kNewerCodecs = kFirstCodecs | CodecSet(NewH264Engine, MotionJpeg, Hevc);
 
-/// Returns heaps with `heap` for everything but `aux`.
+/// Returns heaps with `heap` for everything but `aux`. Why GPUs differ in their heaps isn't known.
 constexpr DecodeHeaps AllIn(HeapType heap) {
     return {.bitstream = heap,
             .references = heap,
@@ -59,11 +59,11 @@ constexpr DecodeHeaps kHeaps142{.bitstream = HeapType::Staging,
                                 .target = HeapType::GpuOnly,
                                 .codecBuffer = HeapType::Dynamic};
 
-/// Describes a GPU by what differs from an older one: `change` is applied to the older GPU's traits.
+/// Describes a GPU by what differs from a similar one: `change` is applied to the traits of that GPU.
 template <typename Change>
-constexpr Traits Newer(Traits older, Change change) {
-    change(older);
-    return older;
+constexpr Traits Like(Traits similar, Change change) {
+    change(similar);
+    return similar;
 }
 
 constexpr uint32_t kLargeBitstream = 7'077'888;  // bytes of the buffer for a picture's bitstream
@@ -73,7 +73,7 @@ constexpr uint32_t kLargeBitstream = 7'077'888;  // bytes of the buffer for a pi
 constexpr Traits k110a{.features = kOf110, .codecs = kFirstCodecs | CodecSet(Private8)};
 constexpr Traits k110b{.features = kOf110, .codecs = kFirstCodecs | CodecSet(Private8, Vc1Idct)};
 
-constexpr Traits k125 = Newer(k110b, [](Traits& t) {
+constexpr Traits k125 = Like(k110b, [](Traits& t) {
     t.heaps.references = HeapType::GpuOnly;
     t.heaps.codecBuffer = HeapType::GpuOnly;
 });
@@ -94,7 +94,7 @@ constexpr Traits k130a{.features = kOf130.With({LargeFeedback}),
                        .yuy2Codecs = CodecSet(MotionJpeg),
                        .startupSyncFrames = 600};
 
-constexpr Traits k130b = Newer(k130a, [](Traits& t) {
+constexpr Traits k130b = Like(k130a, [](Traits& t) {
     t.features = kOf130;
     t.codecs = kNewerCodecs;
     t.jpegLimit = {8192, 8192};
@@ -102,7 +102,7 @@ constexpr Traits k130b = Newer(k130a, [](Traits& t) {
     t.startupSyncFrames = 0;
 });
 
-constexpr Traits k130c = Newer(k130b, [](Traits& t) {
+constexpr Traits k130c = Like(k130b, [](Traits& t) {
     t.features = kOf130.With({AuxBuffer});
     t.heaps = kHeaps130c;
     t.codecs |= CodecSet(HevcMain10);
@@ -110,22 +110,22 @@ constexpr Traits k130c = Newer(k130b, [](Traits& t) {
     t.commandAlignment = 16;
 });
 
-constexpr Traits k141 = Newer(k130c, [](Traits& t) {
+constexpr Traits k141 = Like(k130c, [](Traits& t) {
     t.features = kOf130.With(kSinceSwizzleModes);
     t.tiling = kSharedTiling;
 });
 
-constexpr Traits k135b = Newer(k130b, [](Traits& t) {
+constexpr Traits k135b = Like(k130b, [](Traits& t) {
     t.features = kOf135;
     t.heaps = AllIn(HeapType::Staging);
-    t.jpegLimit = {8096, 8096};
+    t.jpegLimit = {8096, 8096};  // indeed not 8192
     t.isBoundByMemory = false;
     t.tiling = kSharedTiling;
 });
 
-constexpr Traits k135a = Newer(k135b, [](Traits& t) { t.features = kOf135.With({HevcMark}); });
+constexpr Traits k135a = Like(k135b, [](Traits& t) { t.features = kOf135.With({HevcMark}); });
 
-constexpr Traits k135c = Newer(k135a, [](Traits& t) {
+constexpr Traits k135c = Like(k135a, [](Traits& t) {  // also keeps `HevcMark`
     t.codecs |= CodecSet(HevcMain10);
     t.p010Codecs = CodecSet(HevcMain10);
     t.scaling = OutputScaling::Half;
@@ -133,7 +133,7 @@ constexpr Traits k135c = Newer(k135a, [](Traits& t) {
     t.commandAlignment = 16;
 });
 
-constexpr Traits k142a = Newer(k135c, [](Traits& t) {
+constexpr Traits k142a = Like(k135c, [](Traits& t) {
     t.features = kOf142;
     t.heaps = kHeaps142;
     t.codecs |= CodecSet(Vp9, Vp9Profile2);
@@ -145,17 +145,16 @@ constexpr Traits k142a = Newer(k135c, [](Traits& t) {
     t.convertingCodecs |= CodecSet(Vp9Profile2);
 });
 
-constexpr Traits k143a = Newer(k142a, [](Traits& t) {
+constexpr Traits k143a = Like(k142a, [](Traits& t) {
     t.features = kOf143;
     t.hevcLimit = {8192, 4352};
     t.vp9Limit = {8192, 4352};
     t.tenBitTargetGranularity = 64;
 });
 
-constexpr Traits k142b =
-    Newer(k143a, [](Traits& t) { t.codecs &= ~CodecSet(Mpeg2Idct, Mpeg4Vendor, Mpeg4); });
+constexpr Traits k142b = Like(k143a, [](Traits& t) { t.codecs &= ~CodecSet(Mpeg2Idct, Mpeg4Vendor, Mpeg4); });
 
-constexpr Traits k143b = Newer(k142b, [](Traits& t) {
+constexpr Traits k143b = Like(k142b, [](Traits& t) {
     t.features = kOf143.Without({Vp9References}).With({ArrayOfTextures, EngineMark, BufferTable});
     t.codecs |= CodecSet(Av1);
     t.av1Limit = {8192, 4352};
@@ -165,13 +164,13 @@ constexpr Traits k143b = Newer(k142b, [](Traits& t) {
     t.tellsDecoderCaps = true;
 });
 
-constexpr Traits k146 = Newer(k143b, [](Traits& t) {
+constexpr Traits k146 = Like(k143b, [](Traits& t) {
     t.features = t.features.Without({ScalerTable});
     t.heaps = AllIn(HeapType::Staging);
     t.codecs &= ~CodecSet(Vc1, Mpeg2);
 });
 
-constexpr Traits k143c = Newer(k146, [](Traits& t) {
+constexpr Traits k143c = Like(k146, [](Traits& t) {
     t.heaps = kHeaps142;
     t.codecs &= ~CodecSet(Av1);
 });
@@ -231,7 +230,7 @@ constexpr std::pair<Setting, CodecFlag> kCodecSettings[] = {
     {Setting::VForceWimVP9, Vp9},
     {Setting::VForceWimVP9TenBit, Vp9Profile2},
     {Setting::VForceWimAV1, Av1},
-    {Setting::VForceZup, ComputeCommands},
+    {Setting::VForceZup, ComputeCommands},  // no codec, but commands of compute programs
 };
 
 /// Applies the settings that remove codecs, or switch features on or off.
@@ -250,7 +249,8 @@ void ApplyCodecSettings(Traits& traits, const Settings& settings) {
     traits.limitsSizes = OverrideOf(settings, Setting::VForceDisableVideoSizeCheck).value_or(0) == 0;
 }
 
-/// Sets what depends on the size of the video memory, in bytes, and the heaps that settings choose.
+/// Sets what depends on the size of the video memory, in bytes, and the heaps that settings choose. A setting
+/// for tests replaces that size for `conservesMemory`, but not for H.264 of level 5.1. Why isn't known.
 void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) {
     constexpr uint64_t kPlenty = 192 << 20;
     const std::optional<uint64_t> testSize = OverrideOf(settings, Setting::VTestAperture);
@@ -297,8 +297,8 @@ double ToNumber(std::string_view text) {
     return number;
 }
 
-/// Applies what the host says about each display pipe: whether the pipe lacks a decoder, or a JPEG decoder.
-/// If all pipes lack a decoder, only values of `CodecFlag` are left for which nothing has to be decoded.
+/// Applies what the host says about the video engines of each display pipe: whether a decoder is among them,
+/// and a JPEG decoder. Without any decoder, only two values of `CodecFlag` are left, which aren't codecs.
 void ApplyPipes(Traits& traits, const AdapterInfo& info) {
     bool hasDecoder = false;
     bool hasJpegDecoder = false;
@@ -318,8 +318,9 @@ DecodeCaps::Traits DecodeCaps::ReadTraits(GpuVariant variant, const Settings& se
     ApplyAdapter(traits, variant, info);
     ApplyCodecSettings(traits, settings);
     ApplyMemory(traits, settings, info.Hardware().memorySize);
-    // On family 135, Direct3D 11 hosts lay out decode targets. Direct3D 9 hosts leave that to the library,
-    // which tiles the targets unless a setting chooses another layout.
+    // On family 135, Direct3D 11 hosts lay out decode targets, with the formats of one tiling and the mode of
+    // the other. Why isn't known. Direct3D 9 hosts leave the layout to the library, which tiles the targets
+    // unless a setting chooses another layout.
     const bool isFamily135 = info.GetFamilyId() == 135, isDx11 = info.GetFrontEnd() == FrontEnd::Direct3d11;
     if (isFamily135 && isDx11) traits.tiling = {kEngineTiling.luma, kEngineTiling.chroma, kSharedTiling.mode};
     // Families 110 and 125 have only one tiling.

@@ -87,15 +87,13 @@ DecodeMessage::Form DecoderBase::MessageForm() const {
                                                              : DecodeMessage::Form::Block;
 }
 
-/// Describes the buffer for messages that open or close the stream.
 DecodeBufferRequest DecoderBase::StreamMessageRequest() const {
     return {
         .bytes = message_->BufferBytes(), .heap = environment_.caps.Heaps().message, .cpuUse = CpuUse::Reads};
 }
 
-/// Makes the message that opens the stream or, unless `opens` is set, the one that closes it.
 Status DecoderBase::BuildStreamMessage(DecodeSubmission& submission, bool opens) {
-    if (opens) hasReports_ = false;
+    if (opens) engineKnowsStream_ = false;
     if (!initialized_) return Status::Failed;
     constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
     // The session waits for each such message (`AwaitStreamMessage`). If the engine still uses the buffer, it
@@ -134,8 +132,7 @@ void DecoderBase::TakePicture(const CodedPicture& picture) {
 bool DecoderBase::WritesProtected() const { return outputSurface_ && outputSurface_->IsProtected(); }
 
 void DecoderBase::ConfirmStream() {
-    // Keep a reset that is due: `NeedsReset` compares the picture with `confirmed_`, and these will be equal.
-    resetRequested_ = NeedsReset();
+    resetRequested_ = NeedsReset();  // remember it now: the next line makes equal what `NeedsReset` compares
     confirmed_ = {Stream(), targetGranularity_};
 }
 
@@ -158,9 +155,9 @@ Status DecoderBase::CollectFeedback() {
 /// Adds the engine's report to the status history. If it isn't about this picture, counts an error instead.
 Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report) {
     PictureStatus& status = picture.status;
-    // If the number is 0, the engine hasn't written the report. That may happen once; after another wrong
-    // report, take it that the engine doesn't know the stream.
-    hasReports_ = report.feedbackNumber != 0 || (hasReports_ && errorCount_ == 0);
+    // If the number is 0, the engine hasn't written the report. That may happen once. After two wrong reports
+    // in a row, assume that the engine doesn't know the stream.
+    engineKnowsStream_ = report.feedbackNumber != 0 || (engineKnowsStream_ && errorCount_ == 0);
     const bool hasStatus = status.bytes != 0;
     if (hasStatus) {
         if (!status.IsAbout(report)) return RecordError();
@@ -176,7 +173,7 @@ Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureRep
 /// the stream, or reset the GPU.
 Status DecoderBase::RecordError() {
     constexpr uint32_t kMostErrors = 3;
-    if (resetsAfterErrors_ || !hasReports_) resetRequested_ = true;
+    if (resetsAfterErrors_ || !engineKnowsStream_) resetRequested_ = true;
     if (errorCount_ >= kMostErrors) return Status::Failed;
     ++errorCount_;
     return Status::Ok;

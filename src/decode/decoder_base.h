@@ -24,6 +24,9 @@ namespace mmd {
 ///
 /// `DecodeSession` owns a decoder, and submits its messages. For each picture, it calls `BeginPicture`,
 /// `ExecuteBuffers` once or more, `EndPicture` and `BuildDecodeMessage`. Only one thread at a time may call.
+///
+/// A picture can change the stream, such as its size. `TakePicture` takes these changes over, and
+/// `ConfirmStream` keeps them once the picture has ended. If it never ends, the next picture undoes them.
 class DecoderBase {
 public:
     DecoderBase(const DecodeEnvironment& environment, uint32_t width, uint32_t height);
@@ -144,8 +147,7 @@ protected:
     DecodeBufferRing::Kind RingKind() const;
     /// Whether the target is protected.
     bool WritesProtected() const;
-    /// Keeps the `StreamShape` of the present picture for later ones. Call it when the picture has ended:
-    /// what a picture that fails has changed is undone when the next one begins.
+    /// Keeps the `StreamShape` of the present picture for later ones. Call it when the picture has ended.
     void ConfirmStream();
     /// Opens the buffers for the next picture's message and report. Waits if `queueLength_` pictures are
     /// still being decoded.
@@ -192,11 +194,11 @@ private:
     Status RecordError();
 
     bool initialized_ = false;
-    CodedPicture picture_;       ///< the latest; before the first one only the stream's size is set
-    ConfirmedStream confirmed_;  ///< as of the last picture that ended
-    uint32_t errorCount_ = 0;    ///< reports in a row that were wrong
-    bool hasReports_ = false;  ///< the engine has reported on this stream; if not, it may not know the stream
-    OwnedSurface streamMessage_;  ///< for the messages that open and close the stream
+    CodedPicture picture_;            ///< the latest; before the first one only the stream's size is set
+    ConfirmedStream confirmed_;       ///< as of the last picture that ended
+    uint32_t errorCount_ = 0;         ///< reports in a row that were wrong
+    bool engineKnowsStream_ = false;  ///< it has reported on this stream since it was opened
+    OwnedSurface streamMessage_;      ///< for the messages that open and close the stream
     StatusHistory history_;
 };
 

@@ -24,8 +24,9 @@ constexpr EncodeSupport YesIf(bool isSupported) { return isSupported ? Yes : No;
 
 }  // namespace
 
-/// The capability engine knows which features the GPU supports, and a provider outside the library may change
-/// its answers. GPUs that can't compose frames of several layers (`MCOM`) don't help programs that transcode.
+/// The capability engine knows which features the GPU supports. An external program, the capability provider,
+/// may change its answers. GPUs that can't compose frames of several layers (`MCOM`, or "Pcom" in other
+/// names) don't help programs that transcode.
 void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& answer) {
     uint32_t composes = 0;           // 1: the GPU can compose frames
     uint32_t first = 0, second = 0;  // the classes that a first stream can have, and a second one besides it
@@ -38,6 +39,7 @@ void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& ans
     answer.status = NotAvailable;
     if ((manager.AskProvider(ProviderIdOf(MCOM), composes, /*mayRun=*/true) & 1) == 0) return;
 
+    // The provider has no number for the second stream, so ask with that of the first one.
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
     first = manager.AskProvider(decodeId, first, /*mayRun=*/true);
     second = manager.AskProvider(decodeId, second, /*mayRun=*/true);
@@ -61,7 +63,7 @@ void QueryCopySupport(GpuDevice& device, EncodeCopySupport& answer) {
     answer.status = hasCopies ? Yes : NotAvailable;
     answer.abilities =
         (hasCopies ? EncodeCopySupport::kCopies : 0) | (hasFilter ? EncodeCopySupport::kFilteredCopies : 0);
-    answer.formats = EncodeCopySupport::kNv12;
+    answer.formats = EncodeCopySupport::kNv12;  // even without copies; why isn't known
     if (!hasCopies) return;
     answer.formats |= EncodeCopySupport::kYuy2;
     if (IntermediateTargets::CanWrite(device, SurfaceFormat::YV12))

@@ -91,15 +91,16 @@ Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurf
     return SendCommands(targets, fence);
 }
 
-/// Submits the writer's commands. Fails if the host loses them or refuses to run them. The setting
-/// `HWWim_Serialize` has the graphics engine and this one use the targets strictly in turn.
+/// Submits the writer's commands. Fails if the host loses them or refuses to run them. With the setting
+/// `HWWim_Serialize`, graphics and this engine use the targets strictly in turn: graphics ends its access
+/// before the job, and begins it again afterwards.
 Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, VideoSurface* fence) {
     const auto writer = Writer();
     GpuJobContext& graphics = environment_.device.MainWriter()->Context();
     const bool serializes = SettingsOf(environment_.device).IsOn(Setting::HWWim_Serialize);
     const SequenceWatch watch(writer->Kind());
     writer->EndCommands();
-    const bool isCommitted = watch.Judge(Status::Ok) == Status::Ok;
+    const bool isCommitted = watch.Judge(Status::Ok) == Status::Ok;  // no command is lost so far
     if (serializes)
         for (VideoSurface* const target : targets) graphics.EndAccess(SyncSide::Graphics, *target);
     {
@@ -117,8 +118,8 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, Vid
 }
 
 void EngineSubmitter::MarkTarget(VideoSurface& target) const {
-    const std::span<std::byte> record = PictureRecordOf(target);  // of the picture, for video processors
-    record[kBypassedByte] = std::byte{externalTarget_};
+    const std::span<std::byte> record = PictureRecordOf(target);
+    record[kBypassedByte] = std::byte{externalTarget_};  // 1: video processors leave the picture as it is
     if (externalTarget_) {
         record[kDecodedByte] = std::byte{0};
         target.SetNeedsCpuCopy(false);

@@ -40,7 +40,6 @@ void Put(std::vector<std::byte>& bytes, size_t offset, std::initializer_list<uin
 
 }  // namespace
 
-/// Makes the template of feedback buffers: a block that begins with its size, or a list of empty items.
 FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
     if (caps.Has(DecodeFeature::LargeFeedback)) {
         template_.resize(kLargeBytes);
@@ -64,7 +63,7 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
         const auto offset = static_cast<uint32_t>(template_.size());
         template_.resize(offset + item.bytes);
         Put(template_, entry, {item.type, offset, item.bytes, 0});
-        if (item.type == kFeedbackLog) logLevel_ = offset;
+        if (item.type == kFeedbackLog) logLevel_ = offset;  // the log's first word asks for a level
         entry += kFeedbackEntry;
     }
     Put(template_, 0, {kFeedbackMark, static_cast<uint32_t>(template_.size()), count});
@@ -173,6 +172,7 @@ void FeedbackQueue::SetStatistics(DecodeStatsWriter* statistics) {
 void FeedbackQueue::FlushStatistics(DecodeStatsWriter& statistics) {
     for (size_t i = 0; i < count_; ++i) {
         const Slot& slot = slots_[IndexOf(i)];
+        // Wait for the engine, unless it is known to hang.
         const SurfaceLock lock(*slot.buffer,
                                environment_.device.Get<GpuHangWatch>().LockFlags(SyncSide::VideoEngines));
         if (lock.Result() != Status::Ok) return;

@@ -87,7 +87,6 @@ private:
         Picture picture;
     };
 
-    /// Returns how to make a feedback buffer.
     DecodeBufferRequest Request() const {
         return {.bytes = static_cast<uint32_t>(layout_.Template().size()),
                 .heap = environment_.caps.Heaps().feedback,

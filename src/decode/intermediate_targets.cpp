@@ -77,13 +77,12 @@ struct IntermediateTargets::Pool {
         Status status = Status::Ok;
         while (status == Status::Ok && slots.size() < environment.config.intermediateSurfaces) {
             Slot slot;
-            status = Equip(slot);
+            status = MakeSurface(slot);
             if (status == Status::Ok) slots.push_back(std::move(slot));
         }
         return slots.empty() ? Status::OutOfMemory : Status::Ok;
     }
-    /// Makes the surface for a slot.
-    Status Equip(Slot& slot) const {
+    Status MakeSurface(Slot& slot) const {
         uint32_t flags = 0;
         if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
         return CreateCopySurface(environment.device, slot.surface, request, flags);
@@ -116,10 +115,12 @@ private:
     std::unique_lock<platform::Mutex> lock_;
 };
 
-/// The CPU-readable copy of one target's picture. The target owns it, and may live longer than the pool. With
-/// `IntermediateMode::Shared`, the copy is in a slot of the pool. If another picture takes that slot, the
-/// copy goes to ordinary memory (`savedCopy_`) or, if the CPU has locked it, keeps the slot's surface
-/// (`ownSurface_`). In other modes, or if the pool's surfaces don't fit, the copy has a surface of its own.
+/// The CPU-readable copy of one target's picture. The target owns it, and may live longer than the pool. The
+/// copy is in one of three places:
+///     a slot of `pool_`   with `IntermediateMode::Shared`
+///     `savedCopy_`        ordinary memory, after another picture has taken the slot
+///     `ownSurface_`       in other modes, or if the pool's surfaces don't fit
+/// If the CPU has locked a slot that another picture takes, the slot's surface becomes the `ownSurface_`.
 class IntermediateTargets::Picture final : public CpuPicture {
 public:
     Picture(VideoSurface& target, const Tools& tools) : target_(target), tools_(tools) {}
@@ -180,8 +181,8 @@ void IntermediateTargets::Picture::Renew(const Request& request, const std::shar
     pool_ = pool;
     if (!pool) return;
     slot_ = pool->next;
-    // Have the engine wait until graphics has made earlier copies in this slot, so that it doesn't decode
-    // further pictures much faster than these are copied.
+    // Have the decode engine wait until graphics has made the earlier copy in this slot. So the engine can't
+    // get far ahead of the copies. `CopyTo` ends this access.
     VideoSurface* const surface = pool->slots[slot_].surface.get();
     const Settings& settings = SettingsOf(tools_.environment.device);
     if (surface && !settings.IsOn(Setting::ADT_DisableBackPressureSync))
@@ -198,7 +199,7 @@ void IntermediateTargets::Picture::Drop() {
     Pool::Slot* const slot = FindSlot(pool);
     if (!slot || slot->owner != this) return;
     slot->owner = nullptr;
-    pool->next = slot_;
+    pool->next = slot_;  // the next picture needn't look for a free slot
 }
 
 Status IntermediateTargets::Picture::Copy() {
@@ -212,10 +213,11 @@ Status IntermediateTargets::Picture::Copy() {
                                                            pool->request.height != target_.GetHeight());
     if (hasOtherSize) return CopyToOwnSurface();
     Status status = slot->owner ? slot->owner->GiveUpSlot(*slot) : Status::Ok;
-    if (status == Status::Ok && !slot->surface) status = pool->Equip(*slot);
+    if (status == Status::Ok && !slot->surface) status = pool->MakeSurface(*slot);
     if (status == Status::Ok) status = CopyTo(*slot->surface);
     if (status != Status::Ok) return status;
     slot->owner = this;
+    // Since `Renew`, another target may have dropped its copy, so that its slot is the next one. Keep that.
     if (pool->next == slot_) pool->Advance();
     isCopied_ = true;
     return Status::Ok;
@@ -251,7 +253,7 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     options.isSmooth = request_.IsFiltered() && canFilter;
     options.shrinksByPhases = options.isSmooth && isShrunk;
 
-    // Graphics writes the copy. End the decode engine's access first, so that graphics waits for that engine.
+    // Graphics writes the copy. To have it wait for the decode engine, end the access that `Renew` has begun.
     const auto graphics = tools_.environment.device.MainWriter();
     const SequenceWatch watch;
     tools_.EngineWriter()->Context().EndAccess(SyncSide::VideoEngines, surface);
@@ -261,7 +263,7 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     const bool isScaled = width != surface.GetWidth() || height != surface.GetHeight();
     const bool packsFields = hasFields_ && !isScaled && surface.GetFormat() == SurfaceFormat::YUY2 &&
                              target_.GetPlane(PlaneRole::TopField);
-    // Ignore the chroma siting that the player has set, and assume that of YUY2: this saves resampling.
+    // Ignore the player's chroma siting: with the same one on both sides, chroma needn't be resampled.
     const ChromaSiting siting = target_.GetChromaSiting();
     for (VideoSurface* const picture : {&target_, &surface}) picture->SetChromaSiting(ChromaSiting::Left);
     const Status status =
@@ -305,8 +307,9 @@ Status IntermediateTargets::Picture::Lock(uint32_t flags, std::byte*& data, uint
     };
     if (tryLock(VideoSurface::kDoNotWait) || (flags & VideoSurface::kDoNotWait) != 0) return status;
     if (target_.Device().Get<GpuHangWatch>().IsHung(SyncSide::Graphics)) return status;
-    // Wait for the GPU by trying again and again. `PoolLock` is free between the tries, so other threads can
-    // continue. If the host has lost the copy, tries return `Busy`, and only a lock that waits fails.
+    // Wait for the GPU by trying again and again, for up to two seconds. `PoolLock` is free between the
+    // tries, so other threads can continue. Then make a last try that waits, even though it blocks other
+    // threads: if the host has lost the copy, the other tries return `Busy`, and only this one fails.
     if (!platform::WaitUntil([&] { return tryLock(kTry); }, kLongestWait)) tryLock(0);
     return status;
 }
@@ -419,7 +422,7 @@ Status IntermediateTargets::Renew(VideoSurface& target, bool hasFields) {
     // Only this class gives targets a `CpuPicture`.
     auto* picture = static_cast<Picture*>(target.GetCpuPicture());
     if (!picture) {
-        target.ReportToHost();
+        target.ReportToHost();  // from now on, the surface has a picture of its own
         auto created = std::make_unique<Picture>(target, tools_);
         picture = created.get();
         target.SetCpuPicture(std::move(created));

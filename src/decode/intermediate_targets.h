@@ -17,6 +17,7 @@ class VideoSurface;
 /// it gets the copy (`CpuPicture`); when it unlocks the target, the copy is dropped. The graphics engine
 /// makes the copy when the picture has been submitted, or else at the lock. `DecodeConfig::IntermediateMode`
 /// says where copies lie: in a pool of surfaces that all targets share, or in a surface for each target.
+/// "Intermediate" surfaces or targets are these copies, in all names.
 class IntermediateTargets {
 public:
     using Request = Submitter::IntermediateRequest;

@@ -74,7 +74,7 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
     const auto unused = std::ranges::find_if(
         references_, [&](const Target& target) { return !target.isReferenced && fits(target); });
     if (unused != references_.end()) {
-        surface = std::move(unused->surface);
+        surface = std::move(unused->surface);  // `Prepare` then erases the entry
         return Status::Ok;
     }
 
@@ -105,7 +105,8 @@ InternalTargets::Record InternalTargets::Describe() const {
     record.chromaHeight = chroma.height;
     record.chromaBytes = chroma.GetSizeBytes();
     if (picture_.isHighBitDepth) {
-        // The engine expects pitches in samples, each of which takes 1.5 bytes of the surface's rows.
+        // The engine expects pitches in samples, each of which takes 1.5 bytes of the surface's rows. Rows of
+        // chroma take as many bytes as rows of luma: they have half as many samples, but of Cb and of Cr.
         record.lumaPitch = width_;
         record.lumaBytes = luma.height * (width_ * 3 / 2);
         record.chromaPitch = width_ / 2;

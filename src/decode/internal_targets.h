@@ -13,10 +13,10 @@
 
 namespace mmd {
 
-/// Surfaces for the engine's reference pictures, on GPUs whose decode targets are separate textures
-/// (`DecodeFeature::ArrayOfTextures`). The engine writes each picture twice: into the application's target,
-/// and into one of these surfaces, where later pictures read it. The application identifies a picture by the
-/// index of its target.
+/// Surfaces for the engine's reference pictures, on GPUs where each decode target is a texture of its own,
+/// not a slice of one (`DecodeFeature::ArrayOfTextures`). The engine writes each picture twice: into the
+/// application's target, and into one of these surfaces, where later pictures read it. The application
+/// identifies a picture by the index of its target.
 class InternalTargets {
 public:
     static constexpr size_t kMostReferences = 16;

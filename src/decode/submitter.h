@@ -49,8 +49,8 @@ public:
     virtual Status ResizeIntermediateSurfaces(uint32_t width, uint32_t height) = 0;
     virtual void ReleaseIntermediateSurfaces() = 0;
 
-    /// `external`: the targets belong to another component. They get no CPU-readable copies, and video
-    /// processors leave their pictures as they are.
+    /// `external`: the targets belong to another component; which one isn't known, as the library never calls
+    /// this. They get no CPU-readable copies, and video processors leave their pictures as they are.
     virtual Status SetExternalTarget(bool external) = 0;
     /// Says whether `Submit` marks targets as decoded. Video processors treat decoded pictures differently.
     virtual void SetMarkDecoded(bool mark) = 0;

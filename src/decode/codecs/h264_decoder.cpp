@@ -151,7 +151,7 @@ uint64_t H264Decoder::GetWorkBufferSize() const {
 
 /// If the application names the profile, references lie in the engine's memory on all GPUs. Why isn't known.
 bool H264Decoder::UsesInternalTargets() const {
-    return VldDecoderBase::UsesInternalTargets() && !Stream().hasProfile;
+    return VldDecoderBase::UsesInternalTargets() && !Stream().hasReferenceBuffer;
 }
 
 /// Takes scaling lists and, with `Views::Private`, the record that describes the views. Applications send the
@@ -194,7 +194,7 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
                    .height = size.height,
                    .references = parameters.referenceFrames,
                    // Only matters where it changes the place of references: see `UsesInternalTargets`.
-                   .hasProfile = hasProfile && message_->Has(DecodeMessage::Record::References)},
+                   .hasReferenceBuffer = hasProfile && message_->Has(DecodeMessage::Record::References)},
         .width = size.width,
         .height = size.height,
         .engineOption = hasProfile && parameters.options.forEngine,  // only the engine knows its meaning
