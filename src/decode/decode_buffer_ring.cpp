@@ -80,11 +80,8 @@ uint32_t GetBufferBytes(VideoSurface& buffer) {
 
 void CopyToBuffer(const DecodeEnvironment& environment, std::byte* destination,
                   std::span<const std::byte> data) {
-    if (environment.config.copiesWords) {
-        CopyWords(destination, data);
-    } else {
-        std::memcpy(destination, data.data(), data.size());
-    }
+    if (environment.config.copiesWords) return CopyWords(destination, data);
+    std::memcpy(destination, data.data(), data.size());
 }
 
 Status DecodeBufferRing::Create(Kind kind, uint32_t count, const DecodeBufferRequest& request,

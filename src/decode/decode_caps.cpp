@@ -76,13 +76,15 @@ constexpr HostDecodeConfig kMacroblocks{
 constexpr HostDecodeConfig kBitstream{.bitstreamRaw = 1};
 constexpr HostDecodeConfig kVc1Bitstream{.bitstreamRaw = 1, .macroblockRasterOrder = 1};
 constexpr HostDecodeConfig kNeither{};
+/// Values of `bitstreamRaw`: pictures come with a `HostShortSlice` for each slice, of one view or of two.
+constexpr uint32_t kShortSlices = 2, kShortSlicesOfViews = 4;
 constexpr HostDecodeConfig H264Bitstream(uint32_t bitstreamRaw, uint16_t views = 0) {
     constexpr uint16_t kTargetsOfView = 8;  // an application should make so many for each view
     return {.bitstreamRaw = bitstreamRaw,
             .residualsByAccelerator = 1,
             .inverseScanByHost = 1,
             .specificIdct = 2,
-            .groupedCoefficients = views,
+            .groupedCoefficients = views,  // for lack of a field of their own
             .minTargets = static_cast<uint16_t>(kTargetsOfView * views)};
 }
 
@@ -98,10 +100,10 @@ constexpr NumberedConfig kConfigs[] = {
     {Numbers({2}), kScannedMacroblocks},
     {Numbers({43}), kMacroblocks, 3},
     {Numbers({44}), kScannedMacroblocks, 3},
-    {Numbers({5}), H264Bitstream(2)},
-    {Numbers({7}), H264Bitstream(2), 1},
-    {Numbers({16}), H264Bitstream(2, /*views=*/2)},
-    {Numbers({47}), H264Bitstream(4, /*views=*/2)},
+    {Numbers({5}), H264Bitstream(kShortSlices)},
+    {Numbers({7}), H264Bitstream(kShortSlices), 1},
+    {Numbers({16}), H264Bitstream(kShortSlices, /*views=*/2)},
+    {Numbers({47}), H264Bitstream(kShortSlicesOfViews, /*views=*/2)},
     {Numbers({22}), kVc1Bitstream},
     {Numbers({24}), kVc1Bitstream, 0x80},
     {Numbers({26, 28, 32, 37, 45, 53, 55, 56, 58}), kBitstream},
@@ -172,6 +174,7 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
     constexpr uint32_t kStereoParameters =
         offsetof(HostH264Parameters, sliceGroupMap) + sizeof(HostH264Views);
     const DecodeBufferRequirement bitstream{BitStreamData, traits_.bitstreamSize};
+    // Hosts see the buffers in the order of these lists. Whether that matters isn't known.
     // Where slice control has the size of one slice, it still has space for 204, as the host rounds sizes up.
     switch (codec) {
         case Mpeg2Idct:
@@ -259,9 +262,7 @@ std::optional<HostDecodeConfig> DecodeCaps::GetDecodeConfig(uint32_t number) {
 std::array<uint32_t, 3> DecodeCaps::GetDecoderCapsRecord(CodecFlag codec) const {
     constexpr uint32_t kCodecs = CodecSet(H264, NewH264Engine, Hevc, HevcMain10, Vp9, Vp9Profile2, Av1);
     if (!traits_.tellsDecoderCaps || !IsAnyOf(codec, kCodecs)) return {};
-    constexpr uint32_t kAbilities =
-        0x1;  // a bit for each; what this one and the two numbers mean isn't known
-    return {kAbilities, 64, 32};
+    return {0x1, 64, 32};  // a set of abilities, and two numbers; what any of them mean isn't known
 }
 
 bool DecodeCaps::SupportsOutputScaling(CodecFlag codec) const {

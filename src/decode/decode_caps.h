@@ -68,15 +68,15 @@ public:
     constexpr void Set(DecodeFeature feature, bool on) {
         bits_ = on ? bits_ | Bit(feature) : bits_ & ~Bit(feature);
     }
-    constexpr DecodeFeatures With(DecodeFeatures others) const { return FromBits(bits_ | others.bits_); }
-    constexpr DecodeFeatures Without(DecodeFeatures others) const { return FromBits(bits_ & ~others.bits_); }
+    constexpr DecodeFeatures With(DecodeFeatures others) const {
+        return DecodeFeatures(bits_ | others.bits_);
+    }
+    constexpr DecodeFeatures Without(DecodeFeatures others) const {
+        return DecodeFeatures(bits_ & ~others.bits_);
+    }
 
 private:
-    static constexpr DecodeFeatures FromBits(uint64_t bits) {
-        DecodeFeatures features;
-        features.bits_ = bits;
-        return features;
-    }
+    constexpr explicit DecodeFeatures(uint64_t bits) : bits_(bits) {}
     static constexpr uint64_t Bit(DecodeFeature feature) {
         return uint64_t{1} << static_cast<uint8_t>(feature);
     }
@@ -93,7 +93,7 @@ struct DecodeHeaps {
     HeapType feedback = HeapType::Visible;
     HeapType target = HeapType::Visible;
     HeapType aux = HeapType::GpuOnly;
-    HeapType codecBuffer = HeapType::Visible;  ///< for `DecodeBuffer::Work`
+    HeapType workMemory = HeapType::Visible;
 };
 
 /// The size of the largest picture that a codec takes.

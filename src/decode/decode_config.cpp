@@ -41,14 +41,12 @@ void DecodeConfig::LoadSettings(const Settings& settings) {
     delayedCreate |= hasThread;
     OverrideBy(settings, Setting::HWWim_DisableRenaming, disableRenaming);
     TakeChoice(settings, Setting::HWWim_BitstreamBufferType, bitstreamBufferType);
-    TakeChoice(settings, Setting::HWWim_IDCTBufferType, idctBufferType);
     OverrideBy(settings, Setting::HWWim_UseIntermediateBuffers, useIntermediateBuffers);
     if (settings.GetValue(Setting::OverrideWimMemcpy) == 1) copiesWords = true;
     OverrideBy(settings, Setting::ADT_PreissueBlt, copiesAtOnce);
     OverrideBy(settings, Setting::ADT_NumGartSurfaces, intermediateSurfaces);
     TakeChoice(settings, Setting::ADT_Mode, intermediateMode);
     OverrideBy(settings, Setting::HWWim_TossPoints, tossPoints);
-    OverrideBy(settings, Setting::HWWim_Profiling, profiling);
     const auto switches = OverrideOf(settings, Setting::GetVS);
     if (switches && (*switches & kStatisticsPattern) == kStatisticsPattern) {
         statistics = (*switches & ~kStatisticsPattern) ^ kInvertedSwitch;

@@ -69,8 +69,7 @@ struct DecodeConfig {
     uint32_t numInputBuffers = 32;  ///< the most pictures that a stream decodes at a time
     bool disableRenaming = false;   ///< use `DecodeBufferRing::Kind::Distinct`
     BufferType bitstreamBufferType = BufferType::Pool;
-    BufferType idctBufferType = BufferType::Pool;  ///< no effect: `bitstreamBufferType` holds for IDCT, too
-    bool useIntermediateBuffers = false;           ///< collect bitstreams in the CPU's memory first
+    bool useIntermediateBuffers = false;  ///< collect bitstreams in the CPU's memory first
     bool copiesWords =
         false;  ///< write to GPU memory in aligned 32-bit words: see `DecodeFeature::WordCopies`
     bool delayedCreate = false;  ///< open the engine's stream with the first picture
@@ -78,7 +77,6 @@ struct DecodeConfig {
     uint32_t intermediateSurfaces = 16;  ///< in the pool of `IntermediateMode::Shared`
     bool copiesAtOnce = true;  ///< copy targets for the CPU as they are submitted, not when they are locked
     SharedWord tossPoints{};   ///< a union of `TossPoint`
-    uint32_t profiling = 0;    ///< a setting without effect
     uint32_t statistics = 0;   ///< a union of `StatisticsSwitch`
     uint32_t performanceMode = 0;  ///< a number that H.264 and HEVC pass on to the engine
 };

@@ -32,6 +32,9 @@ struct FieldPlace {
     uint32_t motionJpeg = kNowhere;  ///< in the short block of Motion JPEG; `kNowhere`: the same as `block`
 };
 
+/// A field that only blocks have.
+constexpr FieldPlace InBlock(uint32_t offset) { return {offset, kHeader, kNowhere}; }
+
 /// By `Field`, as the comments say. The columns are those of `FieldPlace`.
 constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
     {12, kHeader, 20},            // FeedbackNumber
@@ -64,13 +67,13 @@ constexpr std::array<FieldPlace, DecodeMessage::kFieldCount> kFields{{
     {140, kPicture, 148},         // BottomChromaOffset
     {3304, kOutput, 4},           // ScaledTarget
     {kNowhere, kOutput, 124},     // ScaledTileInfo
-    {3428, kHeader, kNowhere},    // ScaledChromaTiling
+    InBlock(3428),                // ScaledChromaTiling
     {3344, kOutput, 44},          // ScalerOn
     {3356, kOutput, 56},          // ScalerPhases
     {kNowhere, kOutput, 136},     // ScalerRows
     {kNowhere, kOutput, 144},     // ScalerRatios
     {3432, kOutput, 160},         // OutputOptions
-    {3296, kHeader, kNowhere},    // ExplicitProfile
+    InBlock(3296),                // ExplicitProfile
 }};
 
 /// Where a record lies in a message, and the space for it there, in bytes.

@@ -1,3 +1,6 @@
+// How a picture gets from the application's buffers to the GPU. The codec's decoder writes messages, and the
+// submitter sends these to the engine through the host, the driver that has loaded the library.
+
 #include "decode/decode_session.h"
 
 #include <algorithm>
@@ -350,14 +353,10 @@ Status DecodeSession::SetVideoDescription(const PictureDescription& description)
         return Status::Failed;
     }
     const bool isScaled = description.width != created.width || description.height != created.height;
-    if (!isScaled) {
-        decoder_->SetScaledOutput(0, 0);  // switches scaling off
-    } else {
-        decoder_->SetScaledOutput(description.width, description.height);
-        // Some engines have no filters of their own: the library calculates them for this size.
-        if (environment_.caps.Has(DecodeFeature::ScalerTable)) {
-            decoder_->SetScaledOutputSize(description.width, description.height);
-        }
+    decoder_->SetScaledOutput(isScaled ? description.width : 0, isScaled ? description.height : 0);
+    // Some engines have no filters of their own: the library calculates them for this size.
+    if (isScaled && environment_.caps.Has(DecodeFeature::ScalerTable)) {
+        decoder_->PrepareScaler(description.width, description.height);
     }
     GpuDevice& device = environment_.device;
     const Status noted =

@@ -23,7 +23,8 @@ void ApplyTilingOverride(const DecodeEnvironment& environment, VideoSurface& tar
     const uint32_t lastChoice = isScaled ? DecodeCaps::kTiledTarget : DecodeCaps::kStackedTarget;
     const uint32_t choice = SettingsOf(environment).GetValue(Setting::HWWim_OverrideTiling);
     const SurfaceFormat before = target.GetFormat();
-    if (choice > lastChoice || !IsNv12Layout(before) || before == kLayouts[choice]) return;
+    const bool isSet = choice <= lastChoice;  // else it is `kNotSet`, which is larger than any choice
+    if (!isSet || !IsNv12Layout(before) || before == kLayouts[choice]) return;
     if (!target.AllowsOwnLayout() || target.IsLocked()) return;
 
     const auto layOut = [&](SurfaceFormat format) {
@@ -42,8 +43,8 @@ struct TargetDescription {
     uint32_t lumaPitch = 0;
     uint32_t chromaPitch = 0;
     uint32_t tileMode = 0;     ///< `TargetTiling::mode`; 0: linear
-    uint32_t tileInfo = 0;     ///< the swizzle mode, on GPUs that have these
-    uint32_t tiledMark = 0;    ///< 4 for a tiled target, on other GPUs
+    uint32_t swizzleMode = 0;  ///< on GPUs that have swizzle modes
+    uint32_t tiledMark = 0;    ///< 4 for a tiled target, on GPUs without them
     uint32_t stackedMark = 0;  ///< 1 for a stacked target
     // The sizes of tiles, packed by `PackTiling`; 0 for linear targets.
     uint32_t lumaTiling = 0;
@@ -79,8 +80,8 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     // Hosts may tile surfaces of other formats, too.
     bool hasTiles = isTiled || isStacked;
     if (caps.Has(DecodeFeature::SwizzleModes)) {
-        description.tileInfo = luma->GetHostSwizzleMode();
-        hasTiles = hasTiles || description.tileInfo != 0;
+        description.swizzleMode = luma->GetHostSwizzleMode();
+        hasTiles = hasTiles || description.swizzleMode != 0;
     } else {
         hasTiles = hasTiles || luma->GetHostTileMode() != 0;
         description.tiledMark = hasTiles ? 4 : 0;
@@ -119,20 +120,20 @@ void ApplyPitchOverride(const DecodeEnvironment& environment, TargetDescription&
 
 }  // namespace
 
-void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& target, bool isShort,
+void WriteTargetDescription(const DecodeEnvironment& environment, VideoSurface& target, bool omitsOneValue,
                             DecodeMessage& message) {
     ApplyTilingOverride(environment, target, /*isScaled=*/false);
     TargetDescription description = Describe(environment, target);
     if (target.GetFormat() == SurfaceFormat::NV12Tiled) {
         const bool isEngineTiling = description.tileMode == kEngineTiling.mode;
-        if (isShort && isEngineTiling) description.chromaPitch = 0;
-        if (isShort && !isEngineTiling) description.tileInfo = 0;
+        if (omitsOneValue && isEngineTiling) description.chromaPitch = 0;
+        if (omitsOneValue && !isEngineTiling) description.swizzleMode = 0;
         ApplyPitchOverride(environment, description);
     }
     message.Set(Field::LumaPitch, description.lumaPitch);
     message.Set(Field::ChromaPitch, description.chromaPitch);
     message.Set(Field::TileMode, description.tileMode);
-    message.Set(Field::TileInfo, description.tileInfo);
+    message.Set(Field::TileInfo, description.swizzleMode);
     message.Set(Field::TiledMark, description.tiledMark);
     message.Set(Field::StackedMark, description.stackedMark);
     message.Set(Field::LumaTiling, description.lumaTiling);
@@ -157,7 +158,7 @@ Status WriteScaledTargetDescription(const DecodeEnvironment& environment, VideoS
                 {description.lumaPitch, description.chromaPitch, description.tileMode, description.tiledMark,
                  description.stackedMark, description.lumaOffset, description.bottomLumaOffset,
                  description.chromaOffset, description.bottomChromaOffset, description.lumaTiling});
-    message.Set(Field::ScaledTileInfo, description.tileInfo);
+    message.Set(Field::ScaledTileInfo, description.swizzleMode);
     message.Set(Field::ScaledChromaTiling, description.chromaTiling);
     return Status::Ok;
 }

@@ -42,22 +42,22 @@ constexpr DecodeHeaps AllIn(HeapType heap) {
             .message = heap,
             .feedback = heap,
             .target = heap,
-            .codecBuffer = heap};
+            .workMemory = heap};
 }
 constexpr DecodeHeaps kHeaps130{
-    .references = HeapType::Video, .target = HeapType::Video, .codecBuffer = HeapType::Video};
+    .references = HeapType::Video, .target = HeapType::Video, .workMemory = HeapType::Video};
 constexpr DecodeHeaps kHeaps130c{.bitstream = HeapType::Dynamic,
                                  .references = HeapType::Video,
                                  .message = HeapType::Staging,
                                  .feedback = HeapType::Staging,
                                  .target = HeapType::Video,
-                                 .codecBuffer = HeapType::Video};
+                                 .workMemory = HeapType::Video};
 constexpr DecodeHeaps kHeaps142{.bitstream = HeapType::Staging,
                                 .references = HeapType::GpuOnly,
                                 .message = HeapType::Dynamic,
                                 .feedback = HeapType::Staging,
                                 .target = HeapType::GpuOnly,
-                                .codecBuffer = HeapType::Dynamic};
+                                .workMemory = HeapType::Dynamic};
 
 /// Describes a GPU by what differs from a similar one: `change` is applied to the traits of that GPU.
 template <typename Change>
@@ -75,11 +75,11 @@ constexpr Traits k110b{.features = kOf110, .codecs = kFirstCodecs | CodecSet(Pri
 
 constexpr Traits k125 = Like(k110b, [](Traits& t) {
     t.heaps.references = HeapType::GpuOnly;
-    t.heaps.codecBuffer = HeapType::GpuOnly;
+    t.heaps.workMemory = HeapType::GpuOnly;
 });
 
 constexpr Traits k120{.features = kOf110.With({WordCopies}),
-                      .heaps = {.references = HeapType::Video, .codecBuffer = HeapType::Video},
+                      .heaps = {.references = HeapType::Video, .workMemory = HeapType::Video},
                       .codecs = kFirstCodecs | CodecSet(Vc1Idct)};
 
 constexpr Traits k130a{.features = kOf130.With({LargeFeedback}),
@@ -197,10 +197,10 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
         case Gpu141a:
         case Gpu141b:
             if (info.Hardware().hasVisibleBitstreams) traits.heaps.bitstream = HeapType::Visible;
-            return;
+            break;
         case Gpu135a:
             traits.features.Set(ShortTargetDescription, info.GetRevisionId() == 1);
-            return;
+            break;
         case Gpu142b:
         case Gpu146:
             traits.features.Set(ThirdHeap, info.Hardware().hasThirdHeap);

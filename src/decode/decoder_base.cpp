@@ -30,11 +30,8 @@ DecoderBase::DecoderBase(const DecodeEnvironment& environment, uint32_t width, u
 Status DecoderBase::Init() {
     if (initialized_) return Status::Ok;
     const Status status = AllocateBuffers();
-    if (status == Status::Ok) {
-        initialized_ = true;
-    } else {
-        ReleaseBuffers();
-    }
+    initialized_ = status == Status::Ok;
+    if (!initialized_) ReleaseBuffers();
     return status;
 }
 

@@ -97,9 +97,7 @@ public:
     /// Has the engine scale pictures to this size, rounded down to even numbers; 0 x 0 ends that.
     void SetScaledOutput(uint32_t width, uint32_t height);
     /// Prepares filters for scaling to this size. Returns `NotSupported` if the engine has its own filters.
-    virtual Status SetScaledOutputSize(uint32_t /*width*/, uint32_t /*height*/) {
-        return Status::NotSupported;
-    }
+    virtual Status PrepareScaler(uint32_t /*width*/, uint32_t /*height*/) { return Status::NotSupported; }
     /// Says whether the picture's submission will have a `DecodeBuffer::External`, as the message tells that.
     void SetExternalBufferAttached(bool attached) { externalBufferAttached_ = attached; }
 

@@ -58,7 +58,7 @@ void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& ans
 
 void QueryCopySupport(GpuDevice& device, EncodeCopySupport& answer) {
     const DecodeCaps& caps = DecodeCapsOf(device);
-    const bool hasCopies = caps.Has(DecodeFeature::AuxiliaryOutput);
+    const bool hasCopies = caps.Has(DecodeFeature::AuxiliaryOutput);  // of decoded pictures, for the CPU
     const bool hasFilter = hasCopies && caps.Has(DecodeFeature::FilteredCopy);
     answer.status = hasCopies ? Yes : NotAvailable;
     answer.abilities =

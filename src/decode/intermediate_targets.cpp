@@ -1,3 +1,6 @@
+// CPU-readable copies of decode targets, the surfaces that the decode engine writes. For each picture,
+// `Renew` is called before the engine writes it, and `Copy` afterwards, or when the CPU locks the target.
+
 #include "decode/intermediate_targets.h"
 
 #include <algorithm>
@@ -90,8 +93,8 @@ struct IntermediateTargets::Pool {
     /// Chooses the slot for the next picture: a free one or, if all have owners, each in turn.
     void Advance() {
         const auto free = std::ranges::find(slots, nullptr, &Slot::owner);
-        next = static_cast<size_t>(free - slots.begin());
-        if (free == slots.end()) next = std::exchange(roundRobin, (roundRobin + 1) % slots.size());
+        next = free != slots.end() ? static_cast<size_t>(free - slots.begin())
+                                   : std::exchange(roundRobin, (roundRobin + 1) % slots.size());
     }
 
     const DecodeEnvironment environment;

@@ -104,8 +104,8 @@ TEST(DecodeCaps, EachGpuHasItsCodecsAndSizes) {
 std::string HeapsOf(const DecodeCaps& caps) {
     const DecodeHeaps& heaps = caps.Heaps();
     std::string text;
-    for (const HeapType heap : {heaps.bitstream, heaps.references, heaps.message, heaps.feedback,
-                                heaps.target, heaps.codecBuffer}) {
+    for (const HeapType heap :
+         {heaps.bitstream, heaps.references, heaps.message, heaps.feedback, heaps.target, heaps.workMemory}) {
         text += std::to_string(static_cast<uint32_t>(heap));
     }
     return text;

@@ -358,8 +358,8 @@ TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
     EXPECT_EQ(lists, Bytes(&record[36], &record[260]));
     EXPECT_FALSE(stream.submission[DecodeBuffer::ScalerCoefficients]);
 
-    EXPECT_EQ(stream.decoder.SetScaledOutputSize(641, 184), Status::NotSupported);
-    EXPECT_EQ(stream.decoder.SetScaledOutputSize(320, 368), Status::Ok) << "one side may stay";
+    EXPECT_EQ(stream.decoder.PrepareScaler(641, 184), Status::NotSupported);
+    EXPECT_EQ(stream.decoder.PrepareScaler(320, 368), Status::Ok) << "one side may stay";
     stream.decoder.SetScaledOutput(320, 368);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     EXPECT_FALSE(stream.submission[DecodeBuffer::Target]) << "there is no room for the whole picture";
@@ -382,7 +382,7 @@ TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
 
     Stream older({.features = {ScalerTable}}, Views::None, 640, 368);
     ASSERT_EQ(older.decoder.Init(), Status::Ok);
-    EXPECT_EQ(older.decoder.SetScaledOutputSize(320, 184), Status::NotSupported);
+    EXPECT_EQ(older.decoder.PrepareScaler(320, 184), Status::NotSupported);
     ASSERT_EQ(older.Decode(), Status::Ok);
     EXPECT_FALSE(older.submission[DecodeBuffer::Matrices]);
 }

@@ -236,8 +236,8 @@ TEST(HevcDecoder, TellsHowTenBitsComeOut) {
 TEST(HevcDecoder, GivesTheEngineFilters) {
     Stream stream({.features = {ScalerTable}}, false, 640, 384);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
-    EXPECT_EQ(stream.decoder.SetScaledOutputSize(641, 192), Status::NotSupported);
-    ASSERT_EQ(stream.decoder.SetScaledOutputSize(320, 192), Status::Ok);
+    EXPECT_EQ(stream.decoder.PrepareScaler(641, 192), Status::NotSupported);
+    ASSERT_EQ(stream.decoder.PrepareScaler(320, 192), Status::Ok);
     stream.decoder.SetScaledOutput(320, 192);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     ScalerCoefficients filters;
@@ -246,7 +246,7 @@ TEST(HevcDecoder, GivesTheEngineFilters) {
     EXPECT_TRUE(std::ranges::equal(sent, filters.Bytes()));
 
     Stream without({}, false, 640, 384);
-    EXPECT_EQ(without.decoder.SetScaledOutputSize(320, 192), Status::NotSupported);
+    EXPECT_EQ(without.decoder.PrepareScaler(320, 192), Status::NotSupported);
 }
 
 /// Reports have space only for the lower half of the picture's number.

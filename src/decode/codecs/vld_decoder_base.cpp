@@ -60,7 +60,7 @@ bool VldDecoderBase::IsWithinStream(uint32_t width, uint32_t height) const {
            height <= AlignUp(GetHeight(), targetGranularity_);
 }
 
-Status VldDecoderBase::SetScaledOutputSize(uint32_t width, uint32_t height) {
+Status VldDecoderBase::PrepareScaler(uint32_t width, uint32_t height) {
     if (!coefficients_) return Status::NotSupported;
     return coefficients_->Build({GetWidth(), GetHeight()}, {width, height});
 }
@@ -119,7 +119,7 @@ Status VldDecoderBase::AllocateEngineMemory() {
     }
     const uint64_t workBytes = GetWorkBufferSize();
     if (workBytes == work_.bytes) return Status::Ok;  // saves `MakeWorkMemoryStart`, which may be slow
-    return Resize(work_, workBytes, heaps.codecBuffer, 0, MakeWorkMemoryStart());
+    return Resize(work_, workBytes, heaps.workMemory, 0, MakeWorkMemoryStart());
 }
 
 /// Replaces `memory` if its size or its protection changes; 0 bytes release it. `flags` are further

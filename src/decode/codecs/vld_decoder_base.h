@@ -33,7 +33,7 @@ public:
     bool FitsInto(const VideoSurface& output) const final;
     Status EndPicture(VideoSurface& output) final;
     Status BuildDecodeMessage(DecodeSubmission& submission) final;
-    Status SetScaledOutputSize(uint32_t width, uint32_t height) final;
+    Status PrepareScaler(uint32_t width, uint32_t height) final;
 
 protected:
     // What a codec provides.
