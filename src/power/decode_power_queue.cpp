@@ -50,8 +50,8 @@ bool Send(GpuDevice& device, EngineKind engine, EngineClockRequest<Clocks> messa
 
 using ClockMessage = EngineClockRequest<ClockRequest>;
 
-/// Whether the GPU needs requests to raise its clocks. Newer ones do so automatically, unless the setting
-/// wants requests for them, too. Why revision 255 isn't a newer one isn't known.
+/// Whether the GPU needs requests to raise its clocks. Newer ones raise them automatically, but a setting has
+/// the library send requests to these, too. Why revision 255 isn't a newer one isn't known.
 bool NeedsClockRequests(const GpuDevice& device) {
     const AdapterInfo& info = InfoOf(device);
     const uint32_t family = info.GetFamilyId();

@@ -69,7 +69,7 @@ bool ActivityList::Touch(uint32_t handle) {
     return !std::exchange(stream->isActive, true);
 }
 
-/// Removes the device's streams. The others may now need lower clocks, so `onChange_` is called for one of
+/// Removes the device's streams. Other devices may now need lower clocks, so `onChange_` is called for one of
 /// the devices that are left: the decision is about the whole adapter.
 void ActivityList::Forget(GpuDevice& device) {
     {

@@ -38,7 +38,7 @@ public:
     const CapabilityRecord& SupportedFeatures() const { return supported_; }
     /// Whether the GPU has a power floor, see `ClassRules::HasPowerFloor`, and the settings apply it.
     bool UsesPowerFloor(const GpuFacts& gpu) const;
-    /// Whether the user's power scheme limits the features. It only limits the level of scenarios.
+    /// Whether the user's power scheme limits the features. It only does so if the class has scenarios.
     bool FollowsPowerScheme() const { return !data_.scenarios.empty(); }
 
 private:

@@ -108,7 +108,8 @@ bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, 
     return true;
 }
 
-/// Makes the use case from the highest scenario up to `level` (a fixed set of features) that the GPU can run.
+/// Makes the use case from a scenario, a fixed set of features: the highest one up to `level` that the GPU
+/// can run.
 void UseCasePlanner::ChooseScenario(const GpuSpeed& hardware, double time, const Conditions& conditions,
                                     uint32_t level) {
     uint32_t highest = 0;

@@ -147,7 +147,7 @@ bool ThreadTrace::Stop() {
     return true;
 }
 
-/// Adds a number to the records of the engines, unless the trace is paused.
+/// Adds a number to the records of the engines. Returns false while no trace runs, or while it is paused.
 bool ThreadTrace::WriteMarker(uint32_t value) {
     if (state_ != State::Running) return false;
     const Sequence sequence(device_);
@@ -231,7 +231,8 @@ void ThreadTrace::SelectCounters() {
     WriteRegister(registers_.counterEnable, stages << 8 | kAlwaysEnabled);
 }
 
-/// Starts the trace and the counters. A trace of selected work begins paused, and is resumed by an event.
+/// Starts the trace and the counters. The GPU begins a trace of selected work paused, so this
+/// also sends the event that resumes it.
 void ThreadTrace::EmitStart() {
     constexpr uint32_t kEnable = 0x200000, kEnd = 0x400000;  // bits of `kTraceMode`
     constexpr uint32_t kWhileTracing = 0x3000000;  // the value of `kExtraControl` that the GPU expects

@@ -43,7 +43,7 @@ TraceSelection::Change TraceSelection::EnterSection(uint32_t section) {
 TraceSelection::Change TraceSelection::LeaveSection(uint32_t section) {
     if (section >= kPerfSections) return Change::None;
     if (sections_[section]) {
-        if (depth_ == 0 || activeSection_ != section) return Change::None;  // it lies in the recorded one
+        if (depth_ == 0 || activeSection_ != section) return Change::None;  // it lies in the recorded section
         --depth_;
     }
     return depth_ == 0 ? Change::Pause : Change::None;
