@@ -62,7 +62,7 @@ public:
 private:
     bool isDesktopComposed_;
     bool isSingleUnscaled_;  ///< there is one display, which shows the desktop in its own size
-    uint64_t pixels_;        ///< of the desktop if it is scaled, or else of all displays
+    uint64_t pixels_;        ///< of a scaled desktop; else of all displays, each counted as the largest
 };
 
 bool IsHd(uint32_t classes) { return (classes & decode_class::kHighDefinition) != 0; }
@@ -134,7 +134,8 @@ private:
         return (first & features.decode) && (classes_.size() < 2 || (classes_[1] & features.decodeSecond));
     }
 
-    /// Whether a use case with these decode classes is for a video of the shown size, whatever its codec.
+    /// Whether a use case with these decode classes is for videos like the shown one: as large, and
+    /// interlaced or not. The codec doesn't matter.
     bool IsForVideo(uint32_t decode) const {
         using namespace decode_class;
         if (pixels_ == 0) return true;

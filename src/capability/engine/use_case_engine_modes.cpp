@@ -49,7 +49,7 @@ constexpr VqFeature kOffOnInternet[] = {
     Scaling,       CameraShake,      SuperRes,      ColorStretch, HolisticAdapt,   FalseContour};
 
 /// Leaves the best method of deinterlacing, but none that is better than the application wants. Turns
-/// pulldown removal off if that isn't a motion-adaptive method, which it needs.
+/// pulldown removal off if the method isn't motion-adaptive: others can't detect pulldown.
 void LimitDeinterlacing(FeatureModes& modes, const DecisionInputs& shown) {
     modes[Deinterlace] = std::min(HighestDeinterlacing(modes[Deinterlace]), shown.deinterlaceMode);
     if (!(modes[Deinterlace] & kAdaptiveDeinterlacing)) modes[Pulldown] = 0;
