@@ -117,7 +117,8 @@ public:
     void AddPowerContext(uint32_t handle);
     void RemovePowerContext(uint32_t handle);
 
-    /// Counts the video processors. Clocks for video processing are only requested while there is one.
+    /// Counts the video processors. While there is one, host events are queued (`QueuesHostEvents`), and a
+    /// `BandwidthEngine` requests clocks for features.
     void AddHoldReference();
     void ReleaseHoldReference();
     /// Requests a low clock for the JPEG engine. At present, nothing calls this.

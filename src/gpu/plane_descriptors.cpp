@@ -68,7 +68,7 @@ uint32_t UnifiedCode(HwFormat format, NumberKind number) {
     return kind < codes.unified.size() && format != HwFormat::None ? codes.unified[kind] : kNone;
 }
 
-/// Packs the GPU's codes for which component of an element each component of a texel is, three bits each.
+/// Packs where each component of a texel comes from, by the GPU's codes of three bits.
 uint32_t SelectWord(const ComponentSelects& selects) {
     constexpr std::array<uint8_t, 6> kCodes{4, 5, 6, 7, 0, 1};  // by `ComponentSelect`
     uint32_t word = 0;

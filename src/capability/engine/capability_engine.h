@@ -60,7 +60,7 @@ public:
     virtual Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) = 0;
     virtual Status UnregisterDecodeStream(GpuDevice& device, uint32_t handle) = 0;
 
-    // Count the video processors. Clocks for video features are only requested while there is one.
+    // Count the video processors. A `BandwidthEngine` only requests clocks for features while there is one.
     void AddHoldReference() { ++holders_; }
     void ReleaseHoldReference() { holders_ -= holders_ != 0; }
     uint32_t GetHoldCount() const { return holders_; }
