@@ -171,8 +171,9 @@ AddressingStatus BankedAddressing::LayOutMacro(const LayoutRequest& request, Til
 }
 
 /// Chooses a mip level's tile mode. Levels with fewer slices than a tile get thinner tiles, except on
-/// families 120 to 135. Levels smaller than the macro tile in `output` get micro tiles, and so do thin ones
-/// if a row of the macro tile, or its part on a bank, is smaller than the memory's interleave.
+/// families 120 to 135 and in partially resident modes. Levels smaller than the macro tile in `output` get
+/// micro tiles, and so do thin ones if a row of the macro tile, or its part on a bank, is smaller than the
+/// memory's interleave.
 TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32_t samples,
                                             const Extent& level, const SurfaceLayoutOutput& output) const {
     if (level.slices < Thickness(mode) && thinLevels_ && !GetTileModeTraits(mode).prt) {
@@ -189,8 +190,8 @@ TileMode BankedAddressing::GetLevelTileMode(TileMode mode, uint32_t bits, uint32
 }
 
 /// Whether a surface of family 110 whose mip levels must all be tiled alike needs micro tiles. It does if a
-/// level would have another pitch in whole macro tiles than in multiples of `pitchAlign`, which displays may
-/// enlarge: a width of 48 is three macro tiles of 16, but 64 if a display needs multiples of 32.
+/// macro-tiled level would have another pitch in whole macro tiles than in multiples of `pitchAlign`, which
+/// displays may enlarge: a width of 48 is three macro tiles of 16, but 64 if a display needs multiples of 32.
 bool BankedAddressing::LevelsNeedMicroTiles(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                             const Extent& extent, const SurfaceLayoutOutput& output) const {
     if (FamilyClass() != kFamily110 || !request.flags.arrayTiling || request.mipLevel != 0) return false;

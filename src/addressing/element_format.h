@@ -11,7 +11,7 @@ struct ElementFormat {
         ThreeComponents,  ///< a pixel is three elements, each with a third of its bits
         PixelBits,        ///< an element of a byte holds eight pixels of one bit
         CompressedBlock,  ///< an element is a block of 4 x 4 pixels; early engine 8 drops incomplete ones
-        Block,            ///< later formats: an element is a block of expandX x expandY pixels
+        Block,            ///< formats 64 to 79: an element is a block of expandX x expandY pixels
     };
 
     uint8_t bits = 0;  ///< of a pixel, or of a block of pixels; 0 if the format has no fixed size
@@ -28,8 +28,8 @@ struct ElementFormat {
 /// The format with this code, which is the addressing library's own. Unknown codes have 0 bits.
 ElementFormat GetElementFormat(uint32_t code);
 
-/// Whether pixels are in compressed blocks. Layouts first pad all such surfaces to multiples of 4 x 4 pixels,
-/// and then to whole blocks of the format's own size, such as 5 x 4.
+/// Whether pixels are in compressed blocks. Engines 6 to 10 first pad level 0 of all such surfaces to
+/// multiples of 4 x 4 pixels, and then to whole blocks of the format's own size, such as 5 x 4.
 constexpr bool IsBlockFormat(uint32_t code) {
     return (code >= 49 && code <= 55) || (code >= 64 && code <= 79);
 }

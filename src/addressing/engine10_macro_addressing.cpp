@@ -288,7 +288,7 @@ AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
         output.macroModeIndex =
             GetTableTile(output.tileIndex, request.flags, request.bpp, output.numSamples).macroModeIndex;
     }
-    // Only family 110 reports surfaces without macro tiles as kNoMacroMode.
+    // Only GPUs without a macro-mode table report kNoMacroMode.
     if (output.macroModeIndex == kNoMacroMode) output.macroModeIndex = kNoIndex;
 
     // A mip level may have got another mode than asked for. Then its keys only have known addresses if a row
@@ -469,8 +469,8 @@ void AddressingE10Macro::PadMacroPitch(const LayoutRequest& request, TileMode, u
     const uint64_t evenElements = evenBytes / std::max(request.bpp / 8, 1u) / splitSamples;
     const uint64_t macroElements = uint64_t{output.pitchAlign} * output.heightAlign;
     if (evenElements % macroElements != 0) return;
-    // Widen the surface by whole columns of macro tiles. To add up to eight tiles, four rows of them need
-    // only two columns.
+    // Widen the surface to whole groups of macro-tile columns. A group has enough tiles, in all rows
+    // together: for a multiple of eight tiles, two columns do if there are four rows.
     uint64_t columns = evenElements / macroElements;
     for (uint64_t rows = extent.height / output.heightAlign; rows > 1 && rows % 2 == 0 && columns % 2 == 0;
          rows /= 2) {

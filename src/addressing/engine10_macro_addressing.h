@@ -92,7 +92,7 @@ private:
     uint32_t macroModeCount_ = 0;
     bool thickAsThin_ = false;        ///< on this chip, all thick tiles have the element order of thin ones
     bool offersThickAsThin_ = false;  ///< callers may ask for that order, as the table has a row for it
-    bool alignsCompressed_ = false;   ///< partially resident surfaces with compression need a wider pitch
+    bool alignsCompressed_ = false;   ///< compressed surfaces that don't use all pipes need a wider pitch
 };
 
 }  // namespace mmd

@@ -250,9 +250,8 @@ uint32_t AddressingE6::GetBankSwapWidth(TileMode mode, uint32_t bits, uint32_t s
     const uint32_t splits = samplesPerSplit == 0 ? 1 : std::max(samples / samplesPerSplit, 1u);
     const uint32_t stored = Thickness(mode) > 1 ? 4 : samples;  // slices or samples of a tile
     const uint32_t storedBits = std::max(stored * bits / splits, 1u);
-    // So many columns fill a row of memory on each bank. That is the distance if it is below `least`, which
-    // the GPU's group size gives. Else it is `least` or, if larger, what fills a pipe interleave on each
-    // bank.
+    // Start with the columns that fill a row of memory on each bank. If these are `least` or more, take
+    // `least` instead or, if larger, the columns that fill a pipe interleave on each bank.
     uint32_t swapWidth = rowSize_ * banks_ / (GetMacroAspect(mode) * storedBits);
     const uint32_t least = std::max(groupSize_ / 2 / bits, 1u) * banks_ * 8;
     if (swapWidth >= least) swapWidth = std::max(least, pipeInterleave_ * banks_ / storedBits);

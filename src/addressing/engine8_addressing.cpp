@@ -163,7 +163,7 @@ TileInfo AddressingE8::ChooseMacroTile(const LayoutRequest& request, TileMode mo
 
 /// Chooses how many micro tiles of a macro tile lie on each bank, `bankWidth` x `bankHeight`, unless both are
 /// given. Together they take at least 256 bytes and, if possible, no more than a row of the bank's memory.
-/// The sizes from which that starts are what callers expect; what they follow from isn't known.
+/// Callers expect the sizes that this starts from; the reason for them isn't known.
 void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                   uint32_t tileBytes, TileInfo& info) const {
     constexpr uint32_t kLeastBytes = 256;  // of a macro tile on one bank
@@ -211,7 +211,7 @@ void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, u
 }
 
 /// Chooses how many banks lie side by side in a macro tile. More make it wider and lower. Later rules replace
-/// what earlier ones have found.
+/// or raise what earlier ones have found.
 uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t samples,
                                          const TileInfo& info) const {
     const SurfaceLayoutFlags& flags = request.flags;

@@ -153,7 +153,7 @@ BitRow Family141Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
 std::optional<AddressEquation> Family141Addressing::BuildEquation(ResourceKind kind, uint32_t swizzleMode,
                                                                   uint32_t elementLog2) const {
     const bool depthOrder = Mode(swizzleMode).type == SwizzleType::Depth;
-    // The reason isn't known, as ComputeSurfaceAddress can address such planes.
+    // Why these have no equation isn't known: ComputeSurfaceAddress can address such planes.
     if (kind == ResourceKind::Plane && elementLog2 == 4 && depthOrder) return std::nullopt;
     if (FindPatternRow(kind, swizzleMode, elementLog2, /*fragments=*/1).size() == 0) return std::nullopt;
 

@@ -68,8 +68,8 @@ constexpr auto DepthRow(uint32_t interleave, uint32_t pipes, uint32_t fragmentsL
 }
 
 /// The row for compression metadata, for elements of 2^element bytes. A byte describes 256 bytes of data: 8 x
-/// 8 elements of four bytes, whose row has the common bits. 16 x 16 or 16 x 8 smaller elements lack the first
-/// of these; for 8 x 4 or 4 x 4 larger ones, y2 or both x2 and y2 come before them.
+/// 8 elements of four bytes, whose row has the common bits. For 16 x 16 or 16 x 8 smaller elements, the first
+/// two or one of these are left out; for 8 x 4 or 4 x 4 larger ones, y2 or both x2 and y2 come before them.
 constexpr auto CompressionRow(uint32_t interleave, uint32_t pipes, uint32_t element) {
     BitRow thirdBits = SliceBits(pipes);
     std::string_view first = element == 3 ? "y2" : element == 4 ? "x2 y2" : "";

@@ -14,7 +14,7 @@ namespace mmd {
 constexpr uint32_t kNoIndex = 0xFFFFFFFF;
 /// The tile index of surfaces in TileMode::LinearGeneral, which have no row in the tile-mode table.
 constexpr uint32_t kLinearGeneralIndex = 0xFFFFFFFE;
-constexpr uint32_t kNoMacroMode = 0xFFFFFFFD;  ///< The macro-mode index of surfaces that need no macro tiles.
+constexpr uint32_t kNoMacroMode = 0xFFFFFFFD;  ///< The macro-mode index on GPUs without a table for it.
 
 /// The shape of a macro tile, counted in micro tiles. All fields 0 stand for "none given".
 struct TileInfo {
@@ -47,7 +47,7 @@ struct SurfaceLayoutFlags {
     bool stereo = false;            ///< a picture for each eye, the right one after the left
     bool pow2Pad = false;           ///< width, height and slices grow to powers of two
     bool interleavedRows = false;   ///< engine 10: linear rows start at whole pipe interleaves
-    bool addressableKeys = false;   ///< keeps macro tiles, so that compression keys have known addresses
+    bool addressableKeys = false;   ///< `texture` keeps macro tiles, for known addresses of compression keys
     bool displayOrder = false;      ///< engine 8: 128-bit elements lie in display order in a tile
     bool compressed = false;        ///< the surface has compression metadata
     bool wholePages = false;        ///< a micro-tiled surface takes whole pages of 4 KiB

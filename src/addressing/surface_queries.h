@@ -95,8 +95,8 @@ struct FragmentMaskLayout {
     TileMode tileMode = TileMode::MacroThin;
     TileInfo tileInfo{};
     uint32_t tileIndex = kNoIndex;
-    uint32_t macroModeIndex =
-        kNoMacroMode;  ///< row of the table of macro tiles; layouts give kNoIndex for none
+    /// Row of the GPU's table of macro tiles; kNoIndex if it has none.
+    uint32_t macroModeIndex = kNoMacroMode;
 };
 
 }  // namespace mmd

@@ -56,7 +56,8 @@ TiledBlock BuildMicroBlock(const BitRow& row, uint32_t thickness, uint32_t sampl
 bool PlaceFields(TiledBlock& block, const BitRow& pipeBits, const BitRow& bankBits,
                  std::span<const uint64_t> splitBits);
 
-/// Puts the splits of a micro tile on different banks: of eight, XORs 0, 5, 2 and 7 onto the bank's number.
+/// Puts the splits of a micro tile on different banks. If there are eight banks, those of four splits are
+/// XORed with 0, 5, 2 and 7.
 void ShiftBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits);
 
 /// Bank and pipe of the first tile. They differ for neighbours, so that these don't wait for the same memory.

@@ -91,7 +91,8 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
         }
     });
     if (!isWhole || !hasName || kernel.arguments.size() == kMostArguments) return false;
-    // If two pointers have the same slot, it is bound to all memory, and their values are GPU addresses.
+    // If two pointers have the same slot, all pointers of the kernel are GPU addresses, and their slots cover
+    // all memory.
     kernel.sharesBuffer |=
         argument.memory == MemoryKind::Global &&
         std::ranges::any_of(kernel.arguments, [&](const KernelArgInfo& other) {

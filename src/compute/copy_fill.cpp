@@ -167,8 +167,8 @@ struct RowCopy {
     CallStatus RunThroughRows(MemObject& image, const WaitList& wait) const;
 };
 
-/// Copies a linear image. The kernel copies dwords, so all sizes and offsets must be whole ones. Refuses
-/// images whose own width isn't, too, whatever the region.
+/// Copies a linear image. The kernel copies dwords, so all sizes and offsets must be whole ones. Whatever the
+/// region, the width of the whole image has to be, too.
 CallStatus RowCopy::Run(MemObject& image, const WaitList& wait) const {
     const auto view = Ref<MemObject>::Adopt(new MemObject(image));
     view->BecomeBuffer();

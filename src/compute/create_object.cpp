@@ -15,7 +15,8 @@ namespace {
 using Order = ChannelOrder;
 
 /// The object's kind of memory: video memory that the CPU can access or, with `kCpuVisible`, system memory
-/// that it reads fast. Nothing for contradicting flags, or if the application wants to use memory of its own.
+/// that is cached for the CPU. Nothing for contradicting flags, or if the application wants to use memory of
+/// its own.
 std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     constexpr uint64_t kAccess = MemObject::kReadWrite | MemObject::kWriteOnly | MemObject::kReadOnly;
     constexpr uint64_t kHostAccess =
@@ -28,7 +29,7 @@ std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     SurfaceRequest surface{.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads};
     if (request.surfaceOptions & 1) {  // a layout that suits the GPU
         surface.flags = SurfaceRequest::kSwizzle;
-        surface.alignment = 64;  // the layout's code
+        surface.alignment = 64;  // a swizzle mode or, on GPUs without these, an alignment
     }
     if (request.flags & MemObject::kCpuVisible) {
         surface.heapType = HeapType::Cached;
@@ -135,7 +136,7 @@ Result<MemObject> CreateBuffer(Context* context, const MemRequest& wanted, uint6
     auto buffer = Ref<MemObject>::Adopt(new MemObject(*context, std::move(surface)));
     if (const CallStatus status = buffer->AttachSurfacePlanes(); status != CallStatus::Success) return status;
     buffer->BecomeBuffer();
-    if (buffer->byteSize < size) return CallStatus::OutOfResources;  // the host decides on its memory
+    if (buffer->byteSize < size) return CallStatus::OutOfResources;  // hosts may give it less memory
     buffer->byteSize = size;
     buffer->flags = request.flags;
     if (request.flags & MemObject::kCopyHostPointer &&

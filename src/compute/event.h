@@ -81,7 +81,8 @@ public:
             if (callback) callback(object, execution, userData);
         }
     };
-    /// What EventWatch learns: the event needs more than the GPU, the GPU is at work, or no callback is left.
+    /// What EventWatch learns: the event needs more than the GPU, the GPU is at work, or nothing is left to
+    /// do.
     enum class Progress : uint8_t { Waits, AtGpu, Told };
     /// For EventWatch: submits the command if it still waits in its queue, and returns how far it is. If
     /// `due` gets a callback, that has to run before anything else.

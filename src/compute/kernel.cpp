@@ -206,7 +206,8 @@ CallStatus Kernel::SetArgPlaneBuffer(uint32_t index, const HwSurface& plane, uin
 CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes,
                              uint32_t start) {
     const KernelArgInfo& argument = info_.arguments[index];
-    // A slot that several arguments share covers all memory: the kernel gets an address, else the offset 0.
+    // If some pointers share a slot, all slots cover all memory, and the kernel gets an address. Else it gets
+    // the offset 0.
     const uint64_t address = info_.sharesBuffer && plane ? plane->GetGpuAddress() + start : 0;
     if (!WriteValue(argument.offset, BytesOf(address))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
@@ -225,8 +226,8 @@ CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface*
 CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) {
     if (slots_.size() <= index) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
-    // Pointers that share a slot are addresses. The copy has none before the dispatch, which stores it with
-    // the constants. Elements are aligned to their size, so that is a power of 2.
+    // If some pointers share a slot, all are addresses. The copy has none before the dispatch, which stores
+    // it with the constants. Elements are aligned to their size, so that is a power of 2.
     const bool needsAddress = argument.memory == MemoryKind::Global && info_.sharesBuffer;
     if (!argument.isPointer || !IsBuffer(argument) || needsAddress ||
         !std::has_single_bit(argument.elementBytes))

@@ -250,7 +250,7 @@ void Dispatch::BindBuffer(BindingTable& table, const Bindings::Buffer& buffer) {
     } else if (buffer.memory == MemoryKind::Constants) {
         buffer.plane->BindConstants(table, bytes, buffer.start, buffer.slot);
     } else {
-        // A shared slot covers all memory, from address 0 on: the argument itself is an address.
+        // If some pointers share a slot, all slots cover all memory, as arguments are addresses then.
         const bool sharesBuffer = kernel_.Info().sharesBuffer;
         buffer.plane->BindWritableBuffer(table, buffer.slot, buffer.elementBytes, buffer.elements,
                                          sharesBuffer ? 0 : buffer.start, /*absolute=*/sharesBuffer);

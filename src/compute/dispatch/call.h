@@ -47,7 +47,7 @@ public:
         std::memcpy(&value, block_ + next_, sizeof(T));
         next_ += sizeof(T);
         if constexpr (std::is_same_v<T, Object*>) {
-            // Retain and release take any object, even one without a surface, which `Resolve` refuses.
+            // Retain and release take any object, even one whose surface has ended, which `Resolve` refuses.
             return Object::Find(value);
         } else if constexpr (std::is_convertible_v<T, const Object*>) {
             using Known = std::remove_cv_t<std::remove_pointer_t<T>>;
@@ -156,7 +156,7 @@ inline void Refuse(void* block) { DispatchBlock(block, 0).Answer(CallStatus::Inv
 inline void MakeNothing(void* block) { DispatchBlock(block, 0).Answer(uint64_t{}); }
 
 /// Adds a use of an object for the application. The object counts all of its uses, and once more those that
-/// the application has, so that this can't release others.
+/// the application has, so that the application can't release others.
 template <CallStatus kNoObject>
 CallStatus Retain(Object* object) {
     if (!object) return kNoObject;
