@@ -207,9 +207,9 @@ bool BankedAddressing::LevelsNeedMicroTiles(const LayoutRequest& request, TileMo
     return false;
 }
 
-/// Whether the mip level after the requested one, which has half its size, is micro-tiled. Only callers read
-/// that. Engine 8 reports it just for levels above 0, engine 10 just for sizes that are padded to powers of
-/// two; why they differ isn't known.
+/// Whether the mip level after the requested one, which has half its size, is micro-tiled. Only callers use
+/// the answer. Engine 8 gives it just for levels above 0, engine 10 just for sizes that are padded to powers
+/// of two; why they differ isn't known.
 bool BankedAddressing::IsNextLevelMicroTiled(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                              uint64_t pitch, const SurfaceLayoutOutput& output) const {
     if (engine_ == 8 ? request.mipLevel == 0 : !request.flags.pow2Pad) return false;

@@ -288,7 +288,7 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     const uint32_t perInterleave = engine_ == 6 ? pipeInterleave_ * 8 / request.bpp : pipeInterleave_ / bytes;
     const uint32_t interleavedRow = std::max(perInterleave, 64u);
     const bool aligned = mode == TileMode::LinearAligned;
-    const bool hasShortRows = engine_ == 10 && aligned;
+    const bool mayHaveShortRows = engine_ == 10 && aligned;
     output.tileMode = mode;
     output.baseAlign = aligned ? pipeInterleave_ : std::max(request.bpp / 8, 1u);
     output.pitchAlign = 1;
@@ -296,7 +296,7 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     output.depthAlign = 1;
     if (aligned) {
         output.pitchAlign =
-            hasShortRows && !request.flags.interleavedRows ? std::max(64 / bytes, 8u) : interleavedRow;
+            mayHaveShortRows && !request.flags.interleavedRows ? std::max(64 / bytes, 8u) : interleavedRow;
     }
     output.pitchAlign = AlignForDisplay(request.flags, output.pitchAlign);
 
@@ -308,8 +308,8 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     Extent extent = PadDimensions(padded, mode, output.pitchAlign, output.heightAlign);
     if (thirds) extent.pitch *= 3;
 
-    // The surface fills whole pipe interleaves, though its rows don't.
-    if (hasShortRows) {
+    // Each slice fills whole pipe interleaves, though its rows needn't.
+    if (mayHaveShortRows) {
         extent.pitch = GrowSide(extent.pitch, output.pitchAlign, extent.height * samples, interleavedRow);
         output.heightAlign = interleavedRow / static_cast<uint32_t>(std::gcd(extent.pitch, interleavedRow));
     }

@@ -15,17 +15,17 @@ namespace {
 using Order = ChannelOrder;
 
 /// The object's kind of memory: video memory that the CPU can access or, with `kCpuVisible`, system memory
-/// that is cached for the CPU. Nothing for contradicting flags, or if the application wants to use memory of
-/// its own.
+/// that is cached for the CPU. Nothing for contradicting flags, or for kinds of memory that the runtime
+/// lacks.
 std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     constexpr uint64_t kAccess = MemObject::kReadWrite | MemObject::kWriteOnly | MemObject::kReadOnly;
     constexpr uint64_t kHostAccess =
         MemObject::kHostWriteOnly | MemObject::kHostReadOnly | MemObject::kHostNoAccess;
-    constexpr uint64_t kApplicationsMemory = MemObject::kUseHostPointer | MemObject::kAllocateHostPointer;
+    constexpr uint64_t kUnsupported = MemObject::kUseHostPointer | MemObject::kAllocateHostPointer;
     const bool isConsistent =
         std::has_single_bit(request.flags & kAccess) && std::popcount(request.flags & kHostAccess) <= 1;
     const bool lacksData = request.flags & MemObject::kCopyHostPointer && !request.data;
-    if (!isConsistent || lacksData || request.flags & kApplicationsMemory) return {};
+    if (!isConsistent || lacksData || request.flags & kUnsupported) return {};
     SurfaceRequest surface{.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads};
     if (request.surfaceOptions & 1) {  // a layout that suits the GPU
         surface.flags = SurfaceRequest::kSwizzle;
