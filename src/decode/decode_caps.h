@@ -224,8 +224,7 @@ public:
     static uint32_t GetDefaultConfig(CodecFlag codec);
     /// Returns the configuration with this number. Applications see the configuration, but not the number.
     static std::optional<HostDecodeConfig> GetDecodeConfig(uint32_t number);
-    /// For Direct3D 11 applications: bits for abilities, and two numbers whose meaning isn't known. 0 for
-    /// none.
+    /// For Direct3D 11 applications: a set of abilities, and two numbers. What they mean isn't known.
     std::array<uint32_t, 3> GetDecoderCapsRecord(CodecFlag codec) const;
 
     // Scaling and converting pictures while they are decoded.
@@ -244,10 +243,7 @@ public:
     /// Widths are rounded up to a multiple of this.
     uint32_t GetTargetGranularity() const { return Has(DecodeFeature::SwizzleModes) ? 32 : 16; }
     uint32_t GetTenBitTargetGranularity() const { return traits_.tenBitTargetGranularity; }
-    // The tiling of targets: the engine's number for it, and the elements of both planes.
-    uint32_t GetTileMode() const { return traits_.tiling.mode; }
-    HwFormat GetLumaTileFormat() const { return traits_.tiling.luma; }
-    HwFormat GetChromaTileFormat() const { return traits_.tiling.chroma; }
+    const TargetTiling& GetTiling() const { return traits_.tiling; }
     std::optional<uint32_t> GetTilingOverride() const { return traits_.tilingOverride; }
 
     // Submitting jobs, and the engine's reports.

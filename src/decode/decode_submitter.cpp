@@ -1,3 +1,5 @@
+// Writes the engine's commands for a message and its buffers, and has the host run them as one job.
+
 #include "decode/decode_submitter.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Tells the decode engine where the planes of its target lie in memory, and in which order their pixels are.
+
 #include "decode/decode_target.h"
 
 #include "decode/decode_caps.h"
@@ -86,7 +88,7 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
         hasTiles = hasTiles || luma->GetHostTileMode() != 0;
         description.tiledMark = hasTiles ? 4 : 0;
     }
-    if (hasTiles) description.tileMode = caps.GetTileMode();
+    if (hasTiles) description.tileMode = caps.GetTiling().mode;
 
     // Pitches are in dwords with the engine's own tiling, and in elements with the shared one. With other
     // modes, which a setting can choose, only stacked targets have pitches in dwords. Why isn't known.

@@ -256,7 +256,7 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     options.isSmooth = request_.IsFiltered() && canFilter;
     options.shrinksByPhases = options.isSmooth && isShrunk;
 
-    // Graphics writes the copy. To have it wait for the decode engine, end the access that `Renew` has begun.
+    // Graphics writes the copy. To have it wait for the decode engine, end that engine's access (`Renew`).
     const auto graphics = tools_.environment.device.MainWriter();
     const SequenceWatch watch;
     tools_.EngineWriter()->Context().EndAccess(SyncSide::VideoEngines, surface);

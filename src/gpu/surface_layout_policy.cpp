@@ -110,7 +110,7 @@ Status SurfaceLayoutPolicy::ComputeNv12Layout(uint32_t width, uint32_t height, S
     const bool isStacked = format == SurfaceFormat::NV12Stacked;
     const uint32_t rows = isStacked ? height / 2 : height;
     const DecodeCaps& caps = device_.Adapter().GetDecodeCaps();
-    layout = {.luma = {.format = caps.GetLumaTileFormat()}, .chroma = {.format = caps.GetChromaTileFormat()}};
+    layout = {.luma = {.format = caps.GetTiling().luma}, .chroma = {.format = caps.GetTiling().chroma}};
     if (!library_) {
         UseFixedAlignments(width, rows, layout);
     } else if (!AskLibrary(width, rows, layout)) {

@@ -185,7 +185,7 @@ TEST(DecodeCaps, EnginesAreDrivenTheirOwnWay) {
             EXPECT_EQ(caps->Has(feature), expected.Has(feature)) << "feature " << i;
         }
         EXPECT_EQ(caps->GetCommandAlignment(), test.commandAlignment);
-        EXPECT_EQ(caps->GetTileMode(), test.tileMode);
+        EXPECT_EQ(caps->GetTiling().mode, test.tileMode);
     }
 }
 
@@ -232,19 +232,19 @@ TEST(DecodeCaps, SettingsAndHostChangeThem) {
          sim::kChip130,
          {{"WimTileFormat", "1"}, {"WimUVPlaneTileFormat", "9"}},
          [](const DecodeCaps& caps) {
-             return caps.GetLumaTileFormat() == HwFormat::R8 && caps.GetChromaTileFormat() == HwFormat{9} &&
-                    caps.GetTileMode() == 2;
+             return caps.GetTiling().luma == HwFormat::R8 && caps.GetTiling().chroma == HwFormat{9} &&
+                    caps.GetTiling().mode == 2;
          }},
         {"the engine's tiling",
          sim::kChip143,
          {{"WimTileFormat", "41"}},
          [](const DecodeCaps& caps) {
-             return caps.GetLumaTileFormat() == HwFormat::TiledLuma && caps.GetTileMode() == 3;
+             return caps.GetTiling().luma == HwFormat::TiledLuma && caps.GetTiling().mode == 3;
          }},
         {"one tiling only",
          sim::kChip110,
          {{"WimTileFormat", "1"}},
-         [](const DecodeCaps& caps) { return caps.GetLumaTileFormat() == HwFormat::TiledLuma; }},
+         [](const DecodeCaps& caps) { return caps.GetTiling().luma == HwFormat::TiledLuma; }},
         {"tiling by default",
          sim::kChip135,
          {},
