@@ -39,7 +39,7 @@ Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
     sim::ClipPlayer player(bed.dx9, clip);
     const sim::SurfaceHandle handle = player.NextTarget();
     EXPECT_EQ(player.DecodeNext(), 0u);
-    VideoSurface& picture = *Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0);
+    VideoSurface& picture = *Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0);
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     const OwnedSurface copy = bed.Make(width, height, SurfaceFormat::NV12);
     const OwnedSurface rgb = bed.Make(width, height, SurfaceFormat::ARGB8888);

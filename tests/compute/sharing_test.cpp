@@ -134,10 +134,10 @@ TEST(Sharing, UnlocksSurfacesThatEndWhileTheyAreMapped) {
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     ComputeBed bed;
     const sim::SurfaceHandle surface = bed.dx9.CreateSurface({.width = 64, .height = 32});
-    const auto image = CreateMemFromDx9Surface(
-                           &bed.context, Dx9VideoSurface::ResolveHostSurface(bed.device, surface.resource, 0),
-                           surface.resource, 1, 0)
-                           .object;
+    const auto image =
+        CreateMemFromDx9Surface(&bed.context, Dx9VideoSurface::FindForGpu(bed.device, surface.resource, 0),
+                                surface.resource, 1, 0)
+            .object;
     ASSERT_TRUE(image);
     uint64_t pitch = 0;
     const ImageMap map{

@@ -37,7 +37,7 @@ struct SurfaceBed {
     /// Creates a surface of an application, and returns the library's object for it; null if there is none.
     Dx9VideoSurface* Create(const sim::SurfaceDescription& description) {
         const sim::SurfaceHandle handle = dx9.CreateSurface(description);
-        return handle ? Dx9VideoSurface::ResolveHostSurface(device, handle.resource, 0) : nullptr;
+        return handle ? Dx9VideoSurface::FindForGpu(device, handle.resource, 0) : nullptr;
     }
 
     sim::Testbed bed;

@@ -303,7 +303,7 @@ protected:
 
     SurfaceBed bed_;
     sim::SurfaceHandle handle_ = bed_.dx9.CreateSurface({.width = 64, .height = 8, .format = sim::kYuy2});
-    VideoSurface& surface_ = *Dx9VideoSurface::ResolveHostSurface(bed_.device, handle_.resource, 0);
+    VideoSurface& surface_ = *Dx9VideoSurface::FindForGpu(bed_.device, handle_.resource, 0);
 };
 
 TEST_F(SurfaceCopy, GoesBackWithTheLastUnlock) {

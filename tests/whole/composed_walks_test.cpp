@@ -112,7 +112,7 @@ public:
         Paint(surface, picture);
         if (isDecoded_ && std::exchange(last_, picture) != picture) {
             VideoSurface& decoded =
-                *Dx9VideoSurface::ResolveHostSurface(*dx9_.Library(), surface.resource, surface.subresource);
+                *Dx9VideoSurface::FindForGpu(*dx9_.Library(), surface.resource, surface.subresource);
             PictureRecordOf(decoded)[kDecodedByte] = std::byte{1};
             decoded.MarkWritten();
         }

@@ -12,8 +12,10 @@
 namespace mmd {
 namespace {
 
-/// Flags of a `SurfaceRequest`, and the host's equivalents. Decoders and encoders set flags without a name
-/// for some of their buffers; only the host knows what these do.
+// The library has the host, the driver's Direct3D 9 part, allocate the surfaces that it needs for itself.
+
+/// A bit of `SurfaceRequest::flags`, and the bit of `HostCreateRecord::flags` that it becomes. Decoders and
+/// encoders set bits without a name for some of their buffers; only the host knows what these do.
 struct FlagRule {
     uint32_t request;
     uint32_t host;
@@ -22,11 +24,11 @@ constexpr FlagRule kFlagRules[] = {
     {0x8000, 0x2},
     {0x40, 0x1},
     {0x800, 0x400},
-    {SurfaceRequest::kExtra, 0x20},
+    {SurfaceRequest::kExtra, 0x20},  // `HostCreateRecord::word72` is valid
     {SurfaceRequest::kPhysicalAccess, 0x800},
 };
 
-/// Translates all flags. Two of them, which have the same numbers for the host, exclude each other.
+/// Translates all flags. 0x4 and 0x8 are passed on unchanged; if a request has both, the host only gets 0x4.
 uint32_t HostFlags(uint32_t request) {
     constexpr uint32_t kPreferred = 0x4, kOther = 0x8;  // only the host knows what they do
     uint32_t flags = request & kPreferred ? kPreferred : request & kOther;
@@ -36,8 +38,9 @@ uint32_t HostFlags(uint32_t request) {
     return flags;
 }
 
-/// The Direct3D 9 format with which the host makes such a surface; 0: it can't. Elements of one or two bytes
-/// lie in 32-bit pixels, and all layouts of NV12 are the same to the host.
+/// The Direct3D 9 format with which the host makes a surface of the library's format `format`. Elements of
+/// one or two bytes lie in 32-bit pixels, and the host doesn't distinguish the memory layouts of NV12.
+/// Returns 0 for a decoder's input buffers: applications have the host make these, never the library.
 uint32_t HostFormat(SurfaceFormat format) {
     using enum SurfaceFormat;
     switch (format) {
@@ -58,20 +61,20 @@ uint32_t HostFormat(SurfaceFormat format) {
     }
 }
 
-/// Traces requests that look like mistakes: a swizzled surface in a format that the host knows by other
-/// pixels, laid-out NV12 whose width isn't a multiple of 4, two swizzles at once, or a fixed heap that isn't
-/// one of the two that can be fixed.
+/// Logs requests that look like mistakes. The host gets them all the same.
 void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record, SurfaceFormat format) {
     using enum SurfaceFormat;
     constexpr uint32_t kSwizzles = SurfaceRequest::kSwizzle | SurfaceRequest::kDefaultSwizzle;
     const bool hasOtherPixels = format == X8 || format == XX88 || format == X32B32G32R32F;
-    const bool isLaidOut = format == NV12Tiled || format == NV12Stacked;
-    const bool movesFixedHeap = request.flags & SurfaceRequest::kFixedHeap &&
+    const bool isDecoderLayout = format == NV12Tiled || format == NV12Stacked;
+    // Why a request should fix no other heaps than these two isn't known.
+    const bool fixesOtherHeap = request.flags & SurfaceRequest::kFixedHeap &&
                                 request.heapType != HeapType::Visible && request.heapType != HeapType::Cached;
+    // The memory layout was chosen for the library's format, but the host makes the surface in another one.
     if (hasOtherPixels && request.flags & kSwizzles) TracePoint(TraceCategory::Surfaces);
-    if (isLaidOut && record.width % 4 != 0) TracePoint(TraceCategory::Surfaces);
+    if (isDecoderLayout && record.width % 4 != 0) TracePoint(TraceCategory::Surfaces);
     if ((request.flags & kSwizzles) == kSwizzles) TracePoint(TraceCategory::Surfaces);
-    if (movesFixedHeap) TracePoint(TraceCategory::Surfaces);
+    if (fixesOtherHeap) TracePoint(TraceCategory::Surfaces);
 }
 
 }  // namespace
@@ -92,6 +95,7 @@ Status AllocationDesc::Fill(GpuDevice& device, const SurfaceRequest& request, ui
         return Status::Failed;
     }
     if (hasSwizzleModes) {
+        // `swizzle` is the number of a memory layout, even if it is 0: linear, or the host's choice.
         record.flags |= HostCreateRecord::kSwizzled;
         if (request.alignment != 0 && !std::has_single_bit(request.alignment)) return Status::Failed;
     }
@@ -106,8 +110,9 @@ Status AllocationDesc::Fill(GpuDevice& device, const SurfaceRequest& request, ui
     }
     if (request.flags & SurfaceRequest::kDefaultSwizzle)
         record.swizzle = SurfaceLayoutPolicy::kDefaultSwizzle;
-    if (request.flags & SurfaceRequest::kExtra) record.word72 = request.extra;  // only the host uses it
+    if (request.flags & SurfaceRequest::kExtra) record.word72 = request.extra;
 
+    // Both flags choose the type of heap. On some GPUs a setting may replace it, unless it is fixed.
     const HeapTypeModule heaps(device);
     const bool isFixed = request.flags & SurfaceRequest::kFixedHeap;
     heapType =

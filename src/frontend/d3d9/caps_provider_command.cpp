@@ -6,11 +6,13 @@
 
 namespace mmd {
 
+/// Passes on the request of a program that chooses video features, or asks which ones run.
 uint32_t CapsProviderCommand::Execute(const HostExtensionBlit& blit) {
     constexpr uint32_t kDone = 1;
-    // Direct3D 9 has no number for the video processor that asks.
-    return HandleCapabilityProviderRequest(blit.data, Device(), 0) == kDone ? host_result::kOk
-                                                                            : host_result::kFailed;
+    // On Direct3D 9 no video processor belongs to the request, so the program gets 0 as its number.
+    return HandleCapabilityProviderRequest(blit.data, Device(), /*processor=*/0) == kDone
+               ? host_result::kOk
+               : host_result::kFailed;
 }
 
 }  // namespace mmd

@@ -5,8 +5,8 @@
 
 namespace mmd {
 
-/// Takes commands of programs that choose which video features run, or ask for them
-/// (mmd/capability_provider.h). They reach it as a video device with the library's own GUID `kGuid`.
+/// Takes commands of programs that choose which video features run, or ask which ones do
+/// (mmd/capability_provider.h). The programs create it like a video processor, with the GUID `kGuid`.
 class CapsProviderCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCapabilityProvider;

@@ -23,13 +23,16 @@
 #include "services/trace.h"
 #include "videoproc/frames/caps/processor_caps.h"
 
+// What applications learn about overlays, decoders and video processors before they create one. The host,
+// which is the driver's Direct3D 9 part, passes their queries on.
+
 namespace mmd {
 namespace {
 
 using namespace host_result;
 
-/// Describes the display's plane for video. Direct3D 9 defines the bits; the library sets the same ones for
-/// every GPU with such a plane. Without a plane there is nothing to describe, so the record may be missing.
+/// Describes the display's plane for video. All GPUs with a plane add the same bits, which Direct3D 9
+/// defines, to those of the host. Without a plane the record may be missing.
 uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
     const bool hasOverlay = adapter.Info().Hardware().hasOverlays;
     if (!overlay) return hasOverlay ? kInvalidArgument : kOk;
@@ -46,9 +49,9 @@ uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
     return kOk;
 }
 
-/// Writes a list to the host's memory. The host has asked for the number of items before, and the list may
-/// have grown or shrunk since: there are more processors on mains than on battery. The host reads as many
-/// items as it has asked for, so a shorter list repeats its last one.
+/// Writes a list to the host's memory, which has `request.dataSize` bytes; 0: enough. The host has asked for
+/// the number of items before, and reads so many. If the list has become shorter, its last item is repeated:
+/// on battery, for example, there are fewer video processors than on mains.
 template <typename Item>
 uint32_t List(const std::vector<Item>& items, const HostCapsRequest& request) {
     const size_t room = request.dataSize == 0 ? items.size() : request.dataSize / sizeof(Item);
@@ -64,11 +67,12 @@ uint32_t ListFormats(std::span<const SurfaceFormat> formats, const HostCapsReque
     return List(names, request);
 }
 
-/// Writes a decoder's input buffers. The host makes them as pictures: a row has one alignment unit's bytes.
+/// Lists the buffers of a decoder's input. Hosts make them as pictures: 1000 bytes, for example, become as
+/// many rows of `kAlignment` bytes as they need.
 uint32_t ListBuffers(std::span<const DecodeBufferRequirement> buffers, HostDecodeBufferInfo* out) {
     constexpr uint32_t kSystemMemoryPool = 1;
     for (const DecodeBufferRequirement& buffer : buffers) {
-        *out++ = {.format = SurfaceFormatToD3dFormat(buffer.kind),
+        *out++ = {.format = SurfaceFormatToD3dFormat(buffer.kind),  // says what the buffer is for
                   .width = DecodeBufferRequirement::kAlignment,
                   .height = buffer.Units(),
                   .pool = kSystemMemoryPool};
@@ -120,6 +124,7 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
         return ListBuffers(buffers.All(), static_cast<HostDecodeBufferInfo*>(request.data));
     }
 
+    // Why the two queries return different codes for the same reason isn't known.
     if (!caps.IsSizeSupported(decoder.width, decoder.height, codec))
         return request.type == DecodeConfigCount ? kInvalidArgument : kFailed;
     const uint64_t configs = caps.GetSupportedConfigs(codec);
@@ -127,9 +132,9 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
     return configs != 0 ? ListConfigs(configs, static_cast<HostDecodeConfig*>(request.data)) : kFailed;
 }
 
-/// Devices that take private commands. An application that knows them asks for processors with
-/// `kPrivateFormat` in the format word, and then finds the first `kListedPrivateDevices` after the
-/// processors. The count includes no others, because the host reads a GUID for each item that was counted.
+/// Devices that take commands of the library's own. Applications that know their GUIDs
+/// (mmd/private_devices.h) can create all of them. The first `kListedPrivateDevices` are also listed after
+/// the processors, if the format word has `kPrivateFormat`. Why the others aren't listed isn't known.
 constexpr Guid kPrivateDevices[] = {CompositionCommand::kGuid,   EncodeSupportCommand::kGuid,
                                     ComputeCommand::kGuid,       EncoderCommand::kGuid,
                                     CapsProviderCommand::kGuid,  CapsReportCommand::kGuid,
@@ -145,8 +150,8 @@ std::vector<Guid> ListDevices(const AdapterCore& adapter, const HostVideoDescrip
     return kinds;
 }
 
-/// Answers queries about a private device with the least that an application needs to create one: an output
-/// format, a few earlier pictures, and no abilities.
+/// Answers queries about a private device. It processes no video, so the answers only let an application
+/// create it. Why it wants ten past pictures isn't known.
 uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     const uint32_t format = SurfaceFormatToD3dFormat(SurfaceFormat::NV12);
@@ -204,6 +209,7 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
         case ProcessorOverlays:
             return ListFormats(ListOverlays(adapter, query), request);
         case HostCapsQuery::ProcessorCaps: {
+            // Empty if the processor doesn't take the input: the host gets an error, but also a record.
             const auto caps = DescribeProcessor(adapter, query);
             *static_cast<HostProcessorCaps*>(request.data) =
                 caps.value_or(HostProcessorCaps{.targetFormat = question.targetFormat});
@@ -215,7 +221,7 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
             *static_cast<HostControlRange*>(request.data) = ToFixed(*range);
             return kOk;
         }
-        default:
+        default:  // also `FilterRange`: no processor has filters
             return kInvalidArgument;
     }
 }
@@ -251,7 +257,7 @@ uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request)
         case HostCapsQuery::ControlRange:
         case FilterRange:
             return AnswerForProcessor(adapter, request);
-        case ExtensionGuidCount:
+        case ExtensionGuidCount:  // none: hosts find private devices among the processors
             return request.data ? WriteCount(0, request.data) : kInvalidArgument;
         case ExtensionGuids:
             return kOk;

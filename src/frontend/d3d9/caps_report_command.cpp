@@ -8,6 +8,8 @@
 
 namespace mmd {
 
+/// Reports which features would run on the computer that the program describes. The video for which they
+/// would run has the format of the blit's first surface.
 uint32_t CapsReportCommand::Execute(const HostExtensionBlit& blit) {
     constexpr uint32_t kReported = 1, kNothing = 0;
     SystemReportRequest request;
@@ -15,19 +17,18 @@ uint32_t CapsReportCommand::Execute(const HostExtensionBlit& blit) {
     std::memcpy(&request, blit.data, sizeof(request));
     if (!request.system || !request.report) return kNothing;
 
-    std::array<uint32_t, 2> form{};  // no more than this is sure to be there
-    std::memcpy(form.data(), request.system, sizeof(form));
+    std::array<uint32_t, 2> header{};  // version and size; descriptions of other versions may end after these
+    std::memcpy(header.data(), request.system, sizeof(header));
     const bool isKnown =
-        form == std::array<uint32_t, 2>{SystemDescription::kVersion, sizeof(SystemDescription)};
+        header == std::array<uint32_t, 2>{SystemDescription::kVersion, sizeof(SystemDescription)};
     SystemReport report{.isRefused = 1};
     if (isKnown) {
         SystemDescription system;
         std::memcpy(&system, request.system, sizeof(system));
-        // Engines needn't reach the picture, of which only the format counts.
+        // As only its format is read, the surface may lie in memory that the GPU can't access.
         const Dx9VideoSurface* const picture =
             blit.samples && blit.sampleCount != 0
-                ? Dx9VideoSurface::ResolveHostBuffer(Device(), blit.samples[0].resource,
-                                                     blit.samples[0].subresource)
+                ? Dx9VideoSurface::FindForCpu(Device(), blit.samples[0].resource, blit.samples[0].subresource)
                 : nullptr;
         report = ReportOn(system, picture ? picture->GetFormat() : SurfaceFormat::NV12, Device());
     }

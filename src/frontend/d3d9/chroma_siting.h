@@ -6,11 +6,11 @@
 
 namespace mmd {
 
-/// Stores with a 4:2:0 picture where its chroma is sited, as bits 8 to 11 of a Direct3D 9 format word say.
-/// Without these bits it is sited left, as in most videos. Other formats have no siting.
+/// Stores with a 4:2:0 picture where its chroma is sited, as bits 8 to 11 of a Direct3D 9 format word say: 1
+/// centre, 5 left, 7 top left. 0 says nothing; chroma then counts as sited left, as in most videos.
 inline void NoteChromaSiting(VideoSurface& picture, uint32_t formatWord = 0) {
-    // Flags of the word: chroma lies on luma rows, and on luma columns, not between them. Between two luma
-    // samples is position 0; on the first of them is -0.5.
+    // Bits of `place`: chroma lies on the first of two luma rows, or columns, which is half a pixel (-0.5)
+    // before their middle. Without the bit it lies in the middle (0).
     constexpr uint32_t kOnLines = 2, kOnColumns = 4;
     const uint32_t place = formatWord >> 8 & 0xF;
     if (!IsTwoPlane420(picture.GetFormat())) return;

@@ -28,6 +28,7 @@ CompositionCommand::CompositionCommand(Dx9GpuDevice& device)
 
 uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {
     auto* const call = static_cast<CompositionCall*>(blit.data);
+    // A call of another size has another layout, so nothing is written to it. Why it succeeds isn't known.
     if (call && call->size == sizeof(*call)) {
         call->result = CompositionResult::NoRoom;  // stays if memory runs out
         call->result = Run(*call, blit);
@@ -52,13 +53,14 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
             return OpenSession(At<CompositionOpening>(call),
                                At<CompositionOpened>(call, sizeof(CompositionOpening)));
         case CompositionFunction::SetOutput: {
+            // The record's number for the surface only says whether there is one: it comes with the blit.
             const auto& output = At<CompositionOutput>(call);
             return SetTarget(output, output.surface != 0 && !found.empty() ? found[0] : nullptr);
         }
         case SetStreams:
         case SetSecondStreams:
-            return session_.SetStreams(At<CompositionStreams>(call), call.function == SetStreams ? 0 : 1,
-                                       pictures);
+            return session_.SetStreams(At<CompositionStreams>(call),
+                                       /*view=*/call.function == SetStreams ? 0 : 1, pictures);
         case CompositionFunction::Blt:
             return Compose(At<CompositionRequest>(call));
         case Present:
@@ -74,13 +76,14 @@ CompositionResult CompositionCommand::Describe(CompositionQuery& query) {
     if (query.query != CompositionQuery::kQuery || query.caps.size != sizeof(query.caps))
         return CompositionResult::Invalid;
     query.caps = DescribeComposition(Device());
-    const bool isShown = (query.caps.flags & CompositionCaps::kHasOverlay) != 0;
-    if (isShown && query.caps.stereoModes.count != 0) ListStereoModes(Device(), query.window, query.caps);
+    const bool hasOverlay = (query.caps.flags & CompositionCaps::kHasOverlay) != 0;
+    if (hasOverlay && query.caps.stereoModes.count != 0) ListStereoModes(Device(), query.window, query.caps);
     return CompositionResult::Ok;
 }
 
-/// Opens the session and, if the application wants it, the overlay. Stereo modes with two pictures per frame
-/// also need the display to take pairs.
+/// Opens the session and, if the application wants it, the overlay: the display's plane for video. Some
+/// stereo modes also need a display that takes a picture for each eye (`hasPairs`). If the display refuses
+/// that, the overlay stays open until the application opens the session again, or destroys this device.
 CompositionResult CompositionCommand::OpenSession(const CompositionOpening& opening,
                                                   CompositionOpened& opened) {
     using Opening = CompositionOpening;
@@ -88,10 +91,10 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
     // An application chooses one of both outputs. The session refuses to open if both flags are set.
     const bool toOverlay =
         (opening.flags & (kToOverlay | kToHost)) == kToOverlay && InfoOf(Device()).Hardware().hasOverlays;
-    // The session draws on the overlay's surfaces as on an application's, and needn't know of the overlay.
-    Opening plain = opening;
-    if (toOverlay) plain.flags = (opening.flags & ~(kToOverlay | Opening::kTellsFlips)) | kToHost;
-    CompositionResult result = session_.Open(plain, opened, toOverlay);
+    // The session needn't know of the overlay: it draws on its surfaces as on those of an application.
+    Opening adapted = opening;
+    if (toOverlay) adapted.flags = (opening.flags & ~(kToOverlay | Opening::kTellsFlips)) | kToHost;
+    CompositionResult result = session_.Open(adapted, opened, /*hasPairs=*/toOverlay);
     if (result != CompositionResult::Ok) return result;
     overlay_.Close();
     display_.MoveTo(DisplaySourceOf(opening.window));
@@ -112,8 +115,9 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
     return result;
 }
 
-/// Begins a frame on the application's surface, or on the next free one of the overlay. Whether the frame is
-/// interlaced, and its HDR metadata, only matter to the display.
+/// Begins a frame on the application's surface or, while the overlay is open, on its next free one. If there
+/// is none (`isFull`), the session refuses the frame. It also refuses interlaced frames, which only the
+/// display can show, so it isn't told of that flag.
 CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output, VideoSurface* target) {
     if (!overlay_.IsOpen())
         return session_.SetOutput(output, target, {.beginsWithRed = target && target->BeginsWithRed()});
@@ -122,10 +126,10 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
     VideoSurface *const next = overlay_.NextSurface(), *const otherEye = overlay_.NextSurface(true);
     for (VideoSurface* const picture : {next, otherEye})
         if (picture) NoteChromaSiting(*picture);
-    CompositionOutput plain = output;
-    plain.flags &= ~uint32_t{CompositionOutput::kInterlaced};
+    CompositionOutput adapted = output;
+    adapted.flags &= ~uint32_t{CompositionOutput::kInterlaced};
     const CompositionResult result = session_.SetOutput(
-        plain, next,
+        adapted, next,
         {.second = otherEye, .rotation = overlay_.GetRotation(), .isFull = !next, .isDeep = isDeep_});
     if (result != CompositionResult::Ok) return result;
     constexpr uint32_t kFieldBits = CompositionOutput::kInterlaced | CompositionOutput::kNotInterlaced;
@@ -137,9 +141,11 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
     return result;
 }
 
+/// Composes the frame, unless the application gives it up (`kDrawsNothing`), and queues it for the overlay.
 CompositionResult CompositionCommand::Compose(const CompositionRequest& request) {
     const CompositionResult result = session_.Blit(request);
     if ((request.flags & CompositionRequest::kDrawsNothing) != 0) return result;
+    // The refresh rate suits the video, so it is requested even if this frame has failed.
     display_.SuitRate(session_.GetRate());
     return result == CompositionResult::Ok && overlay_.IsOpen() ? overlay_.Queue() : result;
 }

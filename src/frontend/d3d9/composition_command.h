@@ -8,9 +8,10 @@
 
 namespace mmd {
 
-/// The private device through which Direct3D 9 applications have several videos and graphics composed into a
-/// frame (mmd/composition_records.h). `CompositionSession` composes; this class finds the surfaces and, for
-/// applications that want it, shows the frames on the display's overlay (`OutputChain`).
+/// Takes commands of Direct3D 9 applications that have several videos and graphics composed into a frame
+/// (mmd/composition_records.h). Applications create it like a video processor, with the GUID `kGuid`.
+/// `CompositionSession` composes; this class finds the surfaces and, for applications that want it, shows the
+/// frames on the display's overlay (`OutputChain`).
 class CompositionCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kComposition;

@@ -12,7 +12,8 @@ uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
     return compute::ApplicationCalls::Run(host_result::kFailed, [&] { return Run(blit); });
 }
 
-/// Runs the blit's command in the runtime, but the first three need the host's device or surfaces.
+/// Runs the blit's command in the compute runtime (`compute::Dispatch`). The three commands with a `case` are
+/// done here instead, as they need the host's device or surfaces, which the runtime doesn't know.
 uint32_t ComputeCommand::Run(const HostExtensionBlit& blit) {
     // Applications also send these commands, which need nothing done and have no record.
     constexpr uint32_t kFirstIgnored = 0x3E80016, kLastIgnored = 0x3E80017;
@@ -25,7 +26,7 @@ uint32_t ComputeCommand::Run(const HostExtensionBlit& blit) {
         case ComputeDeviceList::kCommand:
             ListComputeDevices(Device(), *static_cast<ComputeDeviceList*>(arguments));
             return host_result::kOk;
-        case ComputeAdapterDeviceList::kCommand:
+        case ComputeAdapterDeviceList::kCommand:  // the same list in another record
             ListComputeDevices(Device(), *static_cast<ComputeAdapterDeviceList*>(arguments));
             return host_result::kOk;
         case ComputeSurfaceImage::kCommand:
@@ -37,7 +38,7 @@ uint32_t ComputeCommand::Run(const HostExtensionBlit& blit) {
     }
 }
 
-/// Makes an image of the blit's first surface.
+/// Makes an image of the blit's first surface. The application has to release it.
 void ComputeCommand::MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit) {
     const HostVideoSample sample = blit.samples && blit.sampleCount > 0 ? blit.samples[0] : HostVideoSample{};
     compute::Result<compute::MemObject> image = compute::CreateMemFromDx9Surface(

@@ -8,8 +8,8 @@
 
 namespace mmd {
 
-/// The private device through which Direct3D 9 applications reach the compute runtime
-/// (mmd/compute_records.h). Several threads of the application may send commands at the same time.
+/// Takes commands of Direct3D 9 applications for the compute runtime (mmd/compute_records.h). Applications
+/// create it like a video processor, with the GUID `kGuid`. Several threads may send commands at a time.
 class ComputeCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCompute;
@@ -17,8 +17,8 @@ public:
     explicit ComputeCommand(Dx9GpuDevice& device) : ExtensionDevice(device), calls_(GetTicket(), device) {}
 
     uint32_t Execute(const HostExtensionBlit& blit) override;
-    /// A thread of the application may still run a command when the host's device ends. So this object, which
-    /// waits for such threads, ends before those that their commands use.
+    /// A thread of the application may still run a command when the host's device ends. The destructor waits
+    /// for it, so the device has to end this object first, and then those that the command uses.
     bool HasWorker() const override { return true; }
 
 private:

@@ -30,7 +30,7 @@ uint32_t MmdCreateDecodeDevice(HostHandle host, void* argument) try {
     auto decoder = std::make_unique<Dx9Decoder>(*device);
     uint32_t result = kOk;
     {
-        // Only one decoder at a time is created or ended on a device.
+        // Keeps other threads from creating or ending a decoder on this device meanwhile.
         const AnnouncedWork work(*device, NoticeKind::DecodeDevice);
         result = decoder->CreateDecoder(*request);
     }
@@ -45,7 +45,7 @@ uint32_t MmdDestroyDecodeDevice(HostHandle host, void* argument) {
     if (!found) return kFailed;
     const auto decoder = HostedObjects::Take<Dx9Decoder>(found->GetTicket());
     const AnnouncedWork work(decoder->Device(), NoticeKind::DecodeDevice);
-    decoder->ReleaseDecoder();
+    decoder->ReleaseDecoder();  // now, as the destructor runs after that of `work`
     return kOk;
 }
 

@@ -14,6 +14,8 @@
 #include "module/process_state.h"
 #include "services/escape_block.h"
 
+// The host is the driver's Direct3D 9 part. Escapes are messages that it sends on to the kernel-mode driver.
+
 namespace mmd {
 namespace {
 
@@ -52,15 +54,17 @@ uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
         {P010, Fourcc("P010")},
     };
     const auto* const code = std::ranges::find(kCodes, format, &Code::first);
+    // All other formats get the library's own number, such as 1 for XRGB8888.
     return code != std::end(kCodes) ? code->second : static_cast<uint32_t>(format);
 }
 
 // The ring: the surfaces that the plane shows in turn.
 
 Status DisplayPlane::Create(const PlaneRequest& request) {
+    // First hide the plane if an earlier user has given it up, and the display refused to hide it.
     if (isLeft_ && !IsFree()) return Status::Failed;
     PlaneRequest ring = request;
-    ring.isShown = isShown_;
+    ring.isShown = isShown_;  // surfaces on the display aren't replaced
     const Status status = plane_.Create(ring);
     if (status != Status::Ok) return status;
     ++uses_;
@@ -190,8 +194,8 @@ DisplayPlane::Answer DisplayPlane::Show(size_t buffer) {
                                        .info = MakeInfo(*surface, description)};
         if (record.info.allocation == 0 || !CallHost(Host().HostCreateOverlay, device_, record))
             return Answer::Failed;
-        // The host now knows the picture's format and size, so its next flip needn't mark them as changed.
-        // Flips by the driver have another mark (`sentColors_`).
+        // The host now knows the picture's format and size, so the next flip needn't report them as changed.
+        // The driver isn't told by `changes`, but by a flag of its own (`kFormatChanged`).
         state_.changes &= ~uint32_t{OverlayState::kPicture};
         hostOverlay_ = record.overlay;
     } else {
@@ -243,7 +247,7 @@ DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
         const bool isKnown = record.info.allocation != 0;
         return isKnown && CallHost(Host().HostUpdateOverlay, device_, record) ? Answer::Done : Answer::Failed;
     }
-    const OverlayMoveEscape request{.flip = lastFlips_[buffer],
+    const OverlayMoveEscape request{.flip = lastFlips_[buffer],  // number of the picture that is shown there
                                     .destination = state_.destination,
                                     .description = MakeDescription(OverlayDescription::kShownByDriver)};
     const auto answer = Ask<OverlayFlipAnswer>(device_, request.kCode, request, kWithFlag);
@@ -253,7 +257,8 @@ DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
 // Flips.
 
 /// Writes the flip's number, or all of the plane's state, after the commands that draw the picture, and
-/// submits them. The display thus notices when the GPU has finished the picture.
+/// submits them. The display thus notices when the GPU has finished the picture. If commands were lost, the
+/// next flip, which has another number, reports the same changes again.
 DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     constexpr uint32_t kMostDwords = 512;  // of the commands that are written here
     const VideoSurface* const surface = GetBuffer(buffer);
@@ -286,8 +291,8 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
 }
 
 /// Writes the plane's state after the picture's commands, as data that the GPU skips, in the form that the
-/// display can take. The host recognises the data by the references to the surface right before it, so these
-/// need exactly the values here, in this order.
+/// display can take. `NotifyHost` writes a reference to the surface that carries a number for the host. By
+/// these references the host finds the data, so they need exactly the numbers here, in this order.
 void DisplayPlane::WriteFlipData(const HwSurface& plane) {
     const auto writer = device_.MainWriter();
     if (abilities_ & OverlayAbilitiesRecord::kTakesRecords) {
@@ -301,8 +306,9 @@ void DisplayPlane::WriteFlipData(const HwSurface& plane) {
     state_.changes = 0;
 }
 
-/// Ends the picture's commands with a reference to the surface, which tells the display the flip's number. A
-/// driver that shows the plane and can read its state (`FlipsCarryState`) also gets a bit for the display.
+/// Ends the picture's commands with a reference to the surface, which tells the display the flip's number. If
+/// the driver shows the plane, and finds flips in the commands (`FlipsCarryState`), it also gets a bit that
+/// stands for the display. Only the first six displays can have an overlay.
 void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
     constexpr uint32_t kFirstDisplay = 0x40;  // the bit of display 0; the next ones follow
     uint32_t kind = field::kFlip, display = 0;
@@ -316,22 +322,23 @@ void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
     plane.NotifyHost(state_.flip, kind, display);
 }
 
-/// Shows another surface on the plane, which is moved first if it has another place or keys.
+/// Shows another surface on the plane. If its rectangle or colour keys have changed, it is moved first:
+///
+///     the host has moved the plane        it shows the surface already, so no flip follows
+///     a new move is refused               returns that failure, and the next flip repeats the move
+///     the repeated move is refused again  flips all the same, so that the video goes on at the old place
 DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation& presentation) {
     constexpr uint32_t kMoved =
         OverlayState::kSourceKey | OverlayState::kDestinationKey | OverlayState::kDestination;
     if (FlipsByStream()) return Answer::Done;  // `QueueFlip` has written all that the host needs
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
-    const bool isNew = (state_.changes & kMoved) != 0;
-    if (isNew || isMoveDue_) {
+    const bool isNewMove = (state_.changes & kMoved) != 0;
+    if (isNewMove || isMoveDue_) {
         const Answer answer = UpdatePosition(buffer);
         state_.changes &= ~kMoved;
         isMoveDue_ = answer != Answer::Done;
-        // If the display refuses a new move, the caller gets the failure. If it refuses the same move again,
-        // the flip follows all the same, so that the video goes on at the old place.
-        if (isMoveDue_ && isNew) return answer;
-        // A host that has moved the plane shows the surface already, so no flip follows.
+        if (isMoveDue_ && isNewMove) return answer;
         if (!isMoveDue_ && IsHostMode()) return answer;
     }
     if (!IsHostMode()) return FlipByDriver(buffer, presentation);
@@ -344,8 +351,9 @@ DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation
 
 /// Has the kernel-mode driver show the surface, with its colours and HDR metadata.
 DisplayPlane::Answer DisplayPlane::FlipByDriver(size_t buffer, const OverlayPresentation& presentation) {
-    // Compositions ask again when the display is ready; for other planes the driver waits.
+    // `OutputChain` uses these two modes, and tries again if the display is busy. Else the driver waits.
     const bool answersBusy = mode_ == PlaneMode::Immediate || mode_ == PlaneMode::FieldPairs;
+    // Surfaces of ten-bit planes are AYUV8888 for the library, but have ten bits for each component.
     const SurfaceFormat format = isHdr_ ? SurfaceFormat::AYUV2101010 : GetBuffer(buffer)->GetFormat();
     const SentColors colors{.isHdr = isHdr_,
                             .colors = isHdr_ ? SentColors::kHdr : SentColors::kSdr,

@@ -13,7 +13,7 @@ namespace mmd {
 
 /// What the display has to know about a picture on a plane.
 struct OverlayPresentation {
-    /// HDR metadata that has changed; empty: the last one stays.
+    /// New HDR metadata (`CompositionOutput::lightData`) that the display understands; empty: as before.
     std::optional<std::array<uint32_t, 5>> metadata{};
     bool isInterlaced = false;
 };
@@ -23,8 +23,10 @@ struct OverlayPresentation {
 /// To show a picture, the caller moves on to a free surface (`AcquireNext`), writes commands that draw it,
 /// queues a flip after them (`QueueFlip`), so that the display notices when the GPU has finished the picture,
 /// and flips to the surface (`Flip`).
-/// Either the host shows the plane, through its callbacks, or the kernel-mode driver does, through escapes:
-/// `PlaneMode` of the first use decides.
+/// With `PlaneMode::Host` the host shows the plane, through its callbacks. In all other modes the kernel-mode
+/// driver does, through escapes. The mode of the ring's first use counts.
+/// Users end with `Hide` and then `Release`, as a display that refuses to hide the plane still reads the
+/// surfaces. `GiveUp` does both, and if the display refuses, `IsFree` tries again.
 class DisplayPlane {
 public:
     /// The display's answer. Busy: earlier flips are pending; Waiting: the GPU hasn't finished the picture.
@@ -33,7 +35,7 @@ public:
     explicit DisplayPlane(GpuDevice& device) : device_(device), plane_(device) {}
     DisplayPlane(const DisplayPlane&) = delete;
     DisplayPlane& operator=(const DisplayPlane&) = delete;
-    /// If the display refuses to hide the plane, the surfaces stay in memory.
+    /// Users have hidden the plane before. If the display has refused that, the surfaces stay in memory.
     ~DisplayPlane() {
         if (isLeft_) GiveUp();
         if (isShown_) plane_.LeaveSurfaces();
@@ -75,7 +77,6 @@ public:
     /// Hides the plane. The display may refuse, and then keeps using the surfaces.
     Answer Hide();
     bool IsShown() const { return isShown_; }
-    /// Hides the plane and ends a use of the ring. If refused, the use lasts until `IsFree` can hide it.
     void GiveUp();
     /// Whether nothing shows the plane. First tries again to hide one that was given up.
     bool IsFree();
@@ -106,7 +107,7 @@ private:
     struct SentColors {
         enum ColorSpace : uint32_t { kSdr = 0, kHdr = 2 };
 
-        uint32_t isHdr = 0;
+        uint32_t isHdr = 0;      ///< always agrees with `colors`: the driver's record has both
         uint32_t colors = kSdr;  ///< a `ColorSpace`
         uint32_t format = 0;
         bool operator==(const SentColors&) const = default;

@@ -54,20 +54,18 @@ void ListStereoModes(GpuDevice& device, uint64_t window, CompositionCaps& caps) 
     if (!answer || answer->status != 0) return;
     // The system lists the best modes last, and the list may not have room for all.
     for (auto mode = modes.rbegin(); mode != modes.rend(); ++mode) {
-        const bool isPair = mode->kind == mode->kFirst || mode->kind == mode->kSecond;
-        if (!isPair || mode->isSupported != 1) continue;
+        const bool isStereo = mode->kind == mode->kFirst || mode->kind == mode->kSecond;
+        if (!isStereo || mode->isSupported != 1) continue;
         auto& list = caps.displayModes[mode->kind - mode->kFirst];
         if (list.count < list.entries.size())
             list.entries[list.count++] = {mode->width, mode->height, mode->rate, /*isSupported=*/1};
     }
 }
 
-/// Ends the requests for the old display, and makes those that follow for the new one.
 void DisplayRequests::MoveTo(uint32_t display) {
-    // If the driver doesn't end a request, it still holds.
-    const bool stays = display == display_;
-    if (hasRate_) hasRate_ = !RequestRate(DisplayRateEscape::kRelease) && stays;
-    if (hasPairs_) hasPairs_ = !SwitchPairs(DisplayStreamEscape::kStop) && stays;
+    const bool isSameDisplay = display == display_;
+    if (hasRate_) hasRate_ = !RequestRate(DisplayRateEscape::kRelease) && isSameDisplay;
+    if (hasPairs_) hasPairs_ = !SwitchPairs(DisplayStreamEscape::kStop) && isSameDisplay;
     display_ = display;
 }
 

@@ -21,10 +21,10 @@ public:
     explicit DisplayRequests(GpuDevice& device) : device_(device) {}
     DisplayRequests(const DisplayRequests&) = delete;
     DisplayRequests& operator=(const DisplayRequests&) = delete;
-    ~DisplayRequests() { MoveTo(0); }
+    ~DisplayRequests() { MoveTo(0); }  // only to end all requests
 
-    /// Ends all requests; later ones are for `display`. One for the same display that the driver doesn't end
-    /// stays known, so that it is ended later.
+    /// Ends all requests; later ones are for `display`. If the driver refuses to end one, the next call tries
+    /// again, unless `display` is another one than before: then the old request is forgotten.
     void MoveTo(uint32_t display);
     /// Asks for a refresh rate for `rate` pictures a second. Called with each frame; ignores senseless rates.
     void SuitRate(float rate);

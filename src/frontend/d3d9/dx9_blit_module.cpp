@@ -29,8 +29,9 @@ bool HoldsNumbers(const VideoSurface& surface) {
     return std::ranges::find(kFormats, surface.GetFormat()) != kFormats.end();
 }
 
-/// Runs a copy or fill of the host, which goes into the graphics commands: in turn with engines that share
-/// the surfaces (`SyncSide`). Such engines wait for submitted commands only, so these are submitted at once.
+/// Runs a copy or fill of the host, whose commands are graphics commands. Video engines that share the
+/// surfaces don't use them meanwhile (`SyncSide`). These engines only wait for commands that were submitted,
+/// so those for shared surfaces are submitted at once.
 template <typename Work>
 Status RunInTurn(GpuDevice& device, std::span<VideoSurface* const> surfaces, Work work) {
     const std::scoped_lock graphics(device.GraphicsLock());
@@ -44,11 +45,12 @@ Status RunInTurn(GpuDevice& device, std::span<VideoSurface* const> surfaces, Wor
     return isDone ? Status::Ok : Status::Failed;
 }
 
-/// The rectangle in the host's pixels, which may have several elements. Empty if an edge lies within a pixel.
+/// The rectangle in the host's pixels. Four elements of `X8`, for example, lie in one 32-bit pixel of the
+/// host, so columns 4 to 12 become 1 to 3. Empty if an edge lies within a pixel.
 std::optional<SurfaceRect> InHostPixels(const Dx9VideoSurface& surface, SurfaceRect rect) {
     const auto count = static_cast<float>(surface.ElementsInHostPixel());
     if (count == 1) return rect;
-    // Elements that fill up the last pixel of a row may be overwritten.
+    // The last pixel of a row may be partly unused: 6 columns of `X8` are 2 pixels, and may fill both.
     if (rect.right >= static_cast<float>(surface.GetWidth()))
         rect.right = std::ceil(rect.right / count) * count;
     rect.left /= count;
@@ -96,8 +98,8 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     if (!fill) return Status::Failed;
     const Status status =
         RunInTurn(device_, std::array{&surface}, [&] { return fill(device_.HostDevice(), &record) != 0; });
-    // The host may have filled a surface that is linked to this one (`LinkTo`).
-    if (auto* filled = Dx9VideoSurface::ResolveHostBuffer(device_, target.Resource(), target.Subresource())) {
+    // The host may have filled a linked surface (`LinkTo`). Why that also counts as a read isn't known.
+    if (auto* filled = Dx9VideoSurface::FindForCpu(device_, target.Resource(), target.Subresource())) {
         filled->AnnounceUse(VideoSurface::kReadUse | VideoSurface::kWriteUse);
     } else {
         TracePoint(TraceCategory::Policies);

@@ -23,16 +23,18 @@ namespace {
 
 using namespace host_result;
 
-/// Functions of `ExtensionExecute`. Of the last two, and of `kReportStatus`, only the lowest byte counts.
+/// Functions of `ExtensionExecute`, besides `kReportStatus` (mmd/decoder_names.h). Of that one and of the
+/// last two here, which are about copies of decoded pictures, only the lowest byte counts.
 enum Function : uint32_t {
     kPing = 1,
     kGetDecodeDevice = 0x725,
     kSetDecoderMode = 0x800,
     kClearDecoderMode = 0x801,
-    kConfigureAuxiliaryOutput = 150,
-    kReleaseAuxiliaryOutput = 151,
+    kConfigureCpuCopies = 150,
+    kReleaseCpuCopies = 151,
 };
 
+/// With the setting, decoders are notified when one is created or ended (`AnnouncedWork`).
 constexpr Dx9Decoder::NoticeRule kNotices[] = {
     {Setting::EnableDecodeCreateDestroyEvents, NoticeKind::DecodeDevice}};
 
@@ -69,10 +71,11 @@ uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
 }
 
 /// Makes a new target black, if a setting wants: applications may show it before its first picture is done.
+/// As `Execute`, it returns `kOutOfMemory` for most failures; why this code isn't known.
 uint32_t Dx9Decoder::SetRenderTarget(const HostDecodeTarget& request) {
     if (!decoder_) return kUnexpected;
     Dx9VideoSurface* const target =
-        Dx9VideoSurface::ResolveHostSurface(device_, request.resource, request.subresource);
+        Dx9VideoSurface::FindForGpu(device_, request.resource, request.subresource);
     const bool isReady = target && target->PrepareSync() == Status::Ok;
     decoder_->Session().SetRenderTarget(target);
     if (!isReady) return kOutOfMemory;
@@ -94,7 +97,7 @@ uint32_t Dx9Decoder::Execute(const HostDecodeBuffers& request) {
     if (!request.buffers && request.count != 0) return kOutOfMemory;
     const CompressedBuffersUse use(buffers_);
     if (!LockBuffers(request)) return kOutOfMemory;
-    // Requests for power may still wait for a worker thread, but the engine is going to need its clocks now.
+    // The engine needs its clocks now, but a worker thread may not have sent the requests for them yet.
     QualityOf(device_).FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kOutOfMemory);
 }
@@ -103,7 +106,7 @@ uint32_t Dx9Decoder::Execute(const HostDecodeBuffers& request) {
 bool Dx9Decoder::LockBuffers(const HostDecodeBuffers& request) {
     return std::ranges::all_of(std::span(request.buffers, request.count), [&](const auto& buffer) {
         VideoSurface* const surface =
-            Dx9VideoSurface::ResolveHostBuffer(device_, buffer.resource, buffer.subresource);
+            Dx9VideoSurface::FindForCpu(device_, buffer.resource, buffer.subresource);
         return surface &&
                buffers_.Lock(*surface, {buffer.dataOffset, buffer.dataSize, buffer.macroblockCount});
     });
@@ -119,7 +122,8 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     // If a picture has begun, hosts get the same code for every failure; why this one isn't known.
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
-    // The engine's work counts as a use by graphics, so that graphics and other engines wait for it.
+    // Whatever uses the target next has to wait for this engine. Why that counts as a use by graphics, and
+    // not by the video engines, isn't known.
     if (output) device_.GetEngineWriter(engine)->Context().BeginAccess(SyncSide::Graphics, *output.Get());
     const Status status = decoder_->EndFrame();
     // `output` is kept by a reference, because a session that fails releases its surfaces.
@@ -138,7 +142,7 @@ uint32_t Dx9Decoder::ConvertOutput(DecodeSession& session) const {
     return From(session.ConvertOutput(), kFailed);
 }
 
-/// Runs a `Function` that applications call besides decoding, such as reports, and copies in another format.
+/// Runs a `Function` that applications call besides decoding.
 uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
     const HostPrivateData* const input = request.input;
     const HostPrivateData* const output = request.output;
@@ -163,10 +167,10 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
             return output->data && ReportStatus({static_cast<std::byte*>(output->data), output->size})
                        ? kOk
                        : kNotAvailable;
-        case kConfigureAuxiliaryOutput:
-            return HasData(input) && HasData(output) ? ConfigureAuxiliaryOutput(*input, *output)
-                                                     : kUnexpected;
-        case kReleaseAuxiliaryOutput:
+        case kConfigureCpuCopies:
+            return HasData(input) && HasData(output) ? ConfigureCpuCopies(*input, *output) : kUnexpected;
+        case kReleaseCpuCopies:
+            // Why both blocks have to be there, though neither is read or written, isn't known.
             if (!decoder_ || !HasData(input) || !HasData(output)) return kUnexpected;
             if (!DecodeCapsOf(device_).Has(DecodeFeature::AuxiliaryOutput)) return kNotImplemented;
             decoder_->Session().ReleaseIntermediateSurfaces();
@@ -177,8 +181,8 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
 }
 
 /// Reads which size and format the CPU-readable copies of decoded pictures should have, and returns their
-/// pitch. Hosts call these copies auxiliary output; in the session, they are intermediate surfaces.
-uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, const HostPrivateData& output) {
+/// pitch. In the session, these copies are intermediate surfaces.
+uint32_t Dx9Decoder::ConfigureCpuCopies(const HostPrivateData& input, const HostPrivateData& output) {
     using Copies = Submitter::IntermediateRequest;
     struct Request {
         uint32_t reserved0[6];
@@ -189,7 +193,7 @@ uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, cons
     static_assert(sizeof(Request) == 40);
     constexpr size_t kPitch = 4;  // offset of the pitch in the output
     constexpr SurfaceFormat kFormats[] = {SurfaceFormat::NV12, SurfaceFormat::YV12, SurfaceFormat::YUY2};
-    constexpr uint32_t kOfDecodersSize = 2;  // YUY2 copies always have the stream's size
+    constexpr uint32_t kYuy2 = 2;  // these copies always have the stream's size; why isn't known
 
     if (!DecodeCapsOf(device_).Has(DecodeFeature::AuxiliaryOutput)) return kNotImplemented;
     Request request;
@@ -202,7 +206,7 @@ uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, cons
         return kInvalidArgument;
 
     DecodeSession& session = decoder_->Session();
-    if (request.kind == kOfDecodersSize) {
+    if (request.kind == kYuy2) {
         request.width = session.GetWidth();
         request.height = session.GetHeight();
     }
@@ -213,7 +217,7 @@ uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, cons
                                                                  .height = request.height},
                                                                 pitch);
     if (status != Status::Ok) return kFailed;
-    if (request.width == 0 && request.height == 0) pitch = 0;  // only known with the first target
+    if (request.width == 0 && request.height == 0) pitch = 0;  // the targets' size, not known yet
     std::memcpy(static_cast<std::byte*>(output.data) + kPitch, &pitch, sizeof(pitch));
     return kOk;
 }

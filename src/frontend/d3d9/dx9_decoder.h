@@ -29,7 +29,7 @@ public:
 private:
     uint32_t ConvertOutput(DecodeSession& session) const;
     bool LockBuffers(const HostDecodeBuffers& request);
-    uint32_t ConfigureAuxiliaryOutput(const HostPrivateData& input, const HostPrivateData& output);
+    uint32_t ConfigureCpuCopies(const HostPrivateData& input, const HostPrivateData& output);
 };
 
 }  // namespace mmd

@@ -101,7 +101,8 @@ uint32_t Dx9GpuDevice::Escape(uint32_t code, std::span<const std::byte> input, s
     record.word = options.word.value_or(0);
     record.longWord = options.longWord.value_or(0);
 
-    if (Adapter().Info().Hardware().forbidsEscapes) return 0;  // as if the driver had done it
+    // On some GPUs nothing may be sent to the driver. 0 means success, so that callers go on without it.
+    if (Adapter().Info().Hardware().forbidsEscapes) return 0;
     const auto escape = Host().HostEscape;
     if (!escape) {
         TracePoint(TraceCategory::Arguments);

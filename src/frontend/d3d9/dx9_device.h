@@ -25,8 +25,8 @@ public:
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions options = {}) override;
     bool HasDisplayPlane() const override { return true; }
-    /// Tells the kernel-mode driver that an application begins or stops to fill the screen. Returns false if
-    /// a setting forbids it, or the driver refuses.
+    /// Tells the kernel-mode driver that an application begins or stops to fill the screen; only the driver
+    /// knows what it optimises then. Returns false if a setting forbids it, or the driver refuses.
     bool SetFullScreenOptimization(bool on) override;
 
     /// Whether an application uses the display exclusively.

@@ -45,8 +45,8 @@ public:
 constexpr Guid kPassTags{0x5B1D2F6E, 0x81C4, 0x4E0B, {0x9A, 0x37, 0x6C, 0xD2, 0x15, 0xF8, 0x40, 0xB3}};
 constexpr Guid kSubmissionTag{0xC07A94D1, 0x3E52, 0x47F6, {0xB5, 0x0C, 0x29, 0x8E, 0x71, 0xDA, 0x63, 0x1F}};
 
-/// Asks the host where a context's commands lie, and whether it hangs. Empty if it doesn't answer. GPU
-/// programs can't run without the addresses, so a host that refuses is asked twice.
+/// Asks the host where a context's commands lie, and whether it hangs. Empty if the host doesn't answer. GPU
+/// programs can't run without the addresses, so the host is asked again if only the first try fails.
 std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle context) {
     constexpr uint32_t kQuery = 1;
     const auto query = Host().HostQueryContextInfo;
@@ -62,7 +62,7 @@ std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle contex
 /// Returns whether the host's context for an engine needs a power state: `Plain` ones need none, `Encoder`
 /// ones get that of the caller, and for `Powered` ones the library requests one. `None`: there is no such
 /// context, as graphics uses the device's own, and Direct3D 9 hosts don't know the other three engines. What
-/// the engines `Plain2`, `Plain3` and `Plain7` do isn't known: the library doesn't use them.
+/// the engines `Plain2`, `Plain3` and `Plain7` do isn't known; `EngineKind` explains the others.
 HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
     switch (kind) {
         case EngineKind::Graphics:
@@ -176,8 +176,7 @@ void Dx9GpuContext::Commit() {
     commit(device_.HostDevice(), context_, pending_);
     committed_ += pending_;
     pending_ = 0;
-    // `ReleaseBuffer` has the host run these commands. For graphics, the host is asked a second time later,
-    // as it may have ignored the first request.
+    // `ReleaseBuffer` asks the host to run these commands, and for graphics has a second request follow.
     hasCommitted_ = kind_ == EngineKind::Graphics;
 }
 
@@ -191,9 +190,9 @@ bool Dx9GpuContext::ReleaseBuffer() {
     if (release) release(device_.HostDevice(), context_);
     for (const auto& objects : syncInUse_) objects->EndAccess(SyncSide::Graphics, context_);
     syncInUse_.clear();
-    // The host doesn't say whether it has run the commands. After a release that had some, `committed_` is no
-    // count, but just not 0: `SubmitPendingWork` then asks the host again before a surface is released. Only
-    // once: there is no other way to make it run commands, and one that ignored both requests would never
+    // The host doesn't say whether it has run the commands, and may have ignored the request.
+    // `SubmitPendingWork`, which runs before a surface is released, repeats it while `committed_` isn't 0: 1
+    // is no count here, but asks for that. There is no third request, as a host that ignores two would never
     // show a frame.
     committed_ = std::exchange(hasCommitted_, false);
     return release != nullptr;
@@ -212,24 +211,24 @@ void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
     }
     if (kind_ == EngineKind::Graphics && (named_.empty() || named_.back() != relocation.allocation))
         named_.push_back(relocation.allocation);
-    if (relocation.highKind == 0 ? NameLowHalf(relocation, /*flags=*/0) : NameBothHalves(relocation)) return;
+    if (relocation.highKind == 0 ? ReportHalf(relocation, /*flags=*/0) : ReportBothHalves(relocation)) return;
     DropBuffer();  // the GPU would read or write at a wrong address
     TracePoint(TraceCategory::Commands);
 }
 
 /// Reports both halves of a GPU address, with one callback or two. Returns false if the host refuses.
-bool Dx9GpuContext::NameBothHalves(const Relocation& relocation) const {
+bool Dx9GpuContext::ReportBothHalves(const Relocation& relocation) const {
     const auto nameBoth = Host().HostAddAllocationRefEx2;
     if (!nameBoth) {
         // The oldest hosts only take the low half, and find the other one themselves.
-        if (!Host().HostAddAllocationRefEx) return NameLowHalf(relocation, 0);
+        if (!Host().HostAddAllocationRefEx) return ReportHalf(relocation, 0);
         const Relocation high{.allocation = relocation.allocation,
                               .lowValue = relocation.highValue,
                               .lowKind = relocation.highKind,
                               .lowDword = relocation.highDword,
                               .lastValue = relocation.lastValue};
-        const bool isLowKnown = NameLowHalf(relocation, HostAllocationRef::kFirstHalf);
-        return NameLowHalf(high, 0) && isLowKnown;
+        const bool isLowKnown = ReportHalf(relocation, HostAllocationRef::kFirstHalf);
+        return ReportHalf(high, 0) && isLowKnown;
     }
     const HostAllocationRef64 reference{.context = GetContext(),
                                         .position = NextDword(),
@@ -244,22 +243,21 @@ bool Dx9GpuContext::NameBothHalves(const Relocation& relocation) const {
     return nameBoth(device_.HostDevice(), &reference) != 0;
 }
 
-/// Reports one half of an address, with the newest callback that the host has for that.
-bool Dx9GpuContext::NameLowHalf(const Relocation& relocation, uint32_t flags) const {
+/// Reports the half of an address that the `low` fields of `half` describe, with the host's newest callback.
+bool Dx9GpuContext::ReportHalf(const Relocation& half, uint32_t flags) const {
     const HostCallbacks& host = Host();
     const HostHandle device = device_.HostDevice();
     if (!host.HostAddAllocationRefEx)
         return host.HostAddAllocationRef &&
-               host.HostAddAllocationRef(device, context_, NextDword(), relocation.allocation,
-                                         relocation.lowValue, relocation.lowKind, relocation.lastValue,
-                                         relocation.lowDword) != 0;
+               host.HostAddAllocationRef(device, context_, NextDword(), half.allocation, half.lowValue,
+                                         half.lowKind, half.lastValue, half.lowDword) != 0;
     const HostAllocationRef reference{.context = GetContext(),
                                       .position = NextDword(),
-                                      .allocation = relocation.allocation,
-                                      .value = relocation.lowValue,
-                                      .kind = relocation.lowKind,
-                                      .lastValue = relocation.lastValue,
-                                      .dword = relocation.lowDword,
+                                      .allocation = half.allocation,
+                                      .value = half.lowValue,
+                                      .kind = half.lowKind,
+                                      .lastValue = half.lastValue,
+                                      .dword = half.lowDword,
                                       .flags = flags};
     return host.HostAddAllocationRefEx(device, &reference) != 0;
 }
@@ -323,7 +321,7 @@ EscapeOptions Dx9GpuContext::NameEngine() const { return {.word = HostEngine()};
 
 EscapeOptions Dx9GpuContext::NameStream(HostHandle syncObject) const {
     EscapeOptions options = NameEngine();
-    if (IsTracked()) options.longWord = syncObject;
+    if (IsTracked()) options.longWord = syncObject;  // else the driver has made the fence itself
     return options;
 }
 

@@ -28,11 +28,11 @@ public:
     void AddMarker(uint32_t value) override;
 
     uint32_t SetWorkload(const EngineStream& stream, uint32_t load) const override {
-        return SendWorkload(stream, load, stream.handle);
+        return SendWorkload(stream, load, stream.handle);  // in the order that this host's driver expects
     }
 
-    /// Makes the synchronisation objects of surfaces that a video engine is going to use. Without these, the
-    /// engine could begin before graphics has finished.
+    /// Makes the synchronisation objects of surfaces that a video engine is going to use; older hosts have
+    /// none. Without these, the engine could begin before graphics has finished. Nothing else is needed here.
     Status MakeResident(std::span<VideoSurface* const> surfaces, const VideoSurface* read) override;
     void BeginAccess(SyncSide side, VideoSurface& surface) override;
     void EndAccess(SyncSide side, VideoSurface& surface) override;
@@ -46,8 +46,8 @@ public:
 
 private:
     static ContextForm FormOf(EngineKind kind);
-    bool NameBothHalves(const Relocation& relocation) const;
-    bool NameLowHalf(const Relocation& relocation, uint32_t flags) const;
+    bool ReportBothHalves(const Relocation& relocation) const;
+    bool ReportHalf(const Relocation& half, uint32_t flags) const;
     void FindShared();
 
     uint32_t HostEngine() const override;
@@ -57,6 +57,7 @@ private:
     void OnContextMade() override;
     bool MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) override;
     void EndFence(HostHandle syncObject) override;
+    /// Why the last fence is closed even while the GPU hangs isn't known.
     bool MayCloseFence(bool last) override { return last || IsContextHealthy(); }
     bool SendEngineValues(const uint32_t* values, uint32_t mask) override;
     EscapeOptions NameEngine() const override;

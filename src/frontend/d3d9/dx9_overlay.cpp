@@ -79,7 +79,7 @@ Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& pictur
 /// Makes the plane's surfaces, and shows `picture_` on one.
 Status Dx9Overlay::Begin() {
     Dx9VideoSurface* const surface =
-        Dx9VideoSurface::ResolveHostSurface(device_, picture_.resource, picture_.subresource);
+        Dx9VideoSurface::FindForGpu(device_, picture_.resource, picture_.subresource);
     if (!surface) return Status::Failed;
     Mirror()->Begin(*surface);
     if (const Status status = Plane()->CreateForHost(surface->GetFormat()); status != Status::Ok)
@@ -104,7 +104,7 @@ Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
     SetPlace(picture);
     isMoved_ |= last != std::array{destination_, source_};
     SetColorKeys(picture);
-    frames_.Restart();
+    frames_.Restart();  // another video may begin, with which the last pictures mustn't be blended
     return Flip(picture.resource, picture.subresource);
 }
 
@@ -116,8 +116,9 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
     const BlitPause pause(device_);
     size_t next = backBuffer_;
     const bool isNext = Plane()->AcquireNext(next);
-    // If no surface is free, the picture is skipped. After a move it isn't, but replaces the last picture,
-    // which was drawn for the old place. That still suits planes which only move with the next queued flip.
+    // If the display still uses all surfaces, the picture is skipped. After a move it is drawn over the last
+    // one instead, which was drawn for the old place. Not so if the plane moves with a queued flip
+    // (`FlipsByStream`), and thus still shows the old place.
     const bool replacesLast = !isNext && isMoved_ && !Plane()->FlipsByStream();
     if (isNext || replacesLast) {
         const Status status = Present(next, isNext, resource, subresource, fields);
@@ -170,12 +171,13 @@ void Dx9Overlay::SetColorKeys(const HostOverlayPicture& picture) {
     plane->SetDestColorKey(KeyIf(picture.flags & picture.kDestinationKey, picture.destinationKey));
 }
 
-/// Draws the picture on a surface of the plane. `isNext`: that isn't shown yet, and its flip is queued.
+/// Draws the picture on a surface of the plane, and submits the commands. `isNext`: the surface isn't shown
+/// yet, so its flip is queued after them. Fails if commands were lost.
 Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint32_t subresource,
                            uint32_t fields) {
     using Request = HostFlipOverlayRequest;
     const auto plane = Plane();
-    Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
+    Dx9VideoSurface* const source = Dx9VideoSurface::FindForGpu(device_, resource, subresource);
     VideoSurface* const target = plane->GetBuffer(buffer);
     if (!source || !target) return Status::Failed;
     NoteChromaSiting(*source);
@@ -200,12 +202,12 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     return status;
 }
 
-/// Scales and converts the picture to the plane's surface, up to standard definition with better filters. Why
-/// larger pictures don't get these isn't known.
+/// Scales and converts the picture to the plane's surface, up to standard definition with four taps, and NV12
+/// that becomes RGB with the filter for video. Why larger pictures are only scaled bilinearly isn't known.
 Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
-    constexpr uint32_t kManyPixels = 768 * 576;
+    constexpr uint32_t kStandardDefinition = 768 * 576;
     const bool isSmooth =
-        source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
+        source.GetWidth() * source.GetHeight() <= kStandardDefinition && !destination_.HasSizeOf(source_);
     const auto parts = device_.Get<BlitResources>();
     const VideoScaler videoScaler{parts->scaler, {.isForced = true}};  // converts to RGB even without scaling
     const bool usesVideoScaler =

@@ -55,14 +55,14 @@ private:
 
     Dx9GpuDevice& device_;
     OverlayFrames frames_;
-    /// False before `Show`, and while a display that has changed has no memory for the video.
+    /// The plane has surfaces for this video. False before `Show`, or if there was no memory for larger ones.
     bool usesPlane_ = false;
     uint32_t displaySource_ = 0;
     HostOverlayPicture picture_;  ///< as the application has described it last
-    SurfaceRect destination_;     ///< on the display, clipped; `source_` is what is visible of the picture
-    SurfaceRect source_;
-    size_t backBuffer_ = 0;  ///< index of the plane's surface with the last picture
-    bool isMoved_ = false;   ///< since the last picture was drawn
+    SurfaceRect destination_;     ///< on the display, clipped to its size
+    SurfaceRect source_;          ///< the part of the picture that is visible there
+    size_t backBuffer_ = 0;       ///< index of the plane's surface with the last picture
+    bool isMoved_ = false;        ///< since the last picture was drawn
 };
 
 }  // namespace mmd

@@ -20,6 +20,7 @@ Status Dx9ResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     if (resource == 0) return Status::Failed;
     VideoSurface* const created = Dx9VideoSurface::Find(device_, resource, 0);
     if (created) {
+        // The host may have made it with another width and format (`HostFormat`): set what was asked for.
         Adopt(*created, width, format, request, desc.heapType);
         if (created->SetupAllocation() == Status::Ok) {
             surface = HostedObjects::Take<VideoSurface>(created->GetTicket()).release();

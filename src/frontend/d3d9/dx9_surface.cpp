@@ -56,7 +56,7 @@ Answer QueryHost(const GpuDevice& device, HostHandle resource, uint32_t subresou
     return answer;
 }
 
-/// Whether planes for one layout also suit the other.
+/// Whether both layouts are the same in all members. Planes for one then also suit the other.
 bool AreSame(const AllocationLayout& one, const AllocationLayout& other) {
     const auto words = [](const AllocationLayout& layout) {
         return std::tie(layout.pitch, layout.height, layout.gpuAddress, layout.tileSwizzle, layout.tileMode,
@@ -87,7 +87,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
     }
     auto surface = std::make_unique<Dx9VideoSurface>(*device, *arguments, subresource, *allocation);
     allocation->format = arguments->format;
-    const bool isOfApplication = arguments->resource != 0;  // else the library has asked for the surface
+    const bool isOfApplication = arguments->resource != 0;  // else of the library, which has chosen the heaps
     if (arguments->flags & HostCreateArguments::kDecodeTarget && isOfApplication &&
         IsNv12OrP010(surface->format_)) {
         const HeapType heapType = DecodeCapsOf(*device).Heaps().target;
@@ -101,10 +101,12 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
         if (!surface->UseOverlayPlane()) return Ticket::None;
     }
     if (surface->needsPhysicalAccess_) allocation->flags |= kPhysicalAccess;
+    // On some GPUs the library may lay out decode targets itself, in a way that suits the decode engine.
     if (surface->format_ == SurfaceFormat::NV12 && device->Get<SurfaceLayoutPolicy>().LaysOutTargets()) {
         surface->allowsOwnLayout_ = surface->AskForLayoutMemory(*allocation);
         if (!surface->allowsOwnLayout_) TracePoint(TraceCategory::Surfaces);
     }
+    // The host has no plain buffers, so a decoder's input buffer becomes a linear picture.
     if (arguments->flags & HostCreateArguments::kCompressedBuffer) {
         allocation->flags |= kIsBuffer;
         allocation->format = SurfaceFormatToD3dFormat(SurfaceFormat::XRGB8888);
@@ -146,7 +148,7 @@ bool Dx9VideoSurface::AskForLayoutMemory(HostAllocationRecord& allocation) const
 void Dx9VideoSurface::Destroy(GpuDevice* device, Ticket ticket) {
     if (!device) return;
     const auto surface = HostedObjects::Take<VideoSurface>(ticket);
-    if (surface) SubmitPendingWork(surface->Device());
+    if (surface) SubmitPendingWork(surface->Device());  // commands that use it must run before it ends
 }
 
 /// Gives an application access to a surface that the host can't map itself: a copy for the CPU.
@@ -188,16 +190,14 @@ Dx9VideoSurface* Dx9VideoSurface::Find(GpuDevice& device, HostHandle resource, u
 }
 
 /// The surface, or the one that stands in for it, with its planes set up; null if that fails.
-Dx9VideoSurface* Dx9VideoSurface::ResolveHostBuffer(GpuDevice& device, HostHandle resource,
-                                                    uint32_t subresource) {
+Dx9VideoSurface* Dx9VideoSurface::FindForCpu(GpuDevice& device, HostHandle resource, uint32_t subresource) {
     Dx9VideoSurface* surface = Find(device, resource, subresource);
     if (surface && surface->linked_) surface = surface->linked_.Get();
     return surface && surface->SetupAllocation() == Status::Ok ? surface : nullptr;
 }
 
-Dx9VideoSurface* Dx9VideoSurface::ResolveHostSurface(GpuDevice& device, HostHandle resource,
-                                                     uint32_t subresource) {
-    Dx9VideoSurface* const surface = ResolveHostBuffer(device, resource, subresource);
+Dx9VideoSurface* Dx9VideoSurface::FindForGpu(GpuDevice& device, HostHandle resource, uint32_t subresource) {
+    Dx9VideoSurface* const surface = FindForCpu(device, resource, subresource);
     return surface && surface->HasAddress() ? surface : nullptr;
 }
 
@@ -211,7 +211,7 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
     constexpr uint32_t kDecodes = HostCreateArguments::kDecodeTarget | HostCreateArguments::kCompressedBuffer;
     const Settings& settings = SettingsOf(device);
     decodes_ = arguments.flags & kDecodes;
-    shared_ = arguments.resource != 0;  // the library's own surfaces have no resource here
+    shared_ = arguments.resource != 0;  // it belongs to an application's resource, not to the library
     beginsWithRed_ = arguments.format == kAbgr2101010;
     heapType_ = kHeapOfPool[arguments.pool];
     // Video in these formats may be read by encode engines, some of which need memory with physical access.
@@ -221,7 +221,8 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
 
 Dx9VideoSurface::~Dx9VideoSurface() {
     if (usesOverlayPlane_) device_.Get<DisplayPlane>()->Release();
-    if (locked_) Dx9VideoSurface::Unlock();  // an application ends it while kernels' memory is mapped
+    // An application may end a surface while its compute commands still have it mapped.
+    if (locked_) Dx9VideoSurface::Unlock();
     ReleaseAllocation();
 }
 
@@ -232,7 +233,9 @@ uint32_t Dx9VideoSurface::ElementsInHostPixel() const {
 }
 
 /// Asks the host where the surface's memory lies and how it is laid out, and makes the descriptors of its
-/// planes if that has changed. Memory that the library lays out itself keeps its layout (`hasOwnLayout_`).
+/// planes if that has changed. Linear memory only needs an address, a pitch and a number of rows. Tiled
+/// memory also needs the values that describe its tiles (`TileSwizzle`, `LayoutWordA` and `B`). Memory that
+/// the library lays out itself (`hasOwnLayout_`) needs these as well, but keeps its pitch and rows.
 Status Dx9VideoSurface::SetupAllocation() {
     const std::scoped_lock turn(layoutLock_);
     if (width_ == 0 || height_ == 0) return Status::Failed;
@@ -269,7 +272,6 @@ Status Dx9VideoSurface::SetupAllocation() {
             layout.layoutWordB = ask(HostSurfaceQuery::LayoutWordB);
         }
     }
-    // Linear memory needs no further values, so missing answers don't matter.
     const bool isInRows = !hasOwnLayout_ && layout.tileMode == 0 && layout.swizzleMode == 0;
     if (!isAnswered && !isInRows) return Status::Failed;
     // `Rows` includes chroma, which has half as many rows as luma: two thirds of all rows are luma.
@@ -293,7 +295,7 @@ Status Dx9VideoSurface::SetupAllocation() {
 Status Dx9VideoSurface::RefreshAllocation() {
     {
         const std::scoped_lock turn(layoutLock_);
-        if (laidOutAs_ != format_) return Status::Ok;  // the caller makes the planes for a new format
+        if (laidOutAs_ != format_) return Status::Ok;  // after `SetFormat`, callers set the planes up anyway
     }
     return SetupAllocation();
 }
@@ -362,7 +364,8 @@ void Dx9VideoSurface::SetProperty(const HostAllocationProperty& property) {
         set(device_.HostDevice(), resource_, subresource_, &property);
 }
 
-/// `kPlain` says that the surface has a picture of its own, so that no other stands in for it (`LinkTo`).
+/// Called when the library has written the surface. The host may have another surface stand in for this one
+/// (`LinkTo`): `kPlain` ends that, as there is a picture of its own now.
 void Dx9VideoSurface::ReportToHost() {
     VideoSurface::ReportToHost();
     SetProperty({.kind = HostAllocationProperty::kPlain});

@@ -26,10 +26,11 @@ public:
 
     /// The library's surface for one of the host's; null if there is none on this device.
     static Dx9VideoSurface* Find(GpuDevice& device, HostHandle resource, uint32_t subresource);
-    /// That surface, ready for the CPU, or the one to which it is linked (`LinkTo`). Null if that fails.
-    static Dx9VideoSurface* ResolveHostBuffer(GpuDevice& device, HostHandle resource, uint32_t subresource);
-    /// As `ResolveHostBuffer`, but ready for use by engines; null if they can't access its memory.
-    static Dx9VideoSurface* ResolveHostSurface(GpuDevice& device, HostHandle resource, uint32_t subresource);
+    /// That surface with its planes set up, or the one to which it is linked (`LinkTo`); null if that fails.
+    /// The GPU may have no access to its memory.
+    static Dx9VideoSurface* FindForCpu(GpuDevice& device, HostHandle resource, uint32_t subresource);
+    /// The same for use by the GPU; null if it has no access to the memory.
+    static Dx9VideoSurface* FindForGpu(GpuDevice& device, HostHandle resource, uint32_t subresource);
 
     Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& arguments, uint32_t subresource,
                     const HostAllocationRecord& allocation);
@@ -54,7 +55,8 @@ public:
     void ReportToHost() override;
     void AnnounceUse(uint32_t uses) override;
     void SetColorConversion(const HostColorConversion* conversion) override;
-    /// From now on, `ResolveHostBuffer` finds another surface of the device for this one; null ends that.
+    /// From now on, `FindForCpu` finds another surface of the device for this one; null ends that.
+    /// Nothing in the library links surfaces.
     void LinkTo(Dx9VideoSurface* other);
 
     uint32_t AllocationNumber() const override;

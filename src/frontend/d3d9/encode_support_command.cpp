@@ -33,11 +33,11 @@ uint32_t EncodeSupportCommand::EndFrame(const HostExtensionFrame& /*frame*/) {
 }
 
 uint32_t EncodeSupportCommand::Execute(const HostExtensionBlit& blit) {
-    if (!blit.data) return host_result::kOk;
+    if (!blit.data) return host_result::kOk;  // why this is no failure isn't known
     switch (static_cast<EncodeSupportQuestion>(blit.function)) {
-        case EncodeSupportQuestion::Streams:
+        case EncodeSupportQuestion::Streams:  // which videos can the GPU decode?
             return AnswerQuestion(blit.data, QueryEncodeFeatureSupport, Device().Adapter().Quality());
-        case EncodeSupportQuestion::Copies:
+        case EncodeSupportQuestion::Copies:  // can the CPU read copies of decoded pictures?
             return AnswerQuestion<EncodeCopySupport, GpuDevice>(blit.data, QueryCopySupport, Device());
     }
     return host_result::kFailed;

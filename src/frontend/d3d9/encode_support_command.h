@@ -8,8 +8,8 @@
 
 namespace mmd {
 
-/// Tells programs that transcode which videos the GPU decodes for them (mmd/encode_support.h). They reach it
-/// as a video device with the library's own GUID `kGuid`.
+/// Tells programs that transcode which videos the GPU decodes, for them to encode (mmd/encode_support.h).
+/// The programs create it like a video processor, with the GUID `kGuid`.
 class EncodeSupportCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kEncodeSupport;
@@ -21,7 +21,7 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
-    /// Exists from `BeginFrame` to `EndFrame`, so that features don't change and a frame's answers agree.
+    /// From `BeginFrame` to `EndFrame`, no event of the host changes features: a frame's answers agree.
     std::optional<QueuePause> pause_;
 };
 

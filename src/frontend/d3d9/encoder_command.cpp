@@ -13,16 +13,15 @@ uint32_t EncoderCommand::Create(const HostExtensionRequest& request) {
     return encoder_ ? host_result::kOk : host_result::kFailed;
 }
 
-/// Passes the blit's command to the encoder, with the surfaces that the command is about: those of all
-/// samples from the second on.
+/// Passes the blit's command to the encoder, with the surfaces that the command is about. These are in all
+/// samples but the first one, which is the host's own.
 uint32_t EncoderCommand::Execute(const HostExtensionBlit& blit) {
     const ClientRecord command(blit.data);
     if (!command) return host_result::kFailed;
     surfaces_.clear();
     for (uint32_t i = 1; blit.samples && i < blit.sampleCount; ++i) {
         const HostVideoSample& sample = blit.samples[i];
-        surfaces_.push_back(
-            Dx9VideoSurface::ResolveHostSurface(Device(), sample.resource, sample.subresource));
+        surfaces_.push_back(Dx9VideoSurface::FindForGpu(Device(), sample.resource, sample.subresource));
         if (!surfaces_.back()) return host_result::kFailed;
     }
     return encoder_->Execute(command, surfaces_) ? host_result::kOk : host_result::kFailed;

@@ -14,7 +14,7 @@ std::span<VideoSurface*> ExtensionDevice::SurfacesOf(const HostExtensionBlit& bl
 
 Dx9VideoSurface* ExtensionDevice::SurfaceOf(const HostVideoSample& sample) const {
     if (sample.resource == 0) return nullptr;
-    return Dx9VideoSurface::ResolveHostSurface(device_, sample.resource, sample.subresource);
+    return Dx9VideoSurface::FindForGpu(device_, sample.resource, sample.subresource);
 }
 
 }  // namespace mmd

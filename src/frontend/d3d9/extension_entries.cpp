@@ -35,6 +35,7 @@ struct ExtensionKind {
     std::unique_ptr<ExtensionDevice> (*make)(Dx9GpuDevice& device);
 };
 
+// Video processors differ in their deinterlacer, which `VideoProcessCommand::Create` finds by the GUID.
 constexpr ExtensionKind kExtensionKinds[] = {
     {processor::kProgressive, MakeExtension<VideoProcessCommand>},
     {processor::kBob, MakeExtension<VideoProcessCommand>},
@@ -56,7 +57,7 @@ constexpr ExtensionKind kExtensionKinds[] = {
 ExtensionDevice* FindExtension(HostHandle host, HostHandle extension) {
     auto* const found = Find<ExtensionDevice>(Ticket{extension});
     if (!found || host == 0) return nullptr;
-    // Compare handles first: the host may not find its device, and a begun frame must be able to end.
+    // Compare handles first: a frame that has begun must be able to end even if the host finds no device.
     const bool isItsOwn = host == found->Device().HostDevice();
     return isItsOwn || Dx9GpuDevice::FromHostHandle(host) == &found->Device() ? found : nullptr;
 }

@@ -43,14 +43,14 @@ uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t reso
     constexpr uint32_t kFormats[] = {
         Fourcc("YUY2"), Fourcc("UYVY"), Fourcc("YV12"), Fourcc("NV12"), 20, 21, 22, 23, 24, 25};
     // From this GPU family on, no GPU program reads YV12 and UYVY.
-    constexpr uint32_t kFirstWithout = 143;
-    const bool isOld = format == Fourcc("YV12") || format == Fourcc("UYVY");
+    constexpr uint32_t kFirstFamilyWithout = 143;
+    const bool needsOlderGpu = format == Fourcc("YV12") || format == Fourcc("UYVY");
     return adapter && adapter->Info().Hardware().hasOverlays && resourceFlags & kOverlayResource &&
            std::ranges::find(kFormats, format) != std::end(kFormats) &&
-           !(isOld && adapter->Info().GetFamilyId() >= kFirstWithout);
+           !(needsOlderGpu && adapter->Info().GetFamilyId() >= kFirstFamilyWithout);
 }
 
-/// Returns how many decoders the kernel-mode driver counts. The first value of both blocks is their size.
+/// Writes how many decoders the kernel-mode driver counts. Both blocks begin with their size, in bytes.
 void MmdQueryKernelValue(GpuDevice* device, const uint32_t* request, uint32_t* answer) {
     if (!device || !request || !answer || request[0] < 64 || answer[0] < 64) return;
     answer[1] = device->Adapter().Info().GetActiveDecodeContexts(*device);
@@ -61,7 +61,7 @@ void MmdQueryKernelValue(GpuDevice* device, const uint32_t* request, uint32_t* a
 
 void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table) {
     using namespace mmd;
-    const ProcessUse process;
+    const ProcessUse process;  // keeps the `ProcessState`; false if there is none
     if (!record || !table || !process) return;
 
     {

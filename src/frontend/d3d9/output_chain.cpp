@@ -47,9 +47,9 @@ void OutputChain::FollowDisplay() {
         if (plane->Hide() != Answer::Done) return;
         plane->Release();
         length_ = 0;
-        leftOut_ += std::exchange(queued_, 0);
+        leftOut_ += std::exchange(queued_, 0);  // `Present` passes over these frames
     }
-    Begin();
+    Begin();  // if it fails, `length_` stays 0, and the next frame tries again
 }
 
 /// Makes the plane's surfaces in the display's present size. Fails if something else has the plane.
@@ -57,6 +57,7 @@ CompositionResult OutputChain::Begin() {
     const auto plane = Plane();
     // There is only one plane. If it has surfaces, something else is going to show it.
     if (!plane->IsFree() || plane->GetBufferCount() != 0) return NoRoom;
+    // With `tenBits`, AYUV8888 has ten bits for each component. `FieldPairs` gives each eye its own surface.
     const PlaneRequest ring{.format = request_.isDeep ? SurfaceFormat::AYUV8888 : SurfaceFormat::XRGB8888,
                             .fewestSurfaces = 3,  // one is shown, one waits, one is drawn
                             .mode = request_.hasPairs ? PlaneMode::FieldPairs : PlaneMode::Immediate,
@@ -104,7 +105,7 @@ CompositionResult OutputChain::Present(CompositionPresentation& presentation) {
     if (queued_ != 0) {
         result = ShowNext(request_.neverWaits ? 1 : kMostTries);
     } else if (leftOut_ != 0) {
-        --leftOut_;
+        --leftOut_;  // the frame was dropped for a changed display
         result = Ok;
     }
     presentation = {.queuedFrames = queued_};

@@ -61,11 +61,11 @@ uint32_t MmdFlipOverlay(HostHandle host, void* argument) {
 uint32_t MmdDestroyOverlay(HostHandle host, void* argument) {
     using Request = HostDestroyOverlayRequest;
     return WithOverlay<Request>(host, argument, [](Dx9Overlay& overlay, const Request& request) {
-        // The host's events wait for the next picture, and there may be none: a worker handles them now.
+        // The host's events, such as power changes, wait for the next picture, but there may be none.
         DispatcherOf(overlay.Device()).DeliverQueued();
         if (!overlay.Hide()) {
-            overlay.Leave();
-            return kFailed;  // the host may ask again
+            overlay.Leave();  // hidden before the next overlay begins, if the host doesn't ask again
+            return kFailed;
         }
         return HostedObjects::Take<Dx9Overlay>(request.overlay) ? kOk : kInvalidArgument;
     });

@@ -29,8 +29,8 @@ SurfaceFormat CopyFormat(const VideoSurface& picture) {
 }  // namespace
 
 bool OverlayPace::IsFast(uint32_t now) {
-    // Pictures that come within 22 ms are fast: 50 or 60 a second. In the average, a new interval weighs as
-    // much as each of up to five before it; after a slow picture, it begins again.
+    // Pictures that come within 22 ms are fast: 50 or 60 a second. `interval_` is an average of about six
+    // intervals, which begins again after a slow picture.
     constexpr uint32_t kLongest = 22, kSteady = 5;
     if (last_) {
         const uint32_t interval = now - *last_;
@@ -62,26 +62,26 @@ void OverlayFrames::Restart() {
     blend_.Restart();
 }
 
-/// The best deinterlacer for the picture's format that the GPU supports.
+/// The best deinterlacer that the GPU supports, up to the best one for the picture's format.
 DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
     // Ask for supported modes, not for those that run: before the first field none does.
     const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
-    // `CAF7Y` adapts to motion, and interpolates along edges. It can't read packed formats, which get at most
-    // `MA1`: that weaves with the last field where nothing moves.
+    // `CAF7Y` can't read packed formats. `DeintMode` explains both methods.
     const DeintMode best = hasPlanes ? DeintMode::CAF7Y : DeintMode::MA1;
     return DearestDeintMode(methods & DeinterlacingUpTo(DeinterlacingOf(best)));
 }
 
-/// Whether the application shows a field of the last picture, maybe the same again, and not a new picture.
+/// Whether the application shows a field of the last picture, maybe the same again, and not a new picture. It
+/// has to be on the same surface, and the order of the fields tells the rest:
+///
+///     several surfaces   the same picture, until the first field follows the second one
+///     a single surface   only the second field, directly after the first one, is of the same picture
 bool OverlayFrames::IsSamePicture(const VideoSurface& picture, bool isOdd) const {
     if (last_ != picture.GetTicket() || remembered_ == 0) return false;
     const bool startsOdd = history_.back().startsOdd, isSecond = isOdd != startsOdd,
                wasFirst = wasOdd_ == startsOdd;
-    // With several surfaces, the same surface means the same picture, even if the display shows a field more
-    // than once, until the first field follows the second. An application with a single surface draws all
-    // pictures there: then only the second field after the first one belongs to the same picture.
     const bool beginsAgain = !isSecond && !wasFirst;
     return takesTurns_ ? !beginsAgain : isSecond && wasFirst;
 }
@@ -103,7 +103,7 @@ Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) 
 }
 
 /// Finds out whether a new picture has come, and copies it to the history of `count` pictures. A deinterlacer
-/// that needs only one picture reads the application's surface, and has no history.
+/// that needs only one picture reads the application's surface, and has no history: each field counts as new.
 Status OverlayFrames::Follow(VideoSurface& shown, bool isOdd, size_t count) {
     const int64_t now = platform::Ticks();
     if (now - std::exchange(flipped_, now) > kLongestGap) ForgetFields();
@@ -114,9 +114,9 @@ Status OverlayFrames::Follow(VideoSurface& shown, bool isOdd, size_t count) {
     }
     Status status = Status::Ok;
     // A paused player may draw another picture on the same surface unnoticed, so renew the copy now and then.
-    const bool isStale = !isSame || now - read_ > kLongestGap;
+    const bool isStale = !isSame || now - copied_ > kLongestGap;
     if (count > 1 && isStale) {
-        read_ = now;
+        copied_ = now;
         status = isSame ? BlitSurface(*history_.back().picture, shown) : Remember(shown, isOdd, count);
     }
     last_ = shown.GetTicket();
@@ -140,16 +140,16 @@ BlitParams OverlayFrames::DescribeBlit(VideoSurface& shown, bool isOdd, DeintMod
         add(*history_.back().picture, history_.back().startsOdd);
     else
         add(shown, isOdd);
-    // If the next picture should come soon, the one before the newest may be due, as deinterlacers also read
-    // the picture after it. Else the newest is due, and no future one follows.
+    // While pictures come steadily, the one before the newest may be shown, as better deinterlacers also read
+    // the picture after it. In a pause no further one comes, so the newest is shown.
     const bool isNextNear = playback_.ComesSoon(/*longestInterval=*/kLongestGap, /*longestStay=*/kLongestGap);
     AddSamples(params, samples, /*futureSamples=*/isNextNear ? std::nullopt : std::optional<uint32_t>(0));
     params.showsOddField = isOdd;
     delay_.ChooseField(params);
     // The application gives no times, but features need them to follow playback. The picture that is shown
     // may be delayed: it has the times at which it came.
-    const size_t later = params.pictures.size() - 1 - params.current;
-    const PlaybackPace& pace = count > 1 ? history_[count - 1 - later].pace : playback_;
+    const size_t newerPictures = params.pictures.size() - 1 - params.current;
+    const PlaybackPace& pace = count > 1 ? history_[count - 1 - newerPictures].pace : playback_;
     BlitSample& present = params.pictures[params.current];
     present.start = pace.LastNewPictureTime();
     present.end = pace.LastNewPictureTime() + pace.Interval();
@@ -163,7 +163,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     VideoSurface& shown = *picture;
     const DeintMode deinterlacer = ChooseDeinterlacer(shown);
     if (deinterlacer == DeintMode::None) return Status::Ok;
-    // Each better deinterlacer needs one more picture, up to three.
+    // `Bob` needs one picture, `MA1` two, and better ones three: up to there, it is the method's number.
     const size_t count = std::min(static_cast<size_t>(deinterlacer), kMostPictures);
     Status status = Follow(shown, isOdd, count);
     if (status == Status::Ok) status = EnsureSurface(device_, frame_, shown, CopyFormat(shown));
@@ -179,13 +179,13 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     return status;
 }
 
-/// Tells the capability manager what is about to be shown, which decides on features and requests clocks.
+/// Tells the capability manager what is about to be shown: it decides on features, and requests clocks.
 void OverlayFrames::Announce(const BlitParams& params, VideoSurface& shown) {
     QualityManager& manager = QualityOf(device_);
     StreamDescriptor streams = DescribeStreams(params, *frame_);
     streams.processor = number_;
     streams.isDecoded = PictureFlags(shown).isDecoded;  // its copies lack this flag
-    // Clocks for video processing are only requested while a video processor is counted.
+    // Clocks for video processing are only requested while a video processor is counted: now, this overlay.
     manager.AddHoldReference();
     manager.SetStreamInfoDX9(device_, streams);
     manager.ReleaseHoldReference();

@@ -16,8 +16,8 @@ namespace mmd {
 /// Notices when pictures of an overlay have followed each other fast for a while.
 class OverlayPace {
 public:
-    /// Called with each picture; `now` is in milliseconds. Returns true from the sixth picture in a row on
-    /// that came within 22 ms of the one before, on average. `OverlayFrames::Smooth` then blends pictures.
+    /// Called with each picture; `now` is in milliseconds. Returns true once six pictures in a row came
+    /// within 22 ms each, on average: 45 a second or more. `OverlayFrames::Smooth` then blends pictures.
     bool IsFast(uint32_t now);
     /// Counts pictures anew.
     void Restart() { count_ = 0; }
@@ -29,8 +29,8 @@ private:
 };
 
 /// Processes an overlay's pictures before they are shown: deinterlaces those that come as fields, and blends
-/// each picture with the last one on slow displays. Applications say neither when a picture is due nor
-/// whether it is new, so both are found out from surfaces and times.
+/// each picture with the last one if a setting says that the display responds slowly. Applications say
+/// neither when a picture is due nor whether it is new, so both are found out from surfaces and times.
 class OverlayFrames {
 public:
     explicit OverlayFrames(GpuDevice& device);
@@ -43,8 +43,7 @@ public:
     /// Makes a frame of one field of the picture, and of pictures before it. `picture` is then that frame; it
     /// stays as it is if no deinterlacer may run.
     Status MakeFrame(VideoSurface*& picture, bool isOdd);
-    /// Blends the picture with the last one, on displays that need it and while pictures come fast
-    /// (`OverlayPace`).
+    /// Blends the picture with the last one, if the setting wants it and pictures come fast (`OverlayPace`).
     Status Smooth(VideoSurface*& picture);
 
 private:
@@ -76,9 +75,9 @@ private:
     /// The application uses several surfaces: the last picture came in another one than that before it.
     bool takesTurns_ = false;
     int64_t flipped_ = 0;    ///< when a field was shown last, in ticks of `platform::Ticks`
-    int64_t read_ = 0;       ///< when the last picture was copied, in ticks
+    int64_t copied_ = 0;     ///< when the last picture was copied, in ticks
     PlaybackPace playback_;  ///< when pictures come
-    DelayWatch delay_;       ///< corrects the field when a deinterlacer begins to wait for the next picture
+    DelayWatch delay_;       ///< keeps fields from being shown again when a deinterlacer begins to delay them
 };
 
 }  // namespace mmd

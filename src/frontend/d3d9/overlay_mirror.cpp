@@ -36,6 +36,7 @@ void OverlayMirror::Show(VideoSurface& picture) {
     if (!underlay_ && CreateUnderlay() != Status::Ok) return;
     if (!underlay_->AcquireNext(buffer_)) return;
     VideoSurface& buffer = *underlay_->GetBuffer(buffer_);
+    // The driver finds the flip in the commands, and shows the surface without a further call.
     if (BlitSurface(buffer, picture) == Status::Ok) underlay_->QueueFlip(buffer_);
 }
 

@@ -5,8 +5,8 @@
 
 namespace mmd {
 
-/// Takes commands of tools that run single jobs of video processing (mmd/video_jobs.h). They reach it as a
-/// video device with the library's own GUID `kGuid`.
+/// Takes commands of tools that run single jobs of video processing (mmd/video_jobs.h). The tools create it
+/// like a video processor, with the GUID `kGuid`.
 class ShaderTestCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kShaderTests;

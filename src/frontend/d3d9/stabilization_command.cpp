@@ -9,7 +9,7 @@ namespace mmd {
 StabilizationCommand::StabilizationCommand(Dx9GpuDevice& device) : ExtensionDevice(device), runner_(device) {}
 
 uint32_t StabilizationCommand::Execute(const HostExtensionBlit& blit) {
-    const QueuePause pause(Device());
+    const QueuePause pause(Device());  // the host's events could change features during the step
     const Status status = runner_.Run(SteadyingStep{blit.function}, SurfacesOf(blit), blit.data);
     // Applications get the same code for every failure; why this one isn't known.
     return status == Status::Ok ? host_result::kOk : host_result::kOutOfMemory;

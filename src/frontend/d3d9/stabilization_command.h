@@ -7,7 +7,7 @@
 namespace mmd {
 
 /// Searches for motion, scales, and converts frame rates for applications that stabilise videos themselves
-/// (mmd/steadying_records.h). They reach it as a video device with the library's own GUID `kGuid`.
+/// (mmd/steadying_records.h). They create it like a video processor, with the GUID `kGuid`.
 class StabilizationCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kStabilization;

@@ -56,12 +56,11 @@ bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const Surfa
     return watch.Judge(status) == Status::Ok;
 }
 
-/// Converts RGB to NV12, which the host can't. `wanted` is `HostBltRequest::conversion`: 1 to 3 choose one of
-/// `kNamed`, 4 isn't supported, and with any other number the matrix depends on the picture's size. Returns
-/// false for other formats, and for 4.
+/// Converts RGB to NV12, which the host can't. `wanted` is `HostBltRequest::conversion`: 1 to 3 are in
+/// `kNamed`, with others the picture's size decides. Returns false for `kUnknown`, and for other formats.
 bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, uint32_t wanted) {
-    constexpr uint32_t kUnknown = 4;  // a conversion that only the host knows
+    constexpr uint32_t kUnknown = 4;  // only the host knows this conversion
     constexpr std::array kNamed{ColorConversion::RgbToBt709, ColorConversion::RgbToBt601,
                                 ColorConversion::RgbToFullBt2020};  // from 1 on
     const bool isNamed = wanted != 0 && wanted < kUnknown;
@@ -81,11 +80,11 @@ uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
                              HostRequestResult* result) try {
     if (!device || !request || !request->rect || !result) return kLeftToHost;
     VideoSurface* const surface =
-        Dx9VideoSurface::ResolveHostSurface(*device, request->resource, request->subresource);
+        Dx9VideoSurface::FindForGpu(*device, request->resource, request->subresource);
     if (!surface) return kLeftToHost;
     NoteWrite(*surface);
-    if (!surface->HasOwnLayout()) return kLeftToHost;
-    surface->AnnounceUse(VideoSurface::kWriteUse);
+    if (!surface->HasOwnLayout()) return kLeftToHost;  // the host can fill all surfaces whose layout it knows
+    surface->AnnounceUse(VideoSurface::kWriteUse);     // tells the host, too
     const SequenceWatch watch;
     const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->color);
     surface->Device().MainWriter()->SubmitAndTime();
@@ -95,7 +94,14 @@ uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
     return kLeftToHost;
 }
 
-/// Copies for the host if it can't convert or access the surfaces, scales worse, or engines share the source.
+/// Copies for the host where that can't do it, or not as well. The first case that fits counts:
+///
+///     an application has the display exclusively  the host copies; why isn't known
+///     a surface has a layout of the library's     the library, as the host can't access it
+///     RGB is scaled                               the library if its better filters may run
+///     engines share the source                    the host, while the library keeps the engines off
+///     RGB becomes NV12                            the library, as the host can't convert it
+///     all others                                  the host
 uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestResult* result) try {
     if (!request || !result) return kLeftToHost;
     auto* const from = Find<Dx9VideoSurface>(request->source);
@@ -104,11 +110,10 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
     Dx9VideoSurface &source = *from, &destination = *to;
     GpuDevice& device = source.Device();
     NoteWrite(destination);
-    if (device.IsExclusive()) return kLeftToHost;  // why hosts then copy everything themselves isn't known
+    if (device.IsExclusive()) return kLeftToHost;
     const SurfaceRect toRect = ToSurfaceRect(request->destinationRect),
                       fromRect = ToSurfaceRect(request->sourceRect);
     const bool arePictures = HasPixels(request->destinationRect) && HasPixels(request->sourceRect);
-    // The host can't access surfaces in a memory layout of the library's.
     if (source.HasOwnLayout() || destination.HasOwnLayout()) {
         const SequenceWatch watch;
         Status status = Status::Failed;
@@ -126,8 +131,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
         return isDone ? kHandled : kLeftToHost;
     };
     if (scalesRgb && ScaleRgb(destination, source, toRect, fromRect)) return answer(true);
-    // The host copies surfaces that only graphics uses, and decoded ones, but it can't convert to NV12. Why
-    // it copies decoded ones, which engines share, isn't known. For YUV it needs to know the colours.
+    // Why decoded pictures don't count as shared isn't known. For YUV the host needs to know the colours.
     if (scalesRgb || !source.GetSyncObjects() || PictureFlags(source).isDecoded) {
         if (IsYuv(source.GetFormat()) && IsRgb(destination.GetFormat())) {
             const HostColorConversion conversion = CscMatrix(source).ForHost();
@@ -135,9 +139,6 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
         }
         return answer(ConvertToVideo(destination, source, toRect, fromRect, request->conversion));
     }
-
-    // Of the copies that the host offers, the library takes over those of surfaces that engines share, to
-    // keep the engines off meanwhile.
     SetDecoded(source, true);
     const Status status = device.GetBlitModule().HostBlt(destination, source, toRect, fromRect);
     SetDecoded(source, false);

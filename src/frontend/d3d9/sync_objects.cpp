@@ -34,7 +34,7 @@ HostSyncObject::~HostSyncObject() {
 }
 
 void HostSyncObject::MarkUse(HostHandle context) {
-    WaitForUse(context);
+    WaitForUse(context);  // releases the object, which can only be acquired once
     Pass(Host().HostAcquireObject, context);
     acquired_ = true;
 }
@@ -46,8 +46,8 @@ bool HostSyncObject::WaitForUse(HostHandle context) {
     return true;
 }
 
-/// Calls the host's function for acquiring or releasing. Nothing else makes engines wait for each other, so a
-/// host that refuses is asked a second time.
+/// Calls the host's function for acquiring or releasing. Nothing else makes engines wait for each other, so
+/// the host is asked again if only the first try fails.
 void HostSyncObject::Pass(PassCallback callback, HostHandle context) {
     const auto ask = [&] { return CallHost(callback, device_, context, 1, &object_); };
     if (!ask()) ask();

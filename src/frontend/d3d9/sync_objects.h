@@ -8,7 +8,8 @@
 
 namespace mmd {
 
-/// A synchronisation object of the host, by which engines use a surface in turn.
+/// A synchronisation object of the host, by which engines use a surface in turn. It isn't a lock: to acquire
+/// it signals that the context's commands so far are done, and to release it waits for that signal.
 class HostSyncObject {
 public:
     /// Returns null if the host can't make one.
@@ -17,11 +18,9 @@ public:
     HostSyncObject(const HostSyncObject&) = delete;
     HostSyncObject& operator=(const HostSyncObject&) = delete;
 
-    /// Marks the end of the context's commands so far, by acquiring the object after them. The host lets it
-    /// be acquired only once, so an earlier acquisition is released first.
+    /// Acquires the object after the context's commands so far.
     void MarkUse(HostHandle context);
-    /// Has the context's next commands wait for that mark: the host lets a context wait when it releases an
-    /// object. Returns false if there is no mark.
+    /// Has the context's next commands wait for those before the last `MarkUse`; false: there is none.
     bool WaitForUse(HostHandle context);
 
 private:

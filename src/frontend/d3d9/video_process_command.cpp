@@ -52,7 +52,7 @@ VideoProcessCommand::VideoProcessCommand(Dx9GpuDevice& device)
 
 VideoProcessCommand::~VideoProcessCommand() {
     const AdapterCore& adapter = Device().Adapter();
-    adapter.Dispatcher().HandleQueued(Device());
+    adapter.Dispatcher().HandleQueued(Device());  // the host's events, while this processor still counts
     adapter.Quality().ReleaseHoldReference();
 }
 
@@ -62,14 +62,14 @@ uint32_t VideoProcessCommand::Create(const HostExtensionRequest& request) {
 }
 
 uint32_t VideoProcessCommand::SetRenderTarget(const HostExtensionTarget& target) {
-    VideoSurface* const surface =
-        Dx9VideoSurface::ResolveHostSurface(Device(), target.resource, target.subresource);
+    VideoSurface* const surface = Dx9VideoSurface::FindForGpu(Device(), target.resource, target.subresource);
     if (!surface) return kOutOfMemory;  // the old target stays
     target_ = surface;
     return kOk;
 }
 
-/// Chooses the field to show, and finds out whether frames can be interpolated.
+/// Chooses the field to show, and finds the ratio of frame rates, from which frames can be interpolated. Both
+/// watches compare a blit with the last one, so they need each blit, even if its rates aren't used.
 void VideoProcessCommand::FindProgress(BlitParams& params) {
     fields_.ChooseField(params);
     const BlitSample& sample = params.Current();
@@ -81,7 +81,7 @@ void VideoProcessCommand::FindProgress(BlitParams& params) {
 /// Shows a frame: translates the blit's pictures and subtitles, tells the capability manager what is shown,
 /// and draws.
 uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
-    const BlitPause pause(Device());
+    const BlitPause pause(Device());  // keeps the features as they are while the frame is drawn
     // Null if the application has destroyed the target since it was set.
     VideoSurface* const target = target_.Get();
     if (!target || !blit.samples || blit.sampleCount == 0 || blit.sampleCount > kMostSamples) return kFailed;
@@ -91,7 +91,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     samples_.clear();
     for (const HostVideoSample& sample : std::span(blit.samples, blit.sampleCount)) {
         VideoSurface* const surface =
-            Dx9VideoSurface::ResolveHostSurface(Device(), sample.resource, sample.subresource);
+            Dx9VideoSurface::FindForGpu(Device(), sample.resource, sample.subresource);
         if (!surface) return kFailed;
         NoteChromaSiting(*surface, sample.format);
         samples_.push_back({.start = sample.startTime,
@@ -102,7 +102,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
                             .format = PictureFormat(sample.format)});
     }
     BlitParams& params = params_;
-    params.pictures.clear();
+    params.pictures.clear();  // keeps the list's memory, which is moved into the new `params`
     params.overlays.clear();
     params = BlitParams{.target = ToSurfaceRect(blit.target),
                         .time = blit.targetTime,
@@ -111,7 +111,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
                                    .contrast = FromFixed(blit.colors[1]),
                                    .hue = FromFixed(blit.colors[2]),
                                    .saturation = FromFixed(blit.colors[3])},
-                        .constriction = blit.constriction,
+                        .constriction = blit.constriction,  // size to which larger pictures are reduced
                         .format = PictureFormat(blit.format),
                         .pictures = std::move(params.pictures),
                         .overlays = std::move(params.overlays),

@@ -11,9 +11,7 @@
 namespace mmd {
 
 /// An application's video processor on Direct3D 9. A blit has the video's pictures and subtitles. This class
-/// translates them, finds out how playback has gone on since the last blit, and has `DemoSplit` show the
-/// picture that is due. That is a usual video processor, which can also show a part of the picture without
-/// features, if the user has chosen such a demonstration.
+/// translates them, finds out how playback has gone on since the last blit, and draws the due picture.
 class VideoProcessCommand final : public ExtensionDevice {
 public:
     explicit VideoProcessCommand(Dx9GpuDevice& device);
@@ -26,12 +24,12 @@ public:
 private:
     void FindProgress(BlitParams& params);
 
-    DemoSplit processor_;
-    const uint32_t number_;     ///< number of the processor in the process, for capability providers
+    DemoSplit processor_;    ///< draws, and leaves out features in a part if the user wants a demonstration
+    const uint32_t number_;  ///< number of the processor in the process, for capability providers
     DeintMode deinterlacer_{};  ///< chosen by the application with the processor's identifier
     Ref<VideoSurface> target_;  ///< empty once the application has destroyed it
-    FieldWatch fields_;
-    RateWatch rates_;
+    FieldWatch fields_;         ///< lets each picture of interlaced video begin with its first field
+    RateWatch rates_;           ///< finds the ratio of frame rates by the blits' times
     // Members only to reuse the memory of their lists from blit to blit.
     std::vector<BlitSample> samples_;
     BlitParams params_;

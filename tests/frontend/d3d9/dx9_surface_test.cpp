@@ -114,7 +114,7 @@ TEST(Dx9Surface, PutsDecodeTargetsWhereTheDecoderWantsThem) {
 TEST(Dx9Surface, IsReplacedByTheOneThatItIsLinkedTo) {
     SurfaceBed bed;
     const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
-    const auto resolve = [&] { return Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0); };
+    const auto resolve = [&] { return Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0); };
     Dx9VideoSurface* own = resolve();
     Dx9VideoSurface* other = bed.Create({.width = 64, .height = 48});
     own->LinkTo(other);
@@ -190,7 +190,7 @@ TEST(Dx9Surface, OutlivesTheCommandsThatNameIt) {
     const OwnedSurface copy = bed.Make(64, 48, SurfaceFormat::NV12);
     const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
     std::ranges::fill(bed.dx9.View(handle).Row(0, 10), std::byte{99});
-    BlitSurface(*copy, *Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0));
+    BlitSurface(*copy, *Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0));
     bed.dx9.DestroySurface(handle);
     bed.device.MainWriter()->SubmitAndTime();
     EXPECT_EQ(bed.Look(*copy).Row(0, 10)[20], std::byte{99});
@@ -206,7 +206,7 @@ TEST(Dx9Surface, WaitsUntilTheHostTellsItsLayout) {
             SCOPED_TRACE(testing::Message() << chip.family << ", question " << question);
             const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
             const auto isInTiles = [&] {
-                const auto* surface = Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0);
+                const auto* surface = Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0);
                 return surface ? std::optional(!surface->MainPlane()->IsLinear()) : std::nullopt;
             };
             bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, question);
@@ -225,7 +225,7 @@ TEST(Dx9Surface, IsUsedInRowsWhateverElseTheHostTells) {
     const auto countQuestions = [&] { return bed.bed.journal.Count(Callback::QueryAllocationInfo); };
     const auto use = [&] {
         const sim::SurfaceHandle handle = bed.dx9.CreateSurface({.width = 64, .height = 48});
-        return Dx9VideoSurface::ResolveHostSurface(bed.device, handle.resource, 0) != nullptr;
+        return Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0) != nullptr;
     };
     const auto before = countQuestions();
     ASSERT_TRUE(use());

@@ -719,7 +719,7 @@ TEST(Overlay, GoesOnEvenlyWhereFieldsAreWrittenOneByOne) {
     for (uint32_t field = 0; field < 24; ++field) {
         for (uint32_t y = 0; y < kHeight; ++y)
             std::ranges::fill(view.Row(0, y), std::byte(50 + 12 * (field / 2) + 6 * (y % 2)));
-        Dx9VideoSurface::ResolveHostSurface(player.bed.device, player.surface.resource, 0)->MarkWritten();
+        Dx9VideoSurface::FindForGpu(player.bed.device, player.surface.resource, 0)->MarkWritten();
         ASSERT_EQ(player.FlipField(field % 2 ? player.kOdd : player.kEven), kOk);
         const uint32_t shown = player.ScreenAt(9, 8) & 0xFF;
         EXPECT_GE(shown, last) << field;

@@ -25,7 +25,7 @@ protected:
         return dx9_.CreateSurface({.width = kSize, .height = kSize, .format = format});
     }
     Dx9VideoSurface& SurfaceOf(sim::SurfaceHandle handle) {
-        return *Dx9VideoSurface::ResolveHostSurface(device_, handle.resource, handle.subresource);
+        return *Dx9VideoSurface::FindForGpu(device_, handle.resource, handle.subresource);
     }
     std::vector<uint32_t> Row(sim::SurfaceHandle handle, uint32_t row) {
         std::vector<uint32_t> pixels(kSize);
