@@ -150,6 +150,8 @@ struct AllocationLayout {
     uint64_t chromaOffset = 0;  ///< in bytes, if there are two planes; 0: right after the rows of luma
     HostHandle allocation = 0;
     bool placesTiledTargets = false;  ///< the host lays out tiled decode targets like NV12
+
+    bool operator==(const AllocationLayout&) const = default;
 };
 
 /// Unlocks the surface, releases its copy for the CPU, and then the surface itself.

@@ -30,8 +30,8 @@ enum Function : uint32_t {
     kGetDecodeDevice = 0x725,
     kSetDecoderMode = 0x800,
     kClearDecoderMode = 0x801,
-    kConfigureCpuCopies = 150,
-    kReleaseCpuCopies = 151,
+    kConfigureCpuCopies = 0x96,
+    kReleaseCpuCopies = 0x97,
 };
 
 /// With the setting, decoders are notified when one is created or ended (`AnnouncedWork`).

@@ -194,7 +194,7 @@ bool Dx9GpuContext::ReleaseBuffer() {
     // `SubmitPendingWork`, which runs before a surface is released, repeats it while `committed_` isn't 0: 1
     // is no count here, but asks for that. There is no third request, as a host that ignores two would never
     // show a frame.
-    committed_ = std::exchange(hasCommitted_, false);
+    committed_ = std::exchange(hasCommitted_, false) ? 1 : 0;
     return release != nullptr;
 }
 
@@ -211,7 +211,8 @@ void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
     }
     if (kind_ == EngineKind::Graphics && (named_.empty() || named_.back() != relocation.allocation))
         named_.push_back(relocation.allocation);
-    if (relocation.highKind == 0 ? ReportHalf(relocation, /*flags=*/0) : ReportBothHalves(relocation)) return;
+    const bool wantsLowHalfOnly = relocation.highKind == 0;
+    if (wantsLowHalfOnly ? ReportHalf(relocation, /*flags=*/0) : ReportBothHalves(relocation)) return;
     DropBuffer();  // the GPU would read or write at a wrong address
     TracePoint(TraceCategory::Commands);
 }

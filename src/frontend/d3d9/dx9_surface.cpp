@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <mutex>
 #include <new>
-#include <tuple>
 
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/allocation_desc.h"
@@ -54,16 +53,6 @@ Answer QueryHost(const GpuDevice& device, HostHandle resource, uint32_t subresou
     if (const auto ask = Host().HostQueryAllocationInfo)
         ask(device.HostDevice(), resource, subresource, static_cast<uint32_t>(query), &answer);
     return answer;
-}
-
-/// Whether both layouts are the same in all members. Planes for one then also suit the other.
-bool AreSame(const AllocationLayout& one, const AllocationLayout& other) {
-    const auto words = [](const AllocationLayout& layout) {
-        return std::tie(layout.pitch, layout.height, layout.gpuAddress, layout.tileSwizzle, layout.tileMode,
-                        layout.swizzleMode, layout.layoutWordA, layout.layoutWordB, layout.chromaOffset,
-                        layout.allocation, layout.placesTiledTargets);
-    };
-    return words(one) == words(other);
 }
 
 /// Finds the surface for a host's entry. Null if the host passes no device, which the entry needs as well.
@@ -278,7 +267,7 @@ Status Dx9VideoSurface::SetupAllocation() {
     if (format_ == SurfaceFormat::NV12 || format_ == SurfaceFormat::P010)
         layout.chromaOffset = uint64_t{layout.pitch} * layout.height * 2 / 3;
     // Keep planes whose memory hasn't moved: other threads may be using them.
-    if (MainPlane() && laidOutAs_ == format_ && AreSame(layout, layout_)) {
+    if (MainPlane() && laidOutAs_ == format_ && layout == layout_) {
         // The CPU can't read a layout of the library's own, but a decoder may have cleared the flag. It is
         // only written if it changes, as other threads may be reading it.
         if (hasOwnLayout_ && !needsCpuCopy_) needsCpuCopy_ = true;
