@@ -73,8 +73,9 @@ bool PlaybackWatch::FollowNew(const BlitParams& params, const Picture& last, int
                          (duration >= kShortestPause && duration / 2 > lastDuration),
                wasPaused = !isFirst && waited > 0 && WasPaused(waited);
     if (!earliestStart_ || isOther) earliestStart_ = shown_.start;
-    // A jump back to the beginning is a loop, and steps back at the same pace are reverse playback.
-    // Thumbnails skip pictures. If time doesn't advance and the last surface is gone, another video begins.
+    // Not seeks: a jump back to the beginning, which is a loop, and steps back at the same pace, in reverse
+    // playback. Like seeks: skipped pictures, as for thumbnails, and another video, which begins if time
+    // doesn't advance and the last surface is gone.
     const int64_t time = playback.time;
     const bool jumpsBack = time < 0 && shown_.start != earliestStart_ && !playback.keepsPace,
                skipsPictures = lastDuration > 0 && time - lastDuration >= kShortestPause,

@@ -183,7 +183,7 @@ void FieldWatch::ChooseField(BlitParams& params) {
         const bool followsLast = step > 0 && 2 * step < 3 * duration;  // within 1.5 pictures
         isContinuous_ = followsLast && 4 * sinceLast < 3 * duration;
     }
-    // The second field is due a little before the second half (`ToleranceOf`): that is corrected here.
+    // `ToleranceOf` lets the second field begin a little early. A new picture still begins with its first.
     const bool isInFirstHalf = params.time - sample.start < duration / 2;
     if (sample.format.IsInterlaced() && isContinuous_ && isInFirstHalf && params.time == firstShown_)
         params.showsOddField = !sample.format.StartsEven();

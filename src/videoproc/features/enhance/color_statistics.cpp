@@ -16,8 +16,8 @@ namespace {
 
 constexpr uint32_t kColorBins = programs::kColorBins;
 
-/// Writes numbers over old ones. `kWriteOnly` keeps the rest of the surface, as hosts refuse to discard
-/// memory that the GPU writes, too.
+/// Writes numbers over old ones. `kWriteOnly` replaces the usual `kDiscard`, which hosts refuse for memory
+/// that the GPU writes, too.
 template <typename T>
 Status WriteNumbers(VideoSurface& surface, const T& numbers) {
     return WriteBytes(surface, std::as_bytes(std::span(&numbers, 1)), VideoSurface::kWriteOnly);

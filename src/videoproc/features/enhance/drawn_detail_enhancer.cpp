@@ -109,7 +109,7 @@ Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma
 
 Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& source,
                   const SurfaceRect& area, float strength, bool isOldProgram) {
-    // `isOldProgram`: players always use this shader. Tools can also run its successor, which does the same.
+    // Video is always drawn with the old shader. Only tools also run its successor, which does the same.
     // Changes of luma below `kNoise` may be noise, those above `kEdge` are edges. Both are sharpened less.
     constexpr float kNoise = 10.0f / 255, kEdge = 25.0f / 255;
     const auto all = [](float value) { return std::array{value, value, value, value}; };

@@ -60,8 +60,8 @@ struct SmallLumaWeights {
 Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma& planes,
                      const SmallLumaWeights& weights);
 
-/// Draws luma sharpened, by `strength` from 0 to 4, as tools count it, too. There are two shaders with the
-/// same effect; only the old one gets the size of a texel. Only tools run the other one.
+/// Draws luma sharpened, by `strength` from 0 to 4. There are two shaders with the same effect: the old one,
+/// which gets the size of a texel, and a newer one, which only tools run.
 Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& source,
                   const SurfaceRect& area, float strength, bool isOldProgram = true);
 

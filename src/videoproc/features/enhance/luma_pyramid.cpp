@@ -26,8 +26,8 @@ SurfaceRect BlocksFrom(float left, float top, float width, float height) {
 }
 
 /// Crops an area to blocks of 4 by 4 pixels, which the shaders measure as a whole: pixels outside of the area
-/// mustn't count, so up to three at each edge are left out. Shaders read words of four pixels, so blocks have
-/// to begin with such a word; they can begin with any row.
+/// mustn't count, so up to three at the left, right and bottom edge are left out. Shaders read words of four
+/// pixels, so blocks have to begin with such a word; they can begin with any row.
 SurfaceRect WholeBlocksOf(const SurfaceRect& area) {
     const float left = std::ceil(area.left / 4) * 4;
     return {left, area.top, std::max(std::floor(area.right / 4) * 4, left),

@@ -73,7 +73,7 @@ Status CountZonesByKernel(GpuDevice& device, const HwSurface& histograms, const 
         .Run({AlignUp(width, kColumns), 128, zones * zones}, {kColumns, 8, 1});  // 16 groups of 8 lines
 }
 
-/// Runs `down` groups for each of `across` by `across` zones. Why `down` isn't the rows of zones isn't known.
+/// Runs `down` groups for each of `across` by `across` zones. How these groups share a zone isn't known.
 Status CompareZonesByKernel(GpuDevice& device, const BrightnessHistory& history, uint32_t levels,
                             uint32_t down, uint32_t across) {
     return KernelLaunch(device, KernelName::CompareZones)

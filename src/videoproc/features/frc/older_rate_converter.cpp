@@ -89,7 +89,7 @@ void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     if (smoothness == smoothness_) return;
     smoothness_ = smoothness;
     const float part = static_cast<float>(smoothness) / 100;
-    // At 0, these frames show the newer picture. The defaults of `Shares` are those for 100.
+    // With a smoothness of 0, interpolated frames equal the newer picture. `Shares` has defaults for 100.
     shares_ =
         smoothness == 100 ? Shares{} : Shares{.atStep1 = 1 - 0.3333f * part, .atStep3 = 1 - 0.5f * part};
 }

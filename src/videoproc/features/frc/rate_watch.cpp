@@ -67,7 +67,8 @@ RateRatio FindRatio(int64_t step, int64_t duration) {
 
 }  // namespace
 
-/// The phase continues if as many pictures as output frames have passed; else playback has jumped.
+/// The phase continues if about as many pictures have come as these output frames take; else playback has
+/// jumped.
 PhaseWatch::Step PhaseWatch::Follow(RateConversion& rates, int64_t number, std::vector<Picture> pictures,
                                     ptrdiff_t present, bool isKnown) {
     const std::optional<int64_t> found = CountNewPictures(pictures_, present_, pictures, present);

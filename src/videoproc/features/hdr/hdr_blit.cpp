@@ -86,7 +86,8 @@ void ShowMetadata(VideoSurface& target, const HdrConversion& conversion, bool ha
 ///     half floats  NV12, P010                             always, as they are linear light
 ///     ten-bit RGB  NV12, P010                             both are described, as it may be SDR or HDR
 ///     P010         NV12, P010, half floats, ten-bit RGB   both are described, even if they are alike
-///     P010         8-bit RGB                              they differ, or the video is HDR or BT.2020
+///     P010         8-bit RGB                              they differ, the video is described as HDR or
+///                                                         BT.2020, or a setting takes all videos for PQ
 bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
                        const HdrDescriptions& descriptions) const {
     if (!HdrCombinedFilter::IsAvailable(device_)) return false;

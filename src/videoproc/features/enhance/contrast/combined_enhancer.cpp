@@ -55,7 +55,8 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
     const float wanted = LevelOf(features.Strengths().detail);
     float detail = features.Tuned("dcvStrength",
                                   wanted <= kBend ? wanted / kBend * 0.4f : (wanted - 0.1f) * 0.6f + 0.4f);
-    // Scaling enlarges details, so enlarged pictures are sharpened less. Why only these isn't known.
+    // Scaling enlarges details, so enlarged pictures are sharpened less: small ones, and all with
+    // a new contrast. Why not the others isn't known.
     if (isSmall || (modes & kAdjusts) != 0)
         detail *= std::max(0.0f, 1 - (1 - features.Tuned("dcvZoomKeep", 0.3f)) * zoom);
     if (isSmall) detail *= features.Tuned("dcvSmallSourceScale", 0.95f);
@@ -135,7 +136,7 @@ Status CombinedEnhancer::Process(VideoSurface& target, VideoSurface& source, con
 }
 
 /// Makes `source` the last picture, so that it is shown without delay after a seek. Contrast needs its
-/// histogram, which `ChangeLuma` counts. What that writes into `target` is overwritten by the next call.
+/// histogram, which `ChangeLuma` counts. `Process` then overwrites what this call writes into `target`.
 Status CombinedEnhancer::ReplaceLast(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                      const CombinedEnhancerSettings& settings) {
     Status status = Status::Ok;

@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-/// The 32-bit values of a histogram's surface. The first 256 are the counts, the others aren't used.
+/// The 32-bit values of a histogram's surface. The first 256 are the counts; no use of others is known.
 inline constexpr uint32_t kHistogramValues = 1024;
 /// Adds the luma of a part to the histogram in `counts`.
 Status CountLumas(const HwSurface& counts, const HwSurface& luma, const PlanePart& part);

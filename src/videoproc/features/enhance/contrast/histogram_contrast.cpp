@@ -33,8 +33,8 @@ private:
     std::array<uint32_t, 4> state_{123456789, 362436069, 521288629, 88675123};
 };
 
-/// Reads how the curve is made. A histogram's isn't smoothed, unless a developer's tool overrides the tuning:
-/// then the smoothing has its usual default again. Why it differs isn't known.
+/// Reads how the curve is made. Curves from histograms aren't smoothed, unless a developer's tool overrides
+/// the tuning: then they are by default, like curves from statistics. Why that differs isn't known.
 ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     ContrastTuning tuning(32);
     if (usesHistogram) tuning.smoothingFrames = 1;
@@ -260,7 +260,7 @@ Status HistogramContrast::WriteDither(bool isOn) {
 }
 
 /// Draws the picture with the curve. To keep hues, shaders convert each pixel to RGB, change that and convert
-/// it back by the same matrix, which does for all videos; else chroma gets a gain that suits the curve.
+/// it back, by the BT.709 matrix for all videos; else chroma gets a gain that suits the curve.
 Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                const HistogramContrastSettings& settings) const {
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();

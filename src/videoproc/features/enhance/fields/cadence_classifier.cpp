@@ -41,7 +41,7 @@ struct CadenceClassifier::Evidence {
     bool repeats;                     ///< the field hardly differs from its neighbours
     bool isOneSided;                  ///< it has many more combs with one neighbour than with the other
     bool hasIsolatedRepeat;           ///< fields have repeated one at a time
-    bool neighboursAgree;             ///< hardly any differences between them, by those at the last field
+    bool neighboursAgree;             ///< they hardly differ, compared with those of the last field
 };
 
 /// Compares the counts of a field with the thresholds and with those of the last fields.

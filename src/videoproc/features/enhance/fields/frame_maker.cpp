@@ -90,7 +90,7 @@ void FrameMaker::Follow(const BlitParams& params) {
     deinterlacer_.Restart();
     detector_.Restart();
     frameCadence_.Restart();
-    // In steady reverse playback each picture counts as a seek, but still resembles the last one.
+    // In steady reverse playback each picture is discontinuous, but still resembles the last one.
     if (!playback.keepsPace) denoiser_.Restart();
     weavesFilm_ = false;
     needsMotionMaps_ = true;

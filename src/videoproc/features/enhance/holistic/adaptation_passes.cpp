@@ -187,7 +187,8 @@ Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts
                  GroupsFor(Shader::SmoothLeftEdges, part.Width() / kBlock, part.Height() / kBlock));
 }
 
-/// Measures the mean and the range of 4 by 4 pixels. Groups of threads do 224 by 56 pixels, in fours down.
+/// Measures the mean and the range of 4 by 4 pixels. A thread group does 224 by 56 pixels. Why the number of
+/// groups down is a multiple of four isn't known.
 Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength) {
     const auto [left, top, width, height] = WholePlanePart(luma);
     return RunOn(

@@ -46,8 +46,8 @@ Status Debander::StartFor(const VideoSurface& source) {
     const std::pair<OwnedSurface&, uint32_t> numbers[]{
         {strength_, 4}, {history_, 4}, {noise_, kNoise}, {counts_[0], kCounts}, {counts_[1], kCounts}};
     for (const auto& [memory, count] : numbers) {
-        // The CPU writes the noise, and the strength unless the picture is protected: then the GPU finds it
-        // in the picture, and can only write it to protected memory.
+        // The CPU writes the noise. CPU and GPU can write the strength (see `FindStrength`), but for
+        // protected pictures, the GPU can only write it to protected memory.
         const bool isWrittenByCpu = &memory == &noise_ || (&memory == &strength_ && !isProtected);
         memory.reset();
         if (status == Status::Ok)

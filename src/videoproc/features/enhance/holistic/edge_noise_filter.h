@@ -9,7 +9,7 @@ namespace mmd {
 
 /// How the filter for mosquito noise works at one strength.
 struct EdgeNoiseParams {
-    /// In 8-bit steps: edges above the first aren't smoothed, those above the second are strong, and have
+    /// In 8-bit steps: edges above the first are smoothed less, those above the second are strong, and have
     /// noise around them. What the third decides isn't known.
     std::array<int32_t, 3> edgeThresholds{20, 45, 4};
     int32_t spread = 0;  ///< how different pixels may be that are averaged, in hundredths of the range

@@ -121,7 +121,7 @@ bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
     const bool isFixed = features.Tuned("MosquitoNoiseFixedStrength",
                                         features.AdaptsItself(FeatureSettings::Adaptive::MosquitoNoise)) ||
                          features.Tuned("NoiseEstimator", false);
-    // `ComprArtifRemov` is for artefacts of scaling, so it looks for upscaled video, which has low detail.
+    // `ComprArtifRemov`, against compression artefacts, looks for upscaled video, which has low detail.
     wanted_ = {.removesNoise = features.Tuned(
                    "RemovesMosquitoNoise", features.IsOn(VqFeature::MosquitoNR, ArtefactModes::kByContent)),
                .findsLowDetail =
