@@ -113,8 +113,8 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
         const bool isAsked = wanted != usual;       // by a developer
         // `Adaptive`, the usual choice of most GPUs, does nothing for pictures that keep their size.
         const bool isForced = isAsked || filter != ScalerFilter::Adaptive;
-        // It isn't known why a developer's filter gets no weights for steps, nor what HDR has to do with
-        // this.
+        // Why a developer's filter gets no weights for steps isn't known, nor why filters are only forced
+        // where HDR may be converted.
         return {filter, /*usesStepWeights=*/shrinks && !isAsked,
                 /*isForced=*/isForced && mayConvertHdr && !isNewest};
     }

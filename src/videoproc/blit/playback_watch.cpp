@@ -103,7 +103,7 @@ bool PlaybackWatch::IsRepeated(const BlitParams& params, const Picture& last, bo
         (hasOwnSurface || IsOfDecoder(*shown_.surface.Get())))
         return true;
     repetitions_ = shown_ == last && shown_.surface ? repetitions_ + 1 : 0;
-    const bool hasDuration = params.Current().end != shown_.start;  // else it gives no times at all
+    const bool hasDuration = params.Current().end != shown_.start;  // else the blit has no times at all
     return repetitions_ != 0 && (hasClock_ || (hasDuration && repetitions_ <= kMostWithoutClock));
 }
 

@@ -268,9 +268,9 @@ CscMatrix CscMatrix::ToGrey(float grey) {
     return matrix;
 }
 
-/// The matrix is for studio YUV. For full-range YUV, put Y * 219 / 255 + 16 in for its Y, and the same with
-/// 224 for U and V, whose grey stays 128: the factors go into the columns, and what is added into the
-/// offsets.
+/// The matrix is for studio YUV. Full-range YUV has to be converted to that: Y to Y * 219 / 255 + 16, U and V
+/// to (U - 128) * 224 / 255 + 128. The new matrix does both: its columns get the factors, its offsets the
+/// rest.
 CscMatrix CscMatrix::FromFullYuv() const {
     constexpr float kBlack = 16, kGrey = 128, kLuma = 219.0f / 255, kChroma = 224.0f / 255;
     CscMatrix full = *this;

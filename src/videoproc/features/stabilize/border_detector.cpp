@@ -154,7 +154,7 @@ Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface
         .Run({count / 16, 1}, {32, 1});
 }
 
-/// The shader counts on groups of 4 threads, which mark 4 lines each. Why 64 have to run isn't known.
+/// The shader has to be told groups of 4 threads, which mark 4 lines each. Why 64 have to run isn't known.
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits) {
     return ComputePass(device, Shader::FindDarkLines)

@@ -40,7 +40,7 @@ struct PathSettings {
     uint32_t degree = 2;                             ///< of the polynomial, 0 to 2
     float fitErrorLimit = 0.05f;                     ///< positions that the fit misses by more are removed
     float keptShare = 1;       ///< the part of all weights that has to stay; 1: the path is fitted only once
-    uint32_t fitRounds = 813;  ///< the most positions that are removed; no limit, as paths only have 256
+    uint32_t fitRounds = 813;  ///< the most positions that are removed; never reached, as paths have 256
     bool usesWeights = true;   ///< positions count by the weight of their blocks
 
     // How far the smooth path is followed.

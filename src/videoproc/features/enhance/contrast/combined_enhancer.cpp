@@ -67,7 +67,7 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
                           ? features.Tuned("dcvDetailLevel", LevelOf(features.Strengths().denoise))
                           : 0,
         .detailLevel = (modes & kSharpens) != 0 ? detail : 0,
-        // The stronger the sharpener, the smaller the differences that it treats as detail.
+        // The stronger the sharpener, the smaller the differences that it sharpens fully.
         .detailRange = {features.Tuned("dcvLowLevel", (1 - detail) * 50 + 5),
                         features.Tuned("dcvHighLevel", 50.0f)},
         .table = ReadContrastTableSettings(features, usesKernels, /*onlyCurve=*/true),

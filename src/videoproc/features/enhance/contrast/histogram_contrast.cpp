@@ -229,7 +229,8 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
         lumas[i] = settings.adjustsContrast ? std::min(((sum + 2) * 0.25f + 2) / 1020, 1.0f)
                                             : static_cast<float>(i) / 255;
     }
-    const bool isStudio = settings.keepsHue && !settings.hasFullRange;  // luma alone: full range
+    // Without `keepsHue`, luma is always raised as if it had full range; why isn't known.
+    const bool isStudio = settings.keepsHue && !settings.hasFullRange;
     if (settings.gamma != 1)
         for (float& luma : lumas)
             luma = isStudio ? RaiseStudioLuma(luma, settings.gamma) : std::pow(luma, settings.gamma);

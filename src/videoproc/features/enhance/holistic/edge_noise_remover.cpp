@@ -76,7 +76,7 @@ float LowDetailDetector::SpectrumDip(const Spectrum& spectrum, uint32_t width) {
     while (high < kHalf && -slope[high] > depth / 2) ++high;
     const float centre = static_cast<float>(low + high) / 256;
 
-    // How many times steeper this is than at two higher frequencies. The numbers' origin isn't known.
+    // How many times steeper the fall is than at two higher frequencies. The numbers' origin isn't known.
     const float size = (std::max(static_cast<float>(width), 720.0f) - 720) / 1200 * 1.6f + 1;
     const float farSlope = std::min(slope[102], slope[103]), nearSlope = std::min(slope[89], slope[90]);
     const float far = depth / (std::abs(farSlope) * size + kTiny),
