@@ -35,8 +35,8 @@ enum class TextSetting : uint32_t {
     WimDebugLogLevels,          ///< pairs of digits that switch on dumps of decoders
     VpDebugLogLevels,           ///< pairs of digits that switch on dumps of video processing
     QorFWStatsDumpPath,         ///< folder for the first encode engine's statistics
-    /// The first web site whose videos are worth improving. Only whether there is one counts: some GPUs
-    /// (`ClassRules`, class 58) then stabilise videos.
+    /// The first web site whose videos are worth improving. Only whether there is one counts: `AppDetector`
+    /// asks for that, and some GPUs then stabilise videos (`ClassRules`, class 58).
     url0,
     QorDebugLogLevels,     ///< as `DebugLogLevels`, for dumps of encoders
     WimDownsamplingRatio,  ///< by how much decoded pictures are downscaled

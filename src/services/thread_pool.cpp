@@ -14,8 +14,8 @@ namespace {
 /// How the tasks of a kind are run.
 struct WorkerTraits {
     BlockingQueue::WakeRule wakeRule = BlockingQueue::WakeRule::NotNeeded;
-    bool threadPerTask =
-        false;  ///< the worker runs each task on a new thread and waits for it; why isn't known
+    /// The worker runs each task on a new thread, and waits for that. The reason isn't known.
+    bool threadPerTask = false;
     platform::Priority priority = platform::Priority::Normal;
 };
 
@@ -77,8 +77,8 @@ private:
     }
 
     const WorkerTraits& traits_;
-    /// Allows one `End` at a time. Else, the caller of another one could start a new thread between this
-    /// one's `Interrupt` and `Stop`, which would wait forever, as nothing interrupts the new thread's `Pop`.
+    /// Allows one `End` at a time. Else, once the first has ended, a new thread could start after the second
+    /// one's `Interrupt`. Its `Stop` would wait forever, as nothing interrupts the new thread's `Pop`.
     std::mutex ending_;
     Thread thread_;
 };

@@ -83,8 +83,7 @@ bool ExternalEncodeSession::IsSupported(const AdapterInfo& info) {
     return info.GetFamilyId() >= kFirstFamily;
 }
 
-/// Lists the GPU's encode engines, as indices of their records in `AdapterInfo`. These are those of the
-/// display pipes, to which the engines belong.
+/// Lists the display pipes that have encode engines, as indices of their records in `AdapterInfo`.
 std::vector<size_t> ExternalEncodeSession::ListEngines(const AdapterInfo& info) {
     std::vector<size_t> engines;
     const size_t count =

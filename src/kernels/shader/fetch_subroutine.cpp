@@ -124,8 +124,7 @@ private:
         fetch_.code.insert(fetch_.code.end(), words.begin(), words.end());
     }
     uint32_t MostScalarRegisters() const { return set_ == InstructionSet::From110 ? 104 : 102; }
-    /// Notes that the subroutine uses the scalar registers before `end`. Reserves `end`, too; why isn't
-    /// known.
+    /// Notes that the subroutine uses the registers before `end`. Reserves `end`, too; why isn't known.
     void UseScalars(uint32_t end) {
         if (end >= MostScalarRegisters()) TracePoint(TraceCategory::Bindings);
         fetch_.lastScalar = std::max(fetch_.lastScalar, end);

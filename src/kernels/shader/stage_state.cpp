@@ -134,8 +134,8 @@ private:
         return formats;
     }
 
-    /// Has the GPU copy the export instructions for these formats into the pixel program. If the
-    /// code's dword with the formats in place differs, the GPU sets a flag, which makes it run the copies.
+    /// Has the GPU copy the export instructions for these formats into the pixel program. If the code's dword
+    /// with the formats in place differs, the GPU sets a flag, which makes it run the copies.
     void PatchExports(uint32_t formats) {
         const HostHandle allocation = state_.pixel.allocation;
         const uint64_t formatWord = CodeAddress(state_.program.exports.formatWord),

@@ -189,7 +189,7 @@ Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer,
     if (needsGrey && !isOpaque && layers_.empty())
         layers_.push_back({.destination = layer.destination, .color = kBlack});
     // Some GPUs have kernels that convert HDR for a single layer only. So a translucent video on nothing but
-    // black replaces that: its alpha still fades it to black. Grey is then blended above, in another step.
+    // black replaces the black: its alpha still fades it. Grey is then blended above, in another step.
     const bool needsHdrConversion = layer.kind == FrameLayer::Kind::Video &&
                                     !layer.colorimetry.IsLike(colors.colorimetry) &&
                                     KernelCompositor::ComposesHdr(device_);

@@ -30,7 +30,7 @@ SurfaceFormat ToneMappedFormat(const StreamFacts& stream, const FrameFacts& fram
     if (frame.gamma != 1 || stream.hasKey || !IsRgbFrame(frame))
         return isDeep || frame.format == P010 ? P010 : NV12;
     if (frame.format == RGB2101010_XR_BIAS) return P010;
-    // Videos that are drawn onto the frame get its format, others one without alpha.
+    // On 8-bit frames, only videos that are drawn straight onto them need their format.
     return isDeep || stream.canBeDrawnDirectly ? frame.format : XRGB8888;
 }
 
@@ -51,7 +51,8 @@ bool CanBecomeRgb(const StreamFacts& stream) {
 /// Returns the format of video that is scaled, processed or gets its chroma moved before the compositor.
 /// It is NV12 except for these:
 ///     XRGB8888   for frames of 8-bit RGB or with XR bias, if the video can become RGB at once
-///     P010       for NV12 that gets values between 8-bit steps, if the frame can show them
+///     P010       for NV12 that gets values between 8-bit steps, if the frame can show them; without a
+///                frame yet, only for chroma that moves
 ///     its own    for P010, unless the frame is NV12, and for packed video if the frame is alike
 SurfaceFormat ProcessedFormat(const StreamFacts& stream, const FrameFacts& frame) {
     // The best filters make 8-bit RGB at once, so that no chroma is lost in between.

@@ -107,7 +107,7 @@ private:
     ComposeStep premultiplyStep_{
         .layers = {.hasColor = true, .graphicsAbove = 1}, .color = 0xFF000000, .skipsGamma = true};
     /// Multiplies colours by the gain. It reads them as video, as only that has a matrix. Its regions are set
-    /// before: by `Premultiply`, and by `Downscale` if that leaves the last step of scaling to it.
+    /// before: by `Premultiply`, and again by `Downscale` if there are steps.
     ComposeStep brightenStep_{.layers = {.videos = 1}, .skipsGamma = true};
     std::vector<Atlas> atlases_;
 };

@@ -194,7 +194,8 @@ const programs::Nv12Kernels& KernelsToNv12(const ComposeInput& input) {
 }
 
 /// Adds the last arguments of HDR kernels, in the order of `AddLight` in programs/kernels/compositions.h.
-/// They divide graphics by their factor for luminance, and multiply planar videos. YUY2 has it in the gamut.
+/// They multiply planar videos by a factor for luminance, and divide graphics by its inverse. For YUY2, it is
+/// part of the gamut.
 void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
     const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
     const auto addGamut = [&](const Matrix3& gamut, float factor) {
@@ -220,8 +221,8 @@ void AddHdrArguments(KernelLaunch& launch, const ComposeStep& step, uint32_t pla
     forPlanarVideos([&](const ComposeInput& input) { launch.Set(int32_t{IsP010(*input.surface)}); });
 }
 
-/// Adds the arguments for HDR of kernels that draw a single picture to NV12 or P010. They divide graphics by
-/// their factor for luminance. Videos have it in the gamut.
+/// Adds the arguments for HDR of kernels that draw a single picture to NV12 or P010. They divide
+/// graphics by the inverse of a factor for luminance. For videos, it is part of the gamut.
 void AddSingleHdrArguments(KernelLaunch& launch, const ComposeStep& step) {
     const ComposeInput& input = step.inputs[0];
     const float factor = PeakFactorOf(step, input);

@@ -90,7 +90,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
                      : stream.controls;
     // What is left to do for the compositor. The steps below remove from it what they do themselves.
     shown.processed = {stream.destination, known.colors, controls, plan.range};
-    if (plan.usesSource) return Status::Ok;          // it reads the application's own picture
+    if (plan.usesSource) return Status::Ok;          // the compositor reads the original
     if (picture_) picture_->SetCountsTo1020(false);  // that was true of the last picture, if at all
     if (plan.hdrState != Unchanged) {
         shown.processed->colors = facts.colors;
@@ -320,8 +320,7 @@ Status StreamProcess::ConvertToP010(VideoSurface& picture, PictureColors& colors
     return hdrBlit_->Recode(*asP010_, picture, told.rgb, told.made, 1 / static_cast<float>(scale));
 }
 
-/// Blits the part `from` of the view's picture to `to` of the target. Programs also get the pictures around
-/// it.
+/// Blits the part `from` of the view's picture to `to` of the target, with the pictures before and after it.
 Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BlitParams params,
                           const SurfaceRect& from, const SurfaceRect& to) {
     const FrameStream::View& shown = stream.views[view];
@@ -383,8 +382,8 @@ PhaseWatch::Step StreamProcess::FollowPlayback(BlitParams& params) {
 /// which is due now; this finds the one due when the output appears, and passes on all up to it that are new.
 Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, BlitParams& params,
                                bool isRepeated) {
-    // The converter is late by the frames of two pictures, and by another one where frames lie evenly between
-    // pictures. After a jump, it needs some frames before, to know what moves.
+    // The converter's output is late by the frames of two pictures and, with five frames for two pictures, by
+    // another frame. After a jump, it needs some frames before, to know what moves.
     const RateRatio ratio = params.rates.ratio;
     const int now = static_cast<int>(params.rates.phase), present = static_cast<int>(params.current);
     const bool isFiveForTwo = ratio == RateRatio::FiveForTwo;

@@ -83,7 +83,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
 }
 
 /// Finds the picture that is due, the latest or the one before, and its field: `told`, or the first one if
-/// `told` or the picture is a whole frame.
+/// `told` or the picture is a whole frame. But the second one stays if `DelayWatch` says so.
 VideoFrames::DueField VideoFrames::FindDueField(Part told) {
     const size_t due = WaitsForNext() ? 1 : 0;
     const Kept& present = kept_[due];

@@ -382,9 +382,8 @@ constexpr JobNeeds kByTaps{.moreSurfaces = MoreSurfaces::Ignored, .rects = JobRe
 constexpr JobNeeds kOverlay{.moreSurfaces = MoreSurfaces::IgnoredWithKernels};
 constexpr JobNeeds kStreams{.streamWords = sizeof(CompositionStream) / sizeof(uint32_t)};
 constexpr JobRow kRows[] = {
-    // job, surfaces, words (1071: three for each of 357 shaders), function, needs, answer. Jobs make their
-    // own
-    // weights, and ignore the surface that tools pass for these.
+    // job, surfaces, words (1071: three for each of 357 shaders), function, needs, answer.
+    // Jobs make their own filter weights, and ignore the surface that tools pass for these.
     {Shader::Copy, 2, 11, Copy, {.kernelWords = 9, .rects = JobRects::Numbers}},  // kernels don't rotate
     {Shader::OverlayOnPlaneOld, 2, 0, BlendDrawn, {.chroma = 0b1}},
     {Shader::OverlayOnPlane, 2, 0, Blend, kOverlay},

@@ -55,7 +55,7 @@ Status SearchVideo(const Job& job) {
     return SearchBlocks(job.device, job.Plane(0), job.Plane(1), FieldAt(job, 2));
 }
 /// Searches like `SearchVideo`, but begins with vectors of the other direction (`reverse`), of a smaller size
-/// (`coarser`), and of the last picture. `isAhead`: vectors lead from the older picture to the newer one.
+/// (`coarser`), and of the last picture. `leadsToNewer`: vectors lead from the older picture.
 Status SearchVideoWithHistory(const Job& job) {
     if (!AreAlike(job, {2, 3, 5, 6, 7})) return Status::Failed;
     return SearchWithHistory(job.device, {.first = job.Plane(0),
@@ -200,8 +200,8 @@ Status MergeMasksJob(const Job& job) {
                                    .block = job.words[2]},
                                   /*area=*/nullptr);
 }
-/// `before` and `after` are vectors of the pairs of pictures before and after; `usesHidden` looks for blocks
-/// that one picture hides. Tools also pass a seventh surface and a fourth word, which no program reads.
+/// `vectorsBefore` and `vectorsAfter` are of the pairs of pictures before and after. `usesHidden`: looks for
+/// blocks that one picture hides. Tools also pass a seventh surface and a fourth word, which aren't read.
 Status InterpolateByOlder(const Job& job) {
     if (!AreAlike(job, {0, 1, 8}) || job.words[4] == 0 || !IsShare(job.Number(5))) return Status::Failed;
     return older_rate::Interpolate(job.device,
@@ -221,7 +221,7 @@ Status InterpolateByOlder(const Job& job) {
                                    /*usesHidden=*/job.words[2] != 0, /*area=*/nullptr);
 }
 /// Converts vectors like `ShiftOlderVectors`, but by `unpackShift`; corrects them by those of the pictures
-/// before (`last`); and judges whether they are too long or too complicated (`strength`, 0 to 100). What
+/// before (`last`); and judges whether motion explains the pictures (`fallbackStrength`, 0 to 100). What
 /// `shift` and `timeDivisor` do isn't known; `output`, `statistics` and `accumulator` are the kernel's own.
 Status CorrectOlderVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6}) || !IsShift(job.words[2]) || !IsShift(job.words[3]) ||

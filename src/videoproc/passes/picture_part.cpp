@@ -64,8 +64,7 @@ bool ReadsOutside(const VideoSurface& picture, const SurfaceRect& part, bool isS
 
 namespace {
 
-/// The same as `CanBleed` for blits that don't scale: only chroma can bleed in, and only where it is
-/// resampled.
+/// `CanBleed` for blits that don't scale: only chroma can bleed in, and only where it is resampled.
 bool CanChromaBleed(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
                     const SurfaceRect& part) {
     const SurfaceFormat sourceFormat = picture.GetFormat(), targetFormat = target.GetFormat();

@@ -23,7 +23,7 @@ struct DownscaleRule {
     /// the first step isn't a half, for programs with two taps, which read all pixels only in exact halves.
     float lastFactor = 1;
     float maxStepRatio = 2;  ///< the largest ratio of a single step; more than 2 for four taps with weights
-    /// When one side needs steps, they also scale the other one if its ratio is below this. 1: if that grows.
+    /// When one side needs steps, they also scale the other if its ratio is below this; 1: if it grows.
     float minRatio = 0;
 
     static constexpr float kAlways = std::numeric_limits<float>::infinity();

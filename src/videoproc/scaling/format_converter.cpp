@@ -131,8 +131,7 @@ Status FormatConverter::Nv12ToYv12(const Conversion& work) {
                      {.targets = {&work.Target(1), &work.Target(2)}, .images = {&work.Source(1)}});
 }
 
-/// Scales with the cubic filter, but HD pictures, though not larger ones, bilinearly, which is faster. Why
-/// larger ones get the cubic filter again isn't known.
+/// Scales HD pictures bilinearly, but smaller and larger ones with the cubic filter. The reason isn't known.
 Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
     const HwSurface &luma = work.Source(0), &chroma = work.SitedChroma(), &target = work.Target(0);
     if (IsHd(work.source))

@@ -27,7 +27,8 @@ Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes, PlaneRole 
 
 Status PackedFields::Pack(VideoSurface& packed, VideoSurface& planes) {
     Status status = Status::Ok;
-    // Convert the frame first, as fields may not cover it: of an odd number of lines, neither has the last.
+    // Convert the frame first, as fields may not cover it: of an odd number of luma or chroma lines, neither
+    // has the last.
     if (packed.GetHeight() % 4 != 0)
         status = BlitSurface(packed, planes, WholeRect(packed), WholeRect(packed));
     for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField})

@@ -22,7 +22,7 @@ namespace {
 ///                      to RGB           to YUV
 ///     composer         `kFewSteps`      `kToFinalSize`
 ///     HDR conversion   `kBeforeHdr`     `kEightTaps`
-///     other blits      `kToFinalSize`, or `kEightTaps` if their own filter does the last of the downscaling
+///     other blits      `kToFinalSize` if `toFinalSize` is set, else `kEightTaps`
 DownscaleRule RuleFor(const VideoSurface& picture, const PictureReader::Use& use) {
     using namespace downscale_rules;
     const SurfaceFormat format = picture.GetFormat();

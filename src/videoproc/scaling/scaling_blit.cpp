@@ -53,7 +53,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
                                ratios[1] > 1 &&
                                (source.GetChromaSiting() != ChromaSiting::Middle ||
                                 destination.GetChromaSiting() != ChromaSiting::Middle);
-    // Kernels have eight taps for luma, which downscaled pictures need, and four for chroma in any step.
+    // Kernels always have eight taps for luma, which downscaled pictures need, and four for chroma.
     const bool byKernel =
         UsesKernels(device_) || resitesChroma || (areNv12 && IsCallingApplication(InfoOf(device_)));
     const bool isEnlarged = ratios[0] < 1 || ratios[1] < 1;
@@ -62,7 +62,8 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
         polyphase_.ScaleByKernel(destination, source, to, from, kLuma, step) == Status::Ok &&
         polyphase_.ScaleByKernel(destination, source, to, from, kChroma) == Status::Ok)
         return Status::Ok;
-    // Else with shaders: upscaled pictures (why isn't known), and all on family 125, which has no kernels.
+    // Else with shaders: upscaled pictures (why isn't known), and all on family 125, which lacks these
+    // kernels.
     if (havePlanes && FitsManyTaps(filter, ratios) &&
         polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok)
         return Status::Ok;

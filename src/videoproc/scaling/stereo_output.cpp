@@ -78,7 +78,7 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
         }};
         return RunKernelOn(picture, KernelName::InterleaveViews, modes[index]);
     }
-    // The second view shows where row and column, 0.25 or 0.75, are above the first two, or below the last.
+    // The second view shows where row and column, 0.25 or 0.75, are above the first two, or below the others.
     constexpr std::array<std::array<float, 4>, 3> kLimits{{
         {0.7f, 0.7f, 0.3f, 0.3f},  // row, column, row, column for a checkerboard
         {1, 1, 0.3f, 1},           // rows: the upper one

@@ -216,8 +216,8 @@ void DisplayEngine::TakeReports() {
         if (report.fault != 0) TracePoint(TraceCategory::Encoding);
         const bool hasOutput = report.hasFirst != 0 || report.hasSecond != 0;
         if (hasOutput) pictures_.push_back(nextReport_);
-        // Reports about settings have no output, nor have those about pictures' sound while there is none. If
-        // only pictures are left to report, it is about one. Without video, all reports count as such.
+        // Reports without output are about settings, or about a picture's sound while there is none. They
+        // count as a picture's if only pictures are left to report, and always in streams without video.
         const bool onlyPicturesAreLeft = unreportedTasks_ <= unreportedPictures_;
         const bool isAboutPicture = hasOutput || (report.fault == 0 && (!hasVideo || onlyPicturesAreLeft));
         if (isAboutPicture) {
