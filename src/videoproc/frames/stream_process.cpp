@@ -271,7 +271,7 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     const ChromaSiting wantedSiting = hasPlanes && facts.siting && !hasAlpha && !shown.matte
                                           ? facts.siting->TurnedBack(stream.rotation)
                                           : ChromaSiting::Middle;
-    // HDR conversion can't put chroma on the second column, as rotation by 180 degrees needs: it moves below.
+    // HDR conversion can't put chroma on the second column, which rotation by 180 degrees needs. `Place` can.
     const ChromaSiting writtenSiting = wantedSiting.right > 0 ? ChromaSiting::Middle : wantedSiting;
     picture_->SetChromaSiting(writtenSiting);
     if (!hdrBlit_) hdrBlit_.emplace(device_);

@@ -93,8 +93,8 @@ public:
         const std::array shownMargins{area.left + marginX - (lacksLeftBar ? fusion_.bars[0] : 0),
                                       area.top + marginY, width + marginX - area.right,
                                       height + marginY - area.bottom};
-        // The shaders expect the lower edge 8 lines above that of the picture or, in pictures that end before
-        // row 86 of the plane, 2 lines below. It isn't known what they do with these lines.
+        // The shaders expect the lower edge 8 lines above that of the picture. Without a comparison, it is 2
+        // lines below in pictures that end before row 86 of the plane. What they do there isn't known.
         constexpr float kLowPicture = 86;
         float bottom = area.bottom - (isLuma_ ? 8 : 4);
         if (!isCompared && area.bottom < kLowPicture) bottom = area.bottom + (isLuma_ ? 2 : 1);

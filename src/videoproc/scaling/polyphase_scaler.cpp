@@ -230,7 +230,7 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
         return work;
     }
     // Each thread does some pixels of a row. The group shares the source pixels that its two rows need.
-    work.pixelsPerThread = largest > 1 ? 4 : 8;  // downscaled pixels need more of the source
+    work.pixelsPerThread = largest > 1 ? 4 : 8;
     const uint32_t columns = threadsAcross * work.pixelsPerThread;
     work.groups = {CountGroups(width, columns), CountGroups(height, threadsDown)};
     const float sourceColumns = static_cast<float>(columns) * std::max(1.0f, ratio[0]);

@@ -157,8 +157,8 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
 /// Copies the engine's reports for tools that know the key: each value is combined with it by XOR.
 void H264Handler::CopyFeedback(ClientRecord in) {
     constexpr uint32_t kCopyItem = 1, kCopyItemBytes = 24, kKeyStep = 0x9E3779B9;
-    // Offsets in the item: whether it was filled, the command's number of outputs, that of copies, and where
-    // to.
+    // Offsets in the item: whether it was filled, how many outputs the command expects, how many were copied,
+    // and the address for the copies.
     constexpr size_t kIsFilled = 0, kExpected = 4, kCopied = 8, kTarget = 16;
     const ClientRecord item = FindTaggedBlock(in.Follow(kSecondField), kCopyItem, kCopyItemBytes);
     if (!item) return;

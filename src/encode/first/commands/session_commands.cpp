@@ -53,8 +53,7 @@ void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Requ
         request.keepsLongTerm ? fields.Get(5, Stream::kHasLongTerm, &Stream::longTermCount) : 0;
 }
 
-/// Reads what records of streams with temporal layers have in addition. `offset`: of `layerMode`, before two
-/// words.
+/// Reads what records of streams with temporal layers also have: `layerMode`, at `offset`, and two words.
 Session::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
     const uint32_t mode = record.Get(offset);
     return {.mode = mode <= 3 ? mode : 0,  // there are no others
@@ -89,7 +88,7 @@ ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
         fields.Get(6, EncodeH264Stream::kHasInstances, &EncodeH264Stream::isSingleInstance) == 1;
     request.isWireless = params.Get(&EncodeH264Stream::isWireless) == 1;
     if (fields.Has(9, EncodeH264Stream::kHasAuxiliary)) {
-        // Only the engine knows what these do. It has the modes 1, 2 and 4, and ignores `first` in others.
+        // Only the engine knows what these do. Modes other than 1, 2 and 4 become 0, without `first`.
         const auto [first, second, mode, percent] = params.Get(&EncodeH264Stream::auxiliary);
         const bool isKnown = mode == 1 || mode == 2 || mode == 4;
         request.auxiliary = {static_cast<uint8_t>(isKnown ? mode : 0), isKnown && first != 0, second != 0,

@@ -120,8 +120,7 @@ Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const
     return Status::Ok;
 }
 
-/// Copies the quantisers into a buffer for the engine: a header, with the kind, and a byte for each
-/// macroblock.
+/// Copies the quantisers, one for each macroblock, into a buffer for the engine, after a header.
 Status InputPicture::Prepare() {
     if (!Surface()) {  // the application has destroyed it: the engine gets an empty one
         copy_ = copies_->Take();
