@@ -39,7 +39,7 @@ struct EngineStream {
 
 /// What a caller needs when it opens an engine's context. On Direct3D 9, the host chooses the sizes.
 struct EngineRequest {
-    uint32_t commandSize = 0;      ///< dwords of a command buffer
+    uint32_t commandSize = 0;      ///< size of a command buffer; the unit isn't known
     uint32_t allocationCount = 0;  ///< allocations that a command buffer can reference
     uint32_t powerState = 0;       ///< encoders only: the handle of the caller's own power state
 };
