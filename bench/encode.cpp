@@ -2,7 +2,7 @@
 
 #include "bench/own_time.h"
 #include "encode/newer/settings/h264_properties.h"
-#include "encode/newer/settings/hevc102_properties.h"
+#include "encode/newer/settings/hevc_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "addressing/family141_addressing.h"
-#include "addressing/family141_chain.h"
 #include "services/bytes.h"
 
 // On families 141 and 142, all mip levels of a slice lie side by side in one area of swizzle blocks, the mip

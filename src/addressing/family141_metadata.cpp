@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "addressing/family141_addressing.h"
-#include "addressing/family141_chain.h"
 #include "services/bytes.h"
 
 // Sizes of the metadata with which families 141 and 142 compress and clear surfaces. Each block describes a

@@ -3,7 +3,7 @@
 #include "capability/decision_basis.h"
 #include "capability/engine/activity_list.h"
 #include "capability/quality_manager.h"
-#include "capability/sysinfo/what_if_choices.h"
+#include "capability/sysinfo/user_choices.h"
 #include "module/device_services.h"
 
 namespace mmd {

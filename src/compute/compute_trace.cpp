@@ -4,7 +4,7 @@
 #include <cstring>
 #include <mutex>
 
-#include "compute/command_type.h"
+#include "compute/event.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 

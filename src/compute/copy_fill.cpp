@@ -6,8 +6,8 @@
 #include <mutex>
 #include <utility>
 
-#include "compute/command_type.h"
 #include "compute/create_object.h"
+#include "compute/event.h"
 #include "compute/kernel.h"
 #include "compute/nd_range.h"
 #include "programs/kernels/kernel_name.h"

@@ -6,8 +6,8 @@
 #include <memory>
 #include <utility>
 
-#include "compute/command_type.h"
 #include "compute/copy_fill.h"
+#include "compute/event.h"
 #include "compute/host_map.h"
 #include "services/pooled_memory.h"
 

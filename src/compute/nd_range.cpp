@@ -5,7 +5,7 @@
 #include <new>
 #include <optional>
 
-#include "compute/command_type.h"
+#include "compute/event.h"
 #include "gpu/aligned_planes.h"
 #include "gpu/binding_table.h"
 #include "gpu/command_scope.h"

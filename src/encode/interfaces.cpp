@@ -4,7 +4,7 @@
 #include "encode/framework/interface_handler.h"
 #include "encode/newer/commands/analysis_handler.h"
 #include "encode/newer/commands/codec_handler.h"
-#include "encode/simple/simple_handler.h"
+#include "encode/simple/simple_encoder.h"
 
 namespace mmd {
 

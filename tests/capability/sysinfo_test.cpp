@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "capability/sysinfo/described_system.h"
-#include "capability/sysinfo/what_if_choices.h"
+#include "capability/sysinfo/user_choices.h"
 #include "capability/system_info.h"
 #include "support/tweak_tool.h"
 #include "tests/capability/panel_computer.h"

@@ -9,7 +9,7 @@
 
 #include "capability/model/cap_table_file.h"
 #include "capability/model/class_rules.h"
-#include "capability/model/model_file.h"
+#include "capability/model/model_tables.h"
 #include "capability_files.h"
 #include "engine_computer.h"
 #include "model_facts.h"

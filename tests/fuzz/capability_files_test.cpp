@@ -5,7 +5,7 @@
 #include <random>
 
 #include "capability/model/cap_table_file.h"
-#include "capability/model/model_file.h"
+#include "capability/model/model_tables.h"
 #include "capability/model/use_case_model.h"
 #include "capability/model_facts.h"
 #include "support/loaded_settings.h"

@@ -3,8 +3,7 @@
 #include <random>
 
 #include "encode/newer/settings/h264_properties.h"
-#include "encode/newer/settings/hevc102_properties.h"
-#include "encode/newer/settings/hevc106_properties.h"
+#include "encode/newer/settings/hevc_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 

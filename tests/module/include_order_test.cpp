@@ -22,7 +22,6 @@ const std::set<std::string> kComposers{"module/adapter_core.cpp", "module/device
 const std::set<std::string> kExceptions{
     "module/adapter_queries.cpp -> gpu",
     "module/adapter_queries.cpp -> power",
-    "gpu/surface_layout_notifier.cpp -> capability",
     "gpu/surface_layout_policy.cpp -> decode",
     "gpu/underlay_event_view.cpp -> capability",
 };

@@ -39,7 +39,6 @@
 #include "videoproc/passes/plane_blit.h"
 #include "videoproc/scaling/polyphase_scaler.h"
 #include "videoproc/scaling/rgb_conversion.h"
-#include "videoproc/scaling/rgb_matrix.h"
 #include "videoproc/scaling/substream_blend.h"
 
 // The offsets and values that kernels and shaders get, as numbers, because the programs of real GPUs depend

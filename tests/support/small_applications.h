@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "frontend/d3d9/surface_requests.h"
+#include "frontend/d3d9/entries.h"
 #include "mmd/compute_records.h"
 #include "mmd/extension_records.h"
 #include "mmd/private_devices.h"

@@ -7,10 +7,9 @@
 
 #include "capability/engine/activity_list.h"
 #include "capability/engine/bandwidth_engine.h"
-#include "capability/engine/bandwidth_overrides.h"
 #include "capability/engine/deinterlacing.h"
 #include "capability/engine/display_load.h"
-#include "capability/engine/level_features.h"
+#include "capability/engine/mode_overrides.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "capability/quality_manager.h"
 #include "module/adapter_core.h"
@@ -50,6 +49,39 @@ void SetSource(BandwidthInputs& inputs, uint32_t width, uint32_t height) {
 // Values of `BandwidthInputs::decodeOutputFormat`.
 constexpr uint32_t kConvertedOutput = 2;  // YUY2
 constexpr uint32_t kTenBitOutput = 1;
+
+/// The modes of each feature level. Levels 1 and 2 run the same features, and so do levels 6 and 7: these
+/// only differ in the videos for which the bandwidth model chooses them.
+constexpr ModeRow kLevelModes[] = {
+    // Level 0 to 7.
+    {{1, 4, 4, 4, 4, 4, 8, 8}, Deinterlace},  // bits of `DeintMode`: `Bob`, `MA2`, `CAF7Y`
+    {{0, 1, 1, 1, 1, 1, 1, 1}, Scaling},         {{0, 1, 1, 1, 1, 1, 1, 1}, Pulldown},
+    {{0, 0, 0, 2, 0, 2, 0, 0}, CameraShake},      // `ShakeModes::kNewer`
+    {{0, 0, 0, 2, 2, 2, 2, 2}, DemoMode},         // `DemoModes::kHalf`
+    {{0, 0, 0, 0, 4, 4, 1, 1}, Denoise},          // `kLarge`, `kPlain`
+    {{0, 0, 0, 0, 4, 4, 2, 2}, DynamicContrast},  // `kLarge`, `kByCurve`
+    {{0, 0, 0, 0, 16, 16, 2, 2}, DetailEnhance},  // `kLarge`, `kByKernels`
+    {{0, 0, 0, 0, 1, 1, 1, 1}, StaticGamma},     {{0, 0, 0, 0, 0, 0, 2, 2}, FrameRateConv},  // `kWithModel`
+};
+constexpr int kHighestLevel = 7;
+
+void AddLevel(FeatureModes& modes, int level) {
+    for (const ModeRow& row : kLevelModes) modes[row.feature] |= row.modes[static_cast<size_t>(level)];
+}
+
+/// The modes that a feature level of the bandwidth model runs.
+FeatureModes FeaturesOfLevel(int level) {
+    FeatureModes modes;
+    if (level >= 0 && level <= kHighestLevel) AddLevel(modes, level);
+    return modes;
+}
+
+/// The modes of this level and all lower ones together. None for a negative level.
+FeatureModes FeaturesUpToLevel(int level) {
+    FeatureModes modes;
+    for (int i = 0; i <= std::min(level, kHighestLevel); ++i) AddLevel(modes, i);
+    return modes;
+}
 
 }  // namespace
 

@@ -1,15 +1,19 @@
 #include "capability/features/detailed_panel.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "capability/engine/deinterlacing.h"
 #include "capability/features/default_video_settings.h"
-#include "capability/features/row_programs.h"
 #include "capability/quality_manager.h"
 #include "capability/system_info.h"
+#include "kernels/library/kernel_set.h"
+#include "kernels/shader/shader_program.h"
+#include "kernels/shader/shader_rules.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/computer_state.h"
+#include "programs/kernels/kernel_name.h"
 #include "services/bytes.h"
 #include "services/escape_block.h"
 #include "services/settings.h"
@@ -22,6 +26,27 @@ using enum VqRow;
 // The panel's rows are its switches and sliders. `vq_rows.inc` lists them and explains their names. From this
 // capability class on, GPUs have other rows about features on battery, and stricter reports.
 constexpr uint32_t kFirstNewerClass = 58;
+
+bool HasShader(GpuVariant gpu, programs::Shader shader) {
+    const auto& programs = kShaderTables[static_cast<size_t>(ShaderRules::Of(gpu).table)];
+    return std::ranges::binary_search(programs, shader, {}, &ShaderProgram::shader);
+}
+
+/// Whether the GPU has the shader or kernel for the feature of this row, a switch or slider of the panel.
+/// True for rows that need none.
+bool HasProgramOf(VqRow row, GpuVariant gpu) {
+    using programs::Shader;
+    switch (row) {
+        case VqRow::ChromaCorrector:
+            return HasShader(gpu, Shader::CorrectChroma);
+        case VqRow::CS2DispLogo:
+            return HasShader(gpu, Shader::BlendLogo);
+        case VqRow::DeintPullDown:
+            return KernelSet::Of(gpu).Find(KernelName::CompareFields);
+        default:
+            return true;
+    }
+}
 
 }  // namespace
 

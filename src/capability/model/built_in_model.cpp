@@ -1,5 +1,3 @@
-#include "capability/model/built_in_model.h"
-
 #include <algorithm>
 #include <array>
 #include <initializer_list>
@@ -7,6 +5,7 @@
 #include <span>
 
 #include "capability/model/model_feature_rules.h"
+#include "capability/model/model_tables.h"
 #include "capability/model/shader_passes.h"
 
 namespace mmd {

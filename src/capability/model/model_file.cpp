@@ -1,5 +1,3 @@
-#include "capability/model/model_file.h"
-
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -9,6 +7,7 @@
 #include <tinyxml2.h>
 
 #include "capability/model/model_feature_rules.h"
+#include "capability/model/model_tables.h"
 #include "platform/files.h"
 #include "services/trace.h"
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <string_view>
 #include <vector>
 
 #include "mmd/capability_record.h"
@@ -117,5 +119,14 @@ struct ModelTables {
     std::vector<ModelScenario> scenarios{};  ///< empty if features are chosen one by one
     bool hasClassRules = false;              ///< `ClassRules` apply; false for data from a file
 };
+
+/// Makes the capability model's data for a class from the library's own tables. Empty if they have none.
+std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass);
+
+/// Reads the capability model's data for a class from the file "oxqumd6a.xml" in the current folder, for
+/// developers. Empty if there is no file, it is damaged, or it doesn't have the class.
+std::optional<ModelTables> ReadModelFile(uint32_t capabilityClass);
+/// Like `ReadModelFile`, with the contents of the file.
+std::optional<ModelTables> ParseModel(std::string_view text, uint32_t capabilityClass);
 
 }  // namespace mmd

@@ -5,9 +5,8 @@
 #include <utility>
 
 #include "capability/engine/vq_feature.h"
-#include "capability/model/built_in_model.h"
 #include "capability/model/gpu_facts.h"
-#include "capability/model/model_file.h"
+#include "capability/model/model_tables.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "services/trace.h"

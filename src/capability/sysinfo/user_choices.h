@@ -4,6 +4,8 @@
 
 namespace mmd {
 
+class FeatureModes;
+
 /// The video features that the user has turned on in the control panel. Before the user has chosen anything,
 /// they come from the settings. `FeatureStrengths` says how strongly they work.
 struct UserChoices {
@@ -56,5 +58,8 @@ struct UserChoices {
 
     bool operator==(const UserChoices&) const = default;
 };
+
+/// Returns `user`'s choices with all features turned on that `modes` has, to find out what would run then.
+UserChoices WhatIfChoices(const UserChoices& user, const FeatureModes& modes, bool overridesModel);
 
 }  // namespace mmd

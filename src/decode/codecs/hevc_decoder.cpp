@@ -126,7 +126,7 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     if (stream.width == 0 || stream.height == 0) return {};
 
     FillPictureRecord(parameters, record_);
-    if (!parameters.tools.scalingLists) awaitsMatrices_ = false;  // from now on, whatever later ones use
+    if (!parameters.tools.scalingLists) awaitsMatrices_ = false;  // nor do later pictures
     const HostHevcStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
                                 .picture = parameters.picture};
     CodedPicture picture{.stream = stream,

@@ -73,8 +73,8 @@ protected:
     void AddScalerCoefficients();
     /// Whether a picture fits into memory that was made for pictures of the stream's size.
     bool IsWithinStream(uint32_t width, uint32_t height) const;
-    /// Returns the bit depth that the engine should write for the present picture. With a ten-bit target,
-    /// that is `kCodedDepth`, but for eight-bit pictures only in decoders for ten-bit profiles.
+    /// Returns the bit depth that the engine should write for the present picture. In decoders for ten-bit
+    /// profiles (`isTenBitDecoder`), the engine expects `kCodedDepth` for eight-bit pictures, too.
     OutputDepth ChooseOutputDepth(bool isTenBitDecoder) const;
     /// Adds data to the picture's bitstream. They have to last until `ProcessBitstream` has returned.
     void AppendBitstream(std::span<const std::byte> data) { chunks_.push_back(data); }

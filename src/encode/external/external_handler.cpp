@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include "encode/external/encoder_library.h"
+#include "encode/external/library_loader.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/device_services.h"

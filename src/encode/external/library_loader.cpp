@@ -1,7 +1,11 @@
 #include "encode/external/library_loader.h"
 
-#include "encode/external/encoder_library.h"
+#include <string>
+
 #include "mmd/external_encoder_records.h"
+#include "module/adapter_info.h"
+#include "module/device_services.h"
+#include "platform/dynamic_library.h"
 
 namespace mmd {
 
@@ -20,6 +24,12 @@ bool LibraryLoader::Execute(ClientRecord command, std::span<VideoSurface* const>
     }
     command.Put(&LibraryCommandRecord::status, status);
     return true;
+}
+
+uint64_t LoadEncoderLibrary(const GpuDevice& device, const char* name) {
+    const std::string directory(InfoOf(device).GetDriverDirectory());
+    auto library = platform::DynamicLibrary::Open(name, directory);
+    return library ? library->Release() : 0;
 }
 
 }  // namespace mmd

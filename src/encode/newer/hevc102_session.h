@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "encode/newer/hevc_session.h"
-#include "encode/newer/settings/hevc102_properties.h"
+#include "encode/newer/settings/hevc_properties.h"
 
 namespace mmd {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "encode/newer/hevc_session.h"
-#include "encode/newer/settings/hevc106_properties.h"
+#include "encode/newer/settings/hevc_properties.h"
 
 namespace mmd {
 

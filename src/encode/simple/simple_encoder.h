@@ -6,6 +6,7 @@
 #include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
 #include "encode/framework/engine_packets.h"
+#include "encode/framework/job_handler.h"
 #include "gpu/video_surface.h"
 
 namespace mmd {
@@ -49,6 +50,19 @@ private:
     OwnedSurface sessionBuffer_, sessionPicture_, status_;
     EnginePackets packets_;
     size_t frame_ = 0;  ///< word where the task's `kFrame` packet begins
+};
+
+/// Executes the commands of `EncoderInterface::Simple`, whose jobs are `SimpleEncoder`s.
+class SimpleHandler final : public JobHandler<SimpleEncoder> {
+public:
+    explicit SimpleHandler(GpuDevice& device);
+
+private:
+    JobStatus Open(ClientRecord command, std::unique_ptr<SimpleEncoder>& encoder) override;
+    JobStatus Run(JobCommand number, SimpleEncoder& encoder, ClientRecord command,
+                  std::span<VideoSurface* const> surfaces) override;
+
+    GpuDevice& device_;
 };
 
 }  // namespace mmd

@@ -5,8 +5,8 @@
 #include <new>
 #include <span>
 
-#include "frontend/d3d9/chroma_siting.h"
 #include "frontend/d3d9/dx9_device.h"
+#include "frontend/d3d9/host_picture.h"
 #include "frontend/host_result.h"
 #include "module/adapter_info.h"
 #include "module/device_services.h"

@@ -1,11 +1,10 @@
-#include "frontend/d3d9/decode_entries.h"
-
 #include <memory>
 #include <new>
 
 #include "frontend/announced_work.h"
 #include "frontend/d3d9/dx9_decoder.h"
 #include "frontend/d3d9/dx9_device.h"
+#include "frontend/d3d9/entries.h"
 #include "frontend/host_result.h"
 #include "mmd/host_interface.h"
 

@@ -3,12 +3,10 @@
 #include <mutex>
 #include <new>
 
-#include "frontend/d3d9/decode_entries.h"
 #include "frontend/d3d9/dx9_blit_module.h"
 #include "frontend/d3d9/dx9_gpu_context.h"
 #include "frontend/d3d9/dx9_resource_module.h"
-#include "frontend/d3d9/extension_entries.h"
-#include "frontend/d3d9/overlay_entries.h"
+#include "frontend/d3d9/entries.h"
 #include "mmd/driver_answers.h"
 #include "mmd/driver_codes.h"
 #include "mmd/host_interface.h"

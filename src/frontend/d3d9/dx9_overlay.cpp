@@ -4,11 +4,10 @@
 #include <array>
 
 #include "capability/queue_pause.h"
-#include "frontend/d3d9/chroma_siting.h"
 #include "frontend/d3d9/display_plane.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
-#include "frontend/d3d9/host_rect.h"
+#include "frontend/d3d9/host_picture.h"
 #include "frontend/d3d9/overlay_mirror.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"

@@ -1,21 +1,15 @@
-#include "frontend/d3d9/extension_entries.h"
-
 #include <algorithm>
 #include <iterator>
 #include <memory>
 #include <new>
 
 #include "compute/application_calls.h"
-#include "frontend/d3d9/caps_provider_command.h"
-#include "frontend/d3d9/caps_report_command.h"
+#include "frontend/d3d9/command_devices.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
 #include "frontend/d3d9/dx9_device.h"
-#include "frontend/d3d9/encode_support_command.h"
-#include "frontend/d3d9/encoder_command.h"
+#include "frontend/d3d9/entries.h"
 #include "frontend/d3d9/extension_device.h"
-#include "frontend/d3d9/shader_test_command.h"
-#include "frontend/d3d9/stabilization_command.h"
 #include "frontend/d3d9/video_process_command.h"
 #include "frontend/host_result.h"
 

@@ -8,7 +8,7 @@
 
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
-#include "frontend/d3d9/surface_requests.h"
+#include "frontend/d3d9/entries.h"
 #include "mmd/host_interface.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"

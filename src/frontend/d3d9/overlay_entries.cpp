@@ -1,10 +1,9 @@
-#include "frontend/d3d9/overlay_entries.h"
-
 #include <memory>
 #include <new>
 
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_overlay.h"
+#include "frontend/d3d9/entries.h"
 #include "frontend/d3d9/overlay_colors.h"
 #include "frontend/host_result.h"
 #include "mmd/host_interface.h"

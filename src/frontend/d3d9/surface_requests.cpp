@@ -1,11 +1,10 @@
-#include "frontend/d3d9/surface_requests.h"
-
 #include <array>
 #include <new>
 
 #include "capability/quality_manager.h"
 #include "frontend/d3d9/dx9_surface.h"
-#include "frontend/d3d9/host_rect.h"
+#include "frontend/d3d9/entries.h"
+#include "frontend/d3d9/host_picture.h"
 #include "frontend/host_result.h"
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"

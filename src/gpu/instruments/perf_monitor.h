@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <memory>
 
-#include "gpu/instruments/perf_state.h"
-
 namespace mmd {
 
 class GpuTimestamps;
@@ -14,6 +12,19 @@ class PacketWriter;
 class PerfReport;
 class SoftwareCounters;
 class TraceRecorder;
+
+/// How much a device has processed so far.
+struct FrameCount {
+    uint32_t ended = 0;        ///< frames
+    bool hasBegun = false;     ///< whether there was a first frame; earlier commands belong to none
+    uint32_t submissions = 0;  ///< submissions to the graphics engine
+};
+
+/// Where times in reports begin: at the first one that was reported. 0 before that.
+struct ReportOrigins {
+    uint64_t gpuTicks = 0;
+    int64_t cpuTicks = 0;
+};
 
 /// The performance instruments of a device: timestamps of the GPU's work, reports to a monitoring tool,
 /// counters, and traces of the shader engines. Settings switch them on. They start with the first commands or

@@ -6,6 +6,7 @@
 
 #include "gpu/instruments/gpu_timestamps.h"
 #include "gpu/instruments/perf_events.h"
+#include "gpu/instruments/perf_monitor.h"
 #include "gpu/resource_module.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"

@@ -4,7 +4,6 @@
 #include <memory>
 #include <vector>
 
-#include "gpu/instruments/perf_state.h"
 #include "services/json_rpc_client.h"
 
 namespace mmd {
@@ -13,6 +12,8 @@ class GpuTimestamps;
 class JsonWriter;
 class GpuDevice;
 class RealTimeMonitorClient;
+struct FrameCount;
+struct ReportOrigins;
 
 /// Reports once a frame to a performance tool what the device did since the last report: moments on the CPU,
 /// times of the GPU's work, and memory. The report is a JSON text over the network.

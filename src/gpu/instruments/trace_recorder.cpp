@@ -6,7 +6,7 @@
 #include <string_view>
 #include <utility>
 
-#include "gpu/instruments/perf_state.h"
+#include "gpu/instruments/perf_monitor.h"
 #include "gpu/instruments/trace_dump.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"

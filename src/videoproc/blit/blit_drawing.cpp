@@ -15,7 +15,6 @@
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/copy_plan.h"
 #include "videoproc/scaling/rgb_conversion.h"
-#include "videoproc/scaling/rgb_matrix.h"
 #include "videoproc/scaling/substream_blend.h"
 #include "videoproc/scaling/surface_blit.h"
 

@@ -22,7 +22,7 @@
 #include "videoproc/features/frc/rate_converter.h"
 #include "videoproc/passes/picture_part.h"
 #include "videoproc/scaling/chroma_resampler.h"
-#include "videoproc/scaling/rgb_matrix.h"
+#include "videoproc/scaling/rgb_conversion.h"
 
 namespace mmd {
 namespace {

@@ -9,8 +9,7 @@
 
 #include "encode/film.h"
 #include "encode/newer/settings/h264_properties.h"
-#include "encode/newer/settings/hevc102_properties.h"
-#include "encode/newer/settings/hevc106_properties.h"
+#include "encode/newer/settings/hevc_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/property_encoder.h"

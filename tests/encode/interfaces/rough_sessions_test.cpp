@@ -10,8 +10,7 @@
 
 #include "encode/film.h"
 #include "encode/newer/settings/h264_properties.h"
-#include "encode/newer/settings/hevc102_properties.h"
-#include "encode/newer/settings/hevc106_properties.h"
+#include "encode/newer/settings/hevc_properties.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"

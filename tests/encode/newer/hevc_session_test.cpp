@@ -6,8 +6,7 @@
 #include <vector>
 
 #include "encode/film.h"
-#include "encode/newer/settings/hevc102_properties.h"
-#include "encode/newer/settings/hevc106_properties.h"
+#include "encode/newer/settings/hevc_properties.h"
 #include "simulator/bitstream/hevc_syntax.h"
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"

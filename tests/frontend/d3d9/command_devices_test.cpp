@@ -1,3 +1,5 @@
+#include "frontend/d3d9/command_devices.h"
+
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -5,12 +7,8 @@
 #include <vector>
 
 #include "capability/quality_manager.h"
-#include "frontend/d3d9/caps_report_command.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
-#include "frontend/d3d9/encode_support_command.h"
-#include "frontend/d3d9/shader_test_command.h"
-#include "frontend/d3d9/stabilization_command.h"
 #include "frontend/host_result.h"
 #include "mmd/encode_support.h"
 #include "mmd/overlay_records.h"

@@ -1,5 +1,3 @@
-#include "frontend/d3d9/decode_entries.h"
-
 #include <cstdlib>
 #include <cstring>
 #include <gmock/gmock.h>
@@ -10,6 +8,7 @@
 #include "decode/codecs/codec_profiles.h"
 #include "frontend/d3d9/dx9_decoder.h"
 #include "frontend/d3d9/dx9_surface.h"
+#include "frontend/d3d9/entries.h"
 #include "frontend/host_result.h"
 #include "mmd/caps_records.h"
 #include "module/device_base.h"

@@ -1,10 +1,9 @@
-#include "frontend/d3d9/surface_requests.h"
-
 #include <cstring>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "frontend/d3d9/dx9_surface.h"
+#include "frontend/d3d9/entries.h"
 #include "gpu/blit_module.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"

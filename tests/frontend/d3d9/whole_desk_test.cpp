@@ -6,11 +6,10 @@
 #include <utility>
 #include <vector>
 
-#include "encode/newer/settings/hevc102_properties.h"
+#include "encode/newer/settings/hevc_properties.h"
+#include "frontend/d3d9/command_devices.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
-#include "frontend/d3d9/shader_test_command.h"
-#include "frontend/d3d9/stabilization_command.h"
 #include "frontend/host_result.h"
 #include "mmd/overlay_records.h"
 #include "simulator/host/testbed.h"

@@ -6,7 +6,7 @@
 #include <memory>
 #include <random>
 
-#include "frontend/d3d9/stabilization_command.h"
+#include "frontend/d3d9/command_devices.h"
 #include "mmd/dxx_processor_records.h"
 #include "mmd/extension_records.h"
 #include "mmd/vq_feature_records.h"

@@ -2,9 +2,16 @@
 
 #include <cstdint>
 
+#include "gpu/surface_rect.h"
 #include "gpu/video_surface.h"
+#include "mmd/host_records.h"
 
 namespace mmd {
+
+inline SurfaceRect ToSurfaceRect(const HostRect& rect) {
+    return {static_cast<float>(rect.left), static_cast<float>(rect.top), static_cast<float>(rect.right),
+            static_cast<float>(rect.bottom)};
+}
 
 /// Stores with a 4:2:0 picture where its chroma is sited, as bits 8 to 11 of a Direct3D 9 format word say: 1
 /// centre, 5 left, 7 top left. 0 says nothing; chroma then counts as sited left, as in most videos.

@@ -11,4 +11,9 @@ struct Hevc102Property : EncodeHevcProperty {
     static void Limit(SessionProperties& session, const EncodeConfig& config);
 };
 
+/// The properties of an HEVC session of `EncoderInterface::DecodeEngineHevc`, whose number is 106.
+struct Hevc106Property : DecodeEngineHevcProperty {
+    static const SessionProperties::Description kDescription;
+};
+
 }  // namespace mmd

@@ -1,4 +1,6 @@
-#include "capability/sysinfo/what_if_choices.h"
+#include "capability/sysinfo/user_choices.h"
+
+#include "capability/engine/feature_modes.h"
 
 namespace mmd {
 namespace {
