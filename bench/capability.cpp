@@ -27,12 +27,12 @@ void ReadUserChoices(benchmark::State& state) {
 BENCHMARK(ReadUserChoices);
 
 /// Called twice per decoded picture.
-void FlushPowerRequests(benchmark::State& state) {
+void SendQueuedPowerRequests(benchmark::State& state) {
     sim::Testbed bed;
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
-    for (auto _ : state) QualityOf(device).FlushPowerRequests(device);
+    for (auto _ : state) QualityOf(device).SendQueuedPowerRequests(device);
 }
-BENCHMARK(FlushPowerRequests);
+BENCHMARK(SendQueuedPowerRequests);
 
 /// Called once per decoded picture.
 void TouchStream(benchmark::State& state) {
@@ -40,7 +40,7 @@ void TouchStream(benchmark::State& state) {
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
     mmd::QualityManager& manager = QualityOf(device);
     manager.RegisterDecodeStream(device, {.width = 1920, .height = 1080, .codec = mmd::CodecFlag::H264}, 1);
-    for (auto _ : state) manager.TouchDecodeStream(device, 1);
+    for (auto _ : state) manager.NoteDecodedPicture(device, 1);
 }
 BENCHMARK(TouchStream);
 

@@ -105,7 +105,7 @@ void CommandSequence(benchmark::State& state) {
         writer.WriteIndexType();
         writer.WriteDrawIndexAuto(4);
         writer.EndCommands();
-        writer.SubmitAndTime();
+        writer.SubmitCommitted();
     }
 }
 BENCHMARK(CommandSequence);

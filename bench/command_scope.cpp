@@ -24,7 +24,7 @@ void ScopedSubmission(benchmark::State& state) {
             device.GetPerfMonitor().OnJob(1);
             device.MainWriter()->WriteDrawIndexAuto(4);
         }
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
     };
     submit();  // takes the instruments' memory
     const sim::IdleCommands idle(Host());

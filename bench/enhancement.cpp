@@ -34,7 +34,7 @@ void OwnTimeOf(benchmark::State& state, const sim::Chip& chip, Show show) {
     Feature feature(device);
     OwnTime(state, bed).Measure([&] {
         const Status status = show(feature, *target, *source, all);
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         return status;
     });
 }

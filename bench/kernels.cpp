@@ -58,7 +58,7 @@ void BM_LaunchKernel(benchmark::State& state) {
         for (int i = 0; i < kLaunches; ++i)
             if (!Works(state, [&] { return composition.Launch(); })) return;
         state.PauseTiming();
-        composition.device.MainWriter()->SubmitAndTime();
+        composition.device.MainWriter()->SubmitCommitted();
         state.ResumeTiming();
     }
     state.SetItemsProcessed(state.iterations() * kLaunches);
@@ -69,7 +69,7 @@ void BM_ComposeVideo1080p(benchmark::State& state) {
     Composition composition(1920, 1080);
     for (auto _ : state) {
         Works(state, [&] { return composition.Launch(); });
-        composition.device.MainWriter()->SubmitAndTime();
+        composition.device.MainWriter()->SubmitCommitted();
     }
 }
 BENCHMARK(BM_ComposeVideo1080p)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);

@@ -39,7 +39,7 @@ struct Restoration {
         return next;
     }
     Status Send(Status recorded) {
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         return recorded;
     }
     EnhancementStep Step() { return {*target, *pictures[0], WholeRect(*target)}; }

@@ -42,7 +42,7 @@ void BM_RecordScaling(benchmark::State& state) {
             if (!Works(state, [&] { return scaling.Record(width); })) return;
         }
         state.PauseTiming();
-        scaling.device.MainWriter()->SubmitAndTime();
+        scaling.device.MainWriter()->SubmitCommitted();
         scaling.bed.gpu.Release();
         state.ResumeTiming();
     }
@@ -55,7 +55,7 @@ void BM_SimulatedScaler(benchmark::State& state) {
     Scaling scaling(1920, 1080);
     for (auto _ : state) {
         Works(state, [&] { return scaling.Record(960); });
-        scaling.device.MainWriter()->SubmitAndTime();
+        scaling.device.MainWriter()->SubmitCommitted();
     }
 }
 BENCHMARK(BM_SimulatedScaler)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);

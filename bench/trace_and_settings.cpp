@@ -8,7 +8,7 @@ namespace {
 
 void DisabledTracePoint(benchmark::State& state) {
     for (auto _ : state) {
-        TracePoint(TraceCategory::Threads);
+        TraceFailure(TraceCategory::Threads);
         benchmark::ClobberMemory();
     }
 }

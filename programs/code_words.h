@@ -48,7 +48,7 @@ enum class UserData : uint8_t {
     BufferTable = 20,
     VertexBufferTable = 21,
     WritableResourceTable = 23,
-    ComputeBufferTable = 24,
+    ScratchTable = 24,
 };
 
 /// What is in the user registers from `firstRegister` on.

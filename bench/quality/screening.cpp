@@ -33,10 +33,10 @@ Screening::Screening(const sim::Chip& chip, const Settings& settings, Size film,
         if (status == Status::Ok)
             status = CreateSurface(device_, picture, film.width, film.height, SurfaceFormat::NV12, visible);
     if (status != Status::Ok) throw std::runtime_error("the library makes no surfaces");
-    device_.Adapter().Quality().AddHoldReference();
+    device_.Adapter().Quality().AddVideoProcessor();
 }
 
-Screening::~Screening() { device_.Adapter().Quality().ReleaseHoldReference(); }
+Screening::~Screening() { device_.Adapter().Quality().RemoveVideoProcessor(); }
 
 sim::SurfaceView Screening::View(const VideoSurface& surface) {
     const auto& own = static_cast<const Dx9VideoSurface&>(surface);
@@ -56,7 +56,7 @@ bool Screening::Offers(const char* row, uint32_t choices) {
 
 void Screening::Choose(const HostVideoSettings& choices) {
     bed_.Entries().PostEvent(&device_, HostEvent::VideoSettings, &choices);
-    device_.Adapter().Dispatcher().HandleQueued(device_);
+    device_.Adapter().Dispatcher().HandleQueuedEvents(device_);
 }
 
 void Screening::Add(const sim::Frame& picture) {
@@ -106,10 +106,10 @@ sim::Frame Screening::Blit(BlitParams params) {
     AdapterCore& adapter = device_.Adapter();
     adapter.Quality().SetStreamInfoDX9(device_, DescribeStreams(params, *target_));
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
-    adapter.Quality().TellProvider(device_.SerialNumber(), 1);
+    adapter.Quality().ReportModesToProvider(device_.SerialNumber(), 1);
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
     if (process_.Blit(*target_, params) != Status::Ok) throw std::runtime_error("a picture can't be shown");
-    device_.MainWriter()->SubmitAndTime();
+    device_.MainWriter()->SubmitCommitted();
     return isWindow_ ? ReadWindow(View(*target_), shown_)
                      : sim::ReadFrame(View(*target_), shown_.width, shown_.height);
 }

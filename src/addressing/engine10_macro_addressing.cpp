@@ -242,7 +242,7 @@ void AddressingE10Macro::OptimizeClassTileMode(LayoutRequest& request) const {
 AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& request,
                                                         SurfaceLayoutOutput& output) const {
     const SurfaceLayoutOutput blank = output;
-    AddressingStatus status = LayOutOnce(request, output);
+    AddressingStatus status = TryLayout(request, output);
     if (!request.flags.stencilMatch || !request.flags.depth) return status;
 
     // The stencil surface needs a row of the table whose tiles lie in the same places.
@@ -258,7 +258,7 @@ AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& req
     other.tileIndex = kNoIndex;
     const auto tryOther = [&] {
         output = blank;
-        status = LayOutOnce(other, output);
+        status = TryLayout(other, output);
         findStencilEntry();
     };
     findStencilEntry();
@@ -274,8 +274,8 @@ AddressingStatus AddressingE10Macro::ComputeClassLayout(const LayoutRequest& req
 }
 
 /// Lays the surface out as family 110 does, then finds the row of the macro-mode table for it.
-AddressingStatus AddressingE10Macro::LayOutOnce(const LayoutRequest& request,
-                                                SurfaceLayoutOutput& output) const {
+AddressingStatus AddressingE10Macro::TryLayout(const LayoutRequest& request,
+                                               SurfaceLayoutOutput& output) const {
     if (request.tileIndex == kNoIndex) output.macroModeIndex = kNoIndex;
     const AddressingStatus status = AddressingE10::ComputeClassLayout(request, output);
     if (status != AddressingStatus::Success) return status;

@@ -83,7 +83,7 @@ private:
     TileType ChooseTileType(const LayoutRequest& request, TileMode mode) const;
     std::optional<uint32_t> ChooseEntry(const LayoutRequest& request, TileMode mode, TileType type,
                                         uint32_t samples, bool addressableKeys) const;
-    AddressingStatus LayOutOnce(const LayoutRequest& request, SurfaceLayoutOutput& output) const;
+    AddressingStatus TryLayout(const LayoutRequest& request, SurfaceLayoutOutput& output) const;
     uint32_t FindStencilEntry(const LayoutRequest& request, const SurfaceLayoutOutput& depth) const;
     AddressingStatus ComputeKeyAddress(const CompressionKeyInput& input, uint32_t keyBits,
                                        PixelAddress& key) const;

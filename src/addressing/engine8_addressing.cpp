@@ -63,7 +63,7 @@ bool AddressingE8::InitFromRegisters(const SurfaceAddressingCreateInput& input) 
     pipes_ = 1 << pipeCode;
     bankInterleave_ = 1 << bankCode;
     pipeRule_ = 1 + ruleCode;
-    groupWidth_ = 16 << groupCode;
+    pipeRule2Form_ = 16 << groupCode;
     plainThinPipes_ = 1 << field(30, 1);
     linearTextures_ = false;  // textures of a single row stay tiled
     if (FamilyClass() == kLateEngine8) maxSamples_ = 16;
@@ -274,7 +274,7 @@ BitRow AddressingE8::GetPipeBits(const TileInfo&, bool plainPipes) const {
             if (plainPipes || pipeRule_ == 1) {
                 return {X(4) ^ X(5) ^ Y(4), X(3) ^ Y(5), X(4) ^ Y(3) ^ Y(5)};
             }
-            if (groupWidth_ == 16) return {X(4) ^ X(5) ^ Y(3), X(3) ^ Y(5), X(4) ^ Y(4)};
+            if (pipeRule2Form_ == 16) return {X(4) ^ X(5) ^ Y(3), X(3) ^ Y(5), X(4) ^ Y(4)};
             return {X(4) ^ X(5) ^ Y(3), X(3) ^ Y(4), X(5) ^ Y(5)};
         default:
             return {};

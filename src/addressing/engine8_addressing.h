@@ -41,7 +41,7 @@ private:
 
     /// From the GPU's configuration register.
     uint32_t pipeRule_ = 1;        ///< 1 or 2: by which bits eight pipes are chosen
-    uint32_t groupWidth_ = 16;     ///< 16 or 32: which of two forms rule 2 has
+    uint32_t pipeRule2Form_ = 16;  ///< 16 or 32: which of two forms rule 2 has
     uint32_t plainThinPipes_ = 1;  ///< the fewest pipes with which PlainThin surfaces work
 };
 

@@ -152,7 +152,7 @@ void AppDetector::SendPlayerNotice(uint32_t processId) {
 void AppDetector::SendNotice(const std::string& text) {
     constexpr size_t kMostUnits = 63;
     const std::u16string wide = platform::ToUtf16(text);
-    if (wide.size() > kMostUnits) TracePoint(TraceCategory::FeatureTables);
+    if (wide.size() > kMostUnits) TraceFailure(TraceCategory::FeatureTables);
     ApplicationNameNotice notice;
     PutText(std::span(notice.name).first(kMostUnits + 1), wide);
     Ask<ApplicationNameAnswer>(device_, RequestWith(notice.kCommand, notice));

@@ -24,7 +24,7 @@ bool IdleWatch::Note() {
     lastPicture_ = platform::Ticks();
     if (!isRunning_) {
         isRunning_ = timer_.Start(Period());
-        if (!isRunning_) TracePoint(TraceCategory::VideoProcessing);
+        if (!isRunning_) TraceFailure(TraceCategory::VideoProcessing);
     }
     return std::exchange(isIdle_, false);
 }

@@ -11,13 +11,13 @@ bool ProviderAnswers::IsWanted() { return ProcessState::Get()->capabilityProvide
 
 /// The modes in which the provider, an external program, wants a feature to run. One that has a table instead
 /// of a callback only answers for running modes, and only while these are the ones that the engine chose.
-uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const {
+uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool offered, bool isOverridden) const {
     if (!IsWanted()) return value;
     uint32_t answer = MapFeatureValueToProvider(providerId, value);
     const CapabilityProvider::Use registration = ProcessState::Get()->capabilityProvider.Get();
     if (registration->type == ProviderType::Callback && registration->callback) {
-        answer = registration->callback(registration->context, providerId, answer, isOverridden, mayRun);
-    } else if (registration->type == ProviderType::Table && !mayRun && !isOverridden && providerId >= 1 &&
+        answer = registration->callback(registration->context, providerId, answer, isOverridden, offered);
+    } else if (registration->type == ProviderType::Table && !offered && !isOverridden && providerId >= 1 &&
                providerId <= table_.size() && table_[providerId - 1].featureId != 0) {
         // The provider may write into the table at any time, from its own threads.
         answer = std::atomic_ref(const_cast<uint32_t&>(table_[providerId - 1].value)).load();
@@ -26,13 +26,13 @@ uint32_t ProviderAnswers::Ask(uint32_t providerId, uint32_t value, bool mayRun, 
 }
 
 /// Fills the table with the running modes and notifies the provider.
-void ProviderAnswers::Tell(const FeatureModes& running, uint32_t device, uint32_t processor) {
+void ProviderAnswers::WriteRunningModes(const FeatureModes& running, uint32_t device, uint32_t processor) {
     const CapabilityProvider::Use registration = ProcessState::Get()->capabilityProvider.Get();
     if (registration->type != ProviderType::Table || !registration->tableCallback) return;
     for (uint32_t id = 1; id <= table_.size(); ++id) {
         const std::optional<VqFeature> feature = FeatureOfProviderId(id);
         if (!feature && id != kUsableId) continue;
-        const uint32_t value = feature ? running[*feature] : running.usable;
+        const uint32_t value = feature ? running[*feature] : running.suitability;
         std::atomic_ref(table_[id - 1].featureId).store(id);
         std::atomic_ref(table_[id - 1].value).store(MapFeatureValueToProvider(id, value));
     }

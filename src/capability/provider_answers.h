@@ -18,14 +18,15 @@ public:
     static bool IsWanted();
 
     /// Returns the modes that the provider wants instead of `value`. `providerId`: its number for the
-    /// feature. `mayRun`: `value` has the modes that may run, not those that do. `isOverridden`: this thread
+    /// feature. `offered`: `value` has the modes that may run, not those that do. `isOverridden`: this thread
     /// just runs other modes than those that the engine chose.
-    uint32_t Ask(uint32_t providerId, uint32_t value, bool mayRun, bool isOverridden) const;
+    uint32_t Ask(uint32_t providerId, uint32_t value, bool offered, bool isOverridden) const;
     /// Shows a provider with a table which modes run now, on this device and video processor.
-    void Tell(const FeatureModes& running, uint32_t device, uint32_t processor);
+    void WriteRunningModes(const FeatureModes& running, uint32_t device, uint32_t processor);
 
 private:
-    std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< `featureId` is 0 before `Tell`
+    std::array<FeatureTableEntry, kProviderFeatureCount>
+        table_{};  ///< `featureId` is 0 before `WriteRunningModes`
 };
 
 }  // namespace mmd

@@ -23,9 +23,9 @@ constexpr uint32_t kAnsweredDecodeClasses = 0x01FFFFFF;
 /// The features in the order of the provider's numbers, from 1 on.
 constexpr std::array<ProviderFeature, kProviderFeatureCount> kProviderFeatures{{
     {Deinterlace, 0x4F},  // all methods, see `kDeintBits`
-    {Denoise, 3},         // all modes but `kLarge`
+    {Denoise, 3},         // all modes but `kCombined`
     {Pulldown, 1},
-    {DetailEnhance, 0xF},  // all modes but `kLarge`
+    {DetailEnhance, 0xF},  // all modes but `kCombined`
     {ColorVibrance, 1},
     {FleshtoneEnhance, 1},
     {DynamicContrast, 1},
@@ -57,7 +57,7 @@ constexpr std::array<ProviderFeature, kProviderFeatureCount> kProviderFeatures{{
 
 /// Removes all but these modes from `value`. Traces if nothing is left.
 uint32_t Keep(uint32_t modes, uint32_t value) {
-    if (value != 0 && (value & modes) == 0) TracePoint(TraceCategory::CapabilityValues);
+    if (value != 0 && (value & modes) == 0) TraceFailure(TraceCategory::CapabilityValues);
     return value & modes;
 }
 

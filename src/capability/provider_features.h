@@ -10,7 +10,7 @@ namespace mmd {
 // A capability provider is an external program that may change which features run. It has numbers for them.
 
 inline constexpr uint32_t kProviderFeatureCount = 31;
-/// The provider's number for `FeatureModes::usable`, which isn't a feature: 0 if only basic features fit.
+/// The provider's number for `FeatureModes::suitability`, which isn't a feature; 0: only basic ones fit.
 inline constexpr uint32_t kUsableId = 25;
 
 /// Empty for numbers that stand for no feature.

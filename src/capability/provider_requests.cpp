@@ -57,7 +57,7 @@ std::vector<FeatureTableEntry> ListModes(const FeatureModes& modes) {
     for (uint32_t id = 1; id <= kProviderFeatureCount; ++id) {
         const auto feature = id == kSuperResId ? VqFeature::SuperRes : FeatureOfProviderId(id);
         if (id == kUsableId) {
-            list.push_back({id, MapFeatureValueToProvider(id, modes.usable)});
+            list.push_back({id, MapFeatureValueToProvider(id, modes.suitability)});
         } else if (feature && modes.IsSet(*feature)) {
             list.push_back({id, MapFeatureValueToProvider(id, modes[*feature])});
         }

@@ -27,7 +27,7 @@ constinit thread_local QualityManager::ScopedModes* blitModes = nullptr;
 void QualityManager::Published::Store(const FeatureModes& state) {
     for (size_t i = 0; i < modes.size(); ++i)
         modes[i].store(state[static_cast<VqFeature>(i)], std::memory_order_relaxed);
-    usable.store(state.usable, std::memory_order_relaxed);
+    suitability.store(state.suitability, std::memory_order_relaxed);
 }
 
 void QualityManager::Published::Store(const CapabilityEngine& engine) {
@@ -37,7 +37,7 @@ void QualityManager::Published::Store(const CapabilityEngine& engine) {
 
 void QualityManager::Published::Store(const Published& other) {
     for (size_t i = 0; i < modes.size(); ++i) modes[i] = other.modes[i].load(std::memory_order_relaxed);
-    usable = other.usable.load();
+    suitability = other.suitability.load();
     adaptOptions = other.adaptOptions.load();
 }
 
@@ -129,28 +129,28 @@ void QualityManager::Publish() {
     available_.Store(engine_->GetAvailableModes());
     supported_.Store(engine_->GetSupportedModes());
     hasNewPrograms_ = engine_->HasNewPrograms();
-    isStabilizationClass_ = engine_->IsStabilizationClass();
+    canStabilizeOnBattery_ = engine_->CanStabilizeOnBattery();
 }
 
 /// Returns the feature's modes, as a capability provider changes them if there is one.
-uint32_t QualityManager::Query(VqFeature feature, const Published& modes, bool mayRun) const {
+uint32_t QualityManager::Query(VqFeature feature, const Published& modes, bool offered) const {
     const uint32_t id = ProviderAnswers::IsWanted() ? ProviderIdOf(feature) : 0;
-    return id == 0 ? modes[feature] : AskProvider(id, modes[feature], mayRun);
+    return id == 0 ? modes[feature] : AskProvider(id, modes[feature], offered);
 }
 
-uint32_t QualityManager::AskProvider(uint32_t providerId, uint32_t value, bool mayRun) const {
-    return provider_.Ask(providerId, value, mayRun, IsOverridden());
+uint32_t QualityManager::AskProvider(uint32_t providerId, uint32_t value, bool offered) const {
+    return provider_.Ask(providerId, value, offered, IsOverridden());
 }
 
 FeatureModes QualityManager::GetRunningModes() const {
     FeatureModes running;
     for (size_t i = 0; i < kVqFeatureCount; ++i) running[static_cast<VqFeature>(i)] = Current().modes[i];
-    running.usable = Current().usable;
+    running.suitability = Current().suitability;
     return running;
 }
 
-void QualityManager::TellProvider(uint32_t device, uint32_t processor) {
-    if (ProviderAnswers::IsWanted()) provider_.Tell(GetRunningModes(), device, processor);
+void QualityManager::ReportModesToProvider(uint32_t device, uint32_t processor) {
+    if (ProviderAnswers::IsWanted()) provider_.WriteRunningModes(GetRunningModes(), device, processor);
 }
 
 /// The modes of detail enhancement. Super resolution enhances details after scaling.
@@ -158,14 +158,14 @@ uint32_t QualityManager::QueryDetail() const {
     using enum VqFeature;
     const uint32_t modes =
         Current()[SuperRes] != 0 ? uint32_t{DetailModes::kAfterScaling} : Current()[DetailEnhance];
-    return AskProvider(ProviderIdOf(DetailEnhance), modes, /*mayRun=*/false);
+    return AskProvider(ProviderIdOf(DetailEnhance), modes, /*offered=*/false);
 }
 
 /// Whether denoising, contrast or details run in the large program, which does all three.
-bool QualityManager::UsesLargePrograms() const {
+bool QualityManager::UsesCombinedEnhancer() const {
     using enum VqFeature;
-    return IsOn(Denoise, DenoiseModes::kLarge) || IsOn(DynamicContrast, ContrastModes::kLarge) ||
-           (QueryDetail() & DetailModes::kLarge) != 0;
+    return IsOn(Denoise, DenoiseModes::kCombined) || IsOn(DynamicContrast, ContrastModes::kCombined) ||
+           (QueryDetail() & DetailModes::kCombined) != 0;
 }
 
 /// Whether stabilisation is available but waits until shake detection, which runs, finds a shaky video. It
@@ -183,21 +183,21 @@ uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {
     const uint32_t scaling = QueryCurrent(VqFeature::Scaling);
     if (scaling > ScalingModes::kSmooth) return 0;
     const uint32_t limit = scaling == 0 ? 2 : 4;
-    if (hostLimit < limit) TracePoint(TraceCategory::CapabilityValues);
+    if (hostLimit < limit) TraceFailure(TraceCategory::CapabilityValues);
     return limit;
 }
 
-uint32_t QualityManager::GetStreamLimitA(GpuDevice& device) const {
+uint32_t QualityManager::GetShownVideoLimitA(GpuDevice& device) const {
     return LimitFor(InfoOf(device).Hardware().streamLimit);
 }
 
-uint32_t QualityManager::GetStreamLimitB(GpuDevice& device) const {
+uint32_t QualityManager::GetShownVideoLimitB(GpuDevice& device) const {
     return LimitFor(InfoOf(device).Hardware().streamLimitToo);
 }
 
 std::optional<bool> QualityManager::QueuesHostEvents() const {
     const std::scoped_lock lock(lock_);
-    return engine_ ? std::optional(engine_->GetHoldCount() != 0) : std::nullopt;
+    return engine_ ? std::optional(engine_->GetVideoProcessorCount() != 0) : std::nullopt;
 }
 
 /// Only decoded pictures that are shown without a blit can be on the plane below the desktop.

@@ -52,23 +52,23 @@ public:
 
     /// A feature's modes as a bit mask: those that run, those that may run with the present power and
     /// displays, and all that the GPU supports. A capability provider may change them. 0 without an engine.
-    uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), /*mayRun=*/false); }
-    uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, /*mayRun=*/true); }
-    uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, /*mayRun=*/true); }
+    uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), /*offered=*/false); }
+    uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, /*offered=*/true); }
+    uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, /*offered=*/true); }
     bool IsOn(VqFeature feature, uint32_t modes = 1) const { return (QueryCurrent(feature) & modes) != 0; }
     /// Lets the capability provider replace the modes in `value`. `providerId` is its number for the feature.
-    /// `mayRun`: they are available or supported, not running.
-    uint32_t AskProvider(uint32_t providerId, uint32_t value, bool mayRun) const;
+    /// `offered`: they are available or supported, not running.
+    uint32_t AskProvider(uint32_t providerId, uint32_t value, bool offered) const;
     /// The current modes of all features, without changes by a provider.
     FeatureModes GetRunningModes() const;
     /// Called after each blit: passes the current modes to a provider that wants a table of them. `device`
     /// and `processor` are the serial numbers of the device and the video processor.
-    void TellProvider(uint32_t device, uint32_t processor);
+    void ReportModesToProvider(uint32_t device, uint32_t processor);
 
     /// The current modes of detail enhancement: `kAfterScaling` with super resolution. A provider may differ.
     uint32_t QueryDetail() const;
-    /// Whether denoising, contrast or details run in their `kLarge` mode: one program for all three.
-    bool UsesLargePrograms() const;
+    /// Whether denoising, contrast or details run in their `kCombined` mode: one program for all three.
+    bool UsesCombinedEnhancer() const;
     /// Whether the GPU runs the newer versions of programs that exist in two.
     bool HasNewPrograms() const { return hasNewPrograms_; }
     /// Whether this thread's blit runs other modes than those that the engine chose.
@@ -79,11 +79,11 @@ public:
     bool WatchesForShake() const;
     /// How many videos the kernel-mode driver may show at once; 0: no limit. The driver has two fields for
     /// this limit, A and B, which get the same value.
-    uint32_t GetStreamLimitA(GpuDevice& device) const;
-    uint32_t GetStreamLimitB(GpuDevice& device) const;
+    uint32_t GetShownVideoLimitA(GpuDevice& device) const;
+    uint32_t GetShownVideoLimitB(GpuDevice& device) const;
 
     /// Whether the control panel may offer to keep stabilisation on when the computer runs on battery.
-    bool IsStabilizationClass() const { return isStabilizationClass_; }
+    bool CanStabilizeOnBattery() const { return canStabilizeOnBattery_; }
 
     /// Whether host events are queued, because video processors are running; empty without an engine.
     virtual std::optional<bool> QueuesHostEvents() const;
@@ -101,7 +101,7 @@ public:
     Status OpenDevice(GpuDevice& device, bool aboveSd);
     void CloseDevice(GpuDevice& device);
     /// Sends queued power requests of the device, which is about to decode.
-    void FlushPowerRequests(GpuDevice& device);
+    void SendQueuedPowerRequests(GpuDevice& device);
 
     /// Adds a decode stream; `handle` identifies it, also in the decoder's messages. If it gets no clocks or
     /// features, this fails, but the stream stays registered, as its pictures request them again.
@@ -109,9 +109,9 @@ public:
     void UnregisterDecodeStream(GpuDevice& device, uint32_t handle);
     Status ResizeDecodeStream(GpuDevice& device, uint32_t width, uint32_t height, uint32_t handle);
     /// Sets size and format of the pictures that the stream's decoder puts out.
-    Status SetDecodeStreamValue(GpuDevice& device, const PictureDescription& output, uint32_t handle);
+    Status SetDecoderOutput(GpuDevice& device, const PictureDescription& output, uint32_t handle);
     /// Called for each decoded picture.
-    void TouchDecodeStream(GpuDevice& device, uint32_t handle);
+    void NoteDecodedPicture(GpuDevice& device, uint32_t handle);
 
     /// The driver's power state for the context of a GPU engine, by its handle, while the context exists.
     void AddPowerContext(uint32_t handle);
@@ -119,8 +119,8 @@ public:
 
     /// Counts the video processors. While there is one, host events are queued (`QueuesHostEvents`), and a
     /// `BandwidthEngine` requests clocks for features.
-    void AddHoldReference();
-    void ReleaseHoldReference();
+    void AddVideoProcessor();
+    void RemoveVideoProcessor();
     /// Requests a low clock for the JPEG engine. At present, nothing calls this.
     Status RequestInitialClocks(GpuDevice& device);
 
@@ -165,7 +165,7 @@ public:
     virtual void UpdateAvailableModes(GpuDevice& device);
     /// For callers that need the new modes at once.
     virtual Status UpdateAvailableModesNow(GpuDevice& device);
-    void RefreshModel(GpuDevice& device);
+    void DecideForNewDevice(GpuDevice& device);
     virtual void OnPower(GpuDevice& device);
     virtual void OnUserChoices(GpuDevice& device);
     /// Like `OnUserChoices`, but on this thread, for trials, which read the new modes afterwards.
@@ -186,7 +186,7 @@ private:
     /// A copy of the engine's decisions, which threads can read while the engine works.
     struct Published {
         std::array<std::atomic<uint32_t>, kVqFeatureCount> modes{};
-        std::atomic<uint32_t> usable = 0;        ///< `FeatureModes::usable`, which only providers need
+        std::atomic<uint32_t> suitability = 0;   ///< `FeatureModes::suitability`, which only providers need
         std::atomic<uint32_t> adaptOptions = 0;  ///< as `GetHolisticAdaptOptions` returns them
 
         void Store(const FeatureModes& state);
@@ -215,7 +215,7 @@ private:
     RequestMode ChooseKind() const;
     ScopedModes* ModesOfBlit() const;
     const Published& Current() const;
-    uint32_t Query(VqFeature feature, const Published& modes, bool mayRun) const;
+    uint32_t Query(VqFeature feature, const Published& modes, bool offered) const;
     uint32_t LimitFor(uint32_t hostLimit) const;
     void Publish();
     Status OnAvailableModesChanged(GpuDevice& device) override;
@@ -242,7 +242,7 @@ private:
     Published available_;
     Published supported_;
     std::atomic<bool> hasNewPrograms_ = false;
-    std::atomic<bool> isStabilizationClass_ = false;
+    std::atomic<bool> canStabilizeOnBattery_ = false;
     ProviderAnswers provider_;
 };
 

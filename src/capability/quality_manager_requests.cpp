@@ -35,7 +35,7 @@ public:
         : PoolTask(&device, /*concernsAll=*/waiting == Waiting::Shared), request_(request) {}
 
     void Run() override {
-        if (request_() != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
+        if (request_() != Status::Ok) TraceFailure(TraceCategory::CapabilityRequests);
     }
 
 private:
@@ -53,14 +53,14 @@ Status QualityManager::Execute(GpuDevice& device, Waiting waiting, const Request
     ThreadPool& pool = *adapter_->Pool();
     if (waiting == Waiting::Yes) {
         pool.Flush(kWorker, &device);
-        if (request() != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
+        if (request() != Status::Ok) TraceFailure(TraceCategory::CapabilityRequests);
         return Status::Ok;
     }
     pool.Push(kWorker, std::make_unique<PostedRequest<Request>>(device, waiting, request));
     pool.Wake(kWorker);
     return Status::Ok;
 } catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::CapabilityRequests);
+    TraceFailure(TraceCategory::CapabilityRequests);
     return Status::OutOfMemory;
 }
 
@@ -122,7 +122,7 @@ void QualityManager::FinishRequests(GpuDevice& device) {
 /// Passes the new state of the device's underlay plane to the engine.
 void QualityManager::OnRegistryNotification(RegistryNotice& notice) {
     if (!notice.device) {
-        TracePoint(TraceCategory::CapabilityEvents);
+        TraceFailure(TraceCategory::CapabilityEvents);
         return;
     }
     Execute(*notice.device, Waiting::No, [this, device = notice.device, state = notice.value] {
@@ -147,7 +147,7 @@ void QualityManager::CloseDevice(GpuDevice& device) {
     });
 }
 
-void QualityManager::FlushPowerRequests(GpuDevice& device) {
+void QualityManager::SendQueuedPowerRequests(GpuDevice& device) {
     if (ThreadPool* const pool = adapter_->Pool()) pool->Flush(WorkerKind::Power, &device);
 }
 
@@ -211,15 +211,15 @@ Status QualityManager::ResizeDecodeStream(GpuDevice& device, uint32_t width, uin
             const Status status = engine.ReevaluatePowerState(device);
             if (status == Status::Ok && adapter_->Info().IsUnderlaySupported(device))
                 engine.UpdateDecodeModes(device);
-            engine.MarkStreamInfoDirty();  // so that the next blit decides anew, even if it shows the same
+            engine.MarkStreamsChanged();  // so that the next blit decides anew, even if it shows the same
             return status;
         });
     });
 }
 
 /// Stores what the decoder puts out. With disabled requests, streams aren't registered, which is no failure.
-Status QualityManager::SetDecodeStreamValue(GpuDevice& device, const PictureDescription& output,
-                                            uint32_t handle) {
+Status QualityManager::SetDecoderOutput(GpuDevice& device, const PictureDescription& output,
+                                        uint32_t handle) {
     return Execute(device, Waiting::Yes, [this, output, handle] {
         return WithEngine([&](CapabilityEngine&) {
             return streams_->SetOutput(handle, output) || ignoresRequests_ ? Status::Ok : Status::Failed;
@@ -229,7 +229,7 @@ Status QualityManager::SetDecodeStreamValue(GpuDevice& device, const PictureDesc
 
 /// Lets the engine adapt the power state if the stream was idle, repeats failed events, and requests the
 /// device's clocks again if they were released in a pause.
-void QualityManager::TouchDecodeStream(GpuDevice& device, uint32_t handle) {
+void QualityManager::NoteDecodedPicture(GpuDevice& device, uint32_t handle) {
     if (streams_->Touch(handle)) OnPower(device);
     if (failedEvents_ != 0) RepeatFailedEvents(device);
     if (!device.Get<IdleWatch>().Note()) return;
@@ -254,12 +254,12 @@ void QualityManager::RemovePowerContext(uint32_t handle) {
     WithEnabledEngine([&](CapabilityEngine& engine) { return engine.RemovePowerContext(handle); });
 }
 
-void QualityManager::AddHoldReference() {
-    WithEngine([](CapabilityEngine& engine) { engine.AddHoldReference(); });
+void QualityManager::AddVideoProcessor() {
+    WithEngine([](CapabilityEngine& engine) { engine.AddVideoProcessor(); });
 }
 
-void QualityManager::ReleaseHoldReference() {
-    WithEngine([](CapabilityEngine& engine) { engine.ReleaseHoldReference(); });
+void QualityManager::RemoveVideoProcessor() {
+    WithEngine([](CapabilityEngine& engine) { engine.RemoveVideoProcessor(); });
 }
 
 Status QualityManager::RequestInitialClocks(GpuDevice& device) {
@@ -297,7 +297,7 @@ Status QualityManager::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDesc
     return DecideForBlit(device, /*isShown=*/true, [&](CapabilityEngine& engine) {
         // If the application doesn't let the driver improve the main stream automatically, most features need
         // the user's permission. Other streams don't count.
-        if (streams.enabledCount != 0) engine.SetDx11VideoQuality(!streams.Main().isAutomatic);
+        if (streams.enabledCount != 0) engine.SetNeedsPermission(!streams.Main().isAutomatic);
         return engine.SetStreamInfoDX11(device, streams);
     });
 }
@@ -320,14 +320,14 @@ void QualityManager::UpdateAvailableModes(GpuDevice& device) {
 
 /// Has the engine find out which features a new device can run. Its model is a list of use cases; applying it
 /// chooses those that the GPU manages with its present clocks and displays.
-void QualityManager::RefreshModel(GpuDevice& device) {
+void QualityManager::DecideForNewDevice(GpuDevice& device) {
     WithEnabledEngine([&](CapabilityEngine& engine) {
         // Applying the model would turn features on again that are off because of heat.
         if (!engine.IsHot()) {
             const UserChoices choices = GetUserChoices();
             overridesModel_ = choices.overridesModel;
             batteryMode_ = static_cast<uint32_t>(choices.batteryMode);
-            engine.ApplyModel(device);
+            engine.FindUseCases(device);
         }
         engine.UpdateSupportedModes(&device);
         engine.UpdateAvailableModes(device);
@@ -372,8 +372,8 @@ void QualityManager::TakeUserChoices(GpuDevice& device) {
             // Differs from any choice, so that the next event tries again if memory runs out here.
             constexpr uint32_t kNone = ~0u;
             batteryMode_ = kNone;
-            engine.ReloadModel();
-            engine.ApplyModel(device);
+            engine.ReloadUseCases();
+            engine.FindUseCases(device);
             overridesModel_ = choices.overridesModel;
             batteryMode_ = batteryMode;
         }
@@ -384,7 +384,7 @@ void QualityManager::TakeUserChoices(GpuDevice& device) {
         DebugPrint("CapManager::NotifyQmxEvent@\n");
         engine.ReevaluatePowerState(device);
         engine.SendStateReport(device, "the user's choices change", ReportSubject::Anything);
-        engine.MarkStreamInfoDirty();  // so that the next blit decides anew, even if it shows the same
+        engine.MarkStreamsChanged();  // so that the next blit decides anew, even if it shows the same
         UpdateUnderlay(device, engine);
     });
 }
@@ -393,7 +393,7 @@ void QualityManager::TakeUserChoices(GpuDevice& device) {
 void QualityManager::OnDisplays(GpuDevice& device) {
     HandleEvent(device, Event::Displays, [this, &device] {
         return WithEnabledEngine([&](CapabilityEngine& engine) {
-            engine.ApplyModel(device);
+            engine.FindUseCases(device);
             engine.UpdateSupportedModes(&device);
             engine.RefreshClockLimits(device);  // reads the GPU's clocks and displays
             engine.UpdateAvailableModes(device);

@@ -7,7 +7,7 @@ namespace mmd {
 
 QueuePause::QueuePause(GpuDevice& device) : manager_(QualityOf(device)) {
     manager_.PauseQueue();
-    DispatcherOf(device).HandleQueued(device);
+    DispatcherOf(device).HandleQueuedEvents(device);
 }
 
 }  // namespace mmd

@@ -44,7 +44,7 @@ uint32_t SystemInfo::GetSubsystemId() const {
 }
 
 bool SystemInfo::AllowsQualityOnBattery() const {
-    return adapter_.Tweaks().GetBool("CM_Tweak_QualityOnBattery", adapter_.Info().GetDisplayPowerFlag());
+    return adapter_.Tweaks().GetBool("CM_Tweak_QualityOnBattery", adapter_.Info().KeepsQualityOnBattery());
 }
 
 }  // namespace mmd

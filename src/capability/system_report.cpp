@@ -54,8 +54,9 @@ uint32_t LengthOf(float from, float to) {
 
 /// The described video, as a capability engine needs it.
 DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
-    constexpr auto kLastMethod = static_cast<uint32_t>(DeintMode::CAF7Y);  // that descriptions may have
-    const uint32_t method = system.choices >> 6 & 0xFF;                    // bits 6 to 13: of deinterlacing
+    constexpr auto kLastMethod =
+        static_cast<uint32_t>(DeintMode::EdgeAdaptive);  // that descriptions may have
+    const uint32_t method = system.choices >> 6 & 0xFF;  // bits 6 to 13: of deinterlacing
     // The left edge is the only one that the description has as an integer.
     StreamDescriptor shown{.main = {LengthOf(static_cast<float>(system.shownLeft), system.shownRight),
                                     LengthOf(system.shownTop, system.shownBottom), format},
@@ -72,7 +73,7 @@ DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
 }  // namespace
 
 /// Finds out which features would run on the described computer, with a temporary capability engine.
-SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, GpuDevice& device) {
+SystemReport PredictFeatures(const SystemDescription& system, SurfaceFormat format, GpuDevice& device) {
     QualityManager& manager = QualityOf(device);
     FeatureModes supported, available, running;
     FeatureModes::ComposingLimits largest;
@@ -85,7 +86,7 @@ SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, Gpu
             streams.Add(device, info, i + 1);
             streams.Touch(i + 1);  // or it would count as idle
         }
-        engine.ApplyModel(device);
+        engine.FindUseCases(device);
         engine.UpdateSupportedModes(&device);
         engine.UpdateAvailableModes(device);
         if (engine.SetDecisionInputs(InputsOf(system, format))) engine.UpdateCurrentModes(device);
@@ -98,9 +99,9 @@ SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, Gpu
 
     // The capability provider, an external program, may change the modes. The engine itself never calls it.
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
-    return {.decodeClasses = {manager.AskProvider(decodeId, supported[Decode1stStream], /*mayRun=*/true),
-                              manager.AskProvider(decodeId, supported[Decode2ndStream], /*mayRun=*/true)},
-            .composesPictures = manager.AskProvider(ProviderIdOf(MCOM), supported[MCOM], /*mayRun=*/true),
+    return {.decodeClasses = {manager.AskProvider(decodeId, supported[Decode1stStream], /*offered=*/true),
+                              manager.AskProvider(decodeId, supported[Decode2ndStream], /*offered=*/true)},
+            .composesPictures = manager.AskProvider(ProviderIdOf(MCOM), supported[MCOM], /*offered=*/true),
             .largestOutput = {largest.width, largest.height, largest.depth, largest.frameRate},
             .supported = Pack(manager, supported, /*runs=*/false),
             .available = Pack(manager, available, /*runs=*/false),

@@ -9,6 +9,6 @@ class GpuDevice;
 
 /// Returns the features that would run for a video of this format on the computer that `system` describes.
 /// The device's own decisions aren't changed.
-SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, GpuDevice& device);
+SystemReport PredictFeatures(const SystemDescription& system, SurfaceFormat format, GpuDevice& device);
 
 }  // namespace mmd

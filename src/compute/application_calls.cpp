@@ -32,7 +32,7 @@ ApplicationCalls::~ApplicationCalls() {
     isEnding_ = true;
     // This thread may be in a callback of the handle that it ends.
     for (Call* call = innermost; call; call = call->outer_)
-        if (call->calls_ == this) call->Leave();
+        if (call->calls_ == this) call->LeaveCall();
     while (openCalls_ != 0) platform::Sleep(platform::ms(1));
 }
 
@@ -61,11 +61,11 @@ ApplicationCalls::Call::Call(Ticket handle) : outer_(innermost) {
 
 ApplicationCalls::Call::~Call() {
     innermost = outer_;
-    if (calls_) Leave();
+    if (calls_) LeaveCall();
 }
 
-/// Runs the callbacks that have come up. If one of them ends the handle, `Leave` has emptied `due_` when it
-/// returns, so that the loop ends without a look at `calls_`, which is null then.
+/// Runs the callbacks that have come up. If one of them ends the handle, `LeaveCall` has emptied `due_` when
+/// it returns, so that the loop ends without a look at `calls_`, which is null then.
 void ApplicationCalls::Call::CallBack() {
     while (!due_.empty() && !calls_->isEnding_) {
         running_.splice(running_.begin(), due_, due_.begin());
@@ -75,12 +75,12 @@ void ApplicationCalls::Call::CallBack() {
 }
 
 /// Tells the handle that this thread has left the call.
-void ApplicationCalls::Call::Leave() {
+void ApplicationCalls::Call::LeaveCall() {
     due_.clear();
     running_.clear();
     // The thread still has to return through the library's code, which the host may unload with the device.
     // So keep the library loaded until the thread ends.
-    if (calls_->isEnding_ && platform::HoldOwnLibrary()) platform::LetOwnLibraryGoWithThread();
+    if (calls_->isEnding_ && platform::KeepLibraryLoaded()) platform::LetLibraryUnloadAfterThread();
     ApplicationCalls* const calls = std::exchange(calls_, nullptr);
     --calls->openCalls_;  // the handle may end from here on
 }

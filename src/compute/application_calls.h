@@ -42,7 +42,7 @@ public:
         };
 
         void CallBack();
-        void Leave();
+        void LeaveCall();
 
         ApplicationCalls* calls_ = nullptr;  ///< null if the handle isn't one of the runtime, or has ended
         Call* const outer_;                  ///< the call whose callback makes this one; null if none

@@ -66,7 +66,7 @@ private:
 TraceObject::~TraceObject() {
     const std::scoped_lock recording(device_.HostDevice().GraphicsLock());
     trace_.Stop();
-    device_.HostDevice().MainWriter()->SubmitAndTime();
+    device_.HostDevice().MainWriter()->SubmitCommitted();
 }
 
 Result<TraceObject> TraceObject::Create(Device* device) {

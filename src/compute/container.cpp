@@ -93,7 +93,7 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
     if (!isWhole || !hasName || kernel.arguments.size() == kMostArguments) return false;
     // If two pointers have the same slot, all pointers of the kernel are GPU addresses, and their slots cover
     // all memory.
-    kernel.sharesBuffer |=
+    kernel.hasSharedSlot |=
         argument.memory == MemoryKind::Global &&
         std::ranges::any_of(kernel.arguments, [&](const KernelArgInfo& other) {
             return other.memory == MemoryKind::Global && other.bufferSlot == argument.bufferSlot;

@@ -49,7 +49,7 @@ bool Context::ReserveConstants(uint32_t bytes) {
 /// that, adds a block or, if there are too many already, waits, as the application is far ahead of the GPU.
 bool Context::TakeBlock() {
     constexpr size_t kMostBlocks = 64;
-    HostDevice().MainWriter()->SubmitAndTime();
+    HostDevice().MainWriter()->SubmitCommitted();
     if (blocks_.back()->IsLocked()) blocks_.back()->Unlock();
     VideoSurface& oldest = *blocks_.front();
     bool isFree = oldest.Lock(VideoSurface::kDoNotWait) == Status::Ok;
@@ -84,13 +84,13 @@ Ref<Kernel> Context::GetBuiltInKernel(KernelName kernel) {
         if (container.empty()) return {};
         auto program = Ref<Program>::Adopt(new Program(*this, container, {.isOwnedByContext = true}));
         if (program->Build() != CallStatus::Success) {
-            TracePoint(TraceCategory::Compute);
+            TraceFailure(TraceCategory::Compute);
             return {};
         }
         builtInProgram_ = std::move(program);
     }
     made = builtInProgram_->CreateKernel(programs::TextOf(kernel)).object;
-    if (!made) TracePoint(TraceCategory::Compute);
+    if (!made) TraceFailure(TraceCategory::Compute);
     return made;
 }
 

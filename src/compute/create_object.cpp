@@ -28,8 +28,8 @@ std::optional<SurfaceRequest> RequestFor(const MemRequest& request) {
     if (!isConsistent || lacksData || request.flags & kUnsupported) return {};
     SurfaceRequest surface{.heapType = HeapType::Visible, .cpuUse = CpuUse::Reads};
     if (request.surfaceOptions & 1) {  // a layout that suits the GPU
-        surface.flags = SurfaceRequest::kSwizzle;
-        surface.alignment = 64;  // a swizzle mode or, on GPUs without these, an alignment
+        surface.flags = SurfaceRequest::kUseLayout;
+        surface.layoutOrAlignment = 64;  // a swizzle mode or, on GPUs without these, an alignment
     }
     if (request.flags & MemObject::kCpuVisible) {
         surface.heapType = HeapType::Cached;
@@ -81,7 +81,7 @@ CallStatus CheckView(const Context* context, const MemObject* object) {
 Result<MemObject> CreateImage(Context* context, const MemRequest& wanted, const ImageFormat* format,
                               const ImageDesc* desc) {
     if (!context || !format || !desc) {
-        TracePoint(TraceCategory::Compute);
+        TraceFailure(TraceCategory::Compute);
         return context ? CallStatus::InvalidValue : CallStatus::InvalidContext;
     }
     const bool isLine = desc->type == ImageDesc::k1D;
@@ -120,7 +120,7 @@ Result<MemObject> CreateImage(Context* context, const MemRequest& wanted, const 
 /// Makes a buffer: a surface of bytes that is about as high as it is wide, in rows of whole KiB.
 Result<MemObject> CreateBuffer(Context* context, const MemRequest& wanted, uint64_t size) {
     if (!context) {
-        TracePoint(TraceCategory::Compute);
+        TraceFailure(TraceCategory::Compute);
         return CallStatus::InvalidContext;
     }
     const MemRequest request = CompleteFlags(wanted);

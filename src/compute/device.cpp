@@ -153,12 +153,12 @@ HostGpu::HostGpu(GpuDevice& device)
     : watch_(device.Get<EventWatch>()), gpu_(Ref<Device>::Adopt(new Device(device))) {}
 
 /// Goes through all objects that were made from the GPU. Drops the commands that queues still hold, and
-/// releases each use of an object that an application still has: `TakeBack` returns true once for each.
+/// releases each use of an object that an application still has: `TakeFromApplication` succeeds once each.
 HostGpu::~HostGpu() {
     watch_.End();
     for (Ref<Object> object; (object = Object::NextOf(*gpu_, object.Get()));) {
         if (auto* const queue = dynamic_cast<CommandQueue*>(object.Get())) queue->Drop();
-        while (object->TakeBack()) object->Release();
+        while (object->TakeFromApplication()) object->Release();
     }
 }
 

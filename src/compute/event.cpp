@@ -40,10 +40,10 @@ void Event::SetStatus(Execution execution) {
         waiting.swap(waitingQueues_);
     }
     while (!waiting.empty()) {
-        QueueEntry next;
+        WaitingQueue next;
         next.splice(next.begin(), waiting, waiting.begin());
         const auto queue = next.front();
-        queue->SendReady(next);  // if the queue has to wait for another event, that takes `next` over
+        queue->SubmitReady(next);  // if the queue has to wait for another event, that takes `next` over
     }
 }
 
@@ -70,7 +70,7 @@ bool Event::IsQueued() const {
     return status_ == Execution::Queued && !isAbandoned_;
 }
 
-bool Event::AddWaitingQueue(QueueEntry& queue) {
+bool Event::AddWaitingQueue(WaitingQueue& queue) {
     std::scoped_lock lock(mutex_);
     if (status_ == Execution::Complete) return false;
     if (std::ranges::find(waitingQueues_, queue.front().Get(), &Ref<CommandQueue>::Get) ==
@@ -83,7 +83,7 @@ bool Event::AddWaitingQueue(QueueEntry& queue) {
 /// Calls the application back: now, at the end of its present call, or later on the thread of the watch. On
 /// that thread does nothing, as the watch itself runs the callbacks that it finds due, in their order.
 void Event::CallBack(Execution execution) {
-    if (EventWatch::IsThisThread() || !HasCallback(execution)) return;
+    if (EventWatch::IsWatchThread() || !HasCallback(execution)) return;
     if (!watch_ || !ApplicationCalls::Postpone(*this, execution)) TakeCallback(execution).Run();
 }
 
@@ -125,7 +125,7 @@ bool Event::Wait(Ref<Event>* missing) {
     constexpr platform::ms kPoll{1}, kHungGpu{10000};
     const auto self = Ref<Event>::Share(this);  // a callback may release the last other use
     if (queue_ && !isAbandoned_ && RefreshStatus() == Execution::Queued) {
-        queue_->SendUntil(*this, missing);
+        queue_->SubmitUntil(*this, missing);
         if (RefreshStatus() == Execution::Queued) return false;
     }
     while (!isAbandoned_ && !ApplicationCalls::IsCancelled()) {
@@ -189,7 +189,7 @@ void Event::SetCallback(Execution execution, Callback callback, void* userData, 
 Event::Progress Event::CheckProgress(Notice& due) {
     Execution status = RefreshStatus();
     if (status == Execution::Queued && !isAbandoned_ && !std::exchange(wasSent_, true)) {
-        SendReady(*queue_);
+        SubmitReady(*queue_);
         status = RefreshStatus();
     }
     for (auto passed = static_cast<int32_t>(Execution::Queued);

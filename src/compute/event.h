@@ -34,7 +34,7 @@ class CommandQueue;
 class EventWatch;
 
 /// A list with one queue. An event moves it to its list of waiting queues, which needs no memory.
-using QueueEntry = std::list<Ref<CommandQueue>>;
+using WaitingQueue = std::list<Ref<CommandQueue>>;
 
 /// How far a command has come. The numbers are OpenCL's.
 enum class Execution : int32_t { Complete = 0, Running = 1, Submitted = 2, Queued = 3 };
@@ -75,7 +75,7 @@ public:
     bool Wait(Ref<Event>* missing = nullptr);
     /// Has `queue` submit what it can once the application signals this event, and leaves the entry empty.
     /// Returns false, and does nothing, if the application has signalled the event already.
-    bool AddWaitingQueue(QueueEntry& queue);
+    bool AddWaitingQueue(WaitingQueue& queue);
 
     /// The command will never run, nor will those that wait for it.
     void Abandon();

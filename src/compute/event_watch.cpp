@@ -11,7 +11,7 @@ constinit thread_local bool isWatching = false;  // on the threads of watches
 
 }  // namespace
 
-bool EventWatch::IsThisThread() { return isWatching; }
+bool EventWatch::IsWatchThread() { return isWatching; }
 
 void EventWatch::End() {
     thread_.Stop();

@@ -22,7 +22,7 @@ public:
     /// No application is called back from then on. A callback may call this itself, as it closes the device.
     void End();
     /// Whether this is the thread of a watch. Events then leave their callbacks to the watch.
-    static bool IsThisThread();
+    static bool IsWatchThread();
 
     /// Follows an event. Returns false without a thread: then callbacks only run when the application asks.
     bool Add(Event& event);

@@ -94,8 +94,8 @@ CallStatus CheckMap(const MemObject& object, uint64_t flags) {
 /// Maps a part of an object. The contents arrive later if the command waits. Null, with `status`, on failure.
 std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const ObjectPart& part, uint64_t flags,
                              bool blocking, const WaitList& wait, uint32_t commandType, CallStatus& status) {
-    QueueEntry self{Ref<CommandQueue>::Share(&queue)};
-    status = queue.SendReady(self);  // sends the earlier commands
+    WaitingQueue self{Ref<CommandQueue>::Share(&queue)};
+    status = queue.SubmitReady(self);  // sends the earlier commands
     if (status != CallStatus::Success) return {};
     status = CallStatus::OutOfResources;
     if (object.Planes().empty()) return {};

@@ -50,7 +50,7 @@ bool HostWindow::Fetch() {
         }
     }
     copy_.version = filled.version;
-    object_.KeepHostCopy(std::move(filled.surface));  // for the next window
+    object_.PoolHostCopy(std::move(filled.surface));  // for the next window
     isFetched_ = true;
     return true;
 }
@@ -62,12 +62,12 @@ bool HostWindow::Close(const ObjectPart* written) {
     if (wasDirect && !object_.IsUsable()) return false;  // the memory that was locked is gone
     if (wasDirect) {
         if (isWritten) object_.NoteWritten();
-        object_.Surface().LetGo();
+        object_.Surface().UnlockShared();
         return true;
     }
     copy_.surface->Unlock();
     const bool isBack = !isWritten || (object_.IsUsable() && WriteBack(*written));
-    object_.KeepHostCopy(std::move(copy_.surface));
+    object_.PoolHostCopy(std::move(copy_.surface));
     return isBack;
 }
 
@@ -105,7 +105,7 @@ bool HostWindow::TakeFilled(Copy& copy) const {
 bool HostWindow::WriteBack(const ObjectPart& part) {
     constexpr int kTriesWithoutLock = 8;
     VideoSurface& surface = object_.Surface();
-    const std::scoped_lock otherWindows(surface.HoldLock());
+    const std::scoped_lock otherWindows(surface.SharedLockMutex());
     std::unique_lock graphics(surface.Device().GraphicsLock(), std::defer_lock);
     for (int tries = 0;; ++tries) {
         {
@@ -116,7 +116,7 @@ bool HostWindow::WriteBack(const ObjectPart& part) {
         Copy newer;
         if (!TakeFilled(newer) || !CopyPart(*newer.surface, *copy_.surface, part)) return false;
         std::swap(copy_, newer);
-        object_.KeepHostCopy(std::move(newer.surface));
+        object_.PoolHostCopy(std::move(newer.surface));
     }
 }
 

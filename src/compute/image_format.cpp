@@ -243,7 +243,7 @@ bool IsOrderOf(HwFormat format, ChannelOrder order) {
     return row != std::end(kElements) && std::ranges::find(row->orders, order) != row->orders.end();
 }
 
-std::optional<ChannelOrder> FindUsualOrder(HwFormat format) {
+std::optional<ChannelOrder> FindUsualChannelOrder(HwFormat format) {
     const auto row = std::ranges::find(kElements, format, &ElementRow::format);
     if (row == std::end(kElements)) return {};
     return row->orders.front();

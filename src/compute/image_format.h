@@ -37,6 +37,6 @@ std::optional<ElementView> FindElementView(const ImageFormat& format);
 /// Whether the elements of a plane can have their channels in this order.
 bool IsOrderOf(HwFormat format, ChannelOrder order);
 /// The order that the channels of such a plane usually have.
-std::optional<ChannelOrder> FindUsualOrder(HwFormat format);
+std::optional<ChannelOrder> FindUsualChannelOrder(HwFormat format);
 
 }  // namespace mmd::compute

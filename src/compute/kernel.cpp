@@ -96,7 +96,7 @@ Kernel::Kernel(Program& program, std::shared_ptr<const ProgramBinary> binary, co
     bindings_.localBytes = info.localBytes;
 }
 
-void Kernel::KeepObject(uint32_t index) {
+void Kernel::RetainArgument(uint32_t index) {
     if (index >= slots_.size() || !slots_[index].isSet) return;
     const KernelArgInfo& argument = info_.arguments[index];
     const uint32_t binding = slots_[index].binding;
@@ -159,7 +159,7 @@ CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const Ima
     const bool isAccessed = isRead || argument.access == KernelArgInfo::kWrites;
     if (!IsImage(argument) || !plane.plane || !view || !isAccessed) return CallStatus::InvalidArgValue;
     // Such a kernel would look for the value below in other constants.
-    if (argument.constantBuffer != kArgumentBlock) TracePoint(TraceCategory::Compute);
+    if (argument.constantBuffer != kArgumentBlock) TraceFailure(TraceCategory::Compute);
 
     const auto width = static_cast<uint32_t>(plane.desc.width),
                height = static_cast<uint32_t>(plane.desc.height);
@@ -208,7 +208,7 @@ CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface*
     const KernelArgInfo& argument = info_.arguments[index];
     // If some pointers share a slot, all slots cover all memory, and the kernel gets an address. Else it gets
     // the offset 0.
-    const uint64_t address = info_.sharesBuffer && plane ? plane->GetGpuAddress() + start : 0;
+    const uint64_t address = info_.hasSharedSlot && plane ? plane->GetGpuAddress() + start : 0;
     if (!WriteValue(argument.offset, BytesOf(address))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
     const uint64_t elements = argument.elementBytes != 0 ? DivideUp(bytes, argument.elementBytes) : 0;
@@ -228,7 +228,7 @@ CallStatus Kernel::SetArgData(uint32_t index, std::span<const std::byte> bytes) 
     const KernelArgInfo& argument = info_.arguments[index];
     // If some pointers share a slot, all are addresses. The copy has none before the dispatch, which stores
     // it with the constants. Elements are aligned to their size, so that is a power of 2.
-    const bool needsAddress = argument.memory == MemoryKind::Global && info_.sharesBuffer;
+    const bool needsAddress = argument.memory == MemoryKind::Global && info_.hasSharedSlot;
     if (!argument.isPointer || !IsBuffer(argument) || needsAddress ||
         !std::has_single_bit(argument.elementBytes))
         return CallStatus::InvalidArgValue;
@@ -259,7 +259,7 @@ CallStatus Kernel::SetSampler(uint32_t index, const void* value) {
     const KernelArgInfo& argument = info_.arguments[index];
     TakeBinding(index, bindings_.samplers) = {
         .slot = argument.resource, .addressMode = addressMode, .filter = modes.filter == Sampler::kLinear};
-    WriteValue(argument.offset, BytesOf(sampler->GetWord()));  // may fail, as the GPU samples by the binding
+    WriteValue(argument.offset, BytesOf(sampler->GetArgumentValue()));  // may fail: only the binding counts
     return CallStatus::Success;
 }
 

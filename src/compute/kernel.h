@@ -82,7 +82,7 @@ public:
     /// Sets a buffer to a copy of `bytes`.
     CallStatus SetArgData(uint32_t index, std::span<const std::byte> bytes);
     /// Keeps the object of an argument, as applications may release it before they run the kernel.
-    void KeepObject(uint32_t index);
+    void RetainArgument(uint32_t index);
     bool AreArgsSet() const;
     const Bindings& GetBindings() const { return bindings_; }
 

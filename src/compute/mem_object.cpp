@@ -134,7 +134,7 @@ bool MemObject::HoldForHost() {
     MemObject& root = root_;
     const bool isPlain = !root.copied_ && !surface_->NeedsCpuCopy() && planes_[0].plane->IsLinear();
     if (!isPlain || root.isHidden_) return false;
-    root.isHidden_ = surface_->Hold() != Status::Ok;
+    root.isHidden_ = surface_->LockShared() != Status::Ok;
     return !root.isHidden_;
 }
 
@@ -155,7 +155,7 @@ OwnedSurface MemObject::TakeHostCopy() {
     return hasAllPlanes ? std::move(copy) : OwnedSurface{};
 }
 
-void MemObject::KeepHostCopy(OwnedSurface copy) {
+void MemObject::PoolHostCopy(OwnedSurface copy) {
     const std::scoped_lock lock(root_.hostLock_);
     if (!root_.hostCopy_) root_.hostCopy_ = std::move(copy);
 }
@@ -181,12 +181,12 @@ Status MemObject::CopyFromHost(VideoSurface& copy) const {
 Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
     GpuDevice& device = surface_->Device();
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     if (IsShared()) SharedSurface().BeginGraphicsUse();
     const Status status = device.GetBlitModule().Blit(to, from, all, all);
-    device.MainWriter()->SubmitAndTime();
+    device.MainWriter()->SubmitCommitted();
     if (IsShared()) SharedSurface().EndGraphicsUse();
-    return watch.Judge(status);
+    return watch.FailIfLost(status);
 }
 
 bool MemObject::IsCopyOf(const VideoSurface& surface) const {

@@ -98,11 +98,11 @@ public:
 
     // How the CPU gets at the contents, for `HostWindow`. Any thread may call these.
 
-    /// Locks the surface itself, if the CPU can read it as it lies in memory. VideoSurface::LetGo unlocks it.
+    /// Locks the surface itself, if the CPU can read it as it lies in memory. `UnlockShared` unlocks it.
     bool HoldForHost();
-    /// A surface for a copy that the CPU reads; null without memory. KeepHostCopy pools one of them.
+    /// A surface for a copy that the CPU reads; null without memory. PoolHostCopy pools one of them.
     OwnedSurface TakeHostCopy();
-    void KeepHostCopy(OwnedSurface copy);
+    void PoolHostCopy(OwnedSurface copy);
     Status CopyToHost(VideoSurface& copy) const;
     Status CopyFromHost(VideoSurface& copy) const;
 

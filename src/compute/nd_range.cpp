@@ -251,9 +251,9 @@ void Dispatch::BindBuffer(BindingTable& table, const Bindings::Buffer& buffer) {
         buffer.plane->BindConstants(table, bytes, buffer.start, buffer.slot);
     } else {
         // If some pointers share a slot, all slots cover all memory, as arguments are addresses then.
-        const bool sharesBuffer = kernel_.Info().sharesBuffer;
+        const bool hasSharedSlot = kernel_.Info().hasSharedSlot;
         buffer.plane->BindWritableBuffer(table, buffer.slot, buffer.elementBytes, buffer.elements,
-                                         sharesBuffer ? 0 : buffer.start, /*absolute=*/sharesBuffer);
+                                         hasSharedSlot ? 0 : buffer.start, /*absolute=*/hasSharedSlot);
     }
 }
 
@@ -333,9 +333,9 @@ bool NDRangeCommand::Execute() {
     const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
     Dispatch dispatch(kernel_, GetBindings(), groups_);
     if (IsLost() || !dispatch.Prepare() || !TakeShared()) return false;
-    const SequenceWatch watch;  // notices commands that don't get to the GPU
+    const CommandLossWatch watch;  // notices commands that don't get to the GPU
     ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().BeginGraphicsUse(); });
-    if (watch.Judge(dispatch.Write()) != Status::Ok) {
+    if (watch.FailIfLost(dispatch.Write()) != Status::Ok) {
         ReturnSurfaces();
         return false;
     }
@@ -406,8 +406,9 @@ CallStatus RunAtOnce(Kernel& kernel, const NDRange& range) try {
     const std::scoped_lock recording(context.HostDevice().GraphicsLock());
     Dispatch dispatch(kernel, kernel.GetBindings(), groups);
     if (!dispatch.Prepare()) return CallStatus::OutOfResources;
-    const SequenceWatch watch;  // notices commands that don't get to the GPU
-    return watch.Judge(dispatch.Write()) == Status::Ok ? CallStatus::Success : CallStatus::OutOfResources;
+    const CommandLossWatch watch;  // notices commands that don't get to the GPU
+    return watch.FailIfLost(dispatch.Write()) == Status::Ok ? CallStatus::Success
+                                                            : CallStatus::OutOfResources;
 } catch (const std::bad_alloc&) {
     return CallStatus::OutOfHostMemory;
 }

@@ -66,7 +66,7 @@ Object::Object(Object* parent) : parent_(parent) {
 Object::~Object() {
     table.Remove(*this);
     if (refCount_ == 0) return;
-    TracePoint(TraceCategory::Compute);
+    TraceFailure(TraceCategory::Compute);
     if (parent_) parent_->Release();
 }
 
@@ -76,9 +76,9 @@ Object* Object::Find(const void* address) { return table.Find(address); }
 
 Ref<Object> Object::NextOf(const Object& device, const Object* last) { return table.NextOf(device, last); }
 
-bool Object::TakeBack() {
-    uint32_t lent = lent_;
-    while (lent != 0 && !lent_.compare_exchange_weak(lent, lent - 1)) {
+bool Object::TakeFromApplication() {
+    uint32_t lent = applicationUses_;
+    while (lent != 0 && !applicationUses_.compare_exchange_weak(lent, lent - 1)) {
     }
     return lent != 0;
 }

@@ -35,10 +35,10 @@ public:
     virtual bool IsUsable() const { return true; }
 
     /// Makes one of the uses an application's.
-    void Lend() { ++lent_; }
+    void GiveToApplication() { ++applicationUses_; }
     /// Takes a use back from the application, for the caller to release. False if the application has none.
-    bool TakeBack();
-    bool IsLent() const { return lent_ != 0; }
+    bool TakeFromApplication();
+    bool HasApplicationUses() const { return applicationUses_ != 0; }
 
     /// The object at an address that an application gave. Null if there is none, or it has ended.
     static Object* Find(const void* address);
@@ -59,7 +59,7 @@ private:
     Object* const parent_;
     Object* next_ = nullptr;  ///< next one in the same chain of the table of all objects
     std::atomic<uint32_t> refCount_ = 1;
-    std::atomic<uint32_t> lent_ = 0;
+    std::atomic<uint32_t> applicationUses_ = 0;
 };
 
 /// The object behind an application's handle. Null if it is of another kind, has ended or isn't usable.
@@ -106,8 +106,8 @@ public:
     /// Hands the use over to the caller.
     T* Detach() { return std::exchange(object_, nullptr); }
     /// Hands the use over to an application.
-    T* Lend() {
-        if (object_) object_->Lend();
+    T* GiveToApplication() {
+        if (object_) object_->GiveToApplication();
         return Detach();
     }
 

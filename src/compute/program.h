@@ -58,8 +58,8 @@ struct KernelInfo {
     std::array<uint32_t, 3> workGroupSize{};
     std::vector<KernelArgInfo> arguments{};
     std::vector<SamplerInfo> samplers{};
-    uint32_t dataSlot = 0;      ///< slot of the program's data, if that is bound as a buffer
-    bool sharesBuffer = false;  ///< some pointers have the same slot, so all of them are GPU addresses
+    uint32_t dataSlot = 0;       ///< slot of the program's data, if that is bound as a buffer
+    bool hasSharedSlot = false;  ///< some pointers have the same slot, so all of them are GPU addresses
     std::optional<ComputeProgramCode> code{};  ///< empty if the GPU can't run it
 };
 

@@ -23,9 +23,9 @@ namespace {
 CallStatus SubmitToGpu(const CommandQueue& queue) {
     const std::scoped_lock recording(queue.GetContext().HostDevice().GraphicsLock());
     GpuDevice& device = queue.GetContext().HostDevice();
-    const SequenceWatch watch;  // notices commands that don't get to the GPU
-    device.MainWriter()->SubmitAndTime();
-    return watch.Judge(Status::Ok) == Status::Ok ? CallStatus::Success : CallStatus::InvalidOperation;
+    const CommandLossWatch watch;  // notices commands that don't get to the GPU
+    device.MainWriter()->SubmitCommitted();
+    return watch.FailIfLost(Status::Ok) == Status::Ok ? CallStatus::Success : CallStatus::InvalidOperation;
 }
 
 /// Waits for the events of the command. `missing` as in Event::Wait.
@@ -105,8 +105,8 @@ public:
 
     CallStatus Submit(Command& command, bool blocking) override;
     CallStatus Flush() override { return Send(nullptr, nullptr); }
-    void SendUntil(const Event& last, Ref<Event>* missing) override { Send(&last, missing); }
-    CallStatus SendReady(QueueEntry& self) override;
+    void SubmitUntil(const Event& last, Ref<Event>* missing) override { Send(&last, missing); }
+    CallStatus SubmitReady(WaitingQueue& self) override;
     CallStatus Finish() override { return Finish(nullptr); }
     bool Defers() const override { return true; }
     void Drop() override;
@@ -220,14 +220,14 @@ void DeferredQueue::SubmitRecorded() {
 
 /// Submits what needn't wait for the application. The first event that it has yet to signal takes `self`
 /// over, and sends the rest later. If the application has signalled that event meanwhile, tries again.
-CallStatus DeferredQueue::SendReady(QueueEntry& self) {
+CallStatus DeferredQueue::SubmitReady(WaitingQueue& self) {
     for (;;) {
         Ref<Event> missing;
         const CallStatus status = Send(nullptr, &missing);
         // After a failure, or if no event can take `self`, only the application can send the remaining
         // commands. If it has released the queue, drop them: their events would keep the queue for ever.
         const bool isStuck = missing ? self.empty() : status != CallStatus::Success;
-        if (isStuck && !IsLent()) Drop();
+        if (isStuck && !HasApplicationUses()) Drop();
         if (!missing || self.empty() || missing->AddWaitingQueue(self)) return status;
     }
 }
@@ -279,15 +279,15 @@ Result<CommandQueue> CommandQueue::Create(Context& context, uint64_t properties)
     return Ref<CommandQueue>::Adopt(new DeferredQueue(context));
 }
 
-CallStatus SendReady(CommandQueue& queue) {
-    QueueEntry self{Ref<CommandQueue>::Share(&queue)};
-    return queue.SendReady(self);
+CallStatus SubmitReady(CommandQueue& queue) {
+    WaitingQueue self{Ref<CommandQueue>::Share(&queue)};
+    return queue.SubmitReady(self);
 }
 
 CallStatus Submit(CommandQueue& queue, Command& command, const WaitList& wait, bool blocking) {
     const CallStatus status = queue.Submit(command, blocking);
     if (status == CallStatus::Success && wait.eventOut && command.GetEvent())
-        *wait.eventOut = Ref<Event>::Share(command.GetEvent()).Lend();
+        *wait.eventOut = Ref<Event>::Share(command.GetEvent()).GiveToApplication();
     return status;
 }
 

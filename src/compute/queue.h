@@ -66,12 +66,12 @@ public:
     virtual CallStatus Flush() = 0;
     /// Submits the commands up to that of the event `last`. With `missing`, doesn't wait for the application:
     /// stops at a user event that it has yet to signal, and stores that there.
-    virtual void SendUntil(const Event& /*last*/, Ref<Event>* /*missing*/) {}
+    virtual void SubmitUntil(const Event& /*last*/, Ref<Event>* /*missing*/) {}
     /// Submits all commands that needn't wait for the application. The others follow when it signals the
     /// event that they wait for. That event takes over `self`, an entry with this queue, and leaves it empty.
     /// Callers without memory for an entry pass an empty one: then the other commands stay in the queue, or
     /// are dropped if no application has the queue any more.
-    virtual CallStatus SendReady(QueueEntry& /*self*/) { return Flush(); }
+    virtual CallStatus SubmitReady(WaitingQueue& /*self*/) { return Flush(); }
     /// Returns once the GPU has done all commands.
     virtual CallStatus Finish() = 0;
     /// Whether commands wait for a flush. These need copies of what their callers may change.
@@ -92,8 +92,8 @@ private:
     std::atomic<uint64_t> newestBatch_ = 0;
 };
 
-/// As CommandQueue::SendReady, for applications. They may be about to signal what their commands wait for.
-CallStatus SendReady(CommandQueue& queue);
+/// As CommandQueue::SubmitReady, for applications. They may be about to signal what their commands wait for.
+CallStatus SubmitReady(CommandQueue& queue);
 
 /// Submits the command and hands its event to the application. Every enqueue operation ends with this.
 CallStatus Submit(CommandQueue& queue, Command& command, const WaitList& wait, bool blocking = false);

@@ -27,7 +27,7 @@ public:
     const Modes& GetModes() const { return modes_; }
     /// What the argument block has: 4 (clamp to edge, the only mode that applications can choose) with 0x10
     /// for the nearest pixel, or 0x20 for linear filtering.
-    uint32_t GetWord() const { return modes_.filter == kLinear ? 0x24 : 0x14; }
+    uint32_t GetArgumentValue() const { return modes_.filter == kLinear ? 0x24 : 0x14; }
 
 private:
     ~Sampler() override = default;

@@ -81,8 +81,9 @@ Result<MemObject> ShowSurface(Context& context, VideoSurface& surface) {
     for (ImagePlane& plane : image->Planes()) {
         const HwSurface& shown = *plane.plane;
         const bool hasOrder = IsOrderOf(shown.format, row->image.order);
-        plane.format = {hasOrder ? row->image.order : FindUsualOrder(shown.format).value_or(ChannelOrder{}),
-                        row->image.type};
+        plane.format = {
+            hasOrder ? row->image.order : FindUsualChannelOrder(shown.format).value_or(ChannelOrder{}),
+            row->image.type};
         plane.desc = DescribePlane(shown, shown.width, shown.height);
     }
     image->format = row->image;

@@ -11,7 +11,7 @@ Status BitstreamPool::Create(DecodeBufferRing::Kind kind, uint32_t count, const 
     const std::array<uint32_t, kSizes> counts{count - medium - large - kLargestCount, medium, large,
                                               kLargestCount};
     for (uint32_t i = 0; i < kSizes; ++i) {
-        if (kind == DecodeBufferRing::Kind::Distinct && counts[i] == 0) continue;
+        if (kind == DecodeBufferRing::Kind::RoundRobin && counts[i] == 0) continue;
         const bool isLargest = i + 1 == kSizes;
         const uint32_t bytes = isLargest ? sizes.maximum : sizes.base + (i + 1) * sizes.step;
         DecodeBufferRing& ring = rings_[i].emplace(environment_);

@@ -24,7 +24,7 @@ public:
 
     explicit BitstreamPool(const DecodeEnvironment& environment) : environment_(environment) {}
 
-    /// Makes `count` buffers of `Kind::Distinct`, most of them small, or one `Kind::Renamed` of each size.
+    /// Makes `count` buffers of `Kind::RoundRobin`, most of them small, or one `Kind::Renamed` of each size.
     Status Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap);
     void Release();
 

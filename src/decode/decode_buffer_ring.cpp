@@ -50,9 +50,11 @@ Status AllocateDecodeBuffer(const DecodeEnvironment& environment, const DecodeBu
     constexpr uint32_t kHostFlag = 0x400, kAlignment = 1;  // only the host knows what they do
     uint32_t flags = SurfaceRequest::kUseHeapType | kHostFlag | request.flags;
     if (environment.caps.Has(DecodeFeature::PhysicalAccess)) flags |= SurfaceRequest::kPhysicalAccess;
-    return CreateSurface(
-        environment.device, buffer, width, height, SurfaceFormat::X8,
-        {.heapType = request.heap, .flags = flags, .alignment = kAlignment, .cpuUse = request.cpuUse});
+    return CreateSurface(environment.device, buffer, width, height, SurfaceFormat::X8,
+                         {.heapType = request.heap,
+                          .flags = flags,
+                          .layoutOrAlignment = kAlignment,
+                          .cpuUse = request.cpuUse});
 }
 
 /// `kDoNotFlush`: pending graphics commands needn't be submitted first, as they don't use the buffer.
@@ -90,7 +92,7 @@ Status DecodeBufferRing::Create(Kind kind, uint32_t count, const DecodeBufferReq
     kind_ = kind;
     request_ = request;
     growable_ = growable;
-    std::vector<OwnedSurface> buffers(kind == Kind::Distinct ? count : 1);
+    std::vector<OwnedSurface> buffers(kind == Kind::RoundRobin ? count : 1);
     for (OwnedSurface& buffer : buffers) {
         if (const Status status = AllocateDecodeBuffer(environment_, request, buffer); status != Status::Ok) {
             return status;

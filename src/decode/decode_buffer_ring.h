@@ -37,8 +37,8 @@ void CopyToBuffer(const DecodeEnvironment& environment, std::byte* destination,
 class DecodeBufferRing {
 public:
     enum class Kind : uint8_t {
-        Renamed,   ///< one buffer, for which the host provides other memory each time the CPU locks it
-        Distinct,  ///< several buffers, used in turn: locking waits until the engine has read the old data
+        Renamed,     ///< one buffer, for which the host provides other memory each time the CPU locks it
+        RoundRobin,  ///< several buffers, used in turn: locking waits until the engine has read the old data
     };
 
     explicit DecodeBufferRing(const DecodeEnvironment& environment) : environment_(environment) {}

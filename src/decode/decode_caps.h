@@ -25,7 +25,7 @@ enum class DecodeFeature : uint8_t {
     SkipsDriverQuery,        ///< don't ask the kernel-mode driver whether it allows decoding
     StreamMark,              ///< 0x01000000 in the 15th word of `DecodeMessage::Record::Stream`
     RefusesEmptyBitstream,   ///< pictures without a bitstream fail
-    AuxiliaryOutput,         ///< applications can have CPU-readable copies of decoded pictures
+    CpuReadableCopies,       ///< applications can have CPU-readable copies of decoded pictures
     ExtendedVc1,             ///< applications get configuration 24 for VC-1, not 22
     HevcMark,                ///< a bit that is set in `HevcPictureRecord`
     LargeFeedback,           ///< the engine reports in a block of 128 KiB
@@ -48,8 +48,8 @@ enum class DecodeFeature : uint8_t {
     NewerJobTags,            ///< Motion JPEG: tools expect another tag for its jobs
     SecondEngine,            ///< `EngineKind::NewDecode` decodes, not `EngineKind::Decode`
     ShortPrefix,             ///< jobs begin with a shorter packet
-    ThirdHeap,               ///< Direct3D 11 hosts have their third heap: system memory
-    FourthHeap,              ///< Direct3D 11 hosts have their fourth heap: cached system memory
+    ThirdHostHeap,           ///< Direct3D 11 hosts have their third heap: system memory
+    FourthHostHeap,          ///< Direct3D 11 hosts have their fourth heap: cached system memory
     BufferTable,             ///< the engine gets the addresses of its buffers in a table
     kCount,
 };

@@ -38,7 +38,7 @@ void DecodeConfig::LoadSettings(const Settings& settings) {
     // Decoders that a helper thread makes open their stream later, as that thread mustn't use the engine.
     bool hasThread = false;
     OverrideBy(settings, Setting::EnableDx9MTDecoder, hasThread);
-    delayedCreate |= hasThread;
+    opensStreamLater |= hasThread;
     OverrideBy(settings, Setting::HWWim_DisableRenaming, disableRenaming);
     TakeChoice(settings, Setting::HWWim_BitstreamBufferType, bitstreamBufferType);
     OverrideBy(settings, Setting::HWWim_UseIntermediateBuffers, useIntermediateBuffers);
@@ -51,7 +51,7 @@ void DecodeConfig::LoadSettings(const Settings& settings) {
     if (switches && (*switches & kStatisticsPattern) == kStatisticsPattern) {
         statistics = (*switches & ~kStatisticsPattern) ^ kInvertedSwitch;
     }
-    OverrideBy(settings, Setting::HWWim_DelayedCreate, delayedCreate);
+    OverrideBy(settings, Setting::HWWim_DelayedCreate, opensStreamLater);
     OverrideBy(settings, Setting::WimDecodePerformanceMode, performanceMode);
 }
 

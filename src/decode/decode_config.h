@@ -67,12 +67,12 @@ struct DecodeConfig {
     void LoadSettings(const Settings& settings);
 
     uint32_t numInputBuffers = 32;  ///< the most pictures that a stream decodes at a time
-    bool disableRenaming = false;   ///< use `DecodeBufferRing::Kind::Distinct`
+    bool disableRenaming = false;   ///< use `DecodeBufferRing::Kind::RoundRobin`
     BufferType bitstreamBufferType = BufferType::Pool;
     bool useIntermediateBuffers = false;  ///< collect bitstreams in the CPU's memory first
     bool copiesWords =
         false;  ///< write to GPU memory in aligned 32-bit words: see `DecodeFeature::WordCopies`
-    bool delayedCreate = false;  ///< open the engine's stream with the first picture
+    bool opensStreamLater = false;  ///< open the engine's stream with the first picture
     IntermediateMode intermediateMode = IntermediateMode::Kept;
     uint32_t intermediateSurfaces = 16;  ///< in the pool of `IntermediateMode::Shared`
     bool copiesAtOnce = true;  ///< copy targets for the CPU as they are submitted, not when they are locked

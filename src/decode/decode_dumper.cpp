@@ -94,7 +94,7 @@ OwnedSurface MakeReadableCopy(VideoSurface& surface) {
     const std::scoped_lock graphics(surface.Device().GraphicsLock());
     surface.BeginGraphicsUse();
     if (status == Status::Ok) status = BlitSurface(*copy, surface);
-    surface.Device().MainWriter()->SubmitAndTime();
+    surface.Device().MainWriter()->SubmitCommitted();
     surface.EndGraphicsUse();
     if (status != Status::Ok) copy.reset();
     return copy;

@@ -59,7 +59,7 @@ const OutputPasses kOutputPasses{.pack = Pack, .unpack = Unpack, .copy = Copy};
 /// format doesn't suit the target. `flags` are further `SurfaceRequest::Flags`.
 VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target, SurfaceFormat format,
                                           uint32_t flags) {
-    constexpr uint32_t kLinear = 1;  // a layout: with `kSwizzle`, requests have one instead of an alignment
+    constexpr uint32_t kLinear = 1;  // a layout: with `kUseLayout`, requests have one instead of an alignment
     OwnedSurface& surface = ring.surfaces[ring.next];
     const bool fits = surface && surface->GetWidth() == target.GetWidth() &&
                       surface->GetHeight() == target.GetHeight() &&
@@ -72,8 +72,8 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
         CreateSurface(environment_.device, surface, target.GetWidth(), target.GetHeight(), format,
                       {.heapType = PictureHeap(InfoOf(environment_.device), environment_.caps.Heaps().target,
                                                isProtected),
-                       .flags = flags | SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle,
-                       .alignment = kLinear});
+                       .flags = flags | SurfaceRequest::kUseHeapType | SurfaceRequest::kUseLayout,
+                       .layoutOrAlignment = kLinear});
     }
     if (surface && surface->PrepareSync() != Status::Ok) surface.reset();
     if (surface) ring.next = (ring.next + 1) % ring.surfaces.size();
@@ -90,14 +90,14 @@ VideoSurface* DecodeOutputConverter::TakeSurface(const VideoSurface& target, Sur
     uint32_t flags = 0;
     if (environment_.caps.Has(DecodeFeature::PhysicalAccess)) flags = SurfaceRequest::kPhysicalAccess;
     VideoSurface* const surface = Take(pictures_, target, format, flags);
-    if (!surface) TracePoint(TraceCategory::Decoding);
+    if (!surface) TraceFailure(TraceCategory::Decoding);
     firstField_ = surface && isField ? FirstField{target.GetTicket(), lines, surface} : FirstField{};
     return surface;
 }
 
 Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lines, VideoSurface& picture,
                                       VideoSurface& target) {
-    const SequenceWatch watch;  // notices if commands for the passes don't get to the GPU
+    const CommandLossWatch watch;  // notices if commands for the passes don't get to the GPU
     Status status = Status::Failed;
     switch (conversion) {
         case OutputConversion::None:
@@ -114,10 +114,10 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
             break;
     }
     // Submit the commands even after a failure: they may reference surfaces that are released next.
-    environment_.device.MainWriter()->SubmitAndTime();
-    status = watch.Judge(status);
+    environment_.device.MainWriter()->SubmitCommitted();
+    status = watch.FailIfLost(status);
     if (status != Status::Ok) {
-        TracePoint(TraceCategory::Decoding);
+        TraceFailure(TraceCategory::Decoding);
         return status;
     }
     // The submitter sets this flag when it reports new contents of `picture`. Then report the target's.

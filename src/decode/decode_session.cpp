@@ -46,7 +46,7 @@ DecodeSession::DecodeSession(const DecodeEnvironment& environment, FindDecoder f
       outputConverter_(environment, kOutputPasses) {}
 
 DecodeSession::~DecodeSession() {
-    if (submitter_ || decoder_) TracePoint(TraceCategory::Decoding);  // log that `Destroy` wasn't called
+    if (submitter_ || decoder_) TraceFailure(TraceCategory::Decoding);  // log that `Destroy` wasn't called
 }
 
 bool DecodeSession::UsesJpegEngine() const {
@@ -75,7 +75,7 @@ Status DecodeSession::CreateSubmitter(const DecodeStreamInfo& info) {
 }
 
 /// Registers the stream with the quality manager, too, which requests clocks for it.
-Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedStart) {
+Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool opensStreamLater) {
     const DecoderCreator create = findDecoder_(info.codec);
     if (!create || decoder_) return Status::Failed;
     info_ = info;
@@ -85,22 +85,22 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     if (status == Status::Ok) {
         decoder_->SetOutputSurface(outputSurface_.Get());
         if (streamHandle_ != 0) decoder_->SetStreamHandle(streamHandle_);
-        if (!delayedStart && !environment_.config.delayedCreate) status = OpenStream();
+        if (!opensStreamLater && !environment_.config.opensStreamLater) status = OpenStream();
     }
     if (status == Status::Ok) StartStatistics();
     if (status == Status::Ok) {
         GpuDevice& device = environment_.device;
         QualityManager& quality = QualityOf(device);
         // Handle what the host has queued, such as a change of battery or display, before the work starts.
-        DispatcherOf(device).HandleQueued(device);
+        DispatcherOf(device).HandleQueuedEvents(device);
         // A stream that only lacks clocks is registered all the same, so a failure has to undo that.
         status = quality.RegisterDecodeStream(device, info, decoder_->StreamHandle());
         if (status != Status::Ok) quality.UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
     initialized_ = status == Status::Ok;
-    // With `delayedStart`, the caller may be a helper thread that only makes this decoder. It must leave
+    // With `opensStreamLater`, the caller may be a helper thread that only makes this decoder. It must leave
     // `Destroy` to the host's thread, which may be using the engine for other decoders.
-    if (!initialized_ && !delayedStart) Destroy();
+    if (!initialized_ && !opensStreamLater) Destroy();
     return status;
 }
 
@@ -126,7 +126,7 @@ void DecodeSession::Destroy() {
     FinishStatistics();
     GpuDevice& device = environment_.device;
     // The flag means that encoders' jobs have fences. Why decoders then leave streams open isn't known.
-    if (!InfoOf(device).Hardware().followsEncoders) CloseStream();
+    if (!InfoOf(device).Hardware().hasEncoderFences) CloseStream();
     if (initialized_) {
         QualityOf(device).UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
@@ -201,7 +201,7 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
     dumper_.DumpHostBuffers(buffers, pictureNumber_);
     Status status = decoder_->ExecuteBuffers(buffers);
     if (status == Status::Ok) status = ChooseOutput();
-    QualityOf(environment_.device).TouchDecodeStream(environment_.device, decoder_->StreamHandle());
+    QualityOf(environment_.device).NoteDecodedPicture(environment_.device, decoder_->StreamHandle());
     return status;
 }
 
@@ -359,9 +359,8 @@ Status DecodeSession::SetVideoDescription(const PictureDescription& description)
         decoder_->PrepareScaler(description.width, description.height);
     }
     GpuDevice& device = environment_.device;
-    const Status noted =
-        QualityOf(device).SetDecodeStreamValue(device, description, decoder_->StreamHandle());
-    if (noted != Status::Ok) TracePoint(TraceCategory::Decoding);
+    const Status noted = QualityOf(device).SetDecoderOutput(device, description, decoder_->StreamHandle());
+    if (noted != Status::Ok) TraceFailure(TraceCategory::Decoding);
     return Status::Ok;
 }
 

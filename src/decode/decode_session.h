@@ -41,10 +41,10 @@ public:
 
     /// Makes the submitter. Call it first, then `CreateDecoder`.
     Status CreateSubmitter(const DecodeStreamInfo& info);
-    /// Makes the decoder, and opens the engine's stream. With `delayedStart`, or if a setting wants that, the
-    /// first picture opens the stream. A failure releases everything, but with `delayedStart` the caller has
-    /// to call `Destroy`.
-    Status CreateDecoder(const DecodeStreamInfo& info, bool delayedStart = false);
+    /// Makes the decoder, and opens the engine's stream. With `opensStreamLater`, or if a setting wants that,
+    /// the first picture opens the stream. A failure releases everything, but with `opensStreamLater` the
+    /// caller has to call `Destroy`.
+    Status CreateDecoder(const DecodeStreamInfo& info, bool opensStreamLater = false);
     /// Closes the stream, and releases decoder and submitter, so that new ones can be made. Must be called
     /// before the destructor.
     void Destroy();

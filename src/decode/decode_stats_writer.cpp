@@ -103,7 +103,7 @@ DecodeStatsWriter::Entry* DecodeStatsWriter::Find(Ticket target) {
 /// the target has no entry, the search begins after entry 0, which is only used when all others are taken.
 void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
     if (!file_) return;
-    if (target == Ticket::None) return TracePoint(TraceCategory::Decoding);
+    if (target == Ticket::None) return TraceFailure(TraceCategory::Decoding);
     const Entry* const oldest = Find(target);
     const auto after = entries_.begin() + (oldest ? oldest - entries_.data() : 0) + 1;
     const auto free = std::ranges::find(after, entries_.end(), Ticket::None, &Entry::target);
@@ -117,7 +117,7 @@ void DecodeStatsWriter::Begin(Ticket target, const Picture& picture) {
 
 void DecodeStatsWriter::Complete(Ticket target, std::span<const std::byte> feedback) {
     if (!file_) return;
-    if (target == Ticket::None) return TracePoint(TraceCategory::Decoding);
+    if (target == Ticket::None) return TraceFailure(TraceCategory::Decoding);
     Entry* const entry = Find(target);
     if (!entry) return;
     TakeFeedback(feedback, entry->record);

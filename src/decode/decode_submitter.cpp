@@ -120,7 +120,7 @@ bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPictur
 
     // Engines that both decode and encode expect a packet at the job's beginning, in one of three forms: the
     // newest ones with a table of all buffers, then those with `ShortPrefix`, then the oldest ones.
-    const bool hasJobPacket = InfoOf(environment_.device).Hardware().hasSharedCores;
+    const bool hasJobPacket = InfoOf(environment_.device).Hardware().hasDecodeEncodeCores;
     if (hasJobPacket && caps.Has(DecodeFeature::BufferTable)) {
         writer->WriteFenceMarker(StreamHandle());
         return WriteBufferTable(submission);  // which also starts the engine
@@ -197,7 +197,7 @@ void DecodeSubmitter::ReferenceInternalTargets(const DecodeSubmission& submissio
     for (VideoSurface* surface : submission.internalTargets) {
         const HwSurface* const plane = surface ? EnginePlane(*surface) : nullptr;
         if (!plane) break;
-        Writer()->WriteRelocation({.allocation = plane->allocation, .lowKind = field::kPresence});
+        Writer()->WriteRelocation({.allocation = plane->allocation, .lowKind = field::kResident});
     }
 }
 
@@ -215,7 +215,7 @@ void DecodeSubmitter::PadCommands() const {
 Status DecodeSubmitter::SetExternalTarget(bool external) {
     const Status status = EngineSubmitter::SetExternalTarget(external);
     if (status == Status::Ok && external && copies_.IsActive()) {
-        TracePoint(TraceCategory::Decoding);
+        TraceFailure(TraceCategory::Decoding);
         copies_.Stop();
     }
     return status;

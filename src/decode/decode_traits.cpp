@@ -19,7 +19,7 @@ using enum CodecFlag;
 using enum DecodeFeature;
 
 // Sets of features: those of all GPUs, and those of a family (`kOf110`).
-constexpr DecodeFeatures kOfAll{SkipsDriverQuery, StreamMark,   RefusesEmptyBitstream, AuxiliaryOutput,
+constexpr DecodeFeatures kOfAll{SkipsDriverQuery, StreamMark,   RefusesEmptyBitstream, CpuReadableCopies,
                                 ExtendedVc1,      FilteredCopy, PhysicalAccess};
 constexpr DecodeFeatures kOf110 = kOfAll.With({EndsJobs});
 constexpr DecodeFeatures kOf130 = kOfAll.With({SizesTo256, SeparateWorkBuffer, WordCopies});
@@ -203,8 +203,8 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
             break;
         case Gpu142b:
         case Gpu146:
-            traits.features.Set(ThirdHeap, info.Hardware().hasThirdHeap);
-            traits.features.Set(FourthHeap, info.Hardware().hasFourthHeap);
+            traits.features.Set(ThirdHostHeap, info.Hardware().hasThirdHostHeap);
+            traits.features.Set(FourthHostHeap, info.Hardware().hasFourthHostHeap);
             if (variant == Gpu142b && info.Hardware().stagesDecoding) traits.heaps = AllIn(HeapType::Staging);
             break;
         default:
@@ -212,7 +212,7 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
     }
     // Move messages from `Dynamic` to `Visible`, unless the host wants them to stay, or forbids requests to
     // the kernel-mode driver. Why these matter here isn't known.
-    const bool maySwitch = !info.Hardware().keepsMessages && !info.Hardware().forbidsEscapes;
+    const bool maySwitch = !info.Hardware().keepsMessages && !info.Hardware().forbidsDriverRequests;
     if (maySwitch && traits.heaps.message == HeapType::Dynamic) traits.heaps.message = HeapType::Visible;
 }
 
@@ -241,7 +241,7 @@ void ApplyCodecSettings(Traits& traits, const Settings& settings) {
     if (const auto mode = OverrideOf(settings, Setting::MJPEGDecodeMode); mode && *mode <= 1) {
         traits.features.Set(JpegEngine, *mode == 1);
     }
-    if (OverrideOf(settings, Setting::ADT_Disable).value_or(0)) traits.features.Set(AuxiliaryOutput, false);
+    if (OverrideOf(settings, Setting::ADT_Disable).value_or(0)) traits.features.Set(CpuReadableCopies, false);
     if (const auto on = OverrideOf(settings, Setting::HWWim_EnableArrayOfTextures)) {
         traits.features.Set(ArrayOfTextures, *on);
     }

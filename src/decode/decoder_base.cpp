@@ -75,7 +75,7 @@ void DecoderBase::ReleaseBuffers() {
 }
 
 DecodeBufferRing::Kind DecoderBase::RingKind() const {
-    return environment_.config.disableRenaming ? DecodeBufferRing::Kind::Distinct
+    return environment_.config.disableRenaming ? DecodeBufferRing::Kind::RoundRobin
                                                : DecodeBufferRing::Kind::Renamed;
 }
 

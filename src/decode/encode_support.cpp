@@ -37,12 +37,12 @@ void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& ans
         second = modes[Decode2ndStream] | composing[Decode2ndStream];
     });
     answer.status = NotAvailable;
-    if ((manager.AskProvider(ProviderIdOf(MCOM), composes, /*mayRun=*/true) & 1) == 0) return;
+    if ((manager.AskProvider(ProviderIdOf(MCOM), composes, /*offered=*/true) & 1) == 0) return;
 
     // The provider has no number for the second stream, so ask with that of the first one.
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
-    first = manager.AskProvider(decodeId, first, /*mayRun=*/true);
-    second = manager.AskProvider(decodeId, second, /*mayRun=*/true);
+    first = manager.AskProvider(decodeId, first, /*offered=*/true);
+    second = manager.AskProvider(decodeId, second, /*offered=*/true);
     // Answer "yes" only if streams of all three codecs can be decoded.
     const auto has = [](uint32_t classes, uint32_t all) { return (classes & all) == all; };
     const bool progressive = has(first, kHdProgressive), interlaced = has(first, kHdInterlaced);
@@ -58,7 +58,7 @@ void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& ans
 
 void QueryCopySupport(GpuDevice& device, EncodeCopySupport& answer) {
     const DecodeCaps& caps = DecodeCapsOf(device);
-    const bool hasCopies = caps.Has(DecodeFeature::AuxiliaryOutput);  // of decoded pictures, for the CPU
+    const bool hasCopies = caps.Has(DecodeFeature::CpuReadableCopies);  // of decoded pictures, for the CPU
     const bool hasFilter = hasCopies && caps.Has(DecodeFeature::FilteredCopy);
     answer.status = hasCopies ? Yes : NotAvailable;
     answer.abilities =

@@ -29,7 +29,7 @@ EngineSubmitter::EngineSubmitter(const DecodeEnvironment& environment, EngineKin
 
 EngineSubmitter::~EngineSubmitter() {
     if (initialized_)
-        TracePoint(TraceCategory::Decoding);  // without `Release`, the engine's stream stays open
+        TraceFailure(TraceCategory::Decoding);  // without `Release`, the engine's stream stays open
 }
 
 platform::Locked<PacketWriter> EngineSubmitter::Writer() const {
@@ -75,7 +75,7 @@ bool EngineSubmitter::IsLockedByCpu(const VideoSurface* target) {
 
 Status EngineSubmitter::SendRefusedWork() {
     const auto writer = Writer();
-    if (writer->HasRefusedWork()) writer->SubmitAndTime();
+    if (writer->HasRefusedWork()) writer->SubmitCommitted();
     return writer->HasRefusedWork() ? Status::Failed : Status::Ok;
 }
 
@@ -98,23 +98,23 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets, Vid
     const auto writer = Writer();
     GpuJobContext& graphics = environment_.device.MainWriter()->Context();
     const bool serializes = SettingsOf(environment_.device).IsOn(Setting::HWWim_Serialize);
-    const SequenceWatch watch(writer->Kind());
+    const CommandLossWatch watch(writer->Kind());
     writer->EndCommands();
-    const bool isCommitted = watch.Judge(Status::Ok) == Status::Ok;  // no command is lost so far
+    const bool isCommitted = watch.FailIfLost(Status::Ok) == Status::Ok;  // no command is lost so far
     if (serializes)
         for (VideoSurface* const target : targets) graphics.EndAccess(SyncSide::Graphics, *target);
     {
         const SurfaceAccess access(writer->Context(), SyncSide::VideoEngines, targets);
-        writer->SubmitAndTime();
+        writer->SubmitCommitted();
         // Direct3D 11 hosts report if they defer a job. Direct3D 9 hosts may do it silently. If the job's
         // fence isn't busy, submit again: that runs a job which was deferred.
         const bool reportsDeferred = InfoOf(environment_.device).GetFrontEnd() == FrontEnd::Direct3d11;
-        if (isCommitted && !reportsDeferred && fence && !IsInUse(*fence)) writer->SubmitAndTime();
+        if (isCommitted && !reportsDeferred && fence && !IsInUse(*fence)) writer->SubmitCommitted();
     }
     hasRefusedWork_ = isCommitted && writer->HasRefusedWork();
     if (serializes)
         for (VideoSurface* const target : targets) graphics.BeginAccess(SyncSide::Graphics, *target);
-    return watch.Judge(Status::Ok);
+    return watch.FailIfLost(Status::Ok);
 }
 
 void EngineSubmitter::MarkTarget(VideoSurface& target) const {

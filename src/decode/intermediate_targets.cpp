@@ -253,14 +253,14 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
     const bool isShrunk = width > surface.GetWidth() || height > surface.GetHeight();
     const bool canFilter = !isShrunk || tools_.environment.caps.Has(DecodeFeature::FilteredCopy);
     BlitOptions options;
-    options.isSmooth = request_.IsFiltered() && canFilter;
-    options.shrinksByPhases = options.isSmooth && isShrunk;
+    options.fourTaps = request_.IsFiltered() && canFilter;
+    options.usesVpScalePass = options.fourTaps && isShrunk;
 
     // Graphics writes the copy. To have it wait for the decode engine, end that engine's access (`Renew`).
     const auto graphics = tools_.environment.device.MainWriter();
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     tools_.EngineWriter()->Context().EndAccess(SyncSide::VideoEngines, surface);
-    graphics->SubmitAndTime();
+    graphics->SubmitCommitted();
     // The fields of an interlaced picture have chroma of their own, so convert each field separately. That
     // isn't possible if the picture is scaled.
     const bool isScaled = width != surface.GetWidth() || height != surface.GetHeight();
@@ -273,8 +273,8 @@ Status IntermediateTargets::Picture::CopyTo(VideoSurface& surface) const {
         packsFields ? tools_.environment.device.Get<PackedFields>()->Pack(surface, target_)
                     : BlitSurface(surface, target_, WholeRect(surface), RectOf(width, height), options);
     target_.SetChromaSiting(siting);
-    graphics->SubmitAndTime();
-    return watch.Judge(status);
+    graphics->SubmitCommitted();
+    return watch.FailIfLost(status);
 }
 
 Status IntermediateTargets::Picture::GiveUpSlot(Pool::Slot& slot) {

@@ -78,7 +78,7 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
         return Status::Ok;
     }
 
-    // Only the host knows what the flag and the alignment do, and why it needs `bytes` (`extra`), too.
+    // Only the host knows what the flag and the alignment do, and why it needs `bytes` (`hostWord`), too.
     constexpr uint32_t kHostFlag = 0x400, kAlignment = 4;
     OwnedSurface created;
     const Status status =
@@ -87,8 +87,8 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
                                                environment_.caps.Heaps().references, isProtected_),
                        .flags = SurfaceRequest::kUseHeapType | kHostFlag |
                                 (isProtected_ ? uint32_t{SurfaceRequest::kProtected} : 0),
-                       .alignment = kAlignment,
-                       .extra = static_cast<uint32_t>(bytes)});
+                       .layoutOrAlignment = kAlignment,
+                       .hostWord = static_cast<uint32_t>(bytes)});
     if (status == Status::Ok) surface = std::move(created);
     return status;
 }

@@ -19,9 +19,9 @@ Status DecodeDevice::Create(const DecodeStreamInfo& info) {
     return CreateCodecDecoder(info);
 }
 
-Status DecodeDevice::CreateCodecDecoder(const DecodeStreamInfo& info, bool delayedStart) {
-    const Status status = session_.CreateDecoder(info, delayedStart);
-    if (status != Status::Ok) TracePoint(TraceCategory::Decoding);
+Status DecodeDevice::CreateCodecDecoder(const DecodeStreamInfo& info, bool opensStreamLater) {
+    const Status status = session_.CreateDecoder(info, opensStreamLater);
+    if (status != Status::Ok) TraceFailure(TraceCategory::Decoding);
     return status;
 }
 
@@ -29,12 +29,12 @@ Status DecodeDevice::CreateCodecDecoder(const DecodeStreamInfo& info, bool delay
 /// thread can start, creates it here.
 Status ThreadedDecodeDevice::Create(const DecodeStreamInfo& info) {
     if (const Status status = Session().CreateSubmitter(info); status != Status::Ok) return status;
-    constexpr bool kDelayedStart = true;
+    constexpr bool kOpensStreamLater = true;
     info_ = info;
     isPromised_ = isCreating_ = worker_.Start([this](ThreadControl&) {
         // Only the host's own thread may submit commands, which releasing a surface would do without `scope`.
         const MakesSurfacesOnly scope;
-        CreateCodecDecoder(info_, kDelayedStart);
+        CreateCodecDecoder(info_, kOpensStreamLater);
     });
     return isCreating_ ? Status::Ok : CreateCodecDecoder(info);
 }

@@ -36,8 +36,8 @@ public:
     virtual Status EndFrame() { return session_.EndFrame(); }
 
 protected:
-    /// `delayedStart`: the engine gets the decoder's first message only with the first picture.
-    Status CreateCodecDecoder(const DecodeStreamInfo& info, bool delayedStart = false);
+    /// `opensStreamLater`: the engine gets the decoder's first message only with the first picture.
+    Status CreateCodecDecoder(const DecodeStreamInfo& info, bool opensStreamLater = false);
 
     const DecodeEnvironment environment_;
     DecodeSession session_;

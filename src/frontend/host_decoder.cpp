@@ -47,7 +47,7 @@ bool HostDecoder::Listener::HearsOf(const NoticeRule& notice) const {
 
 void HostDecoder::Listener::OnRegistryNotification(RegistryNotice& notice) {
     const bool isDecoding = notice.kind == NoticeKind::DecodeDevice || notice.kind == NoticeKind::Decoding;
-    if (isDecoding && notice.device) notice.device->SetEventState(notice);
+    if (isDecoding && notice.device) notice.device->OnWorkNotice(notice);
 }
 
 bool HostDecoder::IsRefused(const DecodeStreamInfo& info) const {
@@ -90,7 +90,7 @@ void HostDecoder::ReleaseDecoder() {
     decoder_.reset();
     QualityManager& manager = QualityOf(device_);
     manager.CloseDevice(device_);
-    manager.FlushPowerRequests(device_);
+    manager.SendQueuedPowerRequests(device_);
 }
 
 uint32_t HostDecoder::GetFrameCount() const { return decoder_ ? decoder_->Session().GetPictureNumber() : 0; }
@@ -98,7 +98,7 @@ uint32_t HostDecoder::GetFrameCount() const { return decoder_ ? decoder_->Sessio
 Status HostDecoder::FillBlack(VideoSurface& target) const {
     target.NoteTargetUse();  // the target no longer counts as new
     const Status status = FillSurface(target, target.GetClearValue());
-    device_.MainWriter()->SubmitAndTime();
+    device_.MainWriter()->SubmitCommitted();
     return status;
 }
 

@@ -24,7 +24,7 @@ struct DecodeStreamInfo;
 /// translate the host's calls.
 class HostDecoder : public HostedObject {
 public:
-    /// A kind of `AnnouncedWork` of which decoders are notified if a setting is on.
+    /// A kind of `ExclusiveWork` of which decoders are notified if a setting is on.
     struct NoticeRule {
         Setting setting;
         NoticeKind kind;
@@ -34,7 +34,7 @@ public:
 
     GpuDevice& Device() const { return device_; }
     /// A thread may still be creating the decoder, so a device that ends destroys this object before others.
-    bool HasWorker() const override { return true; }
+    bool MustEndFirst() const override { return true; }
 
     /// Ends the stream. Nothing can be decoded afterwards.
     void ReleaseDecoder();
@@ -68,7 +68,7 @@ protected:
     CompressedBuffers buffers_;
 
 private:
-    /// Keeps the device's events for decoding up to date (see `AnnouncedWork`). It is a member, not a base
+    /// Keeps the device's events for decoding up to date (see `ExclusiveWork`). It is a member, not a base
     /// class: notices come on other threads, and a base class could get one before the decoder is complete.
     class Listener final : public TrackedObject {
     public:

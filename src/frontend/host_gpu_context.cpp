@@ -61,7 +61,7 @@ Status HostGpuContext::Open(const EngineRequest& request, EngineStream& stream) 
     Status status = Status::Ok;
     if (kind_ != EngineKind::Graphics) {
         if (first) status = CreateContext(request);
-        if (status == Status::Ok && NeedsStream(first)) status = OpenStream(request, stream);
+        if (status == Status::Ok && NeedsFence(first)) status = OpenStream(request, stream);
         if (status == Status::Ok && first) {
             status = OnFirstStreamOpen();
             if (status != Status::Ok) EndStream(std::exchange(stream, {}), /*last=*/true);
@@ -77,17 +77,17 @@ Status HostGpuContext::CreateContext(const EngineRequest& request) {
     if (form_ == ContextForm::None) return Status::Ok;
     // An earlier context is still there if the host couldn't end it: use it again.
     if (context_ != 0) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         return Status::Ok;
     }
     uint32_t flags = FlagsFor(request);
-    if (form_ == ContextForm::Powered) {
+    if (form_ == ContextForm::RequestsPowerState) {
         if (const Status status = TakePowerState(); status != Status::Ok) return status;
         flags |= PowerFlags();
     }
     context_ = MakeContext(request, flags);
     if (context_ == 0) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         return Status::Failed;
     }
     OnContextMade();
@@ -112,7 +112,7 @@ Status HostGpuContext::TakePowerState() {
     if (status == Status::Ok) {
         QualityOf(device_).AddPowerContext(powerState_);
     } else {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
     }
     return status;
 }
@@ -133,7 +133,7 @@ Status HostGpuContext::OpenStream(const EngineRequest& request, EngineStream& st
             status = Status::Ok;
         }
     }
-    if (status != Status::Ok) TracePoint(TraceCategory::Commands);
+    if (status != Status::Ok) TraceFailure(TraceCategory::Commands);
     return status;
 }
 
@@ -153,7 +153,7 @@ Status HostGpuContext::CreateFence(uint32_t flags, EngineStream& stream) {
 /// Ends a use. The last one also ends the context.
 void HostGpuContext::Close(const EngineStream& stream) {
     if (useCount_ == 0) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         return;
     }
     if (HasContext()) ReleaseBuffer();
@@ -175,12 +175,12 @@ void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
     } else if (stream.handle != 0 && !fenceEndsWithContext && MayCloseFence(last)) {
         const FenceRecord request{.fence = stream.handle};
         if (SendEscape(driver_escape::kCloseFence, std::as_bytes(std::span(&request, 1)), {}) != 0)
-            TracePoint(TraceCategory::Commands);
+            TraceFailure(TraceCategory::Commands);
     }
 }
 
 void HostGpuContext::FlushEngineValues() {
-    if (!device_.UsesClockTable()) return;  // only clocks from that table are chosen by these values
+    if (!device_.UsesHostClockTable()) return;  // only clocks from that table are chosen by these values
     const std::scoped_lock lock(valuesLock_);
     if (changedValues_ == 0) return;
     // Only changed hints are sent, without gaps. The first hint isn't used, so hint `i` has bit `i - 1`.
@@ -192,7 +192,7 @@ void HostGpuContext::FlushEngineValues() {
     if (SendEngineValues(changed.data(), changedValues_)) {
         changedValues_ = 0;
     } else {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
     }
 }
 

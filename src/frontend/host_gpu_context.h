@@ -7,7 +7,7 @@ namespace mmd {
 
 /// What the job contexts of both hosts share: the way by which commands reach an engine. A use lasts from
 /// `Open` to `Close`, and the host's context exists while there are uses. If the driver has to distinguish
-/// them (`NeedsStream`), each use gets a fence, whose number and handle are its `EngineStream`. Derived
+/// them (`NeedsFence`), each use gets a fence, whose number and handle are its `EngineStream`. Derived
 /// classes make the calls of their host: for the first use `MakeContext`, `OnContextMade`, `MakeFence` (if
 /// the library counts the fences) and `OnFirstStreamOpen`; for others only `MakeFence`.
 class HostGpuContext : public GpuJobContext {
@@ -34,9 +34,9 @@ protected:
     enum class ContextForm : uint8_t {
         /// There is no context: graphics uses the host's own one, and this host has none for other kinds.
         None,
-        Plain,    ///< no power state
-        Encoder,  ///< the power state comes with the `EngineRequest`
-        Powered,  ///< the library requests a power state
+        Plain,               ///< no power state
+        Encoder,             ///< the power state comes with the `EngineRequest`
+        RequestsPowerState,  ///< the library requests a power state
     };
 
     HostGpuContext(GpuDevice& device, EngineKind kind, ContextForm form)
@@ -59,7 +59,7 @@ protected:
     /// The host's number for the engine.
     virtual uint32_t HostEngine() const = 0;
     /// Whether this use of the context needs a fence of its own.
-    virtual bool NeedsStream(bool isFirstUse) const = 0;
+    virtual bool NeedsFence(bool isFirstUse) const = 0;
     /// Makes the host's context. Returns 0 if the host refuses.
     virtual HostHandle MakeContext(const EngineRequest& request, uint32_t flags) = 0;
     virtual void EndContext() = 0;

@@ -59,8 +59,8 @@ void Answer(const ShaderTestWords& words, std::span<const std::byte> given,
 
 }  // namespace
 
-bool RunShaderTest(GpuDevice& device, uint32_t job, std::span<VideoSurface* const> surfaces,
-                   const ShaderTestWords& words, uint32_t repeats) {
+bool RepeatVideoJob(GpuDevice& device, uint32_t job, std::span<VideoSurface* const> surfaces,
+                    const ShaderTestWords& words, uint32_t repeats) {
     const QueuePause pause(device);
     const size_t bytes = CountBytes(job, surfaces.size(), words);
     // Copied, since the tool's words may be unaligned.

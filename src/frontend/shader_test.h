@@ -21,7 +21,7 @@ struct ShaderTestWords {
 
 /// Runs a step of video processing `repeats` times, for tools that test the GPU's shaders by it
 /// (mmd/video_jobs.h). Returns false if a run fails.
-bool RunShaderTest(GpuDevice& device, uint32_t job, std::span<VideoSurface* const> surfaces,
-                   const ShaderTestWords& words, uint32_t repeats = 1);
+bool RepeatVideoJob(GpuDevice& device, uint32_t job, std::span<VideoSurface* const> surfaces,
+                    const ShaderTestWords& words, uint32_t repeats = 1);
 
 }  // namespace mmd

@@ -80,7 +80,7 @@ const HwSurface* AlignedPlanes::CopyOf(const HwSurface& plane, uint32_t pitch, I
 /// Writes changed copies back to their planes, unless the host has lost commands since the beginning.
 void AlignedPlanes::WriteBack() {
     for (const Copy& copy : copies_) {
-        if (watch_.Judge(Status::Ok) != Status::Ok) break;
+        if (watch_.FailIfLost(Status::Ok) != Status::Ok) break;
         // Fields go back line by line: in between lie the other field's lines, which may have changed.
         if (copy.isWritten) Move(*copy.plane, *copy.original, copy.original->role != PlaneRole::Frame);
     }

@@ -56,7 +56,7 @@ private:
     void Move(const HwSurface& from, const HwSurface& to, bool byLine) const;
 
     GpuDevice& device_;
-    const SequenceWatch watch_;  ///< tells whether commands were lost since the object was made
+    const CommandLossWatch watch_;  ///< tells whether commands were lost since the object was made
     std::list<Copy> copies_;
 };
 

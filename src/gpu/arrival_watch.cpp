@@ -42,7 +42,7 @@ ArrivalWatch::~ArrivalWatch() { arrivalWatch = nullptr; }
 
 /// Called at the end of each `CommandScope`: has the GPU write the watch's number into a fence after the
 /// scope's commands. Without memory for a fence, the watch counts the commands as lost.
-void ArrivalWatch::MarkScope(PacketWriter& writer) {
+void ArrivalWatch::WriteWatchFence(PacketWriter& writer) {
     ArrivalWatch* const watch = arrivalWatch;
     if (!watch || !watch->isNeeded_ || !writer.IsStreamOpen()) return;
     const SurfaceFences::Fence* const fence = watch->fences_->list.Take(writer.Device(), watch->count_);
@@ -61,9 +61,9 @@ void ArrivalWatch::MarkScope(PacketWriter& writer) {
 /// hold the watch's number, or the host has dropped or deferred these commands.
 bool ArrivalWatch::HasAllArrived() const {
     if (!isNeeded_) return true;
-    // `kAsks` locks without waiting: if that fails, the fence is busy.
+    // `kBusyTest` locks without waiting: if that fails, the fence is busy.
     const auto hasArrived = [this](const SurfaceFences::Fence& fence) {
-        const SurfaceLock lock(*fence.surface, SurfaceFences::kAsks);
+        const SurfaceLock lock(*fence.surface, SurfaceFences::kBusyTest);
         return lock.Result() != Status::Ok || At<uint32_t>(lock.Bytes(), 0) == fences_->number;
     };
     // The last `count_` fences of the list are this watch's.

@@ -25,7 +25,7 @@ public:
 
     /// Writes the fence of this thread's watch, if there is one. `CommandScope` calls it at the end of its
     /// sequence.
-    static void MarkScope(PacketWriter& writer);
+    static void WriteWatchFence(PacketWriter& writer);
 
 private:
     struct Fences;

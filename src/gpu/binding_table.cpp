@@ -25,7 +25,7 @@ void BindingTable::Group<kWidth>::Reset() {
 template <size_t kWidth>
 void BindingTable::Group<kWidth>::Set(HostHandle allocation, const std::array<uint32_t, kWidth>& entry,
                                       uint32_t index) {
-    if (index >= kEntries) return TracePoint(TraceCategory::Bindings);
+    if (index >= kEntries) return TraceFailure(TraceCategory::Bindings);
     std::ranges::copy(entry, words.begin() + index * kWidth);
     allocations[index] = allocation;
     count = std::max(count, index + 1);
@@ -42,7 +42,7 @@ void BindingTable::Reset() {
 }
 
 void BindingTable::Refuse() {
-    TracePoint(TraceCategory::Bindings);
+    TraceFailure(TraceCategory::Bindings);
     isRefused_ = true;
 }
 
@@ -93,7 +93,7 @@ void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
 }
 
 void BindingTable::SetExportFormat(uint32_t format, uint32_t target) {
-    if (target >= exportFormats_.size()) return TracePoint(TraceCategory::Bindings);
+    if (target >= exportFormats_.size()) return TraceFailure(TraceCategory::Bindings);
     exportFormats_[target] = format;
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 /// Logs the caller's place unless the condition holds.
 void TraceBindingUnless(bool condition, const std::source_location& place = std::source_location::current()) {
-    if (!condition) TracePoint(TraceCategory::Bindings, place);
+    if (!condition) TraceFailure(TraceCategory::Bindings, place);
 }
 
 /// Tells images from buffers, which use the first half of an image's entry: only images have a type there.
@@ -46,7 +46,7 @@ template <size_t kWidth>
 void BindingTable::WriteEntry(const Group<kWidth>& group, Use use, uint32_t firstRegister, uint32_t count,
                               uint32_t index) const {
     constexpr uint32_t kHead = 2, kAddressWords = 2;  // a packet's header and register number; an address
-    if (index >= kEntries || count < kAddressWords) return TracePoint(TraceCategory::Bindings);
+    if (index >= kEntries || count < kAddressWords) return TraceFailure(TraceCategory::Bindings);
     const auto entry = group.Entry(index);
     // Only entries of eight dwords can be images. Samplers may have the bits by which `IsImage` tells these.
     const bool isImage = kWidth == 8 && IsImage(entry);

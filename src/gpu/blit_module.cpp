@@ -24,7 +24,7 @@ Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t 
     const auto writer = device.MainWriter();
     // The caller may be working on unprotected surfaces.
     const ProtectedWork work(device, surface.IsProtected());
-    writer->SubmitAndTime();
+    writer->SubmitCommitted();
     surface.MarkWritten();
     BlitModule& module = device.GetBlitModule();
     const auto width = static_cast<float>(surface.GetWidth()),
@@ -37,7 +37,7 @@ Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t 
         status = module.DrawFill(surface, part, color);
     else if (writer->MatchProtection())  // if not, the host's work would be lost
         status = module.HostColorFill(surface, part, color);
-    if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
+    if (status != Status::Ok) TraceFailure(TraceCategory::Surfaces);
     return status;
 }
 

@@ -39,7 +39,7 @@ Status BorderColorTable::BindTable(PacketWriter& writer) {
 /// Has the GPU write an entry of the table, between the draws before and after.
 Status BorderColorTable::WriteEntry(uint32_t index, const Entry& entry) {
     if (index >= kEntries) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         return Status::Failed;
     }
     if (const Status status = Allocate(); status != Status::Ok) return status;

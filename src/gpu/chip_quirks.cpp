@@ -107,7 +107,8 @@ void ChipQuirks::Init(const AdapterInfo& info) {
             }
             break;
         case ChipCheck::ByRevision143b:
-            if (revisionIn(40, 59) || revisionIn(192, 207)) traits_.Set(ChipTrait::KeepsStreams, true);
+            if (revisionIn(40, 59) || revisionIn(192, 207))
+                traits_.Set(ChipTrait::BuffersCodedPictures, true);
             if (revisionIn(50, 59) || revisionIn(200, 207)) traits_.Set(ChipTrait::PreEncodesUhd, false);
             break;
     }

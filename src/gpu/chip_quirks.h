@@ -28,12 +28,12 @@ enum class ChipTrait : uint8_t {
     MultiSlice,        ///< returns a picture in several slices
     QpMap,             ///< takes a quantiser for each block
     Encodes8K,
-    PrefersLocalMemory,  ///< its buffers should be in video memory
-    CapturesFromPipe,    ///< can encode a display pipe's pictures
-    ReadsOtherFormats,   ///< the engine converts input that isn't in the stream's format, such as RGB
-    RateMethod4,         ///< the property `kRateControlMethod` may be 4
-    AdaptiveQpMode2,     ///< offers mode 2 of adaptive quantisers
-    KeepsStreams,        ///< the last encode engine needs a buffer for coded pictures
+    PrefersLocalMemory,    ///< its buffers should be in video memory
+    CapturesFromPipe,      ///< can encode a display pipe's pictures
+    ReadsOtherFormats,     ///< the engine converts input that isn't in the stream's format, such as RGB
+    RateMethod4,           ///< the property `kRateControlMethod` may be 4
+    AdaptiveQpMode2,       ///< offers mode 2 of adaptive quantisers
+    BuffersCodedPictures,  ///< the last encode engine needs a buffer for coded pictures
 };
 
 /// A set of traits.

@@ -27,7 +27,7 @@ CommandScope::CommandScope(GpuDevice& device)
         monitor_.EnsureStarted();
         writer_->BeginCommands(kBudget, /*wantPreamble=*/true);
     } else {
-        TracePoint(TraceCategory::CommandScopes);
+        TraceFailure(TraceCategory::CommandScopes);
     }
 }
 
@@ -36,7 +36,7 @@ CommandScope::CommandScope(GpuDevice& device)
 bool CommandScope::Finish() try {
     if (std::uncaught_exceptions() != exceptions_) return false;
     monitor_.BeforeEndOfCommands(*writer_);
-    ArrivalWatch::MarkScope(*writer_);
+    ArrivalWatch::WriteWatchFence(*writer_);
     return true;
 } catch (const std::bad_alloc&) {
     return false;
@@ -45,14 +45,14 @@ bool CommandScope::Finish() try {
 /// Commits the sequence or, if it can't be finished, drops it.
 CommandScope::~CommandScope() {
     if (!writer_) {
-        TracePoint(TraceCategory::CommandScopes);
+        TraceFailure(TraceCategory::CommandScopes);
     } else if (Finish()) {
         writer_->EndCommands();
         monitor_.AfterEndOfCommands(*writer_);
     } else {
         writer_->AbortCommands();
         monitor_.AfterLostCommands();
-        writer_->SubmitAndTime();  // earlier sequences may reference surfaces that are released next
+        writer_->SubmitCommitted();  // earlier sequences may reference surfaces that are released next
     }
 }
 
@@ -61,10 +61,10 @@ CommandScope::~CommandScope() {
 void SubmitPendingWork(GpuDevice& device) {
     if (makesSurfacesOnly) return;
     const auto writer = device.MainWriter();
-    if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
+    if (writer && writer->Context().Written() != 0) writer->SubmitCommitted();
     for (uint32_t kind = 1; kind < kEngineKindCount; ++kind) {
         const auto other = device.GetEngineWriter(EngineKind{kind});
-        if (other && other->HasRefusedWork()) other->SubmitAndTime();
+        if (other && other->HasRefusedWork()) other->SubmitCommitted();
     }
 }
 
@@ -72,10 +72,10 @@ MakesSurfacesOnly::MakesSurfacesOnly() { makesSurfacesOnly = true; }
 
 MakesSurfacesOnly::~MakesSurfacesOnly() { makesSurfacesOnly = false; }
 
-SequenceWatch::SequenceWatch(EngineKind engine)
+CommandLossWatch::CommandLossWatch(EngineKind engine)
     : engine_(engine), before_(CommandWriter::LostSequences(engine)) {}
 
-Status SequenceWatch::Judge(Status status) const {
+Status CommandLossWatch::FailIfLost(Status status) const {
     return status == Status::Ok && CommandWriter::LostSequences(engine_) != before_ ? Status::Failed : status;
 }
 

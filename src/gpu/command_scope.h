@@ -13,7 +13,7 @@ class PacketWriter;
 class PerfMonitor;
 
 /// Writes one sequence of graphics commands: begins it with its construction, and ends it with its
-/// destruction. The commands run after the next `CommandWriter::SubmitAndTime`, which submits those of
+/// destruction. The commands run after the next `CommandWriter::SubmitCommitted`, which submits those of
 /// several scopes at once. Scopes don't nest; a scope on another thread waits for this one's end. If an
 /// exception ends the scope, its commands are dropped. The device's `PerfMonitor` measures each scope.
 class CommandScope {
@@ -50,12 +50,12 @@ public:
 };
 
 /// Notices if commands that this thread writes for an engine are lost, from its construction on.
-class SequenceWatch {
+class CommandLossWatch {
 public:
-    explicit SequenceWatch(EngineKind engine = EngineKind::Graphics);
+    explicit CommandLossWatch(EngineKind engine = EngineKind::Graphics);
 
     /// Returns `status`, but `Failed` instead of `Ok` if some commands didn't get to the GPU.
-    Status Judge(Status status) const;
+    Status FailIfLost(Status status) const;
 
 private:
     const EngineKind engine_;

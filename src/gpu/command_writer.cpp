@@ -18,7 +18,7 @@ CommandWriter::CommandWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> c
     : device_(device), context_(std::move(context)) {}
 
 CommandWriter::~CommandWriter() {
-    if (constantBlocks_) TracePoint(TraceCategory::Commands);  // its surfaces can't be released any more
+    if (constantBlocks_) TraceFailure(TraceCategory::Commands);  // its surfaces can't be released any more
 }
 
 bool& CommandWriter::ThreadWorksOnProtected() {
@@ -39,7 +39,7 @@ bool CommandWriter::MatchProtection() {
     if (isWanted != isNow) {
         // The instruments write commands on submission, which belong to the earlier work.
         ThreadWorksOnProtected() = isNow;
-        SubmitAndTime();
+        SubmitCommitted();
         ThreadWorksOnProtected() = isWanted;
     }
     return context_->SetWorksOnProtected(isWanted);
@@ -47,8 +47,8 @@ bool CommandWriter::MatchProtection() {
 
 /// Announces a sequence. Nothing is written until its first command.
 void CommandWriter::BeginCommands(uint32_t budget, bool wantPreamble) {
-    if (budget_ != 0) TracePoint(TraceCategory::Commands);
-    if (streamOpen_) TracePoint(TraceCategory::Commands);
+    if (budget_ != 0) TraceFailure(TraceCategory::Commands);
+    if (streamOpen_) TraceFailure(TraceCategory::Commands);
     MatchProtection();
     if (constantBlocks_) constantBlocks_->BeginSequence(budget);
     ++sequence_;
@@ -59,7 +59,7 @@ void CommandWriter::BeginCommands(uint32_t budget, bool wantPreamble) {
 
 /// Gets a command buffer from the host, large enough for the announced sequence, and writes the preamble.
 bool CommandWriter::OpenStream() {
-    if (budget_ == 0) TracePoint(TraceCategory::Commands);
+    if (budget_ == 0) TraceFailure(TraceCategory::Commands);
     streamOpen_ = true;
 
     constexpr uint32_t kAllocations = 128;  // that the buffer can reference
@@ -72,14 +72,14 @@ bool CommandWriter::OpenStream() {
         preambleSize_ = static_cast<uint32_t>(context_->Written() - start);
     }
     // If clocks come from the host's table, it chooses them by these hints about the engine's next work.
-    if (device_.UsesClockTable()) context_->FlushEngineValues();
-    if (status != Status::Ok) TracePoint(TraceCategory::Commands);
+    if (device_.UsesHostClockTable()) context_->FlushEngineValues();
+    if (status != Status::Ok) TraceFailure(TraceCategory::Commands);
     return status == Status::Ok;
 }
 
 void CommandWriter::NoteCut() {
     isCut_ = true;
-    TracePoint(TraceCategory::Commands);
+    TraceFailure(TraceCategory::Commands);
 }
 
 void CommandWriter::WriteDwords(std::span<const uint32_t> dwords) {
@@ -94,14 +94,14 @@ void CommandWriter::TagPass(uint32_t bit) {
 /// of encoders get such markers, even for decoders; why isn't known.
 bool CommandWriter::WriteFenceMarker(uint32_t value) {
     const AdapterCore& adapter = device_.Adapter();
-    if (!adapter.Info().Hardware().followsEncoders || !adapter.Fences().IsTracked(Kind())) return false;
+    if (!adapter.Info().Hardware().hasEncoderFences || !adapter.Fences().IsTracked(Kind())) return false;
     if (EnsureStreamOpen()) context_->AddMarker(value);
     return true;
 }
 
 /// Commits the sequence, and notes if the host didn't take all of it.
 void CommandWriter::EndCommands() {
-    if (budget_ == 0) TracePoint(TraceCategory::Commands);
+    if (budget_ == 0) TraceFailure(TraceCategory::Commands);
     context_->Commit();
     const bool hasBuffer = context_->HasRoomFor(0), isEmpty = context_->Written() == 0;
     isCut_ |= streamOpen_ && !hasBuffer;
@@ -110,12 +110,12 @@ void CommandWriter::EndCommands() {
     // released.
     const bool hasForgottenOthers = streamOpen_ && (!hasBuffer || isEmpty);
     EndSequence();
-    if (hasForgottenOthers && Kind() == EngineKind::Graphics) SubmitAndTime();
+    if (hasForgottenOthers && Kind() == EngineKind::Graphics) SubmitCommitted();
 }
 
 /// Drops what the sequence has written, with the tags for tools.
 void CommandWriter::AbortCommands() {
-    if (budget_ == 0) TracePoint(TraceCategory::Commands);
+    if (budget_ == 0) TraceFailure(TraceCategory::Commands);
     context_->DropBuffer();
     isCut_ = streamOpen_;
     EndSequence();
@@ -134,7 +134,7 @@ void CommandWriter::EndSequence() {
 
 /// A sequence that is announced but hasn't written anything doesn't keep earlier ones from being submitted.
 /// The instruments then write no commands of their own.
-void CommandWriter::SubmitAndTime() {
+void CommandWriter::SubmitCommitted() {
     if (streamOpen_) return;
     PerfMonitor* const monitor =
         Kind() == EngineKind::Graphics && !HasSequence() ? &device_.GetPerfMonitor() : nullptr;
@@ -145,7 +145,7 @@ void CommandWriter::SubmitAndTime() {
     hasRefusedWork_ = !context_->ReleaseBuffer();
     if (hasRefusedWork_) {
         ++LostSequences(Kind());
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
     }
     passTags_.reset();
     tag_ = {};

@@ -18,7 +18,7 @@ struct ConstantRegister;
 
 /// Writes commands for one engine of a device, in sequences. `BeginCommands` announces a sequence and how
 /// many dwords it takes at most. Its first write opens the stream: it gets a command buffer from the host.
-/// `EndCommands` commits the sequence, and `SubmitAndTime` has the host run all that was committed.
+/// `EndCommands` commits the sequence, and `SubmitCommitted` has the host run all that was committed.
 /// `PacketWriter` adds the commands themselves.
 class CommandWriter {
 public:
@@ -50,14 +50,14 @@ public:
     /// Drops what the sequence wrote.
     void AbortCommands();
     /// Counts this thread's sequences for an engine that didn't get to the GPU completely: the host had no
-    /// space for them, refused memory that they reference, or refused to run them. `SequenceWatch` compares
-    /// the count before and after.
+    /// space for them, refused memory that they reference, or refused to run them. `CommandLossWatch`
+    /// compares the count before and after.
     static uint32_t& LostSequences(EngineKind engine);
     /// Whether the host has refused to run what was committed. That may still reference surfaces, so it is
     /// submitted again before one is released. Any thread may ask.
     bool HasRefusedWork() const { return hasRefusedWork_; }
     /// Has the host run everything that was committed. Does nothing while the stream is open.
-    void SubmitAndTime();
+    void SubmitCommitted();
 
     /// Whether the sequence has begun to write.
     bool IsStreamOpen() const { return streamOpen_; }

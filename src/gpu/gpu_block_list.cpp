@@ -61,7 +61,7 @@ Status GpuBlockList::Reserve() {
     const uint32_t room = writer_.Context().Room();
     if (room == 0 || room >= budget_) return Status::Ok;  // 0: the host doesn't say
     isFull_ = true;
-    writer_.SubmitAndTime();
+    writer_.SubmitCommitted();
     return isLocked_ ? Status::Ok : TakeBlock();
 }
 
@@ -69,7 +69,7 @@ Status GpuBlockList::Reserve() {
 /// `BeforeSubmit` only releases the block in the middle of a sequence if it's marked as full.
 Status GpuBlockList::MoveOn() {
     isFull_ = true;
-    writer_.SubmitAndTime();
+    writer_.SubmitCommitted();
     return TakeBlock();
 }
 
@@ -86,7 +86,7 @@ Status GpuBlockList::TakeBlock() {
                                       {.heapType = HeapType::Upload, .cpuUse = CpuUse::Writes});
         if (status == Status::Ok) status = block->Lock(0);
         if (status != Status::Ok) {
-            TracePoint(TraceCategory::ConstantBlocks);
+            TraceFailure(TraceCategory::ConstantBlocks);
             if (!isLocked_) blocks_.clear();  // gives memory back
             return status;
         }

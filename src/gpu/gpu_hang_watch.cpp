@@ -12,8 +12,9 @@ namespace {
 
 /// Whether the GPU hasn't yet come to the commands that write the fence.
 bool IsBusy(VideoSurface& fence) {
-    constexpr uint32_t kAsks = VideoSurface::kReadOnly | VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    return SurfaceLock(fence, kAsks).Result() == Status::Busy;
+    constexpr uint32_t kBusyTest =
+        VideoSurface::kReadOnly | VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    return SurfaceLock(fence, kBusyTest).Result() == Status::Busy;
 }
 
 }  // namespace

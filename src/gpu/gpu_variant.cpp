@@ -39,7 +39,7 @@ std::optional<GpuVariant> FindGpuVariant(uint32_t family, uint32_t revision) {
         if (revision >= range.first && revision <= range.last) return range.variant;
         knownFamily = true;
     }
-    if (knownFamily) TracePoint(TraceCategory::Arguments);
+    if (knownFamily) TraceFailure(TraceCategory::Arguments);
     return {};
 }
 

@@ -19,7 +19,7 @@ HwSurface::HwSurface(GpuDevice& device) : device_(device), rules_(PlaneRules::Of
 bool HwSurface::IsProtected() const { return owner->Surface().IsProtected(); }
 
 uint32_t HwSurface::GetAllocSizeBytes() const {
-    if (paddedHeight < height) TracePoint(TraceCategory::Surfaces);
+    if (paddedHeight < height) TraceFailure(TraceCategory::Surfaces);
     return paddedHeight * pitch * bytesPerElement;
 }
 

@@ -18,7 +18,7 @@ constexpr uint32_t kWord = sizeof(uint32_t);
 
 /// Returns the address, and logs one at which such a buffer can't begin.
 uint64_t TraceUnlessAligned(uint64_t address) {
-    if (address % kBufferAlignment != 0) TracePoint(TraceCategory::Surfaces);
+    if (address % kBufferAlignment != 0) TraceFailure(TraceCategory::Surfaces);
     return address;
 }
 
@@ -34,7 +34,7 @@ BufferDescriptor DescribeConstants(uint64_t address, uint32_t bytes, const Buffe
 /// Binds the plane as an image, and a sampler of that slot. `texture.width` counts elements of the plane.
 void HwSurface::BindTexture(BindingTable& table, uint32_t slot, const TextureBinding& texture) const {
     const NumberKind number = TextureNumber(texture.format, texture.numberClass, texture.sign);
-    if (number == NumberKind::Unset) TracePoint(TraceCategory::Surfaces);
+    if (number == NumberKind::Unset) TraceFailure(TraceCategory::Surfaces);
     BindImage(table, slot,
               {.format = texture.format,
                .number = number,

@@ -137,7 +137,7 @@ void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane
 void HwSurface::BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat targetFormat,
                                  NumberKind number, ChannelOrder order) const {
     constexpr uint32_t kTargets = 8, kMostDwords = 130;
-    if (target >= kTargets) return TracePoint(TraceCategory::Surfaces);
+    if (target >= kTargets) return TraceFailure(TraceCategory::Surfaces);
     if (number == NumberKind::Unset) {
         // Targets with shorter components get the floats' bytes, as normalised numbers.
         constexpr uint32_t kShortestFloatBits = 16;
@@ -174,7 +174,7 @@ void HwSurface::BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat
             break;
     }
     const auto exportFormat = ExportFormat(targetFormat, number, order);
-    if (!exportFormat) TracePoint(TraceCategory::Surfaces);
+    if (!exportFormat) TraceFailure(TraceCategory::Surfaces);
     writer.Bindings().SetExportFormat(exportFormat.value_or(0), target);
 }
 

@@ -129,7 +129,7 @@ inline constexpr uint32_t kHostFlip = 74;
 inline constexpr uint32_t kUnderlayFlip = 75;
 inline constexpr uint32_t kFlipState = 177;  ///< the flip's data follow
 inline constexpr uint32_t kFlipRecord = 182;
-inline constexpr uint32_t kPresence = 149;  // it only has to be in GPU memory
+inline constexpr uint32_t kResident = 149;  // it only has to be in GPU memory
 inline constexpr uint32_t kMarker = 222;    // for a marker that the host counts
 inline constexpr uint32_t kEndOfJob = 181;  // the GPU reports there that a job has ended
 }  // namespace field

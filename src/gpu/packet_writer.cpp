@@ -36,7 +36,7 @@ uint32_t High16(uint64_t address) { return High(address) & 0xFFFF; }
 
 /// Logs the caller's place unless the condition holds.
 void TraceUnless(bool condition, const std::source_location& place = std::source_location::current()) {
-    if (!condition) TracePoint(TraceCategory::Commands, place);
+    if (!condition) TraceFailure(TraceCategory::Commands, place);
 }
 
 bool IsAligned(uint64_t address) { return address % sizeof(uint32_t) == 0; }
@@ -162,7 +162,7 @@ void PacketWriter::SetShRegOffset(uint32_t first, uint32_t offset, uint32_t inde
 
 /// Sets successive user config registers, which family 110 doesn't have. Two of them need an index.
 void PacketWriter::SetUconfigRegRange(uint32_t first, std::span<const uint32_t> values) {
-    if (rules_.packets == PacketSet::From110) return TracePoint(TraceCategory::Commands);
+    if (rules_.packets == PacketSet::From110) return TraceFailure(TraceCategory::Commands);
     uint32_t index = 0;
     if (first == reg::kPrimitiveType) index = 1;
     if (first == reg::kPrimitiveSetup141 && rules_.packets == PacketSet::From141) index = 4;
@@ -346,7 +346,7 @@ void PacketWriter::WriteEventWriteEop(const EndOfPipeWrite& write) {
 /// Has the GPU write its clock to an entry of the surface, after all earlier work.
 void PacketWriter::WriteTimestamp(VideoSurface& surface, uint32_t index) {
     const HwSurface* const plane = surface.MainPlane();
-    if (!plane) return TracePoint(TraceCategory::Commands);  // a stacked decode target
+    if (!plane) return TraceFailure(TraceCategory::Commands);  // a stacked decode target
     WriteEventWriteEop({.event = kTimestampEvent,
                         .select = EndOfPipeData::Clock,
                         .allocation = plane->allocation,

@@ -66,7 +66,7 @@ std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEa
 /// Returns what the display reads. Null, and logged, for a stacked decode target: its fields are separate.
 const HwSurface* ShownPlane(const VideoSurface& surface) {
     const HwSurface* const plane = surface.MainPlane();
-    if (!plane) TracePoint(TraceCategory::DisplayPlanes);
+    if (!plane) TraceFailure(TraceCategory::DisplayPlanes);
     return plane;
 }
 
@@ -86,7 +86,7 @@ Status PlaneRing::Create(const PlaneRequest& request) {
     if (hasOtherFormat || hasOtherMode || request.mode > lastMode) return Status::Failed;
     // This is only logged: such a desktop can't be compared with a colour key, but the video can be shown.
     if (!registers_.isEarly && (request.desktopBits < 8 || request.desktopBits > 32))
-        TracePoint(TraceCategory::DisplayPlanes);
+        TraceFailure(TraceCategory::DisplayPlanes);
     tenBits_ = request.tenBits;
     const bool fits = request.isShown || HasRoomFor(request);  // shown surfaces must not be replaced
     if (count_ != 0 && fits) return Status::Ok;
@@ -138,7 +138,7 @@ void PlaneRing::ReleaseSurfaces() {
     count_ = 0;
 }
 
-void PlaneRing::LeaveSurfaces() {
+void PlaneRing::AbandonSurfaces() {
     for (auto* const ring : {&surfaces_, &seconds_})
         for (OwnedSurface& surface : *ring) delete surface.release();
     Release();
@@ -183,7 +183,7 @@ bool PlaneRing::FlipsInStream() const {
 /// Shows a surface of the ring.
 void PlaneRing::CommitIndex(size_t index) {
     const VideoSurface* const surface = GetSurface(index);
-    if (!surface) return TracePoint(TraceCategory::DisplayPlanes);
+    if (!surface) return TraceFailure(TraceCategory::DisplayPlanes);
     // In this mode, the ring continues after the caller's index. In others, each flip just adds 1 to its own.
     if (mode_ == PlaneMode::Immediate) current_ = index;
     Commit(*surface);
@@ -313,7 +313,7 @@ void PlaneRing::QueueFlip(uint64_t address) {
         write(registers_.address + pipe, static_cast<uint32_t>(address) | kStartFlip);
     });
     writer->EndCommands();
-    writer->SubmitAndTime();
+    writer->SubmitCommitted();
     Advance();
 }
 

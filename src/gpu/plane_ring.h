@@ -58,7 +58,7 @@ public:
     void Release();
     /// Gives up the surfaces without releasing them, for a display that continues to show them. The host
     /// releases their memory when it ends the device.
-    void LeaveSurfaces();
+    void AbandonSurfaces();
 
     size_t GetSurfaceCount() const { return count_; }
     /// Index of the surface that is to be shown next. Each flip advances it by one.

@@ -13,7 +13,7 @@ SurfaceMemoryStats::Counter SurfaceMemoryStats::CounterOf(HeapType heapType) {
 }
 
 void SurfaceMemoryStats::Add(Counter counter, int64_t bytes) {
-    if (counters_[counter].fetch_add(bytes) + bytes < 0) TracePoint(TraceCategory::Surfaces);
+    if (counters_[counter].fetch_add(bytes) + bytes < 0) TraceFailure(TraceCategory::Surfaces);
 }
 
 /// Sets the properties of a surface that the host has just created for a request. A tiled or stacked decode

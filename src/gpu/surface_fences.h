@@ -39,11 +39,11 @@ public:
     const std::vector<Fence>& All() const { return fences_; }
 
     /// Flags for a lock that only finds out whether a surface is busy.
-    static constexpr uint32_t kAsks =
+    static constexpr uint32_t kBusyTest =
         VideoSurface::kReadOnly | VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
     /// Whether the GPU still has commands that reference the fence. A lock that fails counts as busy.
     static bool IsBusy(const Fence& fence) {
-        return SurfaceLock(*fence.surface, kAsks).Result() != Status::Ok;
+        return SurfaceLock(*fence.surface, kBusyTest).Result() != Status::Ok;
     }
 
 private:

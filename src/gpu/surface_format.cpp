@@ -154,7 +154,7 @@ uint32_t SurfaceFormatToD3dFormat(SurfaceFormat format) {
 
 uint32_t GetFormatBytesPerElement(HwFormat format) {
     const uint32_t bytes = SizeOf(format).bytes;
-    if (bytes == 0) TracePoint(TraceCategory::Surfaces);
+    if (bytes == 0) TraceFailure(TraceCategory::Surfaces);
     return bytes;
 }
 

@@ -95,7 +95,7 @@ bool SurfaceLayoutPolicy::LaysOutTargets() const {
 Status SurfaceLayoutPolicy::Initialize() {
     SurfaceAddressingCreateOutput output;
     if (CreateSurfaceAddressing(DescribeMemory(device_), output) != AddressingStatus::Success) {
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
         return Status::Failed;
     }
     library_.emplace(std::move(output.library));

@@ -41,13 +41,13 @@ Status SendBytes(VideoSurface& surface, std::span<const std::byte> bytes) {
     std::vector<uint32_t> words(DivideUp(bytes.size(), sizeof(uint32_t)));
     std::ranges::copy(bytes, std::as_writable_bytes(std::span(words)).begin());
     GpuDevice& device = surface.Device();
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     for (size_t i = 0; i < words.size(); i += kDwordsInCommand) {
         const CommandScope scope(device);
         scope->WriteWriteData(plane.allocation, plane.GetGpuAddress() + i * sizeof(uint32_t),
                               std::span(words).subspan(i, std::min(kDwordsInCommand, words.size() - i)));
     }
-    return watch.Judge(Status::Ok);  // fails if the host has lost one of the commands
+    return watch.FailIfLost(Status::Ok);  // fails if the host has lost one of the commands
 }
 
 }  // namespace
@@ -81,7 +81,7 @@ void SignalFence(VideoSurface& fence) {
         const CommandScope scope(device);
         scope->WriteWriteData(plane.allocation, plane.GetGpuAddress(), kMark);
     }
-    device.MainWriter()->SubmitAndTime();
+    device.MainWriter()->SubmitCommitted();
 }
 
 /// Waits for a new fence, which the GPU writes after all graphics commands so far.

@@ -133,7 +133,7 @@ Status VideoSurface::BuildTargetPlanes() {
     const Status status =
         allowsOwnLayout_ ? policy.ComputeNv12Layout(width_, height_, format_, layout) : Status::Failed;
     if (status != Status::Ok) {
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
         DestroyPlanes();
         return status;
     }
@@ -162,7 +162,7 @@ Status VideoSurface::BuildTargetPlanes() {
         offset += shape.size;
     };
     if (format_ == SurfaceFormat::NV12Tiled) {
-        if ((width_ | height_) & 1) TracePoint(TraceCategory::Surfaces);
+        if ((width_ | height_) & 1) TraceFailure(TraceCategory::Surfaces);
         place(Frame, 0, layout.luma);
         place(Frame, 1, layout.chroma);
         if (layout.hasSecondChroma) place(Frame, SurfaceView::kSecondChroma, layout.chroma);
@@ -205,7 +205,7 @@ bool VideoSurface::FitPicture(uint32_t width, uint32_t height) {
 /// says where the memory is.
 void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     const FormatRule rule = RuleOf(format_);
-    if (IsTwoPlane420(format_) && (width_ | height_) & 1) TracePoint(TraceCategory::Surfaces);
+    if (IsTwoPlane420(format_) && (width_ | height_) & 1) TraceFailure(TraceCategory::Surfaces);
 
     uint64_t offset = 0;
     for (size_t i = 0; i < rule.planes.size(); ++i) {
@@ -261,7 +261,7 @@ void VideoSurface::ApplyAllocationToPlanes(const AllocationLayout& layout) {
                 plane->tileMode = GetTileMode(layout.tileMode);
                 plane->swizzleMode = GetSwizzleMode(layout.swizzleMode);
             }
-            if (plane->paddedHeight == 0) TracePoint(TraceCategory::Surfaces);
+            if (plane->paddedHeight == 0) TraceFailure(TraceCategory::Surfaces);
         }
     }
     if (heapType_ == HeapType::GpuOnly) lockable_ = false;

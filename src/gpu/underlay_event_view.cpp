@@ -47,8 +47,8 @@ bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
 
     // The driver also gets two limits for how many videos are shown at the same time.
     const SurfaceLayoutNotice notice{.allocation = surface.AllocationNumber(),
-                                     .streamLimitA = QualityOf(device).GetStreamLimitA(device),
-                                     .streamLimitB = QualityOf(device).GetStreamLimitB(device),
+                                     .streamLimitA = QualityOf(device).GetShownVideoLimitA(device),
+                                     .streamLimitB = QualityOf(device).GetShownVideoLimitB(device),
                                      .state = state,
                                      .tiling = TilingCode(InfoOf(device), *luma),
                                      .layoutWords = {luma->layoutWordA, chroma->layoutWordA},
@@ -94,7 +94,7 @@ void UnderlayEventView::OnRegistryNotification(RegistryNotice& notice) {
 bool UnderlayEventView::ApplyToSurface(VideoSurface& surface, bool force) {
     const State state = state_;
     if (!IsNv12OrP010(surface.GetFormat()) || (state == applied_ && !force)) return false;
-    if (state == State::Unregistered) TracePoint(TraceCategory::Underlay);
+    if (state == State::Unregistered) TraceFailure(TraceCategory::Underlay);
     const bool isKnown = NotifySurfaceLayout(surface, static_cast<uint32_t>(state));
     if (isKnown) applied_ = state;
     return isKnown;

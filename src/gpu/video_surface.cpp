@@ -25,8 +25,8 @@ SurfaceRect WholeOf(const VideoSurface& surface) {
 /// Copies all of a surface's picture to another surface. Fails also if the host has lost the commands for it.
 Status CopyWhole(VideoSurface& destination, VideoSurface& source) {
     GpuDevice& device = source.Device();
-    const SequenceWatch watch;
-    return watch.Judge(
+    const CommandLossWatch watch;
+    return watch.FailIfLost(
         device.GetBlitModule().Blit(destination, source, WholeOf(destination), WholeOf(source)));
 }
 
@@ -70,7 +70,7 @@ VideoSurface::~VideoSurface() {
 SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
     const auto index = static_cast<size_t>(view);
     if (index >= views_.size()) {
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
         return nullptr;
     }
     const SurfaceFormat formatWithoutView =
@@ -78,23 +78,23 @@ SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
     return format_ == formatWithoutView ? nullptr : &views_[index];
 }
 
-/// Keeps the surface locked for a further thread. The first `Hold` locks it, unless it is locked already:
-/// then `LetGo` has to leave it locked. All others find it locked, and just wait for the GPU.
-Status VideoSurface::Hold() {
-    const std::scoped_lock lock(holdLock_);
+/// Keeps the surface locked for a further thread. The first `LockShared` locks it, unless it is locked
+/// already: then `UnlockShared` has to leave it locked. All others find it locked, and just wait for the GPU.
+Status VideoSurface::LockShared() {
+    const std::scoped_lock lock(sharedLockMutex_);
     Status status = Status::Ok;
-    if (holds_ == 0) isLockedByHold_ = !locked_;
-    if (holds_ == 0 && isLockedByHold_)
+    if (sharedLocks_ == 0) isLockedByShared_ = !locked_;
+    if (sharedLocks_ == 0 && isLockedByShared_)
         status = device_.Get<GpuHangWatch>().LockUnlessHung(*this);
     else
         status = AwaitGraphics(device_);
-    if (status == Status::Ok) ++holds_;
+    if (status == Status::Ok) ++sharedLocks_;
     return status;
 }
 
-void VideoSurface::LetGo() {
-    const std::scoped_lock lock(holdLock_);
-    if (--holds_ == 0 && isLockedByHold_) Unlock();
+void VideoSurface::UnlockShared() {
+    const std::scoped_lock lock(sharedLockMutex_);
+    if (--sharedLocks_ == 0 && isLockedByShared_) Unlock();
 }
 
 /// Creates the copy for the CPU, which gets tiled and stacked pictures as usual NV12.
@@ -114,7 +114,7 @@ Status VideoSurface::CreateCpuCopy() {
 
 /// Locks the copy for the CPU. If it doesn't have the current picture, the GPU copies that first.
 Status VideoSurface::FillAndLockCpuCopy(uint32_t flags) {
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     const bool wasCurrent = isCpuCopyCurrent_;
     if (!wasCurrent) {
         const std::scoped_lock graphics(device_.GraphicsLock());
@@ -125,10 +125,10 @@ Status VideoSurface::FillAndLockCpuCopy(uint32_t flags) {
     const uint32_t flagsToKeepPicture = flags & ~uint32_t{kDiscard};
     const Status status = device_.Get<GpuHangWatch>().LockUnlessHung(*cpuCopy_, flagsToKeepPicture);
     // The lock has submitted the commands that copy the picture. Only now it's known whether they were lost.
-    const bool isLost = !wasCurrent && watch.Judge(Status::Ok) != Status::Ok;
+    const bool isLost = !wasCurrent && watch.FailIfLost(Status::Ok) != Status::Ok;
     if (isLost) isCpuCopyCurrent_ = false;
     if (status != Status::Ok) {
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
         return status;
     }
     if (isLost) cpuCopy_->Unlock();
@@ -160,10 +160,10 @@ Status VideoSurface::UnlockAllocation() {
 Status VideoSurface::CopyBack() {
     hasCpuChanges_ = false;
     const std::scoped_lock graphics(device_.GraphicsLock());
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     const Status copied = CopyWhole(*this, *cpuCopy_);
-    device_.MainWriter()->SubmitAndTime();
-    const Status status = watch.Judge(copied);
+    device_.MainWriter()->SubmitCommitted();
+    const Status status = watch.FailIfLost(copied);
     // If that failed, the copy stays the current one, and the next lock or use still finds the changes in it.
     hasCpuChanges_ = status != Status::Ok;
     isCpuCopyCurrent_ = status != Status::Ok;
@@ -229,7 +229,7 @@ bool VideoSurface::UsesUnderlays() const {
 Status VideoSurface::EnsureUnderlayEvents() {
     if (!UsesUnderlays()) return Status::Ok;
     if (underlayEvents_) {
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
         return Status::Failed;
     }
     underlayEvents_ = std::make_unique<UnderlayEventView>();
@@ -244,7 +244,7 @@ void VideoSurface::ApplyUnderlayState(bool force) {
     if (underlayEvents_) {
         underlayEvents_->ApplyToSurface(*this, force);
     } else {
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
     }
 }
 

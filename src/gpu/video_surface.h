@@ -49,8 +49,8 @@ struct SurfaceRequest {
     /// Bits without a name mean something to the host only.
     enum Flags : uint32_t {
         kUseHeapType = 0x1,        ///< use `heapType`; else the device's default heap
-        kSwizzle = 0x10,           ///< `alignment` says how the surface is laid out
-        kExtra = 0x80,             ///< the host gets `extra`
+        kUseLayout = 0x10,         ///< `layoutOrAlignment` says how the surface is laid out
+        kUseHostWord = 0x80,       ///< the host gets `hostWord`
         kDefaultSwizzle = 0x100,   ///< use the GPU's usual layout
         kFixedHeap = 0x1000,       ///< as `kUseHeapType`, and no setting may choose another heap
         kPhysicalAccess = 0x2000,  ///< the host provides memory with physical access
@@ -59,8 +59,8 @@ struct SurfaceRequest {
 
     HeapType heapType = HeapType::GpuOnly;
     uint32_t flags = kUseHeapType;
-    uint32_t alignment = 0;  ///< a bit for a swizzle mode, or an alignment on GPUs without these
-    uint32_t extra = 0;      ///< only the host knows what it means
+    uint32_t layoutOrAlignment = 0;  ///< a bit for a swizzle mode, or an alignment on GPUs without these
+    uint32_t hostWord = 0;           ///< only the host knows what it means
     CpuUse cpuUse = CpuUse::None;
 };
 
@@ -277,13 +277,13 @@ public:
     /// `hostFlags` go to the host unchanged.
     virtual Status Unlock(uint32_t hostFlags = 0) = 0;
     bool IsLocked() const { return locked_; }
-    /// Lock the surface for several threads at a time: the first `Hold` locks it, and the last `LetGo`
-    /// unlocks it. Each `Hold` waits until the GPU has run all commands so far. The caller must not have the
-    /// graphics lock.
-    Status Hold();
-    void LetGo();
-    /// Guards against a `Hold` while a surface is written.
-    platform::Mutex& HoldLock() { return holdLock_; }
+    /// Lock the surface for several threads at a time: the first `LockShared` locks it, and the last
+    /// `UnlockShared` unlocks it. Each `LockShared` waits until the GPU has run all commands so far. The
+    /// caller must not have the graphics lock.
+    Status LockShared();
+    void UnlockShared();
+    /// Guards against a `LockShared` while a surface is written.
+    platform::Mutex& SharedLockMutex() { return sharedLockMutex_; }
     bool IsLockable() const { return lockable_; }
     /// Whether the host made the surface for the GPU only, and refuses all locks.
     virtual bool IsForGpuAlone() const { return false; }
@@ -336,8 +336,8 @@ public:
     virtual uint32_t AllocationNumber() const { return 0; }
 
     /// Whether red is in the lowest bits of ten-bit RGB, instead of blue.
-    virtual bool BeginsWithRed() const { return beginsWithRed_; }
-    void SetBeginsWithRed(bool does) { beginsWithRed_ = does; }
+    virtual bool TenBitsBeginWithRed() const { return tenBitsBeginWithRed_; }
+    void SetTenBitsBeginWithRed(bool does) { tenBitsBeginWithRed_ = does; }
 
     /// Whether the display can show the surface on an underlay.
     bool IsUnderlayCapable() const { return underlayCapable_; }
@@ -367,20 +367,20 @@ public:
     /// Removes the matrix before the surface is reused for another picture.
     void ForgetMatrix() { coding_.matrix = {}; }
     // Programs read samples as numbers up to 1. What they read for full-range white depends on the picture:
-    //     8-bit planes                                         1             `CountsTo255`
-    //     8-bit picture that programs wrote to 10-bit planes   1             `CountsTo255`
-    //     8-bit picture in the upper bits of 10-bit planes     1020 / 1024   `CountsTo1020`
+    //     8-bit planes                                         1             `HasWhiteAt255`
+    //     8-bit picture that programs wrote to 10-bit planes   1             `HasWhiteAt255`
+    //     8-bit picture in the upper bits of 10-bit planes     1020 / 1024   `HasWhiteAt1020`
     //     10-bit picture                                       1023 / 1024   neither
     /// Whether white is 255 in units of 8 bits. A picture on 10-bit planes then has values in between, too.
-    bool CountsTo255() const { return countsTo255_ || format_ != SurfaceFormat::P010; }
+    bool HasWhiteAt255() const { return hasWhiteAt255_ || format_ != SurfaceFormat::P010; }
     /// Whether full-range white is 1020 instead of 1023.
-    bool CountsTo1020() const { return countsTo1020_; }
-    void SetCountsTo1020(bool counts) { countsTo1020_ = counts; }
+    bool HasWhiteAt1020() const { return hasWhiteAt1020_; }
+    void SetWhiteAt1020(bool counts) { hasWhiteAt1020_ = counts; }
     /// Takes over how another surface's picture counts, and the order of its components.
-    void CountLike(const VideoSurface& other) {
-        countsTo255_ = other.CountsTo255();
-        countsTo1020_ = other.countsTo1020_;
-        beginsWithRed_ = other.BeginsWithRed();
+    void TakeRangeAndOrder(const VideoSurface& other) {
+        hasWhiteAt255_ = other.HasWhiteAt255();
+        hasWhiteAt1020_ = other.hasWhiteAt1020_;
+        tenBitsBeginWithRed_ = other.TenBitsBeginWithRed();
     }
     /// Identifies the picture's surface, so that features notice a new picture. A copy that is shown instead
     /// of another surface counts as that one, whatever it held before.
@@ -415,7 +415,7 @@ protected:
     bool needsCpuCopy_ = false;     ///< see `NeedsCpuCopy`
     bool hasOwnLayout_ = false;     ///< see `HasOwnLayout`
     bool allowsOwnLayout_ = false;  ///< see `AllowsOwnLayout`
-    bool beginsWithRed_ = false;
+    bool tenBitsBeginWithRed_ = false;
     bool needsPhysicalAccess_ = false;  ///< see `NeedsPhysicalAccess`
     bool underlayCapable_ = false;
     bool isNewTarget_ = true;
@@ -440,8 +440,8 @@ private:
     Ref<VideoSurface> original_;  ///< null if it's the surface itself
     uint32_t mostWidth_ = 0;      ///< size that there is memory for, once the picture is smaller
     uint32_t mostHeight_ = 0;
-    bool countsTo255_ = false;
-    bool countsTo1020_ = false;
+    bool hasWhiteAt255_ = false;
+    bool hasWhiteAt1020_ = false;
     uint32_t stream_ = 0;
     uint64_t accountedSize_ = 0;
     OwnedSurface cpuCopy_;  ///< the copy that `LockAllocation` locks; null until first needed
@@ -450,9 +450,9 @@ private:
     std::atomic<bool> isCpuCopyCurrent_ = false;  ///< the copy has the surface's current picture
     std::atomic<bool> hasCpuChanges_ = false;  ///< the CPU may have changed the copy; the surface lacks that
     std::atomic<uint32_t> version_ = 0;
-    platform::Mutex holdLock_;     ///< guards the two below
-    uint32_t holds_ = 0;           ///< `Hold` without `LetGo`
-    bool isLockedByHold_ = false;  ///< the first `Hold` has locked the surface; else it was locked already
+    platform::Mutex sharedLockMutex_;  ///< guards the two below
+    uint32_t sharedLocks_ = 0;         ///< `LockShared` without `UnlockShared`
+    bool isLockedByShared_ = false;    ///< the first `LockShared` has locked the surface
     std::unique_ptr<CpuPicture> cpuPicture_;
     std::unique_ptr<UnderlayEventView> underlayEvents_;  ///< null unless underlays are used
 };

@@ -48,17 +48,17 @@ AdapterCore* AdapterCore::Open(void*, const HostAdapterRecordA* a, const void* c
     if (!a || !records || !records[kRecordB]) return nullptr;
     auto adapter = std::make_unique<AdapterCore>();
     const auto& b = *static_cast<const HostAdapterRecordB*>(records[kRecordB]);
-    const bool isOpen = adapter->Initialize(*a, b) == Status::Ok && platform::HoldOwnLibrary();
+    const bool isOpen = adapter->Initialize(*a, b) == Status::Ok && platform::KeepLibraryLoaded();
     return isOpen ? adapter.release() : nullptr;
 } catch (const std::bad_alloc&) {
     return nullptr;
 }
 
 /// Ends the host's use of an adapter. The last call may unload the library, so nothing may follow it.
-MMD_ENDS_WITH_CALL void AdapterCore::Close(AdapterCore* adapter) {
+MMD_TAIL_CALL void AdapterCore::Close(AdapterCore* adapter) {
     if (!adapter) return;
     adapter->LetGo();
-    platform::LetOwnLibraryGo();
+    platform::LetLibraryUnload();
 }
 
 uint32_t AdapterCore::ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest* request) {
@@ -122,7 +122,7 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
 
     manager_ = CreateQualityManager();
     if (const Status status = manager_->Initialize(*this); status != Status::Ok) {
-        TracePoint(TraceCategory::Objects);  // only this failure is logged here; why isn't known
+        TraceFailure(TraceCategory::Objects);  // only this failure is logged here; why isn't known
         return status;
     }
 
@@ -144,7 +144,7 @@ void AdapterCore::CreateBackgroundServices() try {
     }
 } catch (const std::bad_alloc&) {
     // Without the pool, events are handled on the thread that reports them.
-    TracePoint(TraceCategory::Arguments);
+    TraceFailure(TraceCategory::Arguments);
 }
 
 std::unique_ptr<ControlPanel> AdapterCore::CreatePanel() { return CreateControlPanel(*settings_); }
@@ -162,7 +162,7 @@ void AdapterCore::OnDeviceCreated(GpuDevice& device) {
     manager_->OnDeviceCreated(device);
     dispatcher_->Register(device);
     if (powerServices_) powerServices_->Broadcast(&device);
-    manager_->RefreshModel(device);
+    manager_->DecideForNewDevice(device);
 }
 
 /// Ends what the services still do for a device.
@@ -170,7 +170,7 @@ void AdapterCore::OnDeviceDestroyed(GpuDevice& device) {
     // Each step may leave work for the next one: the host's queued events become requests to the quality
     // manager, its requests change the power level, and after a change it decides once more what can run.
     dispatcher_->Unregister(device);
-    dispatcher_->HandleQueued(device);
+    dispatcher_->HandleQueuedEvents(device);
     manager_->OnDeviceDestroyed(device);
     powerQueue_->Drain(device);
     manager_->FinishRequests(device);

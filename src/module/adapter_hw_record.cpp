@@ -154,7 +154,7 @@ void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     record.memorySize = kVisibleBytes.In(b) + kHiddenBytes.In(b);
     record.clockFrequency = kTicksPerSecond.In(b);
     record.powerLimit = kPowerAndMemory.In(b) >> 30;
-    record.memoryFigure = kPowerAndMemory.In(b) & 0x3FFFFFFF;
+    record.memorySpeed = kPowerAndMemory.In(b) & 0x3FFFFFFF;
     record.hasOverlays = (kOverlayFlags.In(b) & kHasOverlays) != 0;
     record.hwFlag461 = bit(0x3030, 1);
     record.stagesDecoding = (kOverlayFlags.In(b) & kStagesDecoding) != 0;
@@ -163,19 +163,19 @@ void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     record.streamLimitToo = kStreamLimitToo.In(b);
     record.marksJobs = (kEngineFlags.In(b) & kMarksJobs) != 0;
     record.hasJpegEngine = (kEngineFlags.In(b) & kHasJpegEngine) != 0;
-    record.followsEncoders = (kEngineFlags.In(b) & kFollowsEncoders) != 0;
+    record.hasEncoderFences = (kEngineFlags.In(b) & kFollowsEncoders) != 0;
     record.platformYear = kPlatformYear.In(b);
     record.platformRelease = kPlatformRelease.In(b);
     record.displayFormat = {kDisplayFormat.In(b) & 0xFF, kDisplayFormat.In(b) >> 8 & 0x1F,
                             kDisplayFormat.In(b) >> 13 & 7};
     record.hasVisibleBitstreams = (kMemoryFlags.In(b) & kVisibleBitstreams) != 0;
     record.keepsMessages = (kMemoryFlags.In(b) & kKeepsMessages) != 0;
-    record.forbidsEscapes = (kMemoryFlags.In(b) & kForbidsEscapes) != 0;
+    record.forbidsDriverRequests = (kMemoryFlags.In(b) & kForbidsEscapes) != 0;
     record.hasClockTable = kHasClockTable.In(b) != 0;
     record.encodeEngines = kEncodeEngines.In(b);
     record.encodeEngineWord = kEncodeEngineWord.In(b);
-    record.hasThirdHeap = (kHeapFlags.In(b) & kHasThirdHeap) != 0;
-    record.hasFourthHeap = (kHeapFlags.In(b) & kHasFourthHeap) != 0;
+    record.hasThirdHostHeap = (kHeapFlags.In(b) & kHasThirdHeap) != 0;
+    record.hasFourthHostHeap = (kHeapFlags.In(b) & kHasFourthHeap) != 0;
     record.hostFlag3654 = bit(0x3654, 0);
     record.pipeCount = kPipeCount.In(b);
 }
@@ -194,7 +194,7 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
     if (std::exchange(list_, list) != list) hostEngines_ = kUsual;
 
     for (size_t kind = 0; kind < kEngineKindCount; ++kind) {
-        if (hostEngines_[kind] >= kNoEngine) TracePoint(TraceCategory::Arguments);
+        if (hostEngines_[kind] >= kNoEngine) TraceFailure(TraceCategory::Arguments);
         const auto place = std::ranges::find(list, hostEngines_[kind]);
         if (place == list.end()) continue;
         const auto instance = adapter_b::kEngineInstances[static_cast<size_t>(place - list.begin())].In(b);
@@ -235,7 +235,7 @@ void EngineIdTable::TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& reco
         pipes[1].encoders |= 1;
     }
     if (type == kCores || type == kSecondCores) {
-        record.hasSharedCores = true;
+        record.hasDecodeEncodeCores = true;
         pipe.encoders = 8;  // a bit of their own, for the encoder libraries of applications
         constexpr std::array kEncodersOfCores{61u, 62u, 63u};  // the host's numbers for them
         std::ranges::copy(kEncodersOfCores,

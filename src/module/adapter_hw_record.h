@@ -72,7 +72,7 @@ struct AdapterHwRecord {
     std::array<uint32_t, 16> macroTileModes{};
     uint32_t macroTileModeCount = 0;
     uint32_t powerLimit = 0;         ///< the host's code for the configured limit, from 0 to 3
-    uint32_t memoryFigure = 0;       ///< how fast the memory is, in a unit that only the host knows
+    uint32_t memorySpeed = 0;        ///< how fast the memory is, in a unit that only the host knows
     bool hasNoTraceControl = false;  ///< one of the trace's registers doesn't exist
     uint32_t shaderEngines = 0;
     uint32_t shaderArrays = 0;  ///< of each shader engine
@@ -88,20 +88,20 @@ struct AdapterHwRecord {
     HostEngines hostEngines{};
     std::array<bool, kEngineKindCount> enginePresent{};  ///< whether the GPU has the engine for a kind
     bool hasSyncObjects = false;
-    bool hasSwizzleModes = false;       ///< the newer addressing, from family 141 on
-    bool indexesRegisters = false;      ///< a certain register needs an index (`PacketWriter`)
-    bool forbidsEscapes = false;        ///< nothing may be sent to the kernel-mode driver
-    bool keepsMessages = false;         ///< decoders' messages stay in the usual heap
-    bool followsEncoders = false;       ///< encoders' jobs have fences of their own
-    int32_t decodeInstance = -1;        ///< 0 or 1: the decode engine that this device uses; -1 without one
-    bool hasClockTable = false;         ///< the host has sent a table of clocks
-    bool hasSharedCores = false;        ///< the GPU has engines that both decode and encode
-    bool hasVisibleBitstreams = false;  ///< decoders' input goes into memory that the CPU can access
-    uint32_t encodeEngines = 0;         ///< how many there are; 1 if the host doesn't know
-    uint32_t encodeEngineWord = 0;      ///< passed on to encoding applications
-    bool stagesDecoding = false;        ///< decoders' memory is for the host to move
-    bool hasThirdHeap = false;
-    bool hasFourthHeap = false;
+    bool hasSwizzleModes = false;        ///< the newer addressing, from family 141 on
+    bool indexesRegisters = false;       ///< a certain register needs an index (`PacketWriter`)
+    bool forbidsDriverRequests = false;  ///< nothing may be sent to the kernel-mode driver
+    bool keepsMessages = false;          ///< decoders' messages stay in the usual heap
+    bool hasEncoderFences = false;       ///< encoders' jobs have fences of their own
+    int32_t decodeInstance = -1;         ///< 0 or 1: the decode engine that this device uses; -1 without one
+    bool hasClockTable = false;          ///< the host has sent a table of clocks
+    bool hasDecodeEncodeCores = false;   ///< the GPU has engines that both decode and encode
+    bool hasVisibleBitstreams = false;   ///< decoders' input goes into memory that the CPU can access
+    uint32_t encodeEngines = 0;          ///< how many there are; 1 if the host doesn't know
+    uint32_t encodeEngineWord = 0;       ///< passed on to encoding applications
+    bool stagesDecoding = false;         ///< decoders' memory is for the host to move
+    bool hasThirdHostHeap = false;
+    bool hasFourthHostHeap = false;
     uint32_t pipeCount = 0;  ///< more than `kDisplayPipeCount` is an error of the host's, and no pipe is kept
     std::array<DisplayPipe, kDisplayPipeCount> pipes{};
 
@@ -129,8 +129,8 @@ private:
     /// The engines as long as the host's list doesn't say otherwise, in the order of `EngineKind`. Number 0
     /// is that of graphics. Why the last kind, an encoder, has it as well isn't known.
     static constexpr HostEngines kUsual{
-        0,         kNoEngine, 4,  8,   // Graphics, Decode, Plain2, Plain3
-        9,         9,         9,  19,  // FirstEncode, FastFirstEncode, OldDisplayEncode, Plain7
+        0,         kNoEngine, 4,  8,   // Graphics, Decode, Unused2, Unused3
+        9,         9,         9,  19,  // FirstEncode, FastFirstEncode, OldDisplayEncode, Unused7
         kNoEngine, 9,         9,  9,   // Jpeg, DisplayEncode, Encode10, Encode11
         22,        22,        30, 30,  // EncodingDecode, SecondEncodingDecode, NewEncode, SecondNewEncode
         30,        33,        28, 29,  // ThirdNewEncode, SimpleEncode, NewDecode, NewJpeg

@@ -142,7 +142,7 @@ public:
     void RefreshDisplays(GpuDevice& device);
     bool RefreshDisplayScaling(GpuDevice& device);
     bool RefreshDisplayPowerFlag(GpuDevice& device);
-    bool GetDisplayPowerFlag() const;  ///< if set, videos keep their quality on battery
+    bool KeepsQualityOnBattery() const;  ///< if set, videos keep their quality on battery
     std::optional<DisplayTarget> GetDisplayTarget(size_t index) const;
     /// The display's index in the list of the host's events, which only has connected ones; 0 for others.
     uint32_t GetDisplayTargetIndex(size_t index) const;
@@ -181,7 +181,7 @@ private:
         FirmwareInfo firmware;
         uint32_t memoryType = 0;
         bool readsSystemModes = false;  ///< see `ReadSystemModes`
-        bool displayPowerFlag = false;  ///< see `GetDisplayPowerFlag`
+        bool displayPowerFlag = false;  ///< see `KeepsQualityOnBattery`
         uint32_t displayCheckWord = 0;
         uint32_t displayScalingMode = 0;
         std::array<DisplayTarget, kDisplayTargetCount> targets{};

@@ -182,7 +182,7 @@ EngineClocks AdapterInfo::GetCachedClocks(const GpuDevice& device) const {
 
 /// Returns the current clocks, and prints those of the host's table for developers.
 std::optional<EngineClocks> AdapterInfo::GetClocks(GpuDevice& device) const {
-    if (!device.UsesClockTable()) return QueryClocks(device);
+    if (!device.UsesHostClockTable()) return QueryClocks(device);
     const EngineClocks clocks = GetCachedClocks(device);
     PrintEngineClock(clocks);
     DebugPrint("GetCachedClocks provided valu pMemClk: %ldMHz\n",
@@ -191,7 +191,7 @@ std::optional<EngineClocks> AdapterInfo::GetClocks(GpuDevice& device) const {
 }
 
 std::optional<uint32_t> AdapterInfo::GetEngineClock(GpuDevice& device) const {
-    const bool isCached = device.UsesClockTable();
+    const bool isCached = device.UsesHostClockTable();
     const auto clocks = isCached ? GetCachedClocks(device) : QueryClocks(device);
     if (isCached) PrintEngineClock(*clocks);
     return clocks ? std::optional(clocks->engine) : std::nullopt;
@@ -254,7 +254,7 @@ std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const 
         limits->engine = std::min(limits->engine, present->engine);
         limits->memory = std::min(limits->memory, present->memory);
     };
-    if (device.UsesClockTable()) {
+    if (device.UsesHostClockTable()) {
         limitTo(GetClocks(device));
     } else {
         limitTo(GetLevelClocks(device, kHighestLevel));
@@ -321,7 +321,7 @@ bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
 }
 
 void AdapterInfo::RefreshDisplays(GpuDevice& device) {
-    if (!RefreshDisplayTargets(device)) TracePoint(TraceCategory::AdapterQueries);
+    if (!RefreshDisplayTargets(device)) TraceFailure(TraceCategory::AdapterQueries);
 }
 
 /// Asks the driver which of two modes displays scale pictures with; if it names neither, the last one stays.
@@ -352,7 +352,7 @@ uint32_t AdapterInfo::GetDisplayCheckWord() const { return Read(&Reported::displ
 
 uint32_t AdapterInfo::GetDisplayScalingMode() const { return Read(&Reported::displayScalingMode); }
 
-bool AdapterInfo::GetDisplayPowerFlag() const { return Read(&Reported::displayPowerFlag); }
+bool AdapterInfo::KeepsQualityOnBattery() const { return Read(&Reported::displayPowerFlag); }
 
 std::optional<DisplayTarget> AdapterInfo::GetDisplayTarget(size_t index) const {
     if (index >= kDisplayTargetCount) return {};

@@ -65,7 +65,7 @@ Status GpuDevice::Initialize() {
     }
     AdapterInfo& info = adapter_->Info();
     const auto expect = [](bool answered) {
-        if (!answered) TracePoint(TraceCategory::AdapterQueries);
+        if (!answered) TraceFailure(TraceCategory::AdapterQueries);
     };
     expect(info.QueryMemoryInfo(*this));
     info.IsPowerManaged(*this);  // the answer isn't used; why the driver is asked isn't known
@@ -103,7 +103,7 @@ const GpuJobContext* GpuDevice::GetContext(EngineKind kind) const {
 void GpuDevice::SetDecodeConfig(const DecodeConfig& config) { *decodeConfig_ = config; }
 
 /// Whether the host has sent a table of clocks, and the setting allows its use. What "VCOP" is isn't known.
-bool GpuDevice::UsesClockTable() {
+bool GpuDevice::UsesHostClockTable() {
     return adapter_->GetSettings().GetValue(Setting::EnableVCOPforclocks) == 1 &&
            adapter_->Info().Hardware().hasClockTable;
 }
@@ -112,7 +112,7 @@ uint32_t GpuDevice::ReadRegister(uint32_t number) {
     const RegisterQuestion question{.number = number};
     if (const auto answer = Ask<RegisterAnswer>(*this, driver_escape::kRegister, question))
         return answer->value;
-    TracePoint(TraceCategory::Arguments);
+    TraceFailure(TraceCategory::Arguments);
     return 0;
 }
 
@@ -138,16 +138,16 @@ void GpuDevice::UnregisterFromRegistry() {
     registry->Unregister(this, this, NoticeKind::Device);
 }
 
-/// Returns whether the announced work of this kind has ended within `limit`.
-bool GpuDevice::WaitEvent(NoticeKind kind, std::optional<platform::ms> limit) const {
+/// Returns whether the exclusive work of this kind has ended within `limit`.
+bool GpuDevice::WaitForOtherWork(NoticeKind kind, std::optional<platform::ms> limit) const {
     const auto event = static_cast<size_t>(kind);
     if (event < events_.size()) return events_[event].Wait(limit);
-    TracePoint(TraceCategory::Arguments);  // no such work is ever announced
+    TraceFailure(TraceCategory::Arguments);  // no such work is ever announced
     return true;
 }
 
-/// An event is set as long as no announced work of its kind runs.
-void GpuDevice::SetEventState(const RegistryNotice& notice) {
+/// An event is set as long as no exclusive work of its kind runs.
+void GpuDevice::OnWorkNotice(const RegistryNotice& notice) {
     const auto event = static_cast<size_t>(notice.kind);
     if (event >= events_.size()) return;
     if (notice.flag) {

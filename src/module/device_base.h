@@ -59,13 +59,13 @@ public:
     /// Returns an engine's writer with the device's lock, as applications work on several threads. Keep the
     /// pointer until the sequence is complete. Null only while the device is created or destroyed.
     platform::Locked<PacketWriter> GetEngineWriter(EngineKind kind) {
-        return {sharedLock_, writers_[static_cast<size_t>(kind)].get()};
+        return {graphicsLock_, writers_[static_cast<size_t>(kind)].get()};
     }
     platform::Locked<PacketWriter> MainWriter() { return GetEngineWriter(EngineKind::Graphics); }
     /// Returns an engine's context. Any thread may call its `const` functions. To change it, get the writer.
     const GpuJobContext* GetContext(EngineKind kind) const;
     /// The lock that comes with the writers, for work in several steps. Don't wait for the GPU with it held.
-    platform::Mutex& GraphicsLock() { return sharedLock_; }
+    platform::Mutex& GraphicsLock() { return graphicsLock_; }
 
     /// The objects that the host has created on the device.
     HostedObjects& Hosted() { return hosted_; }
@@ -79,7 +79,7 @@ public:
         if constexpr (std::is_base_of_v<ForAnyThread, Part>) {
             return parts_.Get<Part>();
         } else {
-            return platform::Locked<Part>(sharedLock_, [this] { return &parts_.Get<Part>(); });
+            return platform::Locked<Part>(graphicsLock_, [this] { return &parts_.Get<Part>(); });
         }
     }
 
@@ -103,7 +103,7 @@ public:
     /// Asks for a state of which only the host knows the meaning.
     virtual bool QueryHostState3() { return false; }
     /// Whether clocks come from the table that the host sent when it opened the adapter.
-    virtual bool UsesClockTable();
+    virtual bool UsesHostClockTable();
     virtual bool HasDisplayPlane() const { return false; }
     /// Reads a register of the GPU through the kernel-mode driver. Returns 0 if the driver refuses.
     virtual uint32_t ReadRegister(uint32_t number);
@@ -115,11 +115,11 @@ public:
     /// Returns the lock for one kind of work, such as creating a decode device. The one of
     /// `NoticeKind::Device` is held during each request to the driver.
     platform::Mutex& LockOf(NoticeKind kind) { return locks_[static_cast<size_t>(kind)]; }
-    /// Waits until no announced work of this kind is running: decoders and video processors send a notice
-    /// when they begin and end it (`AnnouncedWork`). Returns false if that takes longer than `limit`.
-    bool WaitEvent(NoticeKind kind, std::optional<platform::ms> limit = {}) const;
-    /// Takes a notice about such work: `WaitEvent` waits between those of its beginning and its end.
-    void SetEventState(const RegistryNotice& notice);
+    /// Waits until no exclusive work of this kind is running: decoders and video processors send a notice
+    /// when they begin and end it (`ExclusiveWork`). Returns false if that takes longer than `limit`.
+    bool WaitForOtherWork(NoticeKind kind, std::optional<platform::ms> limit = {}) const;
+    /// Takes a notice about such work: `WaitForOtherWork` waits between those of its beginning and its end.
+    void OnWorkNotice(const RegistryNotice& notice);
 
     void OnRegistryNotification(RegistryNotice& notice) override;
 
@@ -153,12 +153,12 @@ private:
     const HostModules modules_;
     const std::unique_ptr<DecodeConfig> decodeConfig_;
     BlitTestSettings blitTestSettings_;
-    platform::Mutex sharedLock_;  ///< comes with `writers_` and `parts_`: see `GraphicsLock`
+    platform::Mutex graphicsLock_;  ///< comes with `writers_` and `parts_`: see `GraphicsLock`
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
-    DeviceParts parts_{*this, sharedLock_};
+    DeviceParts parts_{*this, graphicsLock_};
     std::unique_ptr<BorderColorTable> borderColors_;
     const std::unique_ptr<PerfMonitor> perfMonitor_;
-    std::array<platform::ManualResetEvent, kEvents> events_;  ///< set while no announced work runs
+    std::array<platform::ManualResetEvent, kEvents> events_;  ///< set while no exclusive work runs
     std::array<platform::Mutex, kLocks> locks_;
 };
 

@@ -10,7 +10,7 @@ namespace mmd {
 /// that gets other parts.
 void DeviceParts::EndAll() {
     for (std::optional<Entry> newest;; newest.reset()) {
-        const std::scoped_lock lock(sharedLock_);
+        const std::scoped_lock lock(graphicsLock_);
         if (entries_.empty()) return;
         made_[entries_.back().type] = nullptr;
         newest.emplace(std::move(entries_.back()));

@@ -22,9 +22,10 @@ struct ForAnyThread {};
 /// know their types, only their users do. A part is created on its first use, on any thread.
 class DeviceParts {
 public:
-    /// `sharedLock` is the device's lock, which is recursive. It's taken before a part is created, as the
+    /// `graphicsLock` is the device's lock, which is recursive. It's taken before a part is created, as the
     /// constructors of some parts draw, or get other parts.
-    DeviceParts(GpuDevice& device, platform::Mutex& sharedLock) : device_(device), sharedLock_(sharedLock) {}
+    DeviceParts(GpuDevice& device, platform::Mutex& graphicsLock)
+        : device_(device), graphicsLock_(graphicsLock) {}
     DeviceParts(const DeviceParts&) = delete;
     DeviceParts& operator=(const DeviceParts&) = delete;
     ~DeviceParts() { EndAll(); }
@@ -34,7 +35,7 @@ public:
     Part& Get() {
         std::atomic<void*>& made = made_[kTypeOf<Part>];
         if (void* const part = made) return *static_cast<Part*>(part);
-        const std::scoped_lock lock(sharedLock_);
+        const std::scoped_lock lock(graphicsLock_);
         if (void* const part = made) return *static_cast<Part*>(part);
         // While a part is created, it may get others. These are then listed before it, and live longer.
         Entry entry{kTypeOf<Part>, {Make<Part>(), [](void* part) { delete static_cast<Part*>(part); }}};
@@ -46,7 +47,7 @@ public:
     /// Destroys a part that isn't in use. The next `Get` creates a new one.
     template <typename Part>
     void End() {
-        const std::scoped_lock lock(sharedLock_);
+        const std::scoped_lock lock(graphicsLock_);
         const auto found = std::ranges::find(entries_, kTypeOf<Part>, &Entry::type);
         if (found == entries_.end()) return;
         made_[found->type] = nullptr;
@@ -79,7 +80,7 @@ private:
     }
 
     GpuDevice& device_;
-    platform::Mutex& sharedLock_;
+    platform::Mutex& graphicsLock_;
     std::vector<Entry> entries_;
     /// By type; null if there is none. Any thread may read it.
     std::vector<std::atomic<void*>> made_{typeCount};

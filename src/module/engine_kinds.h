@@ -10,12 +10,12 @@ namespace mmd {
 enum class EngineKind : uint32_t {
     Graphics = 0,
     Decode = 1,
-    Plain2 = 2,
-    Plain3 = 3,
+    Unused2 = 2,
+    Unused3 = 3,
     FirstEncode = 4,       ///< first-generation encoder
     FastFirstEncode = 5,   ///< first-generation encoder for urgent pictures
     OldDisplayEncode = 6,  ///< first-generation encoder for what displays show
-    Plain7 = 7,
+    Unused7 = 7,
     Jpeg = 8,
     DisplayEncode = 9,  ///< encodes what displays show, and takes messages that applications write
     Encode10 = 10,
@@ -36,7 +36,7 @@ enum class EngineKind : uint32_t {
 inline constexpr size_t kEngineKindCount = 24;
 
 /// Returns the kind that is `places` after another one.
-constexpr EngineKind EngineBehind(EngineKind first, uint32_t places) {
+constexpr EngineKind EngineAfter(EngineKind first, uint32_t places) {
     return static_cast<EngineKind>(static_cast<uint32_t>(first) + places);
 }
 

@@ -10,7 +10,7 @@ namespace mmd {
 /// Closes the context completely and opens it again. Why only JPEG engines can do that isn't known.
 Status GpuJobContext::Reopen(const EngineRequest& request, EngineStream& stream) {
     if (kind_ != EngineKind::Jpeg && kind_ != EngineKind::NewJpeg) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         return Status::NotSupported;
     }
     const uint32_t uses = useCount_;

@@ -20,8 +20,8 @@ bool IsEncoder(EngineKind kind) {
 /// Whether the library numbers the engine's fences. For decoders, it doesn't if it may send no requests to
 /// the driver; why isn't known.
 bool GpuJobFence::IsTracked(EngineKind kind) const {
-    if (kind == EngineKind::Decode) return !info_.Hardware().forbidsEscapes;
-    return IsEncoder(kind) && info_.Hardware().followsEncoders;
+    if (kind == EngineKind::Decode) return !info_.Hardware().forbidsDriverRequests;
+    return IsEncoder(kind) && info_.Hardware().hasEncoderFences;
 }
 
 GpuJobFence::Values* GpuJobFence::ValuesOf(EngineKind kind) {

@@ -61,7 +61,7 @@ void HostedObjects::EndWhere(Condition condition) {
 void HostedObjects::EndAll() {
     // Objects with threads go first: such a thread may be using an object that the host is still creating,
     // and which isn't in the list yet.
-    EndWhere([](const HostedObject& object) { return object.HasWorker(); });
+    EndWhere([](const HostedObject& object) { return object.MustEndFirst(); });
     EndWhere([](const HostedObject&) { return true; });
 }
 

@@ -22,7 +22,7 @@ public:
     Ticket GetTicket() const { return ticket_; }
     /// Whether the object may have a thread that uses further objects of the device. A device that ends
     /// destroys such objects before the others.
-    virtual bool HasWorker() const { return false; }
+    virtual bool MustEndFirst() const { return false; }
 
 private:
     friend class HostedObjects;

@@ -16,7 +16,7 @@ constinit std::atomic<ObjectRegistry*> attachedRegistry = nullptr;
 
 ObjectRegistry* ObjectRegistry::Get() {
     ObjectRegistry* const registry = attachedRegistry.load(std::memory_order_acquire);
-    if (!registry) TracePoint(TraceCategory::Arguments);
+    if (!registry) TraceFailure(TraceCategory::Arguments);
     return registry;
 }
 
@@ -27,7 +27,7 @@ ObjectRegistry::~ObjectRegistry() { attachedRegistry.store(nullptr, std::memory_
 /// Adds a registration. Without memory for it, only logs that. A null device is logged, too, though notices
 /// that concern no device need it; why isn't known.
 void ObjectRegistry::Register(TrackedObject* owner, GpuDevice* device, NoticeKind kind) {
-    if (!device) TracePoint(TraceCategory::Arguments);
+    if (!device) TraceFailure(TraceCategory::Arguments);
     if (!owner) return;
     auto& [kindLock, registrations] = ListenersFor(kind);
     const std::scoped_lock lock(kindLock);
@@ -38,13 +38,13 @@ void ObjectRegistry::Register(TrackedObject* owner, GpuDevice* device, NoticeKin
         registrations.insert(last == registrations.rend() ? registrations.end() : last.base(),
                              {owner, device});
     } catch (const std::bad_alloc&) {
-        TracePoint(TraceCategory::Arguments);
+        TraceFailure(TraceCategory::Arguments);
     }
 }
 
 /// Removes one registration of the owner for this device.
 void ObjectRegistry::Unregister(TrackedObject* owner, GpuDevice* device, NoticeKind kind) {
-    if (!device) TracePoint(TraceCategory::Arguments);
+    if (!device) TraceFailure(TraceCategory::Arguments);
     auto& [kindLock, registrations] = ListenersFor(kind);
     const std::scoped_lock lock(kindLock);
     const auto found = std::ranges::find(registrations, Registration{owner, device});

@@ -77,7 +77,7 @@ void HostCallbacks::TakeFrom(const MmdllHostRecord& record) {
     if (record.HostQueryAllocationInfo) {
         take(HostQueryAllocationInfo, record.HostQueryAllocationInfo);
         // Hosts with this callback also answer the query `ExtendedAddress`, which surfaces then use.
-        take(queriesExtendedHandles, record.HostAddAllocationRefEx != nullptr);
+        take(queriesExtendedAddresses, record.HostAddAllocationRefEx != nullptr);
     }
     takeIfSet(&Record::HostSetColorConversion, &Record::HostAcquireCommandBuffer,
               &Record::HostReleaseCommandBuffer, &Record::HostAddAllocationRef,

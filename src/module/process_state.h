@@ -24,7 +24,7 @@ namespace mmd {
 struct HostCallbacks : MmdllHostRecord {
     /// Whether surfaces ask for their GPU address with `HostSurfaceQuery::ExtendedAddress`, which only hosts
     /// with `HostAddAllocationRefEx` answer, and not with `Address`.
-    bool queriesExtendedHandles = false;
+    bool queriesExtendedAddresses = false;
 
     /// Takes over all callbacks except those for overlays, which the library replaces by its own functions.
     void TakeFrom(const MmdllHostRecord& record);

@@ -16,7 +16,7 @@ std::unique_ptr<NativeThread> NativeThread::Start(std::function<uint32_t()> body
             run();
             run = nullptr;  // `Join` promises that what it contains is destroyed
             progress->ended.Set();
-            if (progress->state.exchange(State::Ended) == State::Abandoned) LetOwnLibraryGoWithThread();
+            if (progress->state.exchange(State::Ended) == State::Abandoned) LetLibraryUnloadAfterThread();
         });
         return started;
     });
@@ -42,11 +42,11 @@ void NativeThread::Abandon() {
     if (!thread_.joinable()) return;
     // The library must stay loaded until the thread has ended, even if the host unloads it. The thread
     // releases it then, unless the system has refused to hold it.
-    const bool isHeld = HoldOwnLibrary();
+    const bool isHeld = KeepLibraryLoaded();
     const State earlier = progress_->state.exchange(isHeld ? State::Abandoned : State::Running);
     if (earlier != State::Ended) return thread_.detach();
     thread_.join();  // it is about to end
-    if (isHeld) LetOwnLibraryGo();
+    if (isHeld) LetLibraryUnload();
 }
 
 uint32_t NativeThread::Id() const {

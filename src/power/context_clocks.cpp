@@ -44,11 +44,11 @@ Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
         case EngineKind::DisplayEncode:
         case EngineKind::Encode11:
             return isDxx && IsSlow(info) ? Need::FirstEncode : Need::Nothing;
-        case EngineKind::Plain3:  // no device has this engine today
+        case EngineKind::Unused3:  // no device has this engine today
             return isDxx && info.GetFamilyId() == 130 ? Need::Fixed : Need::Nothing;
         case EngineKind::Graphics:
-        case EngineKind::Plain2:
-        case EngineKind::Plain7:
+        case EngineKind::Unused2:
+        case EngineKind::Unused7:
         case EngineKind::Register:
             return Need::Nothing;
         case EngineKind::SimpleEncode:
@@ -98,7 +98,7 @@ Status ChooseClocks(GpuDevice& device, Need need, ClockRules rules, std::optiona
     const bool encodesWithDecoder = need == Need::EncodingDecode;
     clocks = need == Need::Fixed ? EngineClocks{100'000, 100'000} : EngineClocks{};
     if (!DependsOnCurrent(info, need, rules)) return Status::Ok;
-    if (encodesWithDecoder && device.UsesClockTable()) {
+    if (encodesWithDecoder && device.UsesHostClockTable()) {
         clocks = ClocksOfEncodingDecode(info, info.GetCachedClocks(device), rules);
         return Status::Ok;
     }

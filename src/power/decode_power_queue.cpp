@@ -27,7 +27,7 @@ bool MayWait(DecodePowerLevel from, DecodePowerLevel to) {
 /// An engine's number in messages to the driver: fixed for the first eight kinds, the host's for the others.
 /// Engines that share a number are one to the driver.
 uint32_t EngineCodeOf(EngineKind engine, const GpuDevice& device) {
-    // Graphics, Decode, Plain2, Plain3, FirstEncode, FastFirstEncode, OldDisplayEncode, Plain7
+    // Graphics, Decode, Unused2, Unused3, FirstEncode, FastFirstEncode, OldDisplayEncode, Unused7
     constexpr std::array<uint8_t, 8> kCodes{0, 3, 4, 8, 9, 10, 9, 8};
     const auto kind = static_cast<size_t>(engine);
     return kind < kCodes.size() ? kCodes[kind] : InfoOf(device).GetHostEngine(engine);
@@ -44,7 +44,7 @@ bool Send(GpuDevice& device, EngineKind engine, EngineClockRequest<Clocks> messa
         context->SendEscape(DriverEscapes::kDriverRequest, request.Bytes(), WritableBytes(answer)) == 0) {
         return true;
     }
-    TracePoint(TraceCategory::Commands);
+    TraceFailure(TraceCategory::Commands);
     return false;
 }
 
@@ -112,8 +112,8 @@ std::optional<Status> DecodePowerQueue::SendClocks(GpuDevice& device, const Cloc
                                                    uint32_t mode, EngineKind engine, EngineClocks* offered) {
     if (!RequestsClocksOfEngines(device) || !NeedsClockRequests(device)) return Status::Ok;
     const bool isKnownMode = mode < ClockMessage::kModes;
-    if (!isKnownMode) TracePoint(TraceCategory::Arguments);
-    if (!isKnownMode || device.UsesClockTable()) {
+    if (!isKnownMode) TraceFailure(TraceCategory::Arguments);
+    if (!isKnownMode || device.UsesHostClockTable()) {
         if (offered) *offered = InfoOf(device).GetCachedClocks(device);
         return isKnownMode ? Status::Ok : Status::NotSupported;
     }
@@ -139,7 +139,7 @@ Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineL
     if (!RequestsClocksOfEngines(device)) return Status::Ok;
     using Message = EngineClockRequest<ClockBounds>;
     if (mode >= Message::kModes) {
-        TracePoint(TraceCategory::Arguments);
+        TraceFailure(TraceCategory::Arguments);
         return Status::NotSupported;
     }
     EngineClockAnswer answer;
@@ -156,7 +156,7 @@ Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineL
 /// reports none. All 0 (unknown), which is no failure, if the settings forbid requests for whole engines.
 std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDevice& device) {
     if (!RequestsClocksOfEngines(device)) return SustainableClocks{};
-    if (device.UsesClockTable()) {
+    if (device.UsesHostClockTable()) {
         const EngineClocks clocks = InfoOf(device).GetCachedClocks(device);
         return SustainableClocks{.engine = clocks.engine / kClockUnitsPerMHz,
                                  .memory = clocks.memory / kClockUnitsPerMHz};

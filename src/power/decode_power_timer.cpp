@@ -54,7 +54,7 @@ Status DecodePowerTimer::SetLevel(GpuDevice& device, DecodePowerLevel level, std
 void DecodePowerTimer::SetLater(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay) {
     pending_ = {&device, level, platform::Ticks() + delay.count() * platform::kTicksPerSecond};
     if (timer_.Start(delay)) return;
-    TracePoint(TraceCategory::System);
+    TraceFailure(TraceCategory::System);
     pending_.reset();
 }
 
@@ -63,7 +63,7 @@ Status DecodePowerTimer::PostLevelAsync(GpuDevice& device, DecodePowerLevel leve
     if (!sendsLevels_) return Status::Ok;
     std::unique_ptr<PoolTask> task(new (std::nothrow) PostedLevel(*this, device, level));
     if (!task) {
-        TracePoint(TraceCategory::Queuing);
+        TraceFailure(TraceCategory::Queuing);
         return Status::Failed;
     }
     NoteRequest(level);

@@ -39,7 +39,7 @@ size_t DataSize(uint32_t type, const std::byte* data) {
         case HostEvent::Displays: {
             uint32_t count = 0;
             if (data) std::memcpy(&count, data + offsetof(HostDisplaysEvent, count), sizeof(count));
-            if (count > HostDisplaysEvent::kMost) TracePoint(TraceCategory::Arguments);
+            if (count > HostDisplaysEvent::kMost) TraceFailure(TraceCategory::Arguments);
             return offsetof(HostDisplaysEvent, displays) +
                    sizeof(HostDisplay) * std::min<size_t>(count, HostDisplaysEvent::kMost);
         }
@@ -119,7 +119,7 @@ void EventDispatcher::Post(GpuDevice* device, uint32_t type, const void* data) {
         event.size = size;
         std::memcpy(event.data.bytes.data(), bytes, size);
     } else if (type != HostEvent::Power) {
-        TracePoint(TraceCategory::Events);
+        TraceFailure(TraceCategory::Events);
         return;
     }
     device->Adapter().Dispatcher().Dispatch(*device, event);
@@ -140,7 +140,7 @@ void EventDispatcher::Unregister(GpuDevice& device) {
 void EventDispatcher::OnRegistryNotification(RegistryNotice& notice) {
     if (notice.kind != NoticeKind::PowerSetting) return;
     if (!notice.device || !notice.powerState) {
-        TracePoint(TraceCategory::Events);
+        TraceFailure(TraceCategory::Events);
         return;
     }
     Event event{.type = kPowerSetting, .size = sizeof(PowerStateBlock)};
@@ -163,7 +163,7 @@ void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
     if (*queues) {
         QueueEvent(device, event);
     } else {
-        HandleQueued(device);  // an older event would overwrite this one's contents later
+        HandleQueuedEvents(device);  // an older event would overwrite this one's contents later
         HandleEvent(device, event);
     }
 }
@@ -172,7 +172,7 @@ void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
 std::optional<bool> EventDispatcher::QueuesEvents() const {
     if (!adapter_.Pool() || !adapter_.GetSettings().IsOn(Setting::EnableVistaQueuedEvents)) return false;
     const std::optional<bool> queues = adapter_.Quality().QueuesHostEvents();
-    if (!queues) TracePoint(TraceCategory::Events);
+    if (!queues) TraceFailure(TraceCategory::Events);
     return queues;
 }
 
@@ -180,8 +180,8 @@ std::optional<bool> EventDispatcher::QueuesEvents() const {
 void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     std::unique_ptr<PoolTask> task(new (std::nothrow) QueuedEvent(*this, device, event));
     if (!task) {
-        TracePoint(TraceCategory::Queuing);
-        HandleQueued(device);  // as in `Dispatch`
+        TraceFailure(TraceCategory::Queuing);
+        HandleQueuedEvents(device);  // as in `Dispatch`
         HandleEvent(device, event);
         return;
     }
@@ -196,7 +196,7 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
     // Blits deliver them. Devices that only decode or encode would keep all events until they end.
     constexpr size_t kMostQueued = 16;
-    if (adapter_.Pool()->CountFor(WorkerKind::Events, this) >= kMostQueued) DeliverQueued();
+    if (adapter_.Pool()->CountFor(WorkerKind::Events, this) >= kMostQueued) HandleQueuedEventsAsync();
 }
 
 /// Stores the event's contents in the adapter, and lets the quality manager react to them.
@@ -214,7 +214,7 @@ void EventDispatcher::TryTo(uint32_t type, Reaction reaction) {
     try {
         reaction();
     } catch (const std::bad_alloc&) {
-        TracePoint(TraceCategory::Events);
+        TraceFailure(TraceCategory::Events);
         MarkFailed(type);
     }
 }
@@ -319,11 +319,11 @@ void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
     }
 }
 
-void EventDispatcher::DeliverQueued() {
+void EventDispatcher::HandleQueuedEventsAsync() {
     if (ThreadPool* pool = adapter_.Pool()) pool->Wake(WorkerKind::Events);
 }
 
-void EventDispatcher::HandleQueued(GpuDevice& device) {
+void EventDispatcher::HandleQueuedEvents(GpuDevice& device) {
     if (ThreadPool* pool = adapter_.Pool()) pool->Flush(WorkerKind::Events, this);
     if (failed_ != 0) RetryFailed(device);
 }

@@ -30,10 +30,10 @@ public:
     void OnRegistryNotification(RegistryNotice& notice) override;
 
     /// Lets the thread pool handle the queued events.
-    void DeliverQueued();
+    void HandleQueuedEventsAsync();
     /// Handles the queued events now, and repeats what has failed before. Called before any device of the
     /// adapter starts to work, whichever the host posted them to, and before a device is destroyed.
-    void HandleQueued(GpuDevice& device);
+    void HandleQueuedEvents(GpuDevice& device);
     /// Drops the queued events without handling them.
     void PurgeAll();
 

@@ -86,7 +86,7 @@ void PowerServices::Subscribe(size_t setting) {
         kSettings[setting],
         [this](const Guid& changed, std::span<const std::byte> data) { OnPowerSetting(changed, data); });
     if (subscriptions_[setting]) return;
-    TracePoint(TraceCategory::System);
+    TraceFailure(TraceCategory::System);
     for (auto& earlier : subscriptions_) earlier.reset();
     RefreshAll();
 }
@@ -137,7 +137,7 @@ int32_t PowerServices::GetVideoPlaybackLevel() {
 void PowerServices::Broadcast(GpuDevice* device) {
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry) {
-        TracePoint(TraceCategory::System);
+        TraceFailure(TraceCategory::System);
         return;
     }
     const std::scoped_lock lock(lock_);

@@ -146,7 +146,7 @@ void VideoLoadTracker::Close(GpuDevice& device, EngineKind engine, const EngineS
         return other.device == &device && other.engine == engine && other.handle == stream.handle;
     });
     if (found == streams_.end()) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         return;
     }
     // The group's other streams may need lower clocks. After its last one, the driver's power state isn't
@@ -158,7 +158,7 @@ void VideoLoadTracker::Close(GpuDevice& device, EngineKind engine, const EngineS
         if (std::ranges::none_of(streams_, isInGroup)) {
             handles_[*group] = 0;
         } else if (isManaged && ApplyHighestLevel(device, *group) != Status::Ok) {
-            TracePoint(TraceCategory::Commands);
+            TraceFailure(TraceCategory::Commands);
         }
     }
     if (const auto writer = device.GetEngineWriter(engine)) writer->Context().Close(stream);
@@ -198,7 +198,7 @@ std::optional<std::array<Level, 6>> VideoLoadTracker::Levels(GpuDevice& device) 
 /// six levels that are needed here. From lists without them, `ChooseLevels` picks six.
 Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     std::vector<Level> offered;
-    if (device.UsesClockTable()) {
+    if (device.UsesHostClockTable()) {
         const auto cached = CachedLevels(device.Adapter());
         const auto isUsed = [](const Level& level) { return level.engine != 0; };  // others are all 0
         const auto used = static_cast<size_t>(std::ranges::count_if(cached, isUsed));
@@ -238,10 +238,10 @@ Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
         most = &stream;
         highest = level;
     }
-    if (!most || device.UsesClockTable()) return Status::Ok;
+    if (!most || device.UsesHostClockTable()) return Status::Ok;
     Status status = RequestLevel(device, *most, highest);
     if (status != Status::Ok) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         highest.lowestEngine = highest.lowestMemory = 0;
         status = RequestLevel(device, *most, highest);
     }

@@ -50,7 +50,7 @@ bool JsonReader::Expect(char letter) {
 void JsonReader::PrepareValue() {
     SkipSpace();
     if (places_.back() != Place::Array) return;
-    if (rest_.empty()) return TracePoint(TraceCategory::Json);
+    if (rest_.empty()) return TraceFailure(TraceCategory::Json);
     if (!rest_.starts_with(']') && (isFirst_ || Expect(','))) Push(Place::Value);
 }
 
@@ -59,7 +59,7 @@ JsonReader::Type JsonReader::PeekType() {
     PrepareValue();
     if (places_.back() != Place::Value) return Type::None;
     if (rest_.empty()) {
-        TracePoint(TraceCategory::Json);
+        TraceFailure(TraceCategory::Json);
         return Type::None;
     }
     switch (rest_.front()) {
@@ -93,7 +93,7 @@ bool JsonReader::BeginObject() {
 std::optional<std::string> JsonReader::NextKey() {
     SkipSpace();
     if (places_.back() != Place::Object || rest_.empty()) {
-        TracePoint(TraceCategory::Json);
+        TraceFailure(TraceCategory::Json);
         return {};
     }
     if (rest_.starts_with('}') || (!isFirst_ && !Expect(','))) return {};
@@ -151,7 +151,7 @@ int32_t JsonReader::ReadInt() {
 
 bool JsonReader::SkipWord(std::string_view word) {
     if (!rest_.starts_with(word)) {
-        TracePoint(TraceCategory::Json);
+        TraceFailure(TraceCategory::Json);
         return false;
     }
     rest_.remove_prefix(word.size());

@@ -18,7 +18,7 @@ LogFolder::LogFolder() { currentFolder.store(this, std::memory_order_release); }
 LogFolder::~LogFolder() { currentFolder.store(nullptr, std::memory_order_release); }
 
 void LogFolder::Set(std::string_view path) {
-    if (path.empty() || path.size() > kLongestPath) return TracePoint(TraceCategory::System);
+    if (path.empty() || path.size() > kLongestPath) return TraceFailure(TraceCategory::System);
     const std::scoped_lock lock(lock_);
     path_ = platform::AsFolder(std::string(path));
 }

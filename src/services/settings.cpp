@@ -139,7 +139,7 @@ bool Settings::ReadKeyValues(std::string_view path, std::string_view subkey) {
     if (start == std::string_view::npos) return false;
 
     const std::string key = std::string(path.substr(start)).append(subkey);
-    if (key.size() > kLongestKey) TracePoint(TraceCategory::Settings);
+    if (key.size() > kLongestKey) TraceFailure(TraceCategory::Settings);
     const auto values = platform::ReadKey(key);
     if (!values) return false;
     for (const platform::StoredValue& value : *values) {

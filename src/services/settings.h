@@ -65,7 +65,7 @@ public:
         const auto index = static_cast<uint32_t>(id);
         if (index < kIdCount) [[likely]]
             return values_[index];
-        TracePoint(TraceCategory::Settings);
+        TraceFailure(TraceCategory::Settings);
         return kNotSet;
     }
     bool IsOn(Setting id) const { return GetValue(id) != 0; }

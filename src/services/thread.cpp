@@ -29,19 +29,19 @@ bool Thread::Start(Body body, platform::Priority priority) try {
         try {
             run(*control);
         } catch (const std::bad_alloc&) {
-            TracePoint(TraceCategory::Threads);
+            TraceFailure(TraceCategory::Threads);
         }
         return 0u;
     });
     if (!running->native) {
-        TracePoint(TraceCategory::Threads);
+        TraceFailure(TraceCategory::Threads);
         return false;
     }
     if (priority != platform::Priority::Normal) running->native->SetPriority(priority);
     running_ = std::move(running);
     return true;
 } catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::Threads);
+    TraceFailure(TraceCategory::Threads);
     return false;
 }
 

@@ -34,7 +34,7 @@ void RunHere(PoolTask& task) {
     try {
         task.Run();
     } catch (const std::bad_alloc&) {
-        TracePoint(TraceCategory::Threads);
+        TraceFailure(TraceCategory::Threads);
     }
 }
 
@@ -162,7 +162,7 @@ size_t ThreadPool::CountFor(WorkerKind kind, const void* owner) {
 /// Moves tasks in their order, while neither of them can run.
 void ThreadPool::MoveTasks(WorkerKind from, WorkerKind to, const void* owner) {
     if (from == to) {
-        TracePoint(TraceCategory::Arguments);
+        TraceFailure(TraceCategory::Arguments);
         return;
     }
     {

@@ -66,8 +66,8 @@ void RecordTrace(const std::source_location& place) noexcept;
 
 /// Logs that something failed or was unexpected here, if the category is switched on. The system's event log
 /// gets the source file and line, and no text.
-inline void TracePoint(TraceCategory category,
-                       const std::source_location& place = std::source_location::current()) noexcept {
+inline void TraceFailure(TraceCategory category,
+                         const std::source_location& place = std::source_location::current()) noexcept {
     if (detail::traceEnabled[static_cast<size_t>(category)].load(std::memory_order_relaxed)) [[unlikely]] {
         detail::RecordTrace(place);
     }

@@ -8,7 +8,7 @@ namespace mmd {
 /// Returns `status`, and logs the caller's place unless it is `Ok`.
 inline Status Traced(TraceCategory category, Status status,
                      const std::source_location& place = std::source_location::current()) noexcept {
-    if (status != Status::Ok) TracePoint(category, place);
+    if (status != Status::Ok) TraceFailure(category, place);
     return status;
 }
 

@@ -27,7 +27,7 @@ T Truncate(float value) {
 TweakParameters::TweakParameters(const Settings& settings) {
     if (settings.GetValue(Setting::TPActive) != 1) return;
     block_ = platform::SharedBlock::Open(TuningBlock::kName, TuningBlock::kMutexName, TuningBlock::kSize);
-    if (!block_) TracePoint(TraceCategory::Objects);
+    if (!block_) TraceFailure(TraceCategory::Objects);
 }
 
 TweakParameters::~TweakParameters() = default;

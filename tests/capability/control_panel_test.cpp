@@ -177,7 +177,7 @@ TEST(ControlPanel, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
             computer.adapter.Quality().SetStreamInfoDX11(computer.device, film);
             return computer.manager.QueryCurrent(Deinterlace);
         };
-        computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetDx11VideoQuality(true); });
+        computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetNeedsPermission(true); });
         EXPECT_EQ(methodOf(), 8u);
         EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
         computer.Choose("DeintAutoDetect", {});

@@ -64,7 +64,7 @@ struct EngineComputer {
         std::array<std::byte, 1024> data{};
         for (const auto& [offset, word] : words) std::memcpy(&data[offset], &word, sizeof(word));
         bed.Entries().PostEvent(&device, event, data.data());
-        adapter.Dispatcher().HandleQueued(device);
+        adapter.Dispatcher().HandleQueuedEvents(device);
     }
 
     /// Connects this number of 1920 x 1080 displays, and sends the host's event for it.
@@ -82,7 +82,7 @@ struct EngineComputer {
             std::memcpy(&data[kFirst + i * kSize], &display, sizeof(display));
         }
         bed.Entries().PostEvent(&device, kDisplaysEvent, data.data());
-        adapter.Dispatcher().HandleQueued(device);
+        adapter.Dispatcher().HandleQueuedEvents(device);
     }
 
     platform::ManualClock clock;

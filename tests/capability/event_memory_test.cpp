@@ -86,12 +86,12 @@ class Player {
 public:
     Player(const sim::HostDescription& description, bool isQueued, bool decodes = true)
         : computer_(description) {
-        if (isQueued) computer_.manager.AddHoldReference();
+        if (isQueued) computer_.manager.AddVideoProcessor();
         computer_.SetDisplays(1);
         if (decodes) {
             computer_.manager.OpenDevice(computer_.device, true);
             computer_.manager.RegisterDecodeStream(computer_.device, kFilm, 1);
-            computer_.manager.TouchDecodeStream(computer_.device, 1);
+            computer_.manager.NoteDecodedPicture(computer_.device, 1);
         }
         Show();
         computer_.bed.ConnectDisplays({3, {3840, 2160, 32, 60, false}});
@@ -261,7 +261,7 @@ TEST(EventMemory, RunsOutWithoutALossOfChoicesOnDirect3D11) {
             EventDispatcher::Post(&device, HostEvent::VideoSettings, &settings);
             hasFailed = heap.HasFailed();
         }
-        device.Adapter().Dispatcher().HandleQueued(device);  // as each blit does
+        device.Adapter().Dispatcher().HandleQueuedEvents(device);  // as each blit does
         EXPECT_EQ(device.Adapter().Panel().GetStrengths().denoise, 80) << nth;
     }
 }

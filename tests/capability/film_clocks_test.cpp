@@ -78,7 +78,7 @@ public:
 
     void Decode(GpuDevice& device, uint32_t stream) {
         device.Get<FrameRateTracker>().CountFrame();
-        QualityOf(device).TouchDecodeStream(device, stream);
+        QualityOf(device).NoteDecodedPicture(device, stream);
         Settle(device);
     }
 
@@ -179,7 +179,7 @@ public:
     }
 
     void Settle(GpuDevice& device) {
-        DispatcherOf(device).HandleQueued(device);
+        DispatcherOf(device).HandleQueuedEvents(device);
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
     }
 
@@ -278,7 +278,7 @@ TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
                              << film.height << " at " << film.rate << (film.hasFields ? " with fields" : ""));
                 FilmComputer computer(ComputerWith(gpu), way);
                 GpuDevice& device = computer.OpenDevice();
-                QualityOf(device).AddHoldReference();
+                QualityOf(device).AddVideoProcessor();
                 Clocks playing;
                 {
                     Screening screening(computer, device, film, 1);
@@ -308,7 +308,7 @@ TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
                 EXPECT_LE(ended.memory, playing.memory);
                 computer.clock.Advance(seconds(3));
                 EXPECT_EQ(computer.Given(), Clocks{});
-                QualityOf(device).ReleaseHoldReference();
+                QualityOf(device).RemoveVideoProcessor();
             }
         }
     }
@@ -321,7 +321,7 @@ TEST(FilmClocks, GrowWithTheFilmsOfAPicture) {
             SCOPED_TRACE(testing::Message() << chip.family << '.' << chip.revision << ", way " << int(way));
             FilmComputer computer({.chip = chip}, way);
             GpuDevice& device = computer.OpenDevice();
-            QualityOf(device).AddHoldReference();
+            QualityOf(device).AddVideoProcessor();
             const Film film;
             std::vector<std::unique_ptr<Screening>> films;
             const auto show = [&] {
@@ -369,7 +369,7 @@ TEST(FilmClocks, SufficeAllDay) {
             std::vector<GpuDevice*> devices;
             for (int i = 0; i < (way == Way::Direct3D11 ? 1 : 2); ++i) {
                 devices.push_back(&computer.OpenDevice());
-                QualityOf(*devices[0]).AddHoldReference();
+                QualityOf(*devices[0]).AddVideoProcessor();
             }
             std::vector<std::unique_ptr<Screening>> films;
             uint32_t streams = 0;

@@ -16,7 +16,7 @@ inline GpuFacts PlainGpu(uint32_t family, uint32_t revision) {
     gpu.memorySize = uint64_t{2} << 30;
     gpu.memoryWidth = 128;
     gpu.memoryKind = 32;
-    gpu.memoryFigure = 4000;
+    gpu.memorySpeed = 4000;
     gpu.platformYear = 2016;
     gpu.currentClocks = EngineClocks{kEngineClock, kMemoryClock};
     gpu.playbackClocks = LevelClocks{kEngineClock, kMemoryClock, kVideoClock, kVideoClock};

@@ -5,7 +5,7 @@
 
 #include "capability/queue_pause.h"
 #include "engine_computer.h"
-#include "frontend/d3d11/blit_notices.h"
+#include "frontend/d3d11/host_event_pause.h"
 #include "module/process_state.h"
 #include "power/decode_power_queue.h"
 #include "services/bytes.h"
@@ -43,7 +43,7 @@ TEST(QualityManager, GivesAStreamTheFeaturesAndClocksThatItNeeds) {
         EXPECT_EQ(computer.manager.QueryCurrent(Scaling), 1u);
         EXPECT_EQ(computer.SentClocks(), Clocks{}) << "nobody wants clocks";
 
-        computer.manager.AddHoldReference();
+        computer.manager.AddVideoProcessor();
         for (const bool isFirst : {true, false}) {
             computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
             EXPECT_EQ(computer.SentClocks().size(), isFirst && c.isRequested);
@@ -129,7 +129,7 @@ TEST(QualityManager, GivesDecodeEnginesTheirClocksBehindAPause) {
         computer.clock.Advance(seconds(3));
         computer.SentClocks();
         computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080));
-        computer.manager.TouchDecodeStream(computer.device, 7);
+        computer.manager.NoteDecodedPicture(computer.device, 7);
         const Clocks behind = computer.SentClocks();
         EXPECT_EQ(std::ranges::count(behind, playing[0]), 1);
     }
@@ -143,7 +143,9 @@ TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
     for (const uint32_t handle : {1u, 2u})
         ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, handle), Status::Ok);
     const auto deinterlacing = [&] { return computer.manager.QueryCurrent(Deinterlace); };
-    const auto decode = [&](uint32_t handle) { computer.manager.TouchDecodeStream(computer.device, handle); };
+    const auto decode = [&](uint32_t handle) {
+        computer.manager.NoteDecodedPicture(computer.device, handle);
+    };
 
     decode(1);
     EXPECT_EQ(deinterlacing(), 8u);
@@ -170,7 +172,7 @@ TEST(QualityManager, GivesAFilmBackWhatAnotherTook) {
     };
     EXPECT_EQ(show(), 8u);
     computer.manager.RegisterDecodeStream(computer.device, kFilm, 1);
-    computer.manager.TouchDecodeStream(computer.device, 1);
+    computer.manager.NoteDecodedPicture(computer.device, 1);
     EXPECT_EQ(show(), 4u);
     computer.manager.UnregisterDecodeStream(computer.device, 1);
     EXPECT_EQ(show(), 8u);
@@ -182,7 +184,7 @@ TEST(QualityManager, LeavesAFilmsLastPictureAsItWas) {
     StreamDescriptor part = Picture(720, 576, 64);
     part.isDecoded = true;
     computer.manager.RegisterDecodeStream(computer.device, kFilm, 1);
-    computer.manager.TouchDecodeStream(computer.device, 1);
+    computer.manager.NoteDecodedPicture(computer.device, 1);
     for (int i = 0; i < 2; ++i) {
         computer.manager.SetStreamInfoDX9(computer.device, part);
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 4u);
@@ -229,7 +231,7 @@ TEST(QualityManager, LetsAProviderAnswer) {
                            EXPECT_EQ(notice->table[0].value, 8u);
                            notice->table[0].value = 4;
                        }});
-    computer.manager.TellProvider(1, 2);
+    computer.manager.ReportModesToProvider(1, 2);
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 4u);
     EXPECT_EQ(computer.manager.QueryAvailable(Scaling), 1u) << "the table tells what runs, not what may run";
     provider.Register({});
@@ -323,7 +325,7 @@ TEST(QualityManager, ForgetsWhatTheDriverRefusedOnce) {
         computer.SentClocks();
         const bool isOpen = computer.manager.OpenDevice(computer.device, true) == Status::Ok;
         if (isOpen && computer.manager.RegisterDecodeStream(computer.device, kFilm, 1) == Status::Ok)
-            computer.manager.TouchDecodeStream(computer.device, 1);
+            computer.manager.NoteDecodedPicture(computer.device, 1);
         if (isRestless) {
             computer.SetDisplays(2);
             computer.Post(2, {});
@@ -371,7 +373,7 @@ TEST(QualityManager, LowersClocksForTheFilmThatRemains) {
             computer.manager.OpenDevice(*device, true);
             computer.manager.RegisterDecodeStream(*device, kFilm, handle);
             settle();
-            computer.manager.TouchDecodeStream(*device, handle);
+            computer.manager.NoteDecodedPicture(*device, handle);
             settle();
         }
         computer.manager.UnregisterDecodeStream(*other.Library(), other.Library()->SerialNumber() + 1);
@@ -381,7 +383,7 @@ TEST(QualityManager, LowersClocksForTheFilmThatRemains) {
         EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::High);
         for (int i = 0; i < 2; ++i) {
             computer.clock.Advance(seconds(16));
-            computer.manager.TouchDecodeStream(computer.device, computer.device.SerialNumber() + 1);
+            computer.manager.NoteDecodedPicture(computer.device, computer.device.SerialNumber() + 1);
         }
         EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Middle);
         computer.manager.CloseDevice(computer.device);
@@ -395,7 +397,7 @@ TEST(QualityManager, KeepsClocksWhileFilmsTakeTurns) {
                                   sim::ChipFor(135, 1), sim::kChip135, sim::kChip141, sim::kChip142}) {
         SCOPED_TRACE(NameOf(chip));
         Computer computer({.chip = chip});
-        computer.manager.AddHoldReference();
+        computer.manager.AddVideoProcessor();
         const auto show = [&](uint32_t processor, uint32_t width, uint32_t height) {
             computer.clock.Advance(std::chrono::milliseconds(20));
             StreamDescriptor film = Picture(width, height);
@@ -464,7 +466,7 @@ TEST(QualityManager, GivesFilmsTheClocksThatWereRefusedAsTheyBegan) {
     EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kStereoFilm, 1), Status::Ok);
     settle();
     ASSERT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Low);
-    computer.manager.TouchDecodeStream(computer.device, 1);
+    computer.manager.NoteDecodedPicture(computer.device, 1);
     settle();
     EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Highest);
     computer.manager.UnregisterDecodeStream(computer.device, 1);
@@ -484,7 +486,7 @@ TEST(QualityManager, EndsFilmsWithoutMemory) {
             computer.manager.OpenDevice(computer.device, true);
             EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
             settle();
-            computer.manager.TouchDecodeStream(computer.device, 1);
+            computer.manager.NoteDecodedPicture(computer.device, 1);
             settle();
             EXPECT_EQ(levels.HighOnes(), 1);
             const auto endWithout = [&](auto step) {
@@ -506,14 +508,14 @@ TEST(QualityManager, HearsOfPicturesWithoutMemory) {
         // The timer that waits for the end of videos is running already.
         ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 2), Status::Ok);
         computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests);
-        computer.manager.TouchDecodeStream(computer.device, 2);
+        computer.manager.NoteDecodedPicture(computer.device, 2);
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed; ++nth) {
             ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
             computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests);
             {
                 const FailingHeap heap(nth);
-                EXPECT_NO_THROW(computer.manager.TouchDecodeStream(computer.device, 1)) << nth;
+                EXPECT_NO_THROW(computer.manager.NoteDecodedPicture(computer.device, 1)) << nth;
                 hasFailed = heap.HasFailed();
             }
             {
@@ -566,7 +568,7 @@ TEST(QualityManager, FollowsThePowerAfterMemoryRanOut) {
             computer.bed.Entries().PostEvent(&computer.device, kPower, battery.data());
             hasFailed = heap.HasFailed();
         }
-        computer.adapter.Dispatcher().HandleQueued(computer.device);  // as each blit does
+        computer.adapter.Dispatcher().HandleQueuedEvents(computer.device);  // as each blit does
         ASSERT_EQ(available(), 0u) << nth;
     }
 }
@@ -632,12 +634,12 @@ TEST(QualityManager, KeepsTheModesOfABlitWhileOthersBlit) {
             EXPECT_EQ(show(0, true), kInternet);
         }).join();
         EXPECT_EQ(modes(), kFields);
-        computer.manager.AddHoldReference();
+        computer.manager.AddVideoProcessor();
         EXPECT_EQ(modes(), kFields) << "it hasn't shown anything else";
     }
     EXPECT_EQ(modes(), kInternet);
     {
-        const BlitNotices blit(computer.device);
+        const HostEventPause blit(computer.device);
         std::thread([&] { EXPECT_EQ(show(64, false), kFields); }).join();
         EXPECT_EQ(modes(), kInternet) << "it has decided nothing, but has begun with these";
     }
@@ -668,11 +670,11 @@ TEST(QualityManager, ServesDevicesOnManyThreads) {
                     const uint32_t handle = n * 4 + i;
                     computer.manager.OpenDevice(device, n % 2 == 0);
                     computer.manager.RegisterDecodeStream(device, kFilm, handle);
-                    computer.manager.TouchDecodeStream(device, handle);
+                    computer.manager.NoteDecodedPicture(device, handle);
                     computer.manager.PauseQueue();
                     computer.manager.SetStreamInfoDX9(device, Picture(64 + n % 5 * 400, 1080, 64));
                     computer.manager.ResumeQueue();
-                    computer.manager.FlushPowerRequests(device);
+                    computer.manager.SendQueuedPowerRequests(device);
                     if (n % 3 != 0) computer.manager.UnregisterDecodeStream(device, handle);
                     computer.manager.CloseDevice(device);
                 }
@@ -712,7 +714,7 @@ TEST(QualityManager, EndsStreamsWhileTheyBecomeIdle) {
             GpuDevice& device = *host.Library();
             for (const uint32_t handle : {2 * round, 2 * round + 1}) {
                 ASSERT_EQ(computer.manager.RegisterDecodeStream(device, kFilm, handle), Status::Ok);
-                computer.manager.TouchDecodeStream(device, handle);
+                computer.manager.NoteDecodedPicture(device, handle);
             }
             std::jthread ending([&] {
                 computer.manager.UnregisterDecodeStream(device, 2 * round);

@@ -24,7 +24,7 @@ constexpr sim::Chip kPlainChip = sim::ChipFor(130, 20);
 
 void Decode(EngineComputer& computer, const DecodeStreamInfo& stream, uint32_t handle) {
     ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, stream, handle), Status::Ok);
-    computer.manager.TouchDecodeStream(computer.device, handle);
+    computer.manager.NoteDecodedPicture(computer.device, handle);
 }
 
 void Show(EngineComputer& computer, const StreamDescriptor& streams) {
@@ -62,7 +62,7 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << c.chip.family << " revision " << c.chip.revision);
         EngineComputer computer({.chip = c.chip});
-        computer.manager.AddHoldReference();
+        computer.manager.AddVideoProcessor();
         const auto deinterlacing = [&] { return computer.manager.QueryCurrent(Deinterlace); };
         EXPECT_EQ(deinterlacing(), 0u);
         EXPECT_EQ(computer.manager.QueryAvailable(Deinterlace) & c.deinterlacing, c.deinterlacing);
@@ -322,7 +322,7 @@ TEST(UseCaseEngine, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
         EngineComputer computer(
             {.chip = kPlainChip,
              .settings = {{"CmStrategyDecision", "3"}, {"Cm_EnableCMOnDX11", isAllowed}}});
-        computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetDx11VideoQuality(true); });
+        computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetNeedsPermission(true); });
         computer.manager.SetStreamInfoDX11(computer.device, FilmOfFields(8));
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
         EXPECT_EQ(computer.SentClocks().empty(), *isAllowed == '0');

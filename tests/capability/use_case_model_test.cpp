@@ -66,7 +66,7 @@ TEST(UseCaseModel, ChoosesFeaturesForEachUseCase) {
 TEST(UseCaseModel, RunsNothingBetterOnASlowerGpu) {
     const Settings settings;
     GpuFacts gpu = PlainGpu(135, 1);
-    gpu.memoryFigure = 0;
+    gpu.memorySpeed = 0;
     gpu.playbackLevel = 3;
     auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
     ASSERT_TRUE(model && model->Evaluate(gpu, false));

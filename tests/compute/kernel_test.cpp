@@ -113,7 +113,7 @@ TEST(KernelArguments, ThatSaySeveralKindsAreOfOne) {
     EXPECT_EQ(kernel->SetArg(0, buffer.Get()), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(1, image.Get()), CallStatus::Success);
     EXPECT_EQ(kernel->SetArg(2, 256, nullptr), CallStatus::Success);
-    for (uint32_t i = 0; i < 3; ++i) kernel->KeepObject(i);
+    for (uint32_t i = 0; i < 3; ++i) kernel->RetainArgument(i);
     EXPECT_EQ(buffer->GetRefCount(), 2u);
     EXPECT_EQ(image->GetRefCount(), 2u);
     EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 64u) << "the image's width";

@@ -103,8 +103,8 @@ TEST(Queue, SendsTheRestWhenItsEventsCome) {
     Event* const events[] = {signal.Get()};
     ASSERT_EQ(bed.Write(*queue, 0, 1), CallStatus::Success);
     ASSERT_EQ(bed.Write(*queue, 1, 2, {.count = 1, .events = events}), CallStatus::Success);
-    QueueEntry self{Ref<CommandQueue>::Adopt(queue)};
-    queue->SendReady(self);
+    WaitingQueue self{Ref<CommandQueue>::Adopt(queue)};
+    queue->SubmitReady(self);
     ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
     EXPECT_EQ(bed.Words()[0], 1u);
     EXPECT_EQ(bed.Words()[1], 0u);

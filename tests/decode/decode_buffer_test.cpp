@@ -66,7 +66,7 @@ TEST(DecodeBufferRing, IsWrittenInPieces) {
 TEST(DecodeBufferRing, TurnsOnlyWhenClosed) {
     DecodeBed bed{{}};
     DecodeBufferRing ring(bed.environment);
-    ASSERT_EQ(ring.Create(Kind::Distinct, 3, {.bytes = 100}), Status::Ok);
+    ASSERT_EQ(ring.Create(Kind::RoundRobin, 3, {.bytes = 100}), Status::Ok);
     std::set<VideoSurface*> seen;
     for (int i = 0; i < 6; ++i) {
         ASSERT_EQ(ring.Open(), Status::Ok);
@@ -80,7 +80,7 @@ TEST(DecodeBufferRing, TurnsOnlyWhenClosed) {
 
 TEST(DecodeBufferRing, GrowsByWholeMegabytes) {
     DecodeBed bed{{}};
-    for (const Kind kind : {Kind::Renamed, Kind::Distinct}) {
+    for (const Kind kind : {Kind::Renamed, Kind::RoundRobin}) {
         DecodeBufferRing ring(bed.environment);
         ASSERT_EQ(ring.Create(kind, 2, {.bytes = 1'843'200}, true), Status::Ok);
         ASSERT_EQ(ring.Open(), Status::Ok);
@@ -111,7 +111,7 @@ TEST(BitstreamPool, SpreadsBuffersOverSizes) {
         DecodeBed bed{{}};
         BitstreamPool pool(bed.environment);
         EXPECT_EQ(pool.Acquire(1), Status::Failed);
-        ASSERT_EQ(pool.Create(Kind::Distinct, count, kSizes, HeapType::Visible), Status::Ok);
+        ASSERT_EQ(pool.Create(Kind::RoundRobin, count, kSizes, HeapType::Visible), Status::Ok);
         for (size_t i = 0; i < kBytes.size(); ++i) {
             if (buffers[i] == 0) continue;
             std::set<VideoSurface*> seen;
@@ -128,9 +128,9 @@ TEST(BitstreamPool, SpreadsBuffersOverSizes) {
 TEST(BitstreamPool, GoesAroundBuffersThatTheEngineReads) {
     DecodeBed bed{{}};
     BitstreamPool pool(bed.environment);
-    ASSERT_EQ(
-        pool.Create(Kind::Distinct, 3, {.maximum = 0x4000, .base = 0x800, .step = 0x400}, HeapType::Visible),
-        Status::Ok);
+    ASSERT_EQ(pool.Create(Kind::RoundRobin, 3, {.maximum = 0x4000, .base = 0x800, .step = 0x400},
+                          HeapType::Visible),
+              Status::Ok);
     std::array<VideoSurface*, 2> small;
     for (VideoSurface*& buffer : small) {
         ASSERT_EQ(pool.Acquire(100), Status::Ok);

@@ -176,7 +176,7 @@ TEST(DecodeCaps, EnginesAreDrivenTheirOwnWay) {
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(testing::Message() << test.chip.family << " revision " << test.chip.revision);
-        DecodeFeatures expected{SkipsDriverQuery, StreamMark,   RefusesEmptyBitstream, AuxiliaryOutput,
+        DecodeFeatures expected{SkipsDriverQuery, StreamMark,   RefusesEmptyBitstream, CpuReadableCopies,
                                 ExtendedVc1,      FilteredCopy, PhysicalAccess};
         for (const DecodeFeature feature : test.features) expected.Set(feature, true);
         Adapter caps(test.chip);
@@ -223,7 +223,7 @@ TEST(DecodeCaps, SettingsAndHostChangeThem) {
         {"no auxiliary output",
          sim::kChip143,
          {{"ADT_Disable", "1"}},
-         [](const DecodeCaps& caps) { return !caps.Has(AuxiliaryOutput); }},
+         [](const DecodeCaps& caps) { return !caps.Has(CpuReadableCopies); }},
         {"any size",
          sim::kChip110,
          {{"VForceDisableVideoSizeCheck", "1"}},

@@ -26,7 +26,7 @@ TEST(DecodeConfig, FollowsTheSettings) {
          [](const DecodeConfig& config) {
              return config.numInputBuffers == 32 && config.bitstreamBufferType == BufferType::Pool &&
                     config.intermediateMode == IntermediateMode::Kept && config.intermediateSurfaces == 16 &&
-                    config.copiesAtOnce && !config.delayedCreate && config.tossPoints == 0 &&
+                    config.copiesAtOnce && !config.opensStreamLater && config.tossPoints == 0 &&
                     config.statistics == 0 && config.copiesWords;
          }},
         {{{"HWWim_NumInputBuffers", "4"}, {"HWWim_BitstreamBufferType", "1"}, {"ADT_Mode", "0"}},
@@ -39,9 +39,9 @@ TEST(DecodeConfig, FollowsTheSettings) {
              return config.bitstreamBufferType == BufferType::Pool &&
                     config.intermediateMode == IntermediateMode::Kept;
          }},
-        {{{"EnableDx9MTDecoder", "1"}}, [](const DecodeConfig& config) { return config.delayedCreate; }},
+        {{{"EnableDx9MTDecoder", "1"}}, [](const DecodeConfig& config) { return config.opensStreamLater; }},
         {{{"EnableDx9MTDecoder", "1"}, {"HWWim_DelayedCreate", "0"}},
-         [](const DecodeConfig& config) { return !config.delayedCreate; }},
+         [](const DecodeConfig& config) { return !config.opensStreamLater; }},
         {{{"GetVS", "0x3"}}, [](const DecodeConfig& config) { return config.statistics == 0; }},
         {{{"GetVS", "0x5A3C9603"}}, [](const DecodeConfig& config) { return config.statistics == 1; }},
     };

@@ -181,7 +181,7 @@ TEST(DecodeSession, OpensTheEnginesStream) {
         Listener::Notes notes;
         std::vector<MessageType>& messages = notes.messages;
         DecodeConfig config;
-        config.delayedCreate = delayed;
+        config.opensStreamLater = delayed;
         Stream stream(config);
         stream.bed.gpu.SetEngine(sim::Engine::Decode, std::make_unique<Listener>(notes));
         ASSERT_EQ(stream.Create(), Status::Ok);

@@ -13,7 +13,7 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
     struct Case {
         GpuVariant variant;
         uint32_t device, revision;
-        bool is686C, preEncodesUhd, keepsStreams;
+        bool is686C, preEncodesUhd, buffersCodedPictures;
     };
     const Case cases[] = {
         {Gpu130c, 0x686C, 50, false, true, false},   {Gpu141a, 0x686C, 0, true, true, false},
@@ -30,7 +30,7 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
             AdapterInfo({.deviceIds = 0xABCD0000 | chip.device, .pciRevision = chip.revision}, {}, {}));
         EXPECT_EQ(quirks.Has(ChipTrait::Chip686C), chip.is686C);
         EXPECT_EQ(quirks.Has(ChipTrait::PreEncodesUhd), chip.preEncodesUhd);
-        EXPECT_EQ(quirks.Has(ChipTrait::KeepsStreams), chip.keepsStreams);
+        EXPECT_EQ(quirks.Has(ChipTrait::BuffersCodedPictures), chip.buffersCodedPictures);
     }
 }
 

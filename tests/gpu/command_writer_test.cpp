@@ -26,11 +26,11 @@ TEST(CommandWriter, SeveralSequencesMakeOneSubmission) {
     for (const uint32_t filler : {0x80000001, 0x80000002}) {
         gpu.writer.BeginCommands(10, false);
         gpu.writer.WriteDwords({filler, kNop});
-        gpu.writer.SubmitAndTime();  // too early
+        gpu.writer.SubmitCommitted();  // too early
         gpu.writer.EndCommands();
     }
     EXPECT_EQ(gpu.context.submissions, 0u);
-    gpu.writer.SubmitAndTime();
+    gpu.writer.SubmitCommitted();
     EXPECT_EQ(gpu.context.submissions, 1u);
     EXPECT_THAT(gpu.context.dwords, ElementsAre(0x80000001, kNop, 0x80000002, kNop));
 }
@@ -44,7 +44,7 @@ TEST(CommandWriter, AnAbortedSequenceLeavesNothingBehind) {
     gpu.writer.WriteDwords({0x80000001});
     gpu.writer.TagPass(3);
     gpu.writer.AbortCommands();
-    gpu.writer.SubmitAndTime();
+    gpu.writer.SubmitCommitted();
     EXPECT_THAT(gpu.context.dwords, ElementsAre(kNop));
     EXPECT_THAT(gpu.context.registerTags, IsEmpty());
 }
@@ -145,7 +145,7 @@ TEST(CommandWriter, ASteadySequenceAllocatesNothing) {
             w.DrawTriangles(values);
             w.TagPass(1);
             w.EndCommands();
-            w.SubmitAndTime();
+            w.SubmitCommitted();
         };
         EXPECT_EQ(AllocationsOnceSteady(run, 1, 10), 0u) << chip.family;
     }

@@ -9,7 +9,7 @@ void RunCommands(PacketWriter& writer, const std::function<void(PacketWriter&)>&
     writer.BeginCommands(5000, wantPreamble);
     write(writer);
     writer.EndCommands();
-    writer.SubmitAndTime();
+    writer.SubmitCommitted();
 }
 
 void ForEachRegisterWrite(

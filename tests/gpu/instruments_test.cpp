@@ -161,7 +161,7 @@ TEST(Instruments, TellTheSameOfEachFrame) {
             computer.Draw(1 + 10 * frame);
             computer.Draw(2 + 10 * frame);
             monitor.EndFrame();
-            computer.bed->device.MainWriter()->SubmitAndTime();
+            computer.bed->device.MainWriter()->SubmitCommitted();
         }
         computer.bed.reset();  // all traces are written when this returns
         const auto traces = computer.folder.Traces("mmd_solid_tt_frame=");
@@ -248,7 +248,7 @@ TEST(Instruments, WatchAPlayer) {
     for (int frame = 0; frame < kPictures; ++frame) {
         EXPECT_EQ(decoder->Decode(picture, film.pictures[frame].buffers), 0u);
         EXPECT_EQ(blitter->Blit({sample}, {.target = whole}), 0u);
-        computer.bed->device.MainWriter()->SubmitAndTime();
+        computer.bed->device.MainWriter()->SubmitCommitted();
         takeReport();
     }
     computer.Monitor().BeginFrame();
@@ -283,7 +283,7 @@ TEST(Instruments, ReportWhatTheGpuHasDoneByThen) {
     gpu.Hold();
     for (uint32_t event : {1u, 2u, 5000u}) {
         computer.Draw(event);
-        computer.bed->device.MainWriter()->SubmitAndTime();
+        computer.bed->device.MainWriter()->SubmitCommitted();
     }
     gpu.RunNext();
     const json first = report();
@@ -297,7 +297,7 @@ TEST(Instruments, ReportWhatTheGpuHasDoneByThen) {
     EXPECT_EQ(rest["compute"][1]["name"], "Invalid");
     EXPECT_EQ(rest["compute"][1]["submission"], int(rest["compute"][0]["submission"]) + 1);
     for (int i = 0; i < 1100; ++i) computer.Draw(1);
-    computer.bed->device.MainWriter()->SubmitAndTime();
+    computer.bed->device.MainWriter()->SubmitCommitted();
     EXPECT_EQ(report()["compute"].size(), 1024u) << "there is room for no more";
 }
 
@@ -310,7 +310,7 @@ TEST(Instruments, ReportNothingOfWorkThatNeverRan) {
         computer.bed->bed.faults.Fail(refused);
         for (const uint32_t event : {1u, 2u}) {
             computer.Draw(event);
-            computer.bed->device.MainWriter()->SubmitAndTime();
+            computer.bed->device.MainWriter()->SubmitCommitted();
         }
         computer.Monitor().BeginFrame();
         const json work = computer.TakeReport()["params"]["compute"];
@@ -324,7 +324,7 @@ TEST(Instruments, ReportWorkThatNobodyNamed) {
     computer.Monitor().BeginFrame();
     computer.TakeReport();
     computer.Draw(uint32_t(-1));
-    computer.bed->device.MainWriter()->SubmitAndTime();
+    computer.bed->device.MainWriter()->SubmitCommitted();
     computer.Monitor().BeginFrame();
     const json work = computer.TakeReport()["params"]["compute"];
     ASSERT_EQ(work.size(), 1u) << work;
@@ -404,7 +404,7 @@ void RunFrames(Computer& computer) {
             computer.Draw(2);
         }
         computer.Monitor().EndFrame();
-        computer.bed->device.MainWriter()->SubmitAndTime();
+        computer.bed->device.MainWriter()->SubmitCommitted();
     }
 }
 

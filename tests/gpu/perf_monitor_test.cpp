@@ -32,7 +32,7 @@ TEST(GpuTimestamps, TellWhenTheGpuHasWorked) {
         bed.bed.gpu.Hold();
         Work(bed.device);
         Work(bed.device);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         const GpuTimestamps* ring = bed.device.GetPerfMonitor().Timestamps();
         ASSERT_TRUE(ring);
         EXPECT_EQ(ring->Newest(), 2u);
@@ -60,7 +60,7 @@ TEST(GpuTimestamps, ForgetTheOldest) {
             ring->End(*writer);
         }
         writer->EndCommands();
-        writer->SubmitAndTime();
+        writer->SubmitCommitted();
     };
     for (int i = 0; i < 128; ++i) run(GpuTimestamps::kCapacity / 128, true);
     EXPECT_TRUE(ring->IsDone(1)) << "its entry serves the next batch";
@@ -104,10 +104,10 @@ TEST(GpuTimestamps, NobodyWaitsForCommandsThatTheHostRefuses) {
     const GpuTimestamps& ring = *device.GetPerfMonitor().Timestamps();
     bed.faults.Fail(Callback::DxxCommitCommandBuffer);
     Work(device);
-    device.MainWriter()->SubmitAndTime();
+    device.MainWriter()->SubmitCommitted();
     EXPECT_TRUE(ring.IsDone(ring.Newest()));
     Work(device);
-    device.MainWriter()->SubmitAndTime();
+    device.MainWriter()->SubmitCommitted();
     EXPECT_TRUE(ring.Find(2));
 }
 
@@ -124,7 +124,7 @@ TEST(PerfMonitor, CommandsGoWithoutTheInstrumentThatFails) {
     Work(bed.device);
     Work(bed.device);
     EXPECT_FALSE(monitor.Timestamps()) << "one try";
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     EXPECT_FALSE(bed.bed.journal.submissions.empty());
     monitor.Stop();
     Work(bed.device);

@@ -65,7 +65,7 @@ std::vector<sim::Fault> StreamDevice::Run(const std::function<void(PacketWriter&
     writer.BeginCommands(5000, wantPreamble);
     write(writer);
     writer.EndCommands();
-    writer.SubmitAndTime();
+    writer.SubmitCommitted();
     return context.faults;
 }
 

@@ -24,7 +24,7 @@ struct SurfaceBed {
     }
     /// A byte of a surface, after the GPU has run all recorded commands.
     int At(const VideoSurface& surface, size_t plane, uint32_t byte, uint32_t row) {
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         return std::to_integer<int>(Row(surface, plane, row)[byte]);
     }
     /// Creates a surface of the library in memory that the CPU can access.

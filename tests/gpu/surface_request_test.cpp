@@ -42,22 +42,22 @@ TEST(SurfaceRequest, TellsTheHostItsFlags) {
     SurfaceBed older({.chip = sim::kChip130});
     for (const auto& [request, host] : kCases)
         EXPECT_EQ(Ask(older, {.flags = request})->flags, host) << request;
-    const auto extra = Ask(older, {.flags = SurfaceRequest::kExtra, .extra = 77});
+    const auto extra = Ask(older, {.flags = SurfaceRequest::kUseHostWord, .hostWord = 77});
     EXPECT_EQ(extra->flags, 0x20u);
     EXPECT_EQ(extra->word72, 77u);
 }
 
 TEST(SurfaceRequest, NamesTheSwizzleAsTheGpuKnowsIt) {
-    constexpr uint32_t kSwizzle = SurfaceRequest::kSwizzle;
+    constexpr uint32_t kUseLayout = SurfaceRequest::kUseLayout;
     SurfaceBed older({.chip = sim::kChip130});
-    EXPECT_EQ(Ask(older, {.flags = kSwizzle, .alignment = 0x30010})->swizzle, 0x10010u);
+    EXPECT_EQ(Ask(older, {.flags = kUseLayout, .layoutOrAlignment = 0x30010})->swizzle, 0x10010u);
     EXPECT_EQ(Ask(older, {.flags = SurfaceRequest::kDefaultSwizzle})->swizzle, 25186u);
 
     SurfaceBed newer({.chip = sim::kChip143});
-    EXPECT_EQ(Ask(newer, {.flags = kSwizzle, .alignment = 1u << 27})->swizzle, 27u);
-    EXPECT_EQ(Ask(newer, {.flags = kSwizzle})->swizzle, 0u);
+    EXPECT_EQ(Ask(newer, {.flags = kUseLayout, .layoutOrAlignment = 1u << 27})->swizzle, 27u);
+    EXPECT_EQ(Ask(newer, {.flags = kUseLayout})->swizzle, 0u);
     EXPECT_EQ(Ask(newer, {})->flags, HostCreateRecord::kSwizzled);
-    EXPECT_FALSE(Ask(newer, {.flags = kSwizzle, .alignment = 0x30010}));
+    EXPECT_FALSE(Ask(newer, {.flags = kUseLayout, .layoutOrAlignment = 0x30010}));
 }
 
 /// Hosts tile pictures unless the flags of a request forbid it.
@@ -70,7 +70,7 @@ TEST(SurfaceRequest, TellsWhereRowsAreWanted) {
     } cases[] = {
         {sim::kChip130, {}, false},
         {sim::kChip130,
-         {.flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle, .alignment = kLinear},
+         {.flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kUseLayout, .layoutOrAlignment = kLinear},
          true},
         {sim::kChip130, kWrittenByCpu, true},
         {sim::kChip130, kReadByCpu, true},

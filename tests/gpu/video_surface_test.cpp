@@ -181,7 +181,7 @@ TEST(VideoSurface, GoesOnlyAfterCommandsThatNameIt) {
         bed.bed.faults.Fail(refused);
         write(*other);
         surface.reset();
-        writer->SubmitAndTime();
+        writer->SubmitCommitted();
         EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
     }
 }

@@ -126,7 +126,7 @@ TEST(EngineIdTable, FollowsTheHostsEngineList) {
         EXPECT_EQ(record.pipes[1].missing, expected.second.missing);
         EXPECT_EQ(record.pipes[1].encoders, expected.second.encoders);
         EXPECT_EQ(record.decodeInstance, expected.decodeInstance);
-        EXPECT_EQ(record.hasSharedCores, expected.combinedCores);
+        EXPECT_EQ(record.hasDecodeEncodeCores, expected.combinedCores);
     }
 }
 

@@ -26,7 +26,7 @@ public:
                     EscapeOptions) override {
         return driver_.Answer(code, input, output);
     }
-    bool UsesClockTable() override { return usesClockTable; }
+    bool UsesHostClockTable() override { return usesClockTable; }
     bool IsStereo() override { return true; }
     bool HasDisplayPlane() const override { return hasOverlay; }
 
@@ -271,7 +271,7 @@ TEST(AdapterQueries, ReadsTheDriversStates) {
     EXPECT_EQ(info.GetDisplayCheckWord(), 77u);
     EXPECT_EQ(info.GetDisplayScalingMode(), 2u);
     EXPECT_TRUE(info.RefreshDisplayPowerFlag(device));
-    EXPECT_TRUE(info.GetDisplayPowerFlag());
+    EXPECT_TRUE(info.KeepsQualityOnBattery());
 
     for (uint32_t code : {0x01000B03, 0x03003D03, 0x0022000F, 0x08000103, 0x00400105, 0x00C00001}) {
         faults.FailEscape(code, 1, 2);

@@ -32,7 +32,7 @@ Status Draw(GpuDevice& device) {
         status = writer->ReserveConstants();
         if (status == Status::Ok) status = writer->WriteConstantData(constants, constants);
     }
-    writer->SubmitAndTime();
+    writer->SubmitCommitted();
     return status;
 }
 

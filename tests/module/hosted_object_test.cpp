@@ -24,7 +24,7 @@ protected:
             ended += name;
         }
 
-        bool HasWorker() const override { return hasWorker; }
+        bool MustEndFirst() const override { return hasWorker; }
 
         const char name;
         bool hasWorker = false;

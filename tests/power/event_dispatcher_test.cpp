@@ -127,7 +127,7 @@ TEST(EventDispatcher, AsksTheEngineWhetherToQueue) {
         computer.Post(6, flagSet);
         EXPECT_EQ(computer.adapter.Notes(), queues == false ? "state(A) " : "");
         EXPECT_EQ(computer.adapter.Computer().IsProtected(), queues == false);
-        computer.dispatcher.HandleQueued(computer.device);
+        computer.dispatcher.HandleQueuedEvents(computer.device);
         EXPECT_EQ(computer.adapter.Notes(), queues == true ? "state(A) " : "");
         EXPECT_EQ(computer.adapter.Computer().IsProtected(), queues.has_value())
             << "without an engine the event is lost";
@@ -145,7 +145,7 @@ TEST(EventDispatcher, QueuedEventsPrepareTheirDecisions) {
     computer.Post(7, WithWords({{0, 64}, {4, 800}}));
     EXPECT_EQ(computer.adapter.Notes(), "");
 
-    computer.dispatcher.DeliverQueued();
+    computer.dispatcher.HandleQueuedEventsAsync();
     computer.adapter.Pool()->WaitIdle(WorkerKind::Events);
     EXPECT_EQ(computer.adapter.Notes(), "power(A) settings(A) policy(A 2) heat(A 800) ");
 }
@@ -168,7 +168,7 @@ TEST(EventDispatcher, NewsGoBeforeWhatWasQueued) {
     computer.Post(6, WithWords({{4, 1}}));
     computer.adapter.SetQueuesHostEvents(false);
     computer.Post(6);
-    computer.dispatcher.HandleQueued(computer.device);
+    computer.dispatcher.HandleQueuedEvents(computer.device);
     EXPECT_EQ(computer.adapter.Notes(), "state(A) state(A) ");
     EXPECT_FALSE(computer.adapter.Computer().IsProtected()) << "as the host told last";
 }
@@ -177,7 +177,7 @@ TEST(EventDispatcher, NewsGoBeforeWhatWasQueued) {
 TEST(EventDispatcher, TellsAllDevicesWhatOneWasTold) {
     Computer computer({}, {.queuesHostEvents = true});
     computer.Post(6, WithWords({{4, 1}}));
-    computer.dispatcher.HandleQueued(computer.other);
+    computer.dispatcher.HandleQueuedEvents(computer.other);
     EXPECT_EQ(computer.adapter.Notes(), "state(A) ");
     EXPECT_TRUE(computer.adapter.Computer().IsProtected());
 
@@ -185,12 +185,12 @@ TEST(EventDispatcher, TellsAllDevicesWhatOneWasTold) {
     computer.adapter.OnDeviceDestroyed(computer.device);
     EXPECT_FALSE(computer.adapter.Computer().IsProtected());
     EXPECT_EQ(computer.adapter.Notes(), "state(A) ");
-    computer.dispatcher.HandleQueued(computer.other);
+    computer.dispatcher.HandleQueuedEvents(computer.other);
     EXPECT_EQ(computer.adapter.Notes(), "") << "of a device that is gone";
 
     computer.Post(6);
     computer.dispatcher.PurgeAll();
-    computer.dispatcher.HandleQueued(computer.device);
+    computer.dispatcher.HandleQueuedEvents(computer.device);
     EXPECT_EQ(computer.adapter.Notes(), "");
 }
 
@@ -203,15 +203,15 @@ TEST(EventDispatcher, HearsOfPowerSettingsForItsDevices) {
         computer.dispatcher.Register(computer.device);
         computer.dispatcher.Register(computer.other);
         ObjectRegistry::Get()->Publish(notice);
-        computer.dispatcher.HandleQueued(computer.device);
-        computer.dispatcher.HandleQueued(computer.other);
+        computer.dispatcher.HandleQueuedEvents(computer.device);
+        computer.dispatcher.HandleQueuedEvents(computer.other);
         EXPECT_EQ(computer.adapter.Notes(), "policy(A 1) policy(B 1) ");
         EXPECT_TRUE(computer.adapter.Computer().IsOnBattery());
 
         computer.dispatcher.Unregister(computer.device);
         computer.dispatcher.Unregister(computer.other);
         ObjectRegistry::Get()->Publish(notice);
-        computer.dispatcher.HandleQueued(computer.device);
+        computer.dispatcher.HandleQueuedEvents(computer.device);
         EXPECT_EQ(computer.adapter.Notes(), "");
     }
     Computer computer(SettingTexts{{"EnableEventDispatcher", "0"}, {"EnableMMDQueues", "0"}});
@@ -228,10 +228,10 @@ TEST(EventDispatcher, TakesEventsFromSeveralThreads) {
             for (uint32_t i = 1; i <= 100; ++i) {
                 const EventData displays = WithWords({{4, 1}, {36, i}, {40, i}});
                 for (const uint32_t type : {1, 2, 5, 6, 9}) EventDispatcher::Post(device, type, &displays);
-                computer.dispatcher.DeliverQueued();
+                computer.dispatcher.HandleQueuedEventsAsync();
                 const auto display = computer.adapter.Computer().Displays()[0];
                 EXPECT_EQ(display.refreshRate, display.width) << "never half of a record";
-                if (i % 10 == 0) computer.dispatcher.HandleQueued(*device);
+                if (i % 10 == 0) computer.dispatcher.HandleQueuedEvents(*device);
             }
         });
     }

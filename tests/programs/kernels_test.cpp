@@ -60,7 +60,7 @@ struct KernelBed : FeatureBed {
             look(program);
         });
         run();
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         EXPECT_NE(count, 0u) << kernel;
     }
 };
@@ -193,7 +193,7 @@ TEST(SentKernels, LookForTheFinestDetail) {
     KernelBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Target(), target = bed.Target();
     DetailEnhancer enhancer(bed.device);
-    enhancer.Use({.looksFurther = true});
+    enhancer.Use({.hasWideFilter = true});
     bed.Watch(
         24,
         [&] {
@@ -677,7 +677,7 @@ TEST(SentShaders, GetNoWordsOfOurOwn) {
     };
     const Case kCases[] = {
         {1024, [&] { return DrawDetail(bed.device, to, from, all, 1, false); }, 12, false},
-        {1041, [&] { return ScalePlane(to, from, all, half, {.isSmooth = true, .weights = weights.get()}); },
+        {1041, [&] { return ScalePlane(to, from, all, half, {.fourTaps = true, .weights = weights.get()}); },
          16, true},
     };
     for (const auto& [program, run, first, isCorner] : kCases)
@@ -996,7 +996,7 @@ TEST(SentKernels, TurnPixelsIntoOthersAsFilms) {
     ASSERT_EQ(FillSurface(*pixels, 0x00506070), Status::Ok);  // fully transparent
     const SurfaceRect all = WholeRect(*target);
     EXPECT_EQ(ApplyRgbMatrix(*target, *pixels, all, all, CscMatrix::ToStudioRgb().Rows()), Status::Ok);
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     EXPECT_NEAR(bed.At(*target, 0, 0, 9), 16 + 0x70 * 219 / 255, 1);
     EXPECT_NEAR(bed.At(*target, 0, 2, 9), 16 + 0x50 * 219 / 255, 1);
 }
@@ -1030,7 +1030,7 @@ TEST(SentShaders, TakeChromaToLieInTheMiddle) {
     ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
     const CscMatrix matrix(ColorConversion::Bt709ToRgb);
     PolyphaseScaler scaler(bed.device);
-    const BlitOptions options{.isSmooth = true, .weights = weights.get()};
+    const BlitOptions options{.fourTaps = true, .weights = weights.get()};
     const std::pair<uint32_t, std::function<void()>> kCases[] = {
         {1040, [&] { EXPECT_EQ(ConvertToRgb(*target, *film, kAll, kPart, options), Status::Ok); }},
         {1176, [&] {

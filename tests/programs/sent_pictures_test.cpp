@@ -34,7 +34,7 @@ struct DrawBed : FeatureBed {
             if (program.Number() == wanted) look(program);
         });
         EXPECT_EQ(run(), Status::Ok);
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         return numbers;
     }
 };

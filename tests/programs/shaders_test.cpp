@@ -69,7 +69,7 @@ struct ShaderBed : FeatureBed {
                     shader, Sent(program, wanted != slots.end() ? wanted->second : std::vector<uint32_t>{}));
         });
         run();
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         return all;
     }
     Status Run(uint32_t job, const std::vector<VideoSurface*>& surfaces, std::vector<uint32_t> words = {}) {

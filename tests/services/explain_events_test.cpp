@@ -36,7 +36,7 @@ TEST(ExplainEvents, ShowsTheSourceThatHasNoticedSomething) {
     const std::string text = OutputOf(MMD_SCRIPTS "/explain-events " + folder + "mmd-events.log");
     EXPECT_NE(text.find("src/services/settings.h:"), std::string::npos) << text;
     EXPECT_NE(text.find(", 2 times\n"), std::string::npos) << text;
-    EXPECT_NE(text.find("  TracePoint(TraceCategory::Settings);\n"), std::string::npos) << text;
+    EXPECT_NE(text.find("  TraceFailure(TraceCategory::Settings);\n"), std::string::npos) << text;
     std::filesystem::remove_all(folder);
 }
 

@@ -46,16 +46,16 @@ TEST_F(LoggerTest, ReportsThePlacesOfTracePointsAtTheEnd) {
     uint32_t line = 0;
     {
         Logger logger;
-        TracePoint(TraceCategory::Threads);  // no category is on yet
+        TraceFailure(TraceCategory::Threads);  // no category is on yet
         logger.ApplySettings(
             LoadedSettings({{"DebugLogLevels", "FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF"}}));
         line = __LINE__ + 1;
-        TracePoint(TraceCategory::Threads);
-        TracePoint(static_cast<TraceCategory>(30));  // this category can't be switched on
+        TraceFailure(TraceCategory::Threads);
+        TraceFailure(static_cast<TraceCategory>(30));  // this category can't be switched on
         logger.Log(7, 70000);
         EXPECT_TRUE(events_.empty());
     }
-    TracePoint(TraceCategory::Threads);
+    TraceFailure(TraceCategory::Threads);
 
     ASSERT_EQ(events_.size(), 1u);
     const platform::LogEvent& event = events_[0];
@@ -104,7 +104,7 @@ TEST_F(LoggerTest, LevelsSwitchGroupsOfCategories) {
             logger.ApplySettings(LoadedSettings({{"DebugLogLevels", levels}}));
             // An adapter without such settings changes nothing.
             logger.ApplySettings(Settings());
-            TracePoint(static_cast<TraceCategory>(category));
+            TraceFailure(static_cast<TraceCategory>(category));
         }
         EXPECT_EQ(events_.size(), recorded ? 1u : 0u) << levels << " " << category;
     }

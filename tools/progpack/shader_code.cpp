@@ -94,7 +94,7 @@ std::vector<UserEntry> ComputeUserData(const ComputeShader& shader) {
         case programs::ComputeLayout::C6:
             return {{WritableResourceTable, 0, 2, 2}, {Buffer, 1, 4, 4}};
         case programs::ComputeLayout::C7:
-            return {{ComputeBufferTable, 0, 0, 2},
+            return {{ScratchTable, 0, 0, 2},
                     {ResourceTable, 0, 2, 2},
                     {Sampler, 0, 4, 4},
                     {WritableResourceTable, 0, 8, 2},

@@ -196,7 +196,7 @@ struct Picture {
     uint32_t chromaPitch = 0;
     uint8_t layoutClass = 0;                ///< 2: tiled NV12
     uint8_t tiling = 0;                     ///< the engine's number of the tile mode; 0: linear
-    std::array<uint8_t, 2> referenceUse{};  ///< 1: uses one pipe only; offloads no macroblocks
+    std::array<uint8_t, 2> restrictions{};  ///< 1: uses one pipe only; offloads no macroblocks
     uint32_t packedLayout = 0;              ///< parameters of the tiling
 
     PictureType type{};
@@ -222,7 +222,7 @@ struct Picture {
     /// Pictures that rate control can expect in the present `Rates::period`: I, P, B, and P of an intra
     /// refresh.
     std::array<uint32_t, 4> remaining{};
-    uint32_t isInWave = 0;  ///< 1: the picture is part of a periodic intra refresh
+    uint32_t isInIntraRefresh = 0;  ///< 1: the picture is part of a periodic intra refresh
     std::array<uint32_t, 9> reserved344{};
     uint32_t thirdReferenceUse = 0;  ///< 1: references are in protected memory
 };

@@ -81,7 +81,7 @@ struct FrameSize {
     PictureSize size{};
     uint32_t analysisMode = 0;
     uint32_t flag10 = 0;
-    uint32_t isLastInstance = 0;  ///< 1: the last of the three engines encodes the session
+    uint32_t usesLastEngine = 0;  ///< 1: the last of the three engines encodes the session
 };
 /// The same for the newest engine, in which a further value comes before the last one.
 struct WideFrameSize {
@@ -90,7 +90,7 @@ struct WideFrameSize {
     uint32_t analysisMode = 0;
     uint32_t flag10 = 0;
     uint32_t reserved28 = 0;
-    uint32_t isLastInstance = 0;
+    uint32_t usesLastEngine = 0;
 };
 struct DecodeFrameSize {
     PictureSize size{};
@@ -107,8 +107,8 @@ struct FrameSize106 {
     uint32_t flag105 = 0;
     uint32_t flag106 = 0;
 };
-static_assert(offsetof(FrameSize, analysisMode) == 20 && offsetof(FrameSize, isLastInstance) == 28 &&
-              offsetof(WideFrameSize, isLastInstance) == 32 && sizeof(DecodeFrameSize) == 24 &&
+static_assert(offsetof(FrameSize, analysisMode) == 20 && offsetof(FrameSize, usesLastEngine) == 28 &&
+              offsetof(WideFrameSize, usesLastEngine) == 32 && sizeof(DecodeFrameSize) == 24 &&
               offsetof(FrameSize106, lumaPitch) == 28 && sizeof(FrameSize106) == 48);
 
 /// Temporal layers: the most that the stream can have, and those that it has now.

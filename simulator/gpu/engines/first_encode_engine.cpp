@@ -367,7 +367,7 @@ void FirstEncodeEngine::Refresh(const driver::Picture& packet, const std::option
     if (band) {
         picture.freshFrom = band->first;
         count = band->count;
-    } else if (packet.isInWave != 0 && stream.refreshedBlocks != 0) {
+    } else if (packet.isInIntraRefresh != 0 && stream.refreshedBlocks != 0) {
         if (stream.nextFresh >= columns) stream.nextFresh = 0;
         picture.freshFrom = stream.nextFresh;
         count = (stream.refreshedBlocks + rows - 1) / rows;

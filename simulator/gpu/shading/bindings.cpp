@@ -58,7 +58,7 @@ std::optional<Buffer> Bindings::FindWritableBuffer(uint32_t slot) const {
 }
 
 std::optional<Buffer> Bindings::FindScratch(uint32_t slot) const {
-    const auto words = Find<4>(UserData::ComputeBufferTable, UserData::ComputeBufferTable, slot);
+    const auto words = Find<4>(UserData::ScratchTable, UserData::ScratchTable, slot);
     return words ? ReadBuffer(work_, *words) : std::nullopt;
 }
 

@@ -64,7 +64,7 @@ bool ActivityList::Touch(uint32_t handle) {
     stream->lastPicture = platform::Ticks();
     if (!isTimerArmed_) {
         isTimerArmed_ = timer_.Start(kIdleAfter);
-        if (!isTimerArmed_) TracePoint(TraceCategory::System);  // the next picture tries again
+        if (!isTimerArmed_) TraceFailure(TraceCategory::System);  // the next picture tries again
     }
     return !std::exchange(stream->isActive, true);
 }

@@ -31,7 +31,7 @@ public:
         return SetStreamInfoDX9(device, streams);
     }
     bool SetDecisionInputs(const DecisionInputs& inputs) override;
-    void SetDx11VideoQuality(bool on) override { needsPermission_ = on; }
+    void SetNeedsPermission(bool on) override { needsPermission_ = on; }
     bool IsVideoQualityAllowed() const override;
 
     FeatureModes GetModelSummary() const override { return supported_; }

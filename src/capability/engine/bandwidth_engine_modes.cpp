@@ -54,14 +54,16 @@ constexpr uint32_t kTenBitOutput = 1;
 /// only differ in the videos for which the bandwidth model chooses them.
 constexpr ModeRow kLevelModes[] = {
     // Level 0 to 7.
-    {{1, 4, 4, 4, 4, 4, 8, 8}, Deinterlace},  // bits of `DeintMode`: `Bob`, `MA2`, `CAF7Y`
-    {{0, 1, 1, 1, 1, 1, 1, 1}, Scaling},         {{0, 1, 1, 1, 1, 1, 1, 1}, Pulldown},
+    {{1, 4, 4, 4, 4, 4, 8, 8}, Deinterlace},  // bits of `DeintMode`: `Bob`, `MA2`, `EdgeAdaptive`
+    {{0, 1, 1, 1, 1, 1, 1, 1}, Scaling},
+    {{0, 1, 1, 1, 1, 1, 1, 1}, Pulldown},
     {{0, 0, 0, 2, 0, 2, 0, 0}, CameraShake},      // `ShakeModes::kNewer`
     {{0, 0, 0, 2, 2, 2, 2, 2}, DemoMode},         // `DemoModes::kHalf`
-    {{0, 0, 0, 0, 4, 4, 1, 1}, Denoise},          // `kLarge`, `kPlain`
-    {{0, 0, 0, 0, 4, 4, 2, 2}, DynamicContrast},  // `kLarge`, `kByCurve`
-    {{0, 0, 0, 0, 16, 16, 2, 2}, DetailEnhance},  // `kLarge`, `kByKernels`
-    {{0, 0, 0, 0, 1, 1, 1, 1}, StaticGamma},     {{0, 0, 0, 0, 0, 0, 2, 2}, FrameRateConv},  // `kWithModel`
+    {{0, 0, 0, 0, 4, 4, 1, 1}, Denoise},          // `kCombined`, `kPlain`
+    {{0, 0, 0, 0, 4, 4, 2, 2}, DynamicContrast},  // `kCombined`, `kByCurve`
+    {{0, 0, 0, 0, 16, 16, 2, 2}, DetailEnhance},  // `kCombined`, `kByKernels`
+    {{0, 0, 0, 0, 1, 1, 1, 1}, StaticGamma},
+    {{0, 0, 0, 0, 0, 0, 2, 2}, FrameRateConv},  // `kGlobalMotion`
 };
 constexpr int kHighestLevel = 7;
 
@@ -210,7 +212,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     }
     ApplyUserModes(choices, user);
     ApplyRunningOverrides(GetSettings(), choices, user, current_);
-    current_.usable = best.passed;
+    current_.suitability = best.passed;
     current_.MarkAllSet();
     StoreNeededClocks(totals);
     if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {
@@ -350,7 +352,7 @@ void BandwidthEngine::RequestClocks(GpuDevice& device) {
         DebugPrint("sclk_wllib or mclk_wllib == 0. SKIPPED request to WLLIB.\n");
         return;
     }
-    if (GetSettings().IsOn(Setting::RIR_DisableWLLIBReq) || adaptsClocks || holders_ == 0) {
+    if (GetSettings().IsOn(Setting::RIR_DisableWLLIBReq) || adaptsClocks || videoProcessors_ == 0) {
         // The text only names the first of the three reasons.
         DebugPrint("Reg key to disable RIR clock requests enabled. SKIPPED request to WLLIB.\n");
         return;

@@ -61,9 +61,9 @@ public:
     virtual Status UnregisterDecodeStream(GpuDevice& device, uint32_t handle) = 0;
 
     // Count the video processors. A `BandwidthEngine` only requests clocks for features while there is one.
-    void AddHoldReference() { ++holders_; }
-    void ReleaseHoldReference() { holders_ -= holders_ != 0; }
-    uint32_t GetHoldCount() const { return holders_; }
+    void AddVideoProcessor() { ++videoProcessors_; }
+    void RemoveVideoProcessor() { videoProcessors_ -= videoProcessors_ != 0; }
+    uint32_t GetVideoProcessorCount() const { return videoProcessors_; }
     // The driver's handles for the power state of each context of a GPU engine.
     virtual void AddPowerContext(uint32_t /*context*/) {}
     virtual Status RemovePowerContext(uint32_t /*context*/) { return Status::Ok; }
@@ -76,11 +76,11 @@ public:
     /// Like `SetStreamInfoDX9`, but a `UseCaseEngine` decides anew even if nothing has changed.
     virtual Status ForceStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) = 0;
     /// The next description counts as changed.
-    virtual void MarkStreamInfoDirty() {}
+    virtual void MarkStreamsChanged() {}
     /// Replaces the last description, without deciding, for a trial. False if the main stream has no size.
     virtual bool SetDecisionInputs(const DecisionInputs& inputs) = 0;
     /// `on`: a Direct3D 11 application hasn't allowed features, so most of them need the user's permission.
-    virtual void SetDx11VideoQuality(bool on) = 0;
+    virtual void SetNeedsPermission(bool on) = 0;
     virtual bool IsVideoQualityAllowed() const = 0;
 
     // The last decisions. Modes with "Pcom" are for frames that kernels compose.
@@ -94,7 +94,7 @@ public:
     /// The features that adapt to the picture's content, a mask of `UserChoices::Adapting`.
     virtual uint32_t GetHolisticAdaptOptions() const { return 0; }
     virtual uint32_t GetFrameRateConversionCode() const { return 0; }  ///< 2460: from 24 to 60 Hz; 0: none
-    virtual bool IsStabilizationClass() const { return true; }         ///< may also stabilise on battery
+    virtual bool CanStabilizeOnBattery() const { return true; }        ///< may also stabilise on battery
     /// Whether the GPU runs the newer versions of shaders and kernels that exist in two.
     virtual bool HasNewPrograms() const { return true; }
     /// Converts the user's choices to modes.
@@ -112,9 +112,9 @@ public:
     virtual Status ReevaluatePowerState(GpuDevice&) { return Status::Ok; }
     /// Finds out anew which use cases the GPU can run with its present clocks and displays. A use case says
     /// which features run for certain streams, and what that needs.
-    virtual void ApplyModel(GpuDevice&) {}
+    virtual void FindUseCases(GpuDevice&) {}
     /// Reads the use cases anew.
-    virtual void ReloadModel() {}
+    virtual void ReloadUseCases() {}
 
     // Events: something has changed, and the engine decides anew.
     virtual void OnPower(GpuDevice& device) = 0;  ///< the power state, or the number of active streams
@@ -178,7 +178,7 @@ protected:
     bool needsPermission_ = false;  ///< most features need the user's permission (Direct3D 11)
     uint32_t underlayState_ = 0;    ///< as `SetUnderlayState` got it, for reports
     uint32_t blits_ = 0;            ///< their number, for reports
-    uint32_t holders_ = 0;          ///< the number of video processors
+    uint32_t videoProcessors_ = 0;  ///< the number of video processors
     uint32_t processor_ = 0;        ///< the video processor of the last blit, by its serial number
 };
 

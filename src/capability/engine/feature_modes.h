@@ -38,7 +38,7 @@ public:
     ComposingLimits pcomLimits;
     // From a `UseCaseEngine`, the next four describe the use case (`CapabilityRecord`) with these modes.
     /// The field of the same name; 0 for basic use cases. From a `BandwidthEngine`: 1 if the level fits.
-    uint32_t usable = 0;
+    uint32_t suitability = 0;
     uint32_t useCaseNumber = 0;       ///< its `recordKind`
     bool runsComposed = false;        ///< also runs while the system composes the desktop
     bool runsBesideDecoding = false;  ///< also runs while the GPU decodes

@@ -199,7 +199,7 @@ bool StabilizesAsWanted(uint32_t wanted, const CapabilityRecord& record, const D
     const Stabilization kind = StabilizationOf(record.mode.classId);
     if (kind == Stabilization::None || shown.usesPcom || streams > 1) return false;
     if (kind == Stabilization::Older && shown.isInterlaced) return false;  // only does progressive streams
-    return shake == wanted || (kind == Stabilization::Newer && (shake & ShakeModes::kNewerLast));
+    return shake == wanted || (kind == Stabilization::Newer && (shake & ShakeModes::kNewerAsFallback));
 }
 
 /// Whether the use case runs the most important of four features that need use cases of their own: the first
@@ -217,14 +217,14 @@ bool RunsMostImportant(const FeatureModes& wanted, const CapabilityRecord& recor
 }
 
 /// How much a use case runs, to find the one that runs most. Those that stabilise with `ShakeModes::kNewer`
-/// are above those with `kNewerLast`, whatever else they run.
+/// are above those with `kNewerAsFallback`, whatever else they run.
 struct Rank {
     uint32_t shake = 0;   ///< the mode of stabilisation
     uint64_t weight = 0;  ///< the sum of the other modes
 
     bool IsAbove(const Rank& other) const {
-        if (shake == ShakeModes::kNewer && other.shake == ShakeModes::kNewerLast) return true;
-        if (shake == ShakeModes::kNewerLast && other.shake == ShakeModes::kNewer) return false;
+        if (shake == ShakeModes::kNewer && other.shake == ShakeModes::kNewerAsFallback) return true;
+        if (shake == ShakeModes::kNewerAsFallback && other.shake == ShakeModes::kNewer) return false;
         return weight > other.weight;
     }
 };
@@ -341,7 +341,7 @@ std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) cons
         }
     }
     const bool hasRecords = std::ranges::any_of(tables_, [](const Records& table) { return !table.empty(); });
-    if (!all && hasRecords) TracePoint(TraceCategory::CapabilityEngine);
+    if (!all && hasRecords) TraceFailure(TraceCategory::CapabilityEngine);
     return all;
 }
 

@@ -22,7 +22,7 @@ constexpr VqFeature kHidden[] = {
 /// The sets of modes among which the setting `CmMode_FeatureSet` chooses. All other features are off.
 constexpr ModeRow kPresets[] = {
     // Set 0 to 7. In set 2, everything is off.
-    {{1, 4, 0, 4, 4, 8, 8, 8}, Deinterlace},  // bits of `DeintMode`: `Bob`, `MA2`, `CAF7Y`
+    {{1, 4, 0, 4, 4, 8, 8, 8}, Deinterlace},  // bits of `DeintMode`: `Bob`, `MA2`, `EdgeAdaptive`
     {{0, 1, 0, 1, 1, 1, 1, 1}, Scaling},
     {{0, 1, 0, 1, 1, 1, 1, 1}, Pulldown},
     {{0, 0, 0, 1, 1, 1, 1, 1}, Denoise},
@@ -32,7 +32,7 @@ constexpr ModeRow kPresets[] = {
     {{0, 0, 0, 0, 0, 2, 2, 2}, MosquitoNR},     // `kByKernels`
     {{0, 0, 0, 0, 0, 2, 2, 2}, FalseContour},   // `kByKernels`
     {{0, 0, 0, 0, 2, 0, 2, 0}, CameraShake},    // `ShakeModes::kNewer`
-    {{0, 0, 0, 0, 0, 0, 0, 2}, FrameRateConv},  // `kWithModel`
+    {{0, 0, 0, 0, 0, 0, 0, 2}, FrameRateConv},  // `kGlobalMotion`
 };
 
 /// Replaces all modes by the selected set; by none if the setting has a number without a set. Returns false
@@ -49,7 +49,7 @@ bool TakePreset(const Settings& settings, FeatureModes& modes) {
 /// The sets of modes among which the setting `CmMode_FeatureSet` chooses.
 constexpr ModeRow kFeatureSets[] = {
     // Set 0 to 7.
-    {{1, 4, 4, 4, 4, 8, 8, 8}, Deinterlace},  // bits of `DeintMode`: `Bob`, `MA2`, `CAF7Y`
+    {{1, 4, 4, 4, 4, 8, 8, 8}, Deinterlace},  // bits of `DeintMode`: `Bob`, `MA2`, `EdgeAdaptive`
     {{0, 1, 1, 1, 1, 1, 1, 1}, Scaling},
     {{0, 1, 1, 1, 1, 1, 1, 1}, Pulldown},
     {{0, 0, 0, 1, 1, 1, 1, 1}, Denoise},
@@ -57,7 +57,7 @@ constexpr ModeRow kFeatureSets[] = {
     {{0, 0, 0, 1, 1, 1, 1, 1}, DynamicContrast},
     {{0, 0, 0, 1, 1, 1, 1, 1}, StaticGamma},
     {{0, 0, 2, 0, 2, 0, 2, 0}, CameraShake},    // `ShakeModes::kNewer`
-    {{0, 0, 0, 0, 0, 0, 0, 2}, FrameRateConv},  // `kWithModel`
+    {{0, 0, 0, 0, 0, 0, 0, 2}, FrameRateConv},  // `kGlobalMotion`
 };
 /// The features that are off in all sets. Those that are neither here nor in a set keep their modes.
 constexpr VqFeature kOffInSets[] = {HolisticAdapt, ComprArtifRemov, ColorVibrance,   SuperRes,
@@ -77,13 +77,13 @@ void TakeFeatureSet(const Settings& settings, FeatureModes& modes) {
 
 /// The mode in which each of these features runs in a large program, one that does the work of all three. The
 /// setting `CmMode_SilverConsolidate` prefers these modes.
-struct LargeMode {
+struct CombinedMode {
     VqFeature feature;
     uint32_t mode;
 };
-constexpr LargeMode kLargeModes[] = {{Denoise, DenoiseModes::kLarge},
-                                     {DynamicContrast, ContrastModes::kLarge},
-                                     {DetailEnhance, DetailModes::kLarge}};
+constexpr CombinedMode kCombinedModes[] = {{Denoise, DenoiseModes::kCombined},
+                                           {DynamicContrast, ContrastModes::kCombined},
+                                           {DetailEnhance, DetailModes::kCombined}};
 
 bool PrefersLargeModes(const Settings& settings) {
     return static_cast<int32_t>(settings.GetValue(Setting::CmMode_SilverConsolidate)) >= 1;
@@ -171,7 +171,7 @@ void ApplySupportOverrides(const Settings& settings, FeatureModes& modes) {
     }
     TakeFeatureSet(settings, modes);
     if (!PrefersLargeModes(settings)) return;
-    for (const auto& [feature, mode] : kLargeModes) modes[feature] |= mode;
+    for (const auto& [feature, mode] : kCombinedModes) modes[feature] |= mode;
 }
 
 void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, FeatureModes& modes) {
@@ -195,7 +195,7 @@ void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, Fe
     OverrideLimits(settings, modes.pcomLimits);
     TakeFeatureSet(settings, modes);
     if (!PrefersLargeModes(settings)) return;
-    for (const auto& [feature, mode] : kLargeModes) {
+    for (const auto& [feature, mode] : kCombinedModes) {
         if (modes[feature] != 0) modes[feature] = mode;
     }
 }

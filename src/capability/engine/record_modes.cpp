@@ -50,7 +50,7 @@ void TakeModes(const CapabilityRecord& record, FeatureModes& modes) {
         if (mode != kCapabilityAny) modes.Set(rule.feature, mode);
     }
     TakeLimits(LimitsOf(record.features), modes.pcomLimits);
-    modes.usable = record.mode.usable;
+    modes.suitability = record.mode.usable;
     modes.useCaseNumber = record.mode.recordKind;
     TakeConditions(record, modes);
 }
@@ -69,7 +69,7 @@ void AddModes(const CapabilityRecord& record, FeatureModes& modes) {
     limits = {std::max(limits.width, own.width), std::max(limits.height, own.height),
               std::max(limits.depth, own.depth), std::max(limits.frameRate, own.frameRate)};
     // All use cases together get a single value: 1 if any has that, or else the last one that isn't 0.
-    if (modes.usable != 1 && record.mode.usable != 0) modes.usable = record.mode.usable;
+    if (modes.suitability != 1 && record.mode.usable != 0) modes.suitability = record.mode.usable;
     TakeConditions(record, modes);
 }
 
@@ -78,7 +78,7 @@ void CopySetModes(const FeatureModes& from, FeatureModes& modes) {
         if (from.IsSet(rule.feature)) modes.Set(rule.feature, from[rule.feature]);
     }
     TakeLimits(from.pcomLimits, modes.pcomLimits);
-    modes.usable = from.usable;
+    modes.suitability = from.suitability;
     modes.useCaseNumber = from.useCaseNumber;
     modes.runsComposed = from.runsComposed;
     modes.runsBesideDecoding = from.runsBesideDecoding;
@@ -99,9 +99,9 @@ bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record) {
     if (lacksWantedModes(DetailEnhance, features.detailEnhance)) return false;
     if (IsWanted(wanted, Scaling) && features.scaling != wanted[Scaling]) return false;
     if (IsWanted(wanted, CameraShake) && features.cameraShake != wanted[CameraShake]) {
-        // Users who want the newer stabilisation ask for `kNewer`, but `kNewerLast` does the same.
+        // Users who want the newer stabilisation ask for `kNewer`, but `kNewerAsFallback` does the same.
         const bool wantsOlder = (wanted[CameraShake] & ShakeModes::kOlder) != 0;
-        if (wantsOlder || !(features.cameraShake & ShakeModes::kNewerLast)) return false;
+        if (wantsOlder || !(features.cameraShake & ShakeModes::kNewerAsFallback)) return false;
     }
     // These only have to agree if exactly mode 1 is wanted. Users who turn on a feature with several modes
     // want any of them, and then it isn't tested.
@@ -127,13 +127,13 @@ void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen) {
     // Of several modes, the best one runs.
     if (wanted.IsSet(DetailEnhance))
         chosen[DetailEnhance] =
-            BestOf(chosen[DetailEnhance], {DetailModes::kFurther, DetailModes::kByKernels});
+            BestOf(chosen[DetailEnhance], {DetailModes::kByWideKernels, DetailModes::kByKernels});
     if (wanted.IsSet(Scaling))
         chosen[Scaling] = BestOf(chosen[Scaling], {ScalingModes::kAdaptive, ScalingModes::kSmooth});
 
     // Shake detection runs if the use case has the newer stabilisation, even if the user has that off.
     const bool canStabilize =
-        chosen[CameraShake] == ShakeModes::kNewer || chosen[CameraShake] == ShakeModes::kNewerLast;
+        chosen[CameraShake] == ShakeModes::kNewer || chosen[CameraShake] == ShakeModes::kNewerAsFallback;
     chosen.Set(ShakeDetection, wanted.IsSet(ShakeDetection) && canStabilize ? wanted[ShakeDetection] : 0);
     // Stabilisation isn't only off if it is set to 0, but also if `wanted` doesn't set it.
     if (!IsWanted(wanted, CameraShake)) chosen[CameraShake] = 0;

@@ -255,7 +255,7 @@ void AddSituation(ReportText& report, GpuDevice& device, const GpuFacts& gpu, co
     report.Add({{"powerPolicy", static_cast<uint8_t>(gpu.playbackLevel)},
                 {"perfMode", adapter.Computer().HasFullPower()},
                 {"currentPowerState", powerLevel},
-                {"paStatus", current.usable},
+                {"paStatus", current.suitability},
                 {"lowPowerStateCapable", canSavePower},
                 {"pcomSupport", state.shown.usesPcom},
                 {"usingPcom", state.shown.usesPcom},
@@ -341,7 +341,7 @@ std::unique_ptr<SystemStateExporter> SystemStateExporter::Create(const Settings&
     auto link = RealTimeMonitorClient::Create(settings.GetValue(Setting::MmpaSocketAddress), kPort,
                                               MonitorMessageKind::SystemState);
     if (!link) {
-        TracePoint(TraceCategory::CapabilityEngine);
+        TraceFailure(TraceCategory::CapabilityEngine);
         return nullptr;
     }
     // From 1 on, this setting limits reports to those about streams.
@@ -381,7 +381,7 @@ void SystemStateExporter::Send(GpuDevice& device, const SystemState& state, std:
     std::string text = last_;
     text.insert(eventOffset, description.Text());
     if (!link_->Send(std::as_bytes(std::span(text.c_str(), text.size() + 1))))
-        TracePoint(TraceCategory::CapabilityEngine);
+        TraceFailure(TraceCategory::CapabilityEngine);
 }
 
 bool WriteSystemCsv(uint32_t family, uint32_t revision, uint32_t pciRevision, const BandwidthInputs& inputs) {

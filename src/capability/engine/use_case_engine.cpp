@@ -23,21 +23,21 @@ UseCaseEngine::UseCaseEngine(const Environment& environment)
       selector_(adapter_.GetSettings()),
       clocks_(adapter_),
       exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
-    ReloadModel();
+    ReloadUseCases();
     summary_ = selector_.GetSummary();
     UpdateSupportedModes(/*device=*/nullptr);
 }
 
 const Settings& UseCaseEngine::GetSettings() const { return adapter_.GetSettings(); }
 
-void UseCaseEngine::ReloadModel() {
+void UseCaseEngine::ReloadUseCases() {
     const GpuFacts gpu = adapter_.Quality().GetFacts(/*device=*/nullptr);
     selector_.Load(gpu, adapter_.Quality().GetUserChoices());
     clocks_.SetPowerFloor(selector_.UsesPowerFloor(gpu));
 }
 
 /// Finds the use cases that fit the device's clocks and displays. Features that were off due to heat return.
-void UseCaseEngine::ApplyModel(GpuDevice& device) {
+void UseCaseEngine::FindUseCases(GpuDevice& device) {
     isModelDue_ = true;  // in case memory runs out below
     adapter_.Info().RefreshDisplays(device);
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
@@ -178,7 +178,7 @@ void UseCaseEngine::OnPower(GpuDevice& device) {
 /// Decides anew after a change of the power scheme. On some GPUs, it limits how much the use cases run.
 Status UseCaseEngine::OnPowerPolicy(GpuDevice& device) {
     const bool hasChanged = playbackLevel_ && *playbackLevel_ != adapter_.Computer().PlaybackLevel();
-    if (hasChanged && selector_.FollowsPowerScheme()) ApplyModel(device);
+    if (hasChanged && selector_.FollowsPowerScheme()) FindUseCases(device);
     OnPower(device);
     UpdateDecodeModes(device);
     return Status::Ok;
@@ -192,7 +192,7 @@ void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     if (class_ == kUnaffectedClass || clocks_.HasPowerFloor() || isFastEnough || engineClock == 0 ||
         GetSettings().GetValue(Setting::Cm_IgnoreHeatpaceEvents) == 1)
         return;
-    if (isModelDue_) ApplyModel(device);
+    if (isModelDue_) FindUseCases(device);
     isModelDue_ = true;  // in case memory runs out before all use cases are changed
     adapter_.Info().RefreshDisplays(device);
     selector_.StepDown(adapter_.Quality().GetFacts(&device), adapter_.Quality().GetUserChoices());

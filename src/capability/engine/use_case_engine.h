@@ -41,9 +41,9 @@ public:
         isDirty_ = true;
         return SetStreamInfoDX9(device, streams);
     }
-    void MarkStreamInfoDirty() override { isDirty_ = true; }
+    void MarkStreamsChanged() override { isDirty_ = true; }
     bool SetDecisionInputs(const DecisionInputs& inputs) override;
-    void SetDx11VideoQuality(bool on) override {
+    void SetNeedsPermission(bool on) override {
         isDirty_ |= on != needsPermission_;  // the modes have to change, even if the streams don't
         needsPermission_ = on;
     }
@@ -52,7 +52,7 @@ public:
     FeatureModes GetModelSummary() const override { return summary_; }
     uint32_t GetHolisticAdaptOptions() const override { return holisticOptions_; }
     uint32_t GetFrameRateConversionCode() const override { return shown_.inputs.frameRateConversion; }
-    bool IsStabilizationClass() const override;
+    bool CanStabilizeOnBattery() const override;
     bool HasNewPrograms() const override;
     FeatureModes ReadUserModes(const UserChoices& choices) const override;
 
@@ -64,8 +64,8 @@ public:
     Status ReevaluatePowerState(GpuDevice& device) override {
         return DecidePowerLevel(device, /*isForced=*/false);
     }
-    void ApplyModel(GpuDevice& device) override;
-    void ReloadModel() override;
+    void FindUseCases(GpuDevice& device) override;
+    void ReloadUseCases() override;
 
     void OnPower(GpuDevice& device) override;
     Status OnPowerPolicy(GpuDevice& device) override;
@@ -119,8 +119,8 @@ private:
     const uint32_t class_;      ///< the GPU's capability class: GPUs that share use cases
     ModeSelector selector_;     ///< has the use cases
     FeatureModes summary_;      ///< of the use cases at the start, before displays and clocks ruled some out
-    std::optional<uint32_t> playbackLevel_;  ///< the power scheme's level when `ApplyModel` ran last
-    bool isModelDue_ = false;                ///< `ApplyModel` has to run before the next decision
+    std::optional<uint32_t> playbackLevel_;  ///< the power scheme's level when `FindUseCases` ran last
+    bool isModelDue_ = false;                ///< `FindUseCases` has to run before the next decision
     ClockRequests clocks_;
     const std::unique_ptr<SystemStateExporter> exporter_;  ///< null unless settings ask for state reports
 
@@ -132,7 +132,7 @@ private:
     uint32_t openDevices_ = 0;        ///< devices with decoders
     uint32_t holisticOptions_ = 0;    ///< see `GetHolisticAdaptOptions`
     uint32_t heatPaceEvents_ = 0;     ///< how often `OnHeat` turned features down, for reports
-    bool isHot_ = false;              ///< features are turned off because of heat, until `ApplyModel`
+    bool isHot_ = false;              ///< features are turned off because of heat, until `FindUseCases`
     std::string changes_;             ///< what the last description changed, for reports
     EngineClocks needed_;             ///< the clocks that the current modes need, in MHz
 };

@@ -62,7 +62,7 @@ void CutForDx11(uint32_t family, FeatureModes& modes) {
         for (const VqFeatureRule& rule : kVqFeatureRules) {
             if (rule.feature != Deinterlace && rule.feature != DemoMode) modes.Set(rule.feature, 0);
         }
-        modes.usable = 0;
+        modes.suitability = 0;
     } else if (family < kFirstWithAll) {
         for (const VqFeature feature : {DynamicContrast, HolisticAdapt, ComprArtifRemov, FleshtoneEnhance})
             modes[feature] = 0;
@@ -73,9 +73,9 @@ void CutForDx11(uint32_t family, FeatureModes& modes) {
 uint32_t ConversionOf(uint32_t rates) {
     switch (rates) {
         case 2460:  // from 24 to 60 frames per second
-            return FrameRateModes::kPlain | FrameRateModes::kWithModel;
+            return FrameRateModes::kPlain | FrameRateModes::kGlobalMotion;
         case 3060:  // from 30 to 60
-            return FrameRateModes::kWithModel;
+            return FrameRateModes::kGlobalMotion;
         default:
             return 0;
     }
@@ -85,7 +85,7 @@ uint32_t ConversionOf(uint32_t rates) {
 
 /// Whether stabilisation may stay on when the computer runs on battery. There are two kinds of it: the newer
 /// one may do so always, the older one only on two GPUs.
-bool UseCaseEngine::IsStabilizationClass() const {
+bool UseCaseEngine::CanStabilizeOnBattery() const {
     constexpr uint32_t kDevices[] = {0x9806, 0x9808};  // PCI device ids of GPUs in class 41
     const Stabilization kind = StabilizationOf(class_);
     if (kind != Stabilization::Older) return kind == Stabilization::Newer;
@@ -169,7 +169,7 @@ ModeSelector::Situation UseCaseEngine::SituationOf(GpuDevice& device, const GpuF
 
 /// Finds the modes of use cases that fit the present power and displays, and tells the control panel.
 Status UseCaseEngine::UpdateAvailableModes(GpuDevice& device) {
-    if (isModelDue_) ApplyModel(device);
+    if (isModelDue_) FindUseCases(device);
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
     const UserChoices choices = adapter_.Quality().GetUserChoices();
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
@@ -195,13 +195,13 @@ FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
         wanted.MarkAllSet();  // all are 0, so off
         wanted[Deinterlace] = DeinterlacingFor(shown.deinterlaceMode, choices);
     } else {
-        // If the user turns frame rate conversion on, that is only mode `kWithModel`. From 24 to 60 frames
+        // If the user turns frame rate conversion on, that is only mode `kGlobalMotion`. From 24 to 60 frames
         // per second, GPUs without this mode can still convert with `kPlain`.
         wanted = ReadUserModes(choices);
         wanted[FrameRateConv] |= ConversionOf(shown.frameRateConversion);
     }
     if (shown.internetVideoMode != 0 && !choices.internetVideo) {
-        wanted.Set(Deinterlace, DeinterlacingOf(DeintMode::Bob));
+        wanted.Set(Deinterlace, DeintBit(DeintMode::Bob));
         for (const VqFeature feature : kOffOnInternet) wanted.Set(feature, 0);
     }
     if (shown.deinterlaceMode < wanted[Deinterlace]) wanted.Set(Deinterlace, shown.deinterlaceMode);

@@ -65,7 +65,7 @@ DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced)
 Status UseCaseEngine::DecidePowerLevel(GpuDevice& device, bool isForced) {
     const std::chrono::seconds delay(GetSettings().GetValue(Setting::Cm_PStateDelay));
     const Status status = adapter_.PowerQueue().Post(device, FindPowerLevel(device, isForced), delay);
-    if (status != Status::Ok) TracePoint(TraceCategory::CapabilityEngine);
+    if (status != Status::Ok) TraceFailure(TraceCategory::CapabilityEngine);
     return status;
 }
 

@@ -44,25 +44,25 @@ inline constexpr size_t kVqFeatureCount = 31;
 
 struct DenoiseModes {
     enum : uint32_t {
-        kPlain = 1,        ///< averages each pixel with that of the last picture
-        kAlongMotion = 2,  ///< compensates motion first
-        kLarge = 4,        ///< in a large program, which also enhances contrast and details
-        kAll = kPlain | kAlongMotion | kLarge,
+        kPlain = 1,              ///< averages each pixel with that of the last picture
+        kMotionCompensated = 2,  ///< compensates motion first
+        kCombined = 4,           ///< in a large program, which also enhances contrast and details
+        kAll = kPlain | kMotionCompensated | kCombined,
     };
 };
 struct DetailModes {
     enum : uint32_t {
         kDrawn = 1,  ///< by shaders
         kByKernels = 2,
-        kFurther = 4,  ///< by kernels that read more pixels around each one
+        kByWideKernels = 4,  ///< by kernels that read more pixels around each one
         kAfterScaling = 8,
-        kLarge = 16,  ///< in the large program, see `DenoiseModes`
-        kAllBeforeScaling = kDrawn | kByKernels | kFurther | kLarge,
+        kCombined = 16,  ///< in the large program, see `DenoiseModes`
+        kAllBeforeScaling = kDrawn | kByKernels | kByWideKernels | kCombined,
     };
 };
 struct ContrastModes {
-    /// `kLarge`: in the large program, see `DenoiseModes`.
-    enum : uint32_t { kPlain = 1, kByCurve = 2, kLarge = 4, kAll = kPlain | kByCurve | kLarge };
+    /// `kCombined`: in the large program, see `DenoiseModes`.
+    enum : uint32_t { kPlain = 1, kByCurve = 2, kCombined = 4, kAll = kPlain | kByCurve | kCombined };
 };
 /// Of features that remove compression artefacts.
 struct ArtefactModes {
@@ -73,15 +73,15 @@ struct ShakeModes {
     enum : uint32_t {
         kOlder = 1,
         kNewer = 2,
-        kNewerLast = 4,  ///< the same, in use cases that only run if none has `kNewer`
-        kAnyNewer = kNewer | kNewerLast,
+        kNewerAsFallback = 4,  ///< the same, in use cases that only run if none has `kNewer`
+        kAnyNewer = kNewer | kNewerAsFallback,
     };
 };
 /// The two ways to interpolate frames.
 struct FrameRateModes {
     enum : uint32_t {
-        kPlain = 1,      ///< only for frames that the host composes
-        kWithModel = 2,  ///< for all videos; searches with a model, the motion of most of the picture
+        kPlain = 1,         ///< only for frames that the host composes
+        kGlobalMotion = 2,  ///< for all videos; searches with a model, the motion of most of the picture
     };
 };
 struct DemoModes {

@@ -49,7 +49,7 @@ constexpr std::array<VqFeatureRule, kVqFeatureCount> kVqFeatureRules{{
     {LCDOverdrive, &FeaturePart::lcdOverdrive, Setting::CmSupp_LCDOverdrive, Setting::CmMode_LCDOverdrive,
      &UserChoices::lcdOverdrive, kOn},
     {FrameRateConv, &FeaturePart::frameRateConv, Setting::CmSupp_FrameRateConv, Setting::CmMode_FrameRateConv,
-     &UserChoices::frameRateConv, FrameRateModes::kWithModel},
+     &UserChoices::frameRateConv, FrameRateModes::kGlobalMotion},
     {MCOM, &FeaturePart::mcom, Setting::CmSupp_MCOM, Setting::CmMode_MCOM},
     {YuvPcomShaders, &FeaturePart::yuvPcomShaders, Setting::CmSupp_YuvPcomShaders,
      Setting::CmMode_YuvPcomShaders},

@@ -94,7 +94,7 @@ void DetailedPanel::Support() {
     const uint32_t denoise = modes(VqFeature::Denoise);
     const uint32_t detail = modes(VqFeature::DetailEnhance);
     // GPUs that compensate motion have their own rows for denoising, those of super resolution ("SR").
-    const bool usesSrRows = (denoise & DenoiseModes::kAlongMotion) != 0,
+    const bool usesSrRows = (denoise & DenoiseModes::kMotionCompensated) != 0,
                usesPlainRows = !usesSrRows && (denoise & DenoiseModes::kPlain) != 0;
 
     SupportShakeRows();
@@ -107,7 +107,7 @@ void DetailedPanel::Support() {
     rows_.Support(SuperResolution, SRDEStrength, detail != 0 && usesSrRows);
     // Super resolution enhances details after scaling. It only runs if none of these modes does so before.
     allowsSuperResolution_ =
-        (detail & (DetailModes::kDrawn | DetailModes::kByKernels | DetailModes::kFurther)) == 0;
+        (detail & (DetailModes::kDrawn | DetailModes::kByKernels | DetailModes::kByWideKernels)) == 0;
     rows_.Support(EdgeEnhancement, EEStrength, detail != 0 && !rows_.IsSupported(SuperResolution));
 
     rows_.Support(SRDeNoise, SRDNStrength, usesSrRows);
@@ -120,7 +120,7 @@ void DetailedPanel::Support() {
     rows_.Support(AutomaticDB, has(VqFeature::DeBlock) && adapts);
 
     rows_.Support(FrameRateConv, FRCStrength,
-                  (modes(VqFeature::FrameRateConv) & FrameRateModes::kWithModel) != 0);
+                  (modes(VqFeature::FrameRateConv) & FrameRateModes::kGlobalMotion) != 0);
     rows_.Support(DynamicContrast, modes(VqFeature::DynamicContrast) != 0);
     rows_.Support(DeintAutoDetect, DeintPullDown, has(VqFeature::Deinterlace));
     if (!HasProgramOf(DeintPullDown, Adapter().Variant())) rows_.Support(DeintPullDown, false);
@@ -154,7 +154,7 @@ void DetailedPanel::SupportShakeRows() {
     // older kind on other GPUs whose capability class allows it.
     const bool isShakeKept = Adapter().GetSystemInfo().AllowsQualityOnBattery()
                                  ? isNewerKind
-                                 : (shake & ShakeModes::kOlder) != 0 && manager.IsStabilizationClass();
+                                 : (shake & ShakeModes::kOlder) != 0 && manager.CanStabilizeOnBattery();
     rows_.Support(battery_.shake, isShakeKept);
     rows_.Support(battery_.all, isNewerKind);
 }
@@ -168,7 +168,7 @@ void DetailedPanel::MakeAvailable() {
     const uint32_t denoise = modes(VqFeature::Denoise);
     const bool hasDetail = modes(VqFeature::DetailEnhance) != 0;
 
-    rows_.MakeAvailable(battery_.shake, manager.IsStabilizationClass());
+    rows_.MakeAvailable(battery_.shake, manager.CanStabilizeOnBattery());
     rows_.MakeAvailable(battery_.all, true);
     const bool isSaving =
         !Adapter().Computer().HasFullPower() && battery_.ModeIn(rows_) == UserChoices::BatteryMode::None;
@@ -184,7 +184,7 @@ void DetailedPanel::MakeAvailable() {
 
     const bool usesSrRows = rows_.IsSupported(SRDeNoise);
     const bool usesPlainRows = !usesSrRows && (denoise & DenoiseModes::kPlain) != 0;
-    const bool removesNoise = (denoise & (DenoiseModes::kPlain | DenoiseModes::kAlongMotion)) != 0;
+    const bool removesNoise = (denoise & (DenoiseModes::kPlain | DenoiseModes::kMotionCompensated)) != 0;
     rows_.MakeAvailable(SRDeNoise, SRDNStrength, removesNoise && usesSrRows);
     rows_.MakeAvailable(DeNoise, DNStrength, usesPlainRows);
     rows_.MakeAvailable(SRAutomaticDN, removesNoise && usesSrRows && adapts);
@@ -202,13 +202,13 @@ void DetailedPanel::MakeAvailable() {
     // Stabilisation and frame rate conversion can't run together.
     rows_.MakeAvailable(
         FrameRateConv, FRCStrength,
-        (modes(VqFeature::FrameRateConv) & FrameRateModes::kWithModel) != 0 && !rows_.IsOn(CameraShake));
+        (modes(VqFeature::FrameRateConv) & FrameRateModes::kGlobalMotion) != 0 && !rows_.IsOn(CameraShake));
 }
 
 /// Offers all methods of deinterlacing up to the best one that is available, which is the default.
 void DetailedPanel::OfferDeinterlacing() {
     const uint32_t modes = Adapter().Quality().QueryAvailable(VqFeature::Deinterlace);
-    const auto best = static_cast<uint32_t>(DearestDeintMode(modes));
+    const auto best = static_cast<uint32_t>(BestDeintMode(modes));
     rows_.SetChoices(DeintMethod, /*choices=*/(2u << best) - 1, /*usual=*/1u << best);
 }
 

@@ -66,7 +66,7 @@ float ListedPanel::GetGammaStrength() const {
     constexpr float kWeakest = 50, kRange = 300;
     const float gamma = Read(&Answers::strengths).staticGamma;
     if (gamma == 0) return 0;
-    if (gamma < kWeakest || gamma > kWeakest + kRange) TracePoint(TraceCategory::FeatureTables);
+    if (gamma < kWeakest || gamma > kWeakest + kRange) TraceFailure(TraceCategory::FeatureTables);
     return (gamma - kWeakest) / kRange;
 }
 

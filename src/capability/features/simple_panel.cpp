@@ -83,7 +83,7 @@ void SimplePanel::Offer() {
     const bool isStabilized = rows_.IsOffered(QuorlVideo) &&
                               (hasUserStates_ ? ChosenMixture().isStabilized : rows_.IsEnabled(QuorlVideo));
     offer(Slidara,  // frame rate conversion
-          [](auto modes) { return (modes(VqFeature::FrameRateConv) & FrameRateModes::kWithModel) != 0; });
+          [](auto modes) { return (modes(VqFeature::FrameRateConv) & FrameRateModes::kGlobalMotion) != 0; });
     if (isStabilized) rows_.MakeAvailable(Slidara, false);
     offer(Sharpness, [](auto modes) {
         return modes(VqFeature::Denoise) != 0 || modes(VqFeature::MosquitoNR) != 0 ||
@@ -202,7 +202,7 @@ void SimplePanel::ApplyPreset(Answers& answers) const {
     const auto usualAngle = settings_.IsOn(Setting::ColorUseAdvancedControls)
                                 ? 0
                                 : static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF));
-    choices.deinterlaceMethod = static_cast<uint32_t>(DeintMode::CAF7Y);
+    choices.deinterlaceMethod = static_cast<uint32_t>(DeintMode::EdgeAdaptive);
     choices.isDeinterlaceAutomatic = choices.pulldown = true;
     choices.denoise = choices.detail = choices.mosquitoNoise = choices.falseContour = mixture.sharpness != 0;
     choices.dynamicContrast = choices.colorVibrance = choices.colorStretch = mixture.color != 0;

@@ -88,7 +88,7 @@ float VqFeatureList::Value(VqRow row) const {
     const FeatureEntry& entry = EntryOf(row);
     const float value = StateOf(row).value;
     if (value == 0 || (value >= entry.minimum && value <= entry.maximum)) return value;
-    TracePoint(TraceCategory::FeatureTables);
+    TraceFailure(TraceCategory::FeatureTables);
     return value > entry.maximum ? entry.maximum : entry.minimum;
 }
 

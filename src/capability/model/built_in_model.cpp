@@ -72,7 +72,7 @@ struct ModesRow {
 /// The modes that each class supports, for the features in which classes differ.
 constexpr ModesRow kClassModes[] = {
     // for the classes 50, 51, 53, 54, 56, 57, 58 and 59
-    {&Part::deinterlace, {79, 79, 15, 15, 79, 15, 15, 79}},  // 15: all methods up to `CAF7Y`; 79: all
+    {&Part::deinterlace, {79, 79, 15, 15, 79, 15, 15, 79}},  // 15: all methods up to `EdgeAdaptive`; 79: all
     {&Part::denoise, {3, 2, 1, 1, 2, 1, 1, 2}},
     {&Part::detailEnhance, {7, 5, 1, 3, 7, 1, 7, 7}},
     {&Part::fleshtoneEnhance, {1, 1, 1, 1, 1, 1, 0, 1}},

@@ -77,7 +77,7 @@ uint32_t CapabilityClassOf(uint32_t family, uint32_t revision, uint32_t deviceId
 bool UsesCapabilityModel(uint32_t family, uint32_t revision, uint32_t deviceId, bool wantsModel) {
     constexpr uint32_t kFirstModelledFamily = 120;
     const bool hasModel = CapabilityClassOf(family, revision, deviceId) != kUnmodelledClass;
-    if (!hasModel) TracePoint(TraceCategory::CapabilityValues);  // logs this line, for developers
+    if (!hasModel) TraceFailure(TraceCategory::CapabilityValues);  // logs this line, for developers
     return (family >= kFirstModelledFamily && hasModel) || wantsModel;
 }
 

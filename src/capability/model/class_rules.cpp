@@ -27,7 +27,7 @@ constexpr uint32_t kSmallDevice = 39140, kWeakFloorDevice = 4874;
 // Bits of the setting `CmCustomizedSetting`.
 constexpr uint32_t kForceGamma = 1, kKeepDemo = 2;
 
-// Masks of deinterlacing methods: the simpler ones, up to `MA2`, or all up to `CAF7Y`.
+// Masks of deinterlacing methods: the simpler ones, up to `MA2`, or all up to `EdgeAdaptive`.
 constexpr uint32_t kSimpleMethods = 7, kMostMethods = 15;
 
 /// Turns all features off, except for the simplest deinterlacing and conversions of the range of RGB.
@@ -52,8 +52,8 @@ void RestoreBasics(FeaturePart& features) {
 
 /// Whether the GPU has a high memory bandwidth and at least 8 compute units.
 bool IsFast(const GpuFacts& gpu) {
-    constexpr uint32_t kFastMemory = 3500;  // only the host knows the unit of `memoryFigure`
-    return gpu.memoryFigure >= kFastMemory && gpu.memoryWidth >= 128 && gpu.computeUnits >= 8;
+    constexpr uint32_t kFastMemory = 3500;  // only the host knows the unit of `memorySpeed`
+    return gpu.memorySpeed >= kFastMemory && gpu.memoryWidth >= 128 && gpu.computeUnits >= 8;
 }
 
 /// The value of a setting, which is -1 if it's unset.
@@ -180,9 +180,9 @@ void ClassRules::AdjustSupported(CapabilityRecord& record) const {
     if (class_ == 59 && HasNewerShaders() && (features.scaling & ScalingModes::kAdaptive))
         features.scaling |= ScalingModes::kDirectional;
     if (IsConsolidated(features) && features.denoise && features.detailEnhance && features.dynamicContrast) {
-        features.denoise |= DenoiseModes::kLarge;
-        features.detailEnhance |= DetailModes::kLarge;
-        features.dynamicContrast |= ContrastModes::kLarge;
+        features.denoise |= DenoiseModes::kCombined;
+        features.detailEnhance |= DetailModes::kCombined;
+        features.dynamicContrast |= ContrastModes::kCombined;
     }
     ApplyDecodeDeviceRule(record);
     if (class_ == 54) AdjustSupported54(features);
@@ -286,7 +286,7 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
     const uint32_t kind = record.mode.recordKind;
     const bool isUhd = RecordKind::IsUhd(kind);
     if (class_ == 56 && isUhd) {  // UHD only runs the simplest denoising
-        if (features.denoise & DenoiseModes::kAlongMotion) features.denoise = DenoiseModes::kPlain;
+        if (features.denoise & DenoiseModes::kMotionCompensated) features.denoise = DenoiseModes::kPlain;
         features.holisticAdapt = 0;
     }
     ApplyDecodeDeviceRule(record);
@@ -312,9 +312,9 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
         (features.dynamicContrast & ContrastModes::kPlain))
         features.dynamicContrast = ContrastModes::kByCurve;
     if (IsConsolidated(features)) {
-        if (features.denoise) features.denoise = DenoiseModes::kLarge;
-        if (features.detailEnhance) features.detailEnhance = DetailModes::kLarge;
-        if (features.dynamicContrast) features.dynamicContrast = ContrastModes::kLarge;
+        if (features.denoise) features.denoise = DenoiseModes::kCombined;
+        if (features.detailEnhance) features.detailEnhance = DetailModes::kCombined;
+        if (features.dynamicContrast) features.dynamicContrast = ContrastModes::kCombined;
     }
 }
 

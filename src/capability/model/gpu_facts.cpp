@@ -53,7 +53,7 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, GpuDevice* device) {
                    .computeUnits = info.Hardware().activeUnitCount,
                    .renderBackends = info.Hardware().renderBackends,
                    .powerLimit = info.Hardware().powerLimit,
-                   .memoryFigure = info.Hardware().memoryFigure,
+                   .memorySpeed = info.Hardware().memorySpeed,
                    .memorySize = info.Hardware().memorySize,
                    .memoryWidth = info.Hardware().memoryWidth,
                    .memoryKind = {},

@@ -38,8 +38,8 @@ struct GpuFacts {
     uint32_t capabilityClass = 0;  ///< the group of GPUs with the same rules for video quality
     uint32_t computeUnits = 0;
     uint32_t renderBackends = 0;
-    uint32_t powerLimit = 0;    ///< configured thermal design power
-    uint32_t memoryFigure = 0;  ///< the memory's speed, in a unit of the host's; fast GPUs have 3500 or more
+    uint32_t powerLimit = 0;   ///< configured thermal design power
+    uint32_t memorySpeed = 0;  ///< the memory's speed, in a unit of the host's; fast GPUs have 3500 or more
 
     // Its memory.
     uint64_t memorySize = 0;             ///< bytes

@@ -48,7 +48,7 @@ double Amount(const XMLElement& element, const char* name) {
 
 /// Returns false, and traces the line of this program that found an error in the file, for the file's author.
 bool Refuse(const std::source_location& place = std::source_location::current()) {
-    TracePoint(TraceCategory::CapabilityModel, place);
+    TraceFailure(TraceCategory::CapabilityModel, place);
     return false;
 }
 

@@ -97,11 +97,11 @@ CapabilityRecord MakeGoldRecord(const Settings& settings, uint32_t kind) {
     record.mode.usable = kCandidate;
     record.mode.recordKind = kind;
     FeaturePart& features = record.features;
-    features.deinterlace = 8;  // `DeintMode::CAF7Y`
+    features.deinterlace = 8;  // `DeintMode::EdgeAdaptive`
     features.denoise = features.pulldown = features.scaling = features.dynamicContrast = 1;
     features.staticGamma = 1;
     features.detailEnhance = DetailModes::kByKernels;
-    features.frameRateConv = FrameRateModes::kWithModel;
+    features.frameRateConv = FrameRateModes::kGlobalMotion;
     features.chosenLevel = 3;
     return record;
 }
@@ -139,7 +139,7 @@ bool UseCaseModel::Evaluate(const GpuFacts& gpu, bool hasAllFeatures) {
     modes_.clear();
     hardware_ = GpuSpeed::Make(gpu, *settings_, UsesPowerFloor(gpu));
     if (!hardware_) {
-        TracePoint(TraceCategory::CapabilityModel);
+        TraceFailure(TraceCategory::CapabilityModel);
         return false;
     }
     NarrowSupported(rules);
@@ -155,7 +155,7 @@ bool UseCaseModel::Evaluate(const GpuFacts& gpu, bool hasAllFeatures) {
     if (wasAnyJudged) {
         ListModes(rules);
     } else {
-        TracePoint(TraceCategory::CapabilityModel);
+        TraceFailure(TraceCategory::CapabilityModel);
     }
     return wasAnyJudged;
 }

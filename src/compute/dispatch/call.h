@@ -134,7 +134,7 @@ private:
         } catch (const std::bad_alloc&) {
         }
         if (status) *status = result.status;
-        block.Answer(result.object.Lend());
+        block.Answer(result.object.GiveToApplication());
     }
 };
 
@@ -153,7 +153,7 @@ constexpr CommandRow RowOf() {
 
 // Answers to OpenCL's calls that the runtime doesn't have: an error, or null from those that make an object.
 inline void Refuse(void* block) { DispatchBlock(block, 0).Answer(CallStatus::InvalidOperation); }
-inline void MakeNothing(void* block) { DispatchBlock(block, 0).Answer(uint64_t{}); }
+inline void AnswerWithNull(void* block) { DispatchBlock(block, 0).Answer(uint64_t{}); }
 
 /// Adds a use of an object for the application. The object counts all of its uses, and once more those that
 /// the application has, so that the application can't release others.
@@ -161,14 +161,14 @@ template <CallStatus kNoObject>
 CallStatus Retain(Object* object) {
     if (!object) return kNoObject;
     object->Retain();
-    object->Lend();
+    object->GiveToApplication();
     return CallStatus::Success;
 }
 
 /// Ends a use that the application has. Fails if it has none left.
 template <CallStatus kNoObject>
 CallStatus Release(Object* object) {
-    if (!object || !object->TakeBack()) return kNoObject;
+    if (!object || !object->TakeFromApplication()) return kNoObject;
     object->Release();
     return CallStatus::Success;
 }

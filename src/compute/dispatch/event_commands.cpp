@@ -16,7 +16,7 @@ CallStatus WaitForEvents(uint32_t count, Event* const* events) {
     for (Event* const event : std::span(events, count)) {
         if (!Resolve<Event>(event)) return InvalidEvent;
         const auto kept = Ref<Event>::Share(event);  // callbacks may release the last other use
-        const CallStatus status = event->GetQueue() ? SendReady(*event->GetQueue()) : Success;
+        const CallStatus status = event->GetQueue() ? SubmitReady(*event->GetQueue()) : Success;
         if (status != Success) return status;
         if (!event->Wait()) return OutOfResources;
     }

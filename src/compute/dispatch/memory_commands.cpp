@@ -203,10 +203,10 @@ void MapObject(void* memory) {
     block.Answer(mapped.address);
 }
 
-// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error, `MakeNothing` null for an object.
+// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error, `AnswerWithNull` null for an object.
 constexpr CommandRow kMemoryCommands[] = {
     RowOf<ComputeCreateBuffer, &CreateBuffer>(),
-    {0x60001, MakeNothing},  // clCreateSubBuffer
+    {0x60001, AnswerWithNull},  // clCreateSubBuffer
     RowOf<ComputeCreateImage, &CreateImage>(),
     {ComputeUse::kRetainMemory, Call<&Retain<InvalidMemObject>>::Run},
     {ComputeUse::kReleaseMemory, Call<&Release<InvalidMemObject>>::Run},

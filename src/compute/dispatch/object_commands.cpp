@@ -26,7 +26,7 @@ CallStatus KeepDevice(const Device* device) { return device ? Success : InvalidD
 Result<Context> CreateContext(const void* properties, uint32_t count, Device* const* devices,
                               const void* callback, const void* userData) {
     for (const bool isIgnored : {properties != nullptr, count != 1, callback != nullptr})
-        if (isIgnored) TracePoint(TraceCategory::Compute);
+        if (isIgnored) TraceFailure(TraceCategory::Compute);
     if (!devices || count == 0 || (!callback && userData)) return InvalidValue;
     Device* const device = Resolve<Device>(devices[0]);
     if (!device) return InvalidDevice;
@@ -42,25 +42,25 @@ Result<CommandQueue> CreateQueue(Context* context, const void* /*device*/, uint6
 /// commands wait for an event of the application, that takes `self` to send them later. Without memory for
 /// `self` they are dropped with the application's last use.
 CallStatus ReleaseQueue(CommandQueue* queue) {
-    if (!queue || !queue->TakeBack()) return InvalidCommandQueue;
-    QueueEntry self;
+    if (!queue || !queue->TakeFromApplication()) return InvalidCommandQueue;
+    WaitingQueue self;
     try {
         self.push_back(Ref<CommandQueue>::Share(queue));
     } catch (const std::bad_alloc&) {
-        TracePoint(TraceCategory::Compute);
+        TraceFailure(TraceCategory::Compute);
     }
-    queue->SendReady(self);
+    queue->SubmitReady(self);
     queue->Release();
     return Success;
 }
 
-CallStatus Flush(CommandQueue* queue) { return queue ? SendReady(*queue) : InvalidCommandQueue; }
+CallStatus Flush(CommandQueue* queue) { return queue ? SubmitReady(*queue) : InvalidCommandQueue; }
 CallStatus Finish(CommandQueue* queue) { return queue ? queue->Finish() : InvalidCommandQueue; }
 
 /// Makes a sampler. Others than those that clamp to the edge are refused.
 Result<Sampler> CreateSampler(Context* context, const Sampler::Modes& modes) {
     if (!context) {
-        TracePoint(TraceCategory::Compute);
+        TraceFailure(TraceCategory::Compute);
         return InvalidContext;
     }
     const bool isKnownFilter = modes.filter == Sampler::kNearest || modes.filter == Sampler::kLinear;
@@ -104,7 +104,7 @@ CallStatus EnqueueTraceCommand(CommandQueue* queue, TraceObject* trace, uint32_t
     return trace ? trace->Enqueue(queue, command, {waitCount, events, eventOut}) : InvalidValue;
 }
 
-// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error, `MakeNothing` null for an object.
+// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error, `AnswerWithNull` null for an object.
 constexpr CommandRow kObjectCommands[] = {
     {0x0, AnswerFixedNumber},
     {0x1, Accept},
@@ -116,7 +116,7 @@ constexpr CommandRow kObjectCommands[] = {
     {0x30001, Call<&KeepDevice>::Run},  // clRetainDevice
     {0x30002, Call<&KeepDevice>::Run},  // clReleaseDevice
     RowOf<ComputeCreateContext, &CreateContext>(),
-    {0x40001, MakeNothing},  // clCreateContextFromType
+    {0x40001, AnswerWithNull},  // clCreateContextFromType
     {ComputeUse::kRetainContext, Call<&Retain<InvalidContext>>::Run},
     {ComputeUse::kReleaseContext, Call<&Release<InvalidContext>>::Run},
     {0x40004, Refuse},  // clGetContextInfo

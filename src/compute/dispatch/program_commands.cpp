@@ -60,16 +60,16 @@ CallStatus CreateKernelsInProgram(Program* program, uint32_t room, Kernel** kern
     if (room < all.size()) return InvalidValue;
     std::vector<Ref<Kernel>> made;
     for (const KernelInfo& info : all) made.push_back(program->CreateKernel(info));
-    for (Ref<Kernel>& kernel : made) *kernels++ = kernel.Lend();
+    for (Ref<Kernel>& kernel : made) *kernels++ = kernel.GiveToApplication();
     return Success;
 }
 
-/// Sets an argument, and keeps its object until the argument changes. `KeepObject` keeps the earlier object
-/// if the value is refused, and ignores an unknown `index`.
+/// Sets an argument, and keeps its object until the argument changes. `RetainArgument` keeps the earlier
+/// object if the value is refused, and ignores an unknown `index`.
 CallStatus SetKernelArg(Kernel* kernel, uint32_t index, uint64_t size, const void* value) {
     if (!kernel) return InvalidKernel;
     const CallStatus status = kernel->SetArg(index, size, value);
-    kernel->KeepObject(index);
+    kernel->RetainArgument(index);
     return status;
 }
 
@@ -128,16 +128,16 @@ CallStatus EnqueueKernel(CommandQueue* queue, Kernel* kernel, const NDRange& ran
     return kernel ? EnqueueNDRangeKernel(*kernel, queue, range, wait) : InvalidKernel;
 }
 
-// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error, `MakeNothing` null for an object.
+// Of OpenCL's calls that the runtime lacks, `Refuse` returns an error, `AnswerWithNull` null for an object.
 constexpr CommandRow kProgramCommands[] = {
     {0x80000, Call<&CreateWithSource>::Run},  // clCreateProgramWithSource
     RowOf<ComputeCreateProgram, &CreateWithBinary>(),
-    {0x80002, MakeNothing},  // clCreateProgramWithBuiltInKernels
+    {0x80002, AnswerWithNull},  // clCreateProgramWithBuiltInKernels
     {ComputeUse::kRetainProgram, Call<&Retain<InvalidProgram>>::Run},
     {ComputeUse::kReleaseProgram, Call<&Release<InvalidProgram>>::Run},
     RowOf<ComputeBuildProgram, &Build>(),
     {0x80006, Call<&Build>::Run},  // clCompileProgram
-    {0x80007, MakeNothing},        // clLinkProgram
+    {0x80007, AnswerWithNull},     // clLinkProgram
     {0x80008, Refuse},             // clUnloadPlatformCompiler
     RowOf<ComputeProgramInfo, &GetProgramInfo>(),
     {0x8000A, Refuse},  // clGetProgramBuildInfo

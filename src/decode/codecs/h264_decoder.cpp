@@ -222,7 +222,7 @@ H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const 
     const bool isLimited = outputSurface_ && !scaledOutput_;
     const uint64_t mostRows = isLimited ? AlignUp(outputSurface_->GetHeight(), kTargetStep) : UINT32_MAX;
     const H264FrameSize size = GetFrameSize(parameters, {GetWidth(), GetHeight()}, mostRows);
-    if (size.width > limit.width || size.height > limit.height) TracePoint(TraceCategory::Decoding);
+    if (size.width > limit.width || size.height > limit.height) TraceFailure(TraceCategory::Decoding);
     return size;
 }
 
@@ -231,7 +231,7 @@ H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const 
 uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) const {
     if (parameters.options.hasProfile) {
         const uint32_t level = parameters.profile.level;
-        if (GetMaxDpbBytes(level) == 0) TracePoint(TraceCategory::Decoding);
+        if (GetMaxDpbBytes(level) == 0) TraceFailure(TraceCategory::Decoding);
         return level51Mode_ == Level51::Never ? std::min(level, kLevel41) : level;
     }
     constexpr uint64_t kMostMacroblocksOfLevel30 = 1620;

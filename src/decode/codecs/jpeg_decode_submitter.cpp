@@ -68,7 +68,7 @@ bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const Jpe
 Status JpegDecodeSubmitter::SetExternalTarget(bool external) {
     const Status status = EngineSubmitter::SetExternalTarget(external);
     if (status == Status::Ok && external && std::exchange(wantsCopies_, false)) {
-        TracePoint(TraceCategory::JpegDecoding);
+        TraceFailure(TraceCategory::JpegDecoding);
     }
     return status;
 }

@@ -162,7 +162,8 @@ Status MjpegDecoder::TakeFrame(JpegSegment header) {
     const std::optional<JpegFrame> frame = JpegFrame::Read(header);
     const std::optional<SurfaceFormat> format = frame ? ChooseOutputFormat(*frame) : std::nullopt;
     if (!format) {
-        TracePoint(TraceCategory::JpegDecoding);  // grey, or subsampled in a way that the engine can't decode
+        TraceFailure(
+            TraceCategory::JpegDecoding);  // grey, or subsampled in a way that the engine can't decode
         return Status::Failed;
     }
     outputFormat_ = format;

@@ -31,7 +31,7 @@ uint32_t GetPlaneBytes(VideoSurface& surface) {
 
 /// Returns `Failed`, and logs the line that calls this function.
 Status Refuse(const std::source_location& place = std::source_location::current()) {
-    TracePoint(TraceCategory::Decoding, place);
+    TraceFailure(TraceCategory::Decoding, place);
     return Status::Failed;
 }
 
@@ -244,7 +244,7 @@ Status VldDecoderBase::TakeBitstream(std::span<const std::byte> bitstream,
     const Status processed = ProcessBitstream(bitstream, sliceControl);
     const Status copied = CopyChunks();
     if (processed == Status::Ok) return copied;
-    TracePoint(TraceCategory::Decoding);
+    TraceFailure(TraceCategory::Decoding);
     return processed;
 }
 

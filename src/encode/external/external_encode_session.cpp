@@ -70,12 +70,12 @@ ExternalEncodeSession::ExternalEncodeSession(GpuDevice& device)
       buffers_(device, {.width = kMostCommandBytes,
                         .height = 1,
                         .format = SurfaceFormat::X8,
-                        // With `kSwizzle`, an `alignment` of 1 stands for swizzle mode 0, which is linear.
-                        // Hosts don't get `extra` without `SurfaceRequest::kExtra`.
+                        // With `kUseLayout`, an `alignment` of 1 stands for swizzle mode 0, which is linear.
+                        // Hosts don't get `extra` without `SurfaceRequest::kUseHostWord`.
                         .request = {.heapType = HeapType::Visible,
-                                    .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle,
-                                    .alignment = 1,
-                                    .extra = 256,
+                                    .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kUseLayout,
+                                    .layoutOrAlignment = 1,
+                                    .hostWord = 256,
                                     .cpuUse = CpuUse::Writes}}) {}
 
 bool ExternalEncodeSession::IsSupported(const AdapterInfo& info) {
@@ -149,7 +149,7 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
         count > kMostResources || count > surfaces.size() || (count != 0 && !resources)) {
         return Status::Failed;
     }
-    if (bytes % 4 != 0) TracePoint(TraceCategory::Encoders);  // unusual, but left to the engine
+    if (bytes % 4 != 0) TraceFailure(TraceCategory::Encoders);  // unusual, but left to the engine
     RecycleCompleted();
 
     // First allocate all that is needed after the submission: once the engine has the job, nothing may fail.

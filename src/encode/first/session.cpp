@@ -31,10 +31,10 @@ AllocationPool::Kind SurfaceKindFor(uint64_t width, uint64_t height, HeapType he
 
 /// Copies of input pictures. They are linear, as the engine can't read the host's tiled layouts.
 AllocationPool::Kind CopyKindFor(uint64_t width, uint64_t height, uint32_t moreFlags = 0) {
-    constexpr uint32_t kLinear = 1;  // with `kSwizzle`, `alignment` is a layout
+    constexpr uint32_t kLinear = 1;  // with `kUseLayout`, `layoutOrAlignment` is a layout
     AllocationPool::Kind copies =
-        SurfaceKindFor(width, height, HeapType::HostsChoice, SurfaceRequest::kSwizzle | moreFlags);
-    copies.request.alignment = kLinear;
+        SurfaceKindFor(width, height, HeapType::HostsChoice, SurfaceRequest::kUseLayout | moreFlags);
+    copies.request.layoutOrAlignment = kLinear;
     return copies;
 }
 
@@ -291,7 +291,7 @@ void Session::SendEnd(bool waits) {
     if (Task* const task = engine_->AcquireTask()) {
         task->kind = TaskKind::End;
         task->frameId = engine_->NextFrameId();
-        if (engine_->Commit() != Status::Ok) TracePoint(TraceCategory::Encoding);
+        if (engine_->Commit() != Status::Ok) TraceFailure(TraceCategory::Encoding);
     }
 }
 
@@ -327,7 +327,7 @@ bool Session::KeepOutputs() try {
     engine_->GiveUpWaiting(waiting_.size());
     return !hasHung;
 } catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::Encoding);  // without memory for copies, the rest is lost
+    TraceFailure(TraceCategory::Encoding);  // without memory for copies, the rest is lost
     return true;
 }
 
@@ -352,7 +352,7 @@ Status Session::ReInitialize(const Request& request) {
         gop_.reset();
         engine_.reset();
     });
-    return undo.Judge(Build(nextIdrId_));
+    return undo.UnlessOk(Build(nextIdrId_));
 }
 
 /// Continues with fields instead of frames, with the same parameters.
@@ -373,7 +373,7 @@ Status Session::TurnToFields() {
         if (!params.LeavesVisiblePart(context_)) params.picture.crop = {};
         status = SetParams(params);
     }
-    return undo.Judge(status);
+    return undo.UnlessOk(status);
 }
 
 /// At the start, tells the kernel-mode driver the macroblocks per second, so that it sets the clocks.
@@ -402,23 +402,23 @@ Status Session::RecoverFromLoss() {
     const Status query = engine_->QueryOutputs(count, /*outputs=*/{}, /*waits=*/false);
     if (query != Status::Ok) return query;
     CheckForLoss();
-    if (engine_->KnowsStream()) missesStart_ = false;
+    if (engine_->EngineKnowsSession()) missesStart_ = false;
     if (!missesStart_) return Status::Ok;
     if (engine_->FreeTaskCount() == 0) {
-        engine_->StopPairing();  // a picture may be waiting for a second one, which can't come now
+        engine_->SubmitWithoutPair();  // a picture may be waiting for a second one, which can't come now
         return Status::Busy;
     }
     if (engine_->HasGoodPictures()) return Status::Ok;  // the start waits, as it would overwrite them
     // The start resets all settings, also those that were sent since the loss.
     needsIdr_ = true;
-    sent_.OnLoss();
+    sent_.MarkAllDue();
     return SendStart();
 }
 
 /// Whether the engine has space for all queued pictures, and for another task.
 bool Session::HasRoom() {
     if (gop_->QueuedPictureCount() < engine_->FreeTaskCount()) return true;
-    engine_->StopPairing();  // a picture may be waiting for a second one, which can't come now
+    engine_->SubmitWithoutPair();  // a picture may be waiting for a second one, which can't come now
     return false;
 }
 
@@ -426,7 +426,7 @@ bool Session::HasRoom() {
 Status Session::Postpone(EncodeParams params) {
     TaskBlocks blocks;  // isn't sent: only shows whether the engine can do it
     if (!params.Write(blocks, context_)) return Status::Failed;
-    sent_.OnChange(std::exchange(params.changed, 0));
+    sent_.MarkDue(std::exchange(params.changed, 0));
     params_ = params;
     return Status::Ok;
 }
@@ -457,7 +457,7 @@ Status Session::SetParams(EncodeParams params) {
     }
     if (defersLayers) {
         params_.layers = wantedLayers;
-        sent_.OnChange(kLayerGroup);
+        sent_.MarkDue(kLayerGroup);
     }
     return Status::Ok;
 }
@@ -475,7 +475,7 @@ Status Session::SendParams(EncodeParams params, bool keepsLayers) {
     task->frameId = engine_->NextFrameId();
     if (const Status status = engine_->Commit(); status != Status::Ok) return status;
     const uint32_t groups = std::exchange(params.changed, 0);
-    sent_.OnChange(groups);
+    sent_.MarkDue(groups);
     context_.wasSent = true;
     GopConfig config = params.MakeGopConfig(context_);
     config.hasNewHeaders = !signaled.HasSameHeaders(signaledParams_);
@@ -486,7 +486,7 @@ Status Session::SendParams(EncodeParams params, bool keepsLayers) {
     if (!gop_->Configure(config)) return Status::Failed;
     params_ = params;
     sentParams_ = signaled;
-    sent_.OnSent(groups);
+    sent_.MarkSent(groups);
     return Status::Ok;
 }
 
@@ -532,7 +532,7 @@ Status Session::SignalColorsOf(const VideoSurface& picture) {
     Undo undo([&] { isKnown = false; });
     EncodeParams params = params_;
     params.changed = kUsabilityGroup;
-    const Status status = undo.Judge(SetParams(params));
+    const Status status = undo.UnlessOk(SetParams(params));
     // Until an IDR picture comes, RGB can be converted as the old VUI says. YUV needs the new VUI at once.
     if (status == Status::Ok && !isRgb) gop_->RestartWithIdr();
     return status;
@@ -685,7 +685,7 @@ engine::Picture Session::DescribePicture(const PictureRecord& record) const {
                             .option = request.option,
                             .ends = request.end.first,
                             .endsToo = request.end.second,
-                            .referenceUse = {request.engineUse.onePipe, request.engineUse.withoutOffloading},
+                            .restrictions = {request.engineUse.onePipe, request.engineUse.withoutOffloading},
                             .type = EngineTypeOf(record.type),
                             .isIdr = record.type == PictureType::Idr,
                             .idrId = record.idrId,
@@ -702,7 +702,7 @@ engine::Picture Session::DescribePicture(const PictureRecord& record) const {
                             .frameNumber = record.frameNumber,
                             .order = record.orderCount,
                             .remaining = record.remaining,
-                            .isInWave = record.refreshRemaining > 0,
+                            .isInIntraRefresh = record.refreshRemaining > 0,
                             .thirdReferenceUse = request.engineUse.protectedReferences};
     std::ranges::transform(record.references, picture.references.begin(),
                            [&](const DpbEntry& entry) { return DescribeReference(entry, record.field); });
@@ -797,8 +797,8 @@ Status Session::QueryOutputs(size_t& count, std::span<Output> outputs, bool wait
 void Session::CheckForLoss() {
     if (!engine_->TakeLoss()) return;
     needsIdr_ = true;
-    sent_.OnLoss();
-    missesStart_ = !engine_->KnowsStream();
+    sent_.MarkAllDue();
+    missesStart_ = !engine_->EngineKnowsSession();
 }
 
 /// Gets the engine's outputs, without long-term indices that the application doesn't know.

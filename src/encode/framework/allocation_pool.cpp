@@ -31,7 +31,7 @@ AllocationRef AllocationPool::Take() {
     if (status != Status::Ok) return {};
     if (kind_.black) {
         FillSurface(*surface, surface->GetClearValue());
-        device_.MainWriter()->SubmitAndTime();  // before an encode engine reads it
+        device_.MainWriter()->SubmitCommitted();  // before an encode engine reads it
     }
     return {*this, std::move(surface)};
 }

@@ -29,7 +29,7 @@ Status EncodeStream::Open(const EngineRequest& request) {
     if (status != Status::Ok) return status;
     isOpen_ = true;
     // 0 is no valid number of a stream. Why it is only logged isn't known.
-    if (stream_.handle == 0) TracePoint(TraceCategory::Encoders);
+    if (stream_.handle == 0) TraceFailure(TraceCategory::Encoders);
     return Status::Ok;
 }
 

@@ -21,7 +21,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     SurfaceFences::Fence* const fence = fences_.Take(device_);
     if (!fence) return Status::OutOfMemory;
     const auto writer = device_.GetEngineWriter(engine_);
-    const SequenceWatch watch(writer->Kind());
+    const CommandLossWatch watch(writer->Kind());
     GpuJobContext& context = writer->Context();
     if (const Status status = context.MakeResident(surfaces); status != Status::Ok) return status;
     // Write the packets, with a relocation for each address, by which the host can patch it.
@@ -46,16 +46,16 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
     }
     // No packet has the fence's address: this only has the host keep it in GPU memory.
     writer->WriteRelocation(
-        {.allocation = fence->surface->MainPlane()->allocation, .lowKind = field::kPresence});
+        {.allocation = fence->surface->MainPlane()->allocation, .lowKind = field::kResident});
     writer->WriteDwords(packets);
     writer->EndCommands();
-    Status status = watch.Judge(Status::Ok);
+    Status status = watch.FailIfLost(Status::Ok);
     {
         const SurfaceAccess access(context, SyncSide::VideoEngines, surfaces);
-        writer->SubmitAndTime();
+        writer->SubmitCommitted();
         // If the host refuses to run the commands, ask once more, or they would run with later work after the
         // caller has given them up. A host that refuses again has lost the device, which runs nothing more.
-        if (writer->HasRefusedWork()) writer->SubmitAndTime();
+        if (writer->HasRefusedWork()) writer->SubmitCommitted();
         if (writer->HasRefusedWork()) status = Status::Failed;
         missesLast_ = false;
         if (status == Status::Ok) {
@@ -63,7 +63,7 @@ Status EncodeSubmitter::Send(std::span<uint32_t> packets, std::span<const Packet
             const bool isAnswered = InfoOf(device_).GetFrontEnd() == FrontEnd::Direct3d11;
             fence->hasArrived = isAnswered || HasArrived(*fence, isReported);
             if (!fence->hasArrived) {
-                writer->SubmitAndTime();  // the host may only have deferred the commands
+                writer->SubmitCommitted();  // the host may only have deferred the commands
                 fence->hasArrived = HasArrived(*fence, isReported);
             }
             missesLast_ = isReported && !fence->hasArrived;

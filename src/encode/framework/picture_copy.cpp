@@ -54,13 +54,13 @@ Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture,
     const SurfaceRect part{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const CopyWork work(device, picture.IsProtected() || copy.IsProtected());
     // Both find out about commands that the host has dropped. Then the copy would show an older picture.
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     const ArrivalWatch arrivals(device);
     const Status status = colors ? Convert(copy, picture, part, *colors)
                                  : device.GetBlitModule().Blit(copy, picture, part, part);
-    writer->SubmitAndTime();    // before the encoder reads the copy
+    writer->SubmitCommitted();  // before the encoder reads the copy
     SubmitPendingWork(device);  // once more, in case the host has deferred the commands
-    return arrivals.HasAllArrived() ? watch.Judge(status) : Status::Failed;
+    return arrivals.HasAllArrived() ? watch.FailIfLost(status) : Status::Failed;
 }
 
 }  // namespace mmd

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// Calls `step`, to undo something, at the scope's end, unless `Judge` was last called with `Ok`.
+/// Calls `step`, to undo something, at the scope's end, unless `UnlessOk` was last called with `Ok`.
 template <std::invocable Step>
 class Undo {
 public:
@@ -18,7 +18,7 @@ public:
     }
 
     /// Returns `status`.
-    Status Judge(Status status) {
+    Status UnlessOk(Status status) {
         isNeeded_ = status != Status::Ok;
         return status;
     }

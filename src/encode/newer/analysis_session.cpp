@@ -58,8 +58,8 @@ FrameSize AnalysisSession::SizeOfPictures() const {
 /// Has the next task send the packet that selects the engine's defaults (`ConfigPart::Preset`), and no tuning
 /// until the application changes a tuning property.
 void AnalysisSession::RestoreDefaults() {
-    Properties().Sent().OnReplace(ConfigPart::Tuning);
-    Properties().Sent().OnChange(ConfigPart::Preset);
+    Properties().Sent().MarkReplaced(ConfigPart::Tuning);
+    Properties().Sent().MarkDue(ConfigPart::Preset);
 }
 
 /// Creates the engine's own memory: for its state, for coded pictures, and for one reconstructed picture.
@@ -68,7 +68,7 @@ Status AnalysisSession::CreateBuffers() {
     const auto& config = device_.Get<EncodeConfig>();
     const FrameSize size = SizeOfPictures();
     pictureBytes_ = config.MaxPictureBytes(PictureBytesOf(size));
-    const uint32_t codedPictures = std::max(config.worstCaseOutputs, 1u);
+    const uint32_t codedPictures = std::max(config.outputBufferPictures, 1u);
     outputBytes_ = pictureBytes_ * codedPictures;
     const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
 
@@ -98,7 +98,7 @@ Status AnalysisSession::Start() {
 
 void AnalysisSession::Stop() {
     Properties().SetRunning(false);
-    Properties().Sent().OnLoss();  // the next start sends the whole configuration again
+    Properties().Sent().MarkAllDue();  // the next start sends the whole configuration again
     sessionBuffer_.reset();
     codedBuffer_.reset();
     references_.reset();
@@ -132,13 +132,13 @@ Status AnalysisSession::Run() {
     packets_.Write(Packet::Run);
     if (output) output->MarkWritten();
     const std::array used{input, second, output};
-    return undo.Judge(Send(std::span(used).first(output ? 3 : 2)));
+    return undo.UnlessOk(Send(std::span(used).first(output ? 3 : 2)));
 }
 
 /// Begins the packets of a task. All have the number 1, as the engine doesn't report about them. Unlike
-/// encoders' submissions, they don't begin with their total length (`isSubmission`).
+/// encoders' submissions, they don't begin with their total length (`hasSubmissionPacket`).
 void AnalysisSession::BeginTask() {
-    packets_.Begin({.sessionBuffer = sessionBuffer_->MainPlane(), .task = 1, .isSubmission = false});
+    packets_.Begin({.sessionBuffer = sessionBuffer_->MainPlane(), .task = 1, .hasSubmissionPacket = false});
     packets_.Write(Packet::OutputRing, packet::OutputRing{.bytes = outputBytes_},
                    {{&packet::OutputRing::address, codedBuffer_->MainPlane()}});
 }
@@ -154,7 +154,7 @@ void AnalysisSession::WriteConfiguration() {
     WriteIfDue(ConfigPart::FrameSize, [this](const PropertyReader& read) { WriteStream(read); });
     WriteIfDue(ConfigPart::Tuning, [this](const PropertyReader& read) {
         WriteTuning(read);
-        Properties().Sent().OnSent(ConfigPart::Preset);  // not needed: the tuning replaces the defaults
+        Properties().Sent().MarkSent(ConfigPart::Preset);  // not needed: the tuning replaces the defaults
     });
     WriteIfDue(ConfigPart::Preset, [this](const PropertyReader&) { packets_.Write(Packet::Defaults); });
     WriteIfDue(ConfigPart::Quantizer, [&](const PropertyReader& read) {

@@ -163,7 +163,7 @@ EncodeRings::Sizes EncodeSession::RingSizes() const {
     const auto [firstSection, secondSection] = dialect_.FeedbackSections();
     const uint32_t statisticsBytes = config.logDumpEnabled ? firstSection + secondSection : 0;
     return {.pictureBytes = config.MaxPictureBytes(uint64_t{size.width} * size.height * 3 / 2 * sampleBytes),
-            .pictures = config.worstCaseOutputs,
+            .pictures = config.outputBufferPictures,
             .records = config.feedbackRingSize,
             .recordBytes = dialect_.FeedbackBytes() + statisticsBytes,
             .recordsPerPicture = hasPieces ? Properties().Value(interface_.outputsPerPicture) : 1};
@@ -187,8 +187,8 @@ ClientStatus EncodeSession::SetPreset(uint32_t level) {
             return ClientStatus::InvalidArgument;
     }
     // Have the preset sent instead of the tuning, until the application changes a tuning property.
-    Properties().Sent().OnReplace(ConfigPart::Tuning);
-    Properties().Sent().OnChange(ConfigPart::Preset);
+    Properties().Sent().MarkReplaced(ConfigPart::Tuning);
+    Properties().Sent().MarkDue(ConfigPart::Preset);
     return ClientStatus::Ok;
 }
 
@@ -279,11 +279,11 @@ Status EncodeSession::StartEngine() {
 
 /// Submits the session's start once more, as the engine has lost the session.
 Status EncodeSession::RestartEngine() {
-    Properties().Sent().OnLoss();  // the start sends the whole configuration
+    Properties().Sent().MarkAllDue();  // the start sends the whole configuration
     // Have all earlier tasks fail, also an earlier start.
     run_->queue.ForEach([](EncodeTask& task) { task.Break(); });
     Undo undo([this] { run_->startState = StartState::Lost; });
-    return undo.Judge(StartEngine());
+    return undo.UnlessOk(StartEngine());
 }
 
 /// Tells the kernel-mode driver, which sets the clocks, how many macroblocks a second are encoded. A
@@ -331,7 +331,7 @@ void EncodeSession::KeepOutputs() try {
             keptOutputs_.push_back({progress, output, {output.data.begin(), output.data.end()}});
     }
 } catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::Encoders);  // without memory, the outputs that are left get lost
+    TraceFailure(TraceCategory::Encoders);  // without memory, the outputs that are left get lost
 }
 
 /// Submits the session's end, and frees all that belongs to the run.
@@ -367,7 +367,7 @@ void EncodeSession::EndRun() {
     run_.reset();
     references_.reset();
     Properties().SetRunning(false);
-    Properties().Sent().OnLoss();  // has the whole configuration sent again
+    Properties().Sent().MarkAllDue();  // has the whole configuration sent again
 }
 
 /// Encodes the picture that the properties describe, after taking care of what was lost since the last one.
@@ -386,7 +386,7 @@ Status EncodeSession::Encode(uint32_t& number) {
         run_->seenFormats = seenFormats;
         Properties().Sent() = sent;
     });
-    const Status status = undo.Judge(Submit(std::move(task)));
+    const Status status = undo.UnlessOk(Submit(std::move(task)));
     if (status == Status::Ok) run_->lastPicture = number;
     return status;
 }
@@ -524,13 +524,13 @@ void EncodeSession::Write(EncodeTask& task) {
 void EncodeSession::WriteInputFormat(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     const bool isException = task.isConverted && run_->table.HasOtherKind();
-    if (isException) Properties().Sent().OnChange(ConfigPart::TuningTable);
+    if (isException) Properties().Sent().MarkDue(ConfigPart::TuningTable);
     // Engines that read copies only are told with the first picture, the others when the session starts.
     if (task.GetKind() == EncodeTask::Kind::Picture || !run_->copiesInput) {
         WriteIfDue(ConfigPart::TuningTable,
                    [&](const PropertyReader&) { run_->table.WriteChoice(packets, isException); });
     }
-    if (isException) Properties().Sent().OnChange(ConfigPart::TuningTable);
+    if (isException) Properties().Sent().MarkDue(ConfigPart::TuningTable);
     run_->table.WriteTable(packets);
 }
 
@@ -601,7 +601,7 @@ Status EncodeSession::Send(EncodeTask& task) {
     const Status status =
         submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count),
                         [&] { return run_->rings.IsReported(task.Number()); });
-    if (undo.Judge(status) != Status::Ok) return status;
+    if (undo.UnlessOk(status) != Status::Ok) return status;
     for (const auto& [packet, surface] : task.inPlace) {
         const bool isWritten = packet == Packet::WrittenPicture || packet == Packet::WrittenBuffer;
         if (isWritten && surface) surface->MarkWritten();
@@ -645,7 +645,7 @@ void EncodeSession::BreakOff(Fate fate) {
 
 /// Has the next picture be an IDR picture with the whole configuration.
 void EncodeSession::RestartAfterLoss(Fate fate) {
-    Properties().Sent().OnLoss();
+    Properties().Sent().MarkAllDue();
     RestartStream();
     run_->startState = fate == Fate::SessionLost ? StartState::Lost : StartState::Doubted;
 }
@@ -769,7 +769,7 @@ void EncodeSession::WatchTuning() {
 void EncodeSession::WriteTuningOrPreset(PacketBuilder& packets) {
     WriteIfDue(ConfigPart::Tuning, [&](const PropertyReader& read) {
         WriteTuning(packets, read);
-        Properties().Sent().OnSent(ConfigPart::Preset);  // not needed, as the tuning replaces the preset
+        Properties().Sent().MarkSent(ConfigPart::Preset);  // not needed, as the tuning replaces the preset
     });
     WriteIfDue(ConfigPart::Preset, [&](const PropertyReader&) { packets.Write(preset_); });
 }

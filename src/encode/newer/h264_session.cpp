@@ -56,7 +56,7 @@ FrameSize H264Session::SizeWithSettings() const {
     FrameSize size = SizeOfFrames();
     size.analysis = Properties().Value(kAnalysisMode);
     size.initFlag = Properties().Value(kInitFlag10) != 0;  // only the engine knows what it does
-    size.isLastInstance = Engine().IsLast();
+    size.usesLastEngine = Engine().IsLast();
     return size;
 }
 
@@ -66,7 +66,7 @@ H264ParameterSets H264Session::Sets() const {
     const FrameSize size = SizeOfFrames();
     const uint32_t bPictures = values.Value(kBPictureCount);  // signalled, though none are encoded
     constexpr uint32_t kImplicitWeights = 2;                  // weighted_bipred_idc
-    const uint32_t numberBits = H264Frames::NumberBitsFor(ReferenceSettings());
+    const uint32_t numberBits = H264Frames::FrameNumberBits(ReferenceSettings());
     const bool codesFields = values.Value(kFieldCoding) != 0;
     return {
         .profile = values.Value(kProfile),
@@ -137,14 +137,14 @@ H264ReferenceSettings H264Session::ReferenceSettings() const {
             .temporalLayers = values.Value(kTemporalLayerCount),
             .longTermCount = values.Value(kLongTermCount),
             .keepsLongTerm = values.Value(kLongTermMode) == 1,
-            .refresh = {.byNumber = values.Value(kPeriodsByNumber) == 1,
+            .refresh = {.byPictureNumber = values.Value(kPeriodsByNumber) == 1,
                         .period = values.Value(kKeyPeriod),
                         .numberPeriod = values.Value(kKeyNumberPeriod),
                         .intraRefreshMode = values.Value(kRefreshMode),
                         .intraRefreshLength = values.Value(kRefreshPeriod),
                         .layerStep = 1u << (values.Value(kTemporalLayerCount) - 1),
                         .columns = SizeOfFrames().width / kMacroblock,
-                        .overlaps = values.Value(kDeblockingDisabled) == 0}};
+                        .refreshesNextColumn = values.Value(kDeblockingDisabled) == 0}};
 }
 
 /// Writes the parameter sets for the session, and creates the references. Refuses streams that are invalid.
@@ -194,7 +194,7 @@ Status H264Session::CreatePool(uint32_t pictures) {
             blocksOf(size.width, size.height) + 4 * blocksOf(size.width / 4, size.height / 4);
         needs.statisticsBytes = AlignUp(values * sizeof(uint32_t), FrameSize::kPitchStep);
     }
-    if (config.keepsStreams && Engine().IsLast()) needs.streamBytes = Rings().pictureBytes;
+    if (config.buffersCodedPictures && Engine().IsLast()) needs.streamBytes = Rings().pictureBytes;
     return CreateReferences(needs);
 }
 
@@ -311,10 +311,10 @@ void H264Session::WriteHeaders(EncodeTask& task) {
     const H264SliceHeader& slice = picture_.slice;
     task.picture = {.type = picture_.type,
                     .isEntry = slice.isIdr,
-                    .code = slice.isIdr,
+                    .pictureTypeCode = slice.isIdr,
                     .layer = picture_.temporalLayer,
                     .longTermIndex = picture_.longTermIndex,
-                    .longTermMask = picture_.longTermMask};
+                    .usedLongTerm = picture_.usedLongTerm};
 
     const bool isSetNew = slice.isIdr && RenewSequenceSet();
     WriteUnits(task, isSetNew || NeedsParameterSets());

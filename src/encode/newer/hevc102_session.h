@@ -26,7 +26,7 @@ private:
 
     HevcParameterSets Sets() const override;
     HevcReferences::Settings ReferenceSettings() const override;
-    bool HasSmallerPictures() const override { return HevcSession::HasSmallerPictures() || PreEncodes(); }
+    bool HasSmallReferences() const override { return HevcSession::HasSmallReferences() || PreEncodes(); }
     uint32_t StatisticsBytes() const override;
     bool WritesDelimiter() const override;
     void WriteInformation(EncodeTask& task) override;

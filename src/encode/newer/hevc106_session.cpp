@@ -29,7 +29,7 @@ Hevc106Session::Hevc106Session(GpuDevice& device, const EngineInstance& engine)
 HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
     HevcReferences::Settings settings = HevcSession::ReferenceSettings();
     settings.isInterface106 = true;
-    settings.refresh.overlaps = true;  // also without the deblocking filter
+    settings.refresh.refreshesNextColumn = true;  // also without the deblocking filter
     // The property `kIdrInterval` has no effect here. Only the first picture, requested ones, and those with
     // new parameter sets are IDR pictures.
     settings.idrInterval = 0;
@@ -77,7 +77,7 @@ ClientStatus Hevc106Session::SetPreset(uint32_t level) {
 /// The space for coded pictures, and for as many reports as these can have.
 EncodeRings::Sizes Hevc106Session::RingSizes() const {
     const FrameSize size = SizeOfFrames();
-    const uint32_t pictures = Device().Get<Hevc106Config>().worstCaseOutputs;
+    const uint32_t pictures = Device().Get<Hevc106Config>().outputBufferPictures;
     const uint32_t recordsEach = Value(kOutputsPerPicture);
     // Reserve half of the bytes of an uncompressed picture for a coded one.
     const uint64_t pictureBytes = AlignUp(uint64_t{size.width} * size.height * 3 / 4, FrameSize::kPitchStep);
@@ -144,7 +144,7 @@ void Hevc106Session::WritePicture(EncodeTask& task) {
                               .keptChroma = kept.chroma};
     if (picture.reference) record.reference = pool.pictures[*picture.reference];
     // The engine first searches for motion in downscaled copies. `extra` is for its own use.
-    if (HasSmallerPictures()) {
+    if (HasSmallReferences()) {
         record.extra = {.luma = pool.extra[0], .chroma = pool.extra[1]};
         record.smallerKept = pool.smaller[picture.slot];
         if (picture.reference) record.smallerReference = pool.smaller[*picture.reference];

@@ -112,14 +112,14 @@ HevcReferences::Settings HevcSession::ReferenceSettings() const {
             .activeLayers = Value(ids_.activeLayers),
             .longTermSlots = Value(ids_.longTermSlots),
             .idrInterval = Value(ids_.idrInterval),
-            .refresh = {.byNumber = Value(ids_.periodsByNumber) != 0,
+            .refresh = {.byPictureNumber = Value(ids_.periodsByNumber) != 0,
                         .period = Value(ids_.intraPeriod),
                         .numberPeriod = Value(ids_.numberPeriod),
                         .intraRefreshMode = Value(ids_.refreshMode),
                         .intraRefreshLength = Value(ids_.refreshPeriod),
                         .layerStep = 1u << (Value(ids_.layers) - 1),
                         .columns = SizeOfFrames().width / kTreeBlock,
-                        .overlaps = Value(ids_.deblockingDisabled) == 0}};
+                        .refreshesNextColumn = Value(ids_.deblockingDisabled) == 0}};
 }
 
 std::optional<NalUnit> HevcSession::ParameterSet(HeaderUnit unit) {
@@ -146,7 +146,7 @@ Status HevcSession::BeginStream() {
     return CreateReferences({.size = SizeOfFrames(),
                              .sampleBytes = state_.sets.hasTenBits ? 2u : 1u,
                              .pictures = settings.Slots(),
-                             .hasSmaller = HasSmallerPictures(),
+                             .hasSmaller = HasSmallReferences(),
                              .statisticsBytes = StatisticsBytes()});
 }
 
@@ -213,10 +213,10 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
     task.picture = {
         .type = picture_.kind,
         .isEntry = isIdr || picture_.type == HevcPictureType::Cra,
-        .code = static_cast<uint32_t>(picture_.type),
+        .pictureTypeCode = static_cast<uint32_t>(picture_.type),
         .layer = picture_.layer,
         .longTermIndex = picture_.longTermIndex ? static_cast<int32_t>(*picture_.longTermIndex) : -1,
-        .longTermMask = picture_.longTermReference.value_or(kNoLongTerm)};
+        .usedLongTerm = picture_.longTermReference.value_or(kNoLongTerm)};
     if (WritesDelimiter()) {
         WriteUnit(task, HeaderUnit::Delimiter,
                   WriteHevcDelimiter(picture_.kind == PictureKind::Intra, picture_.layer));

@@ -27,7 +27,7 @@ protected:
     virtual HevcParameterSets Sets() const;
     virtual HevcReferences::Settings ReferenceSettings() const;
     /// Whether the engine keeps downscaled copies of reconstructed pictures, for a first motion search.
-    virtual bool HasSmallerPictures() const { return Value(ids_.analysis) != 0; }
+    virtual bool HasSmallReferences() const { return Value(ids_.analysis) != 0; }
     /// Size of the engine's statistics, in front of the reconstructed pictures.
     virtual uint32_t StatisticsBytes() const { return 0; }
     virtual bool WritesDelimiter() const { return true; }

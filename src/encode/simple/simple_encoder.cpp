@@ -21,8 +21,8 @@ uint32_t StatusOffset(uint64_t number) {
     return static_cast<uint32_t>(number % kStatusEntries) * kStatusBytes;
 }
 
-// Hosts don't get `extra` without `SurfaceRequest::kExtra`.
-constexpr SurfaceRequest kSimpleMemory{.heapType = HeapType::Visible, .extra = 256};
+// Hosts don't get `extra` without `SurfaceRequest::kUseHostWord`.
+constexpr SurfaceRequest kSimpleMemory{.heapType = HeapType::Visible, .hostWord = 256};
 
 uint32_t BytePitch(VideoSurface& picture) { return PlaneOf(picture, 0).GetPitchInFormat(HwFormat::R8); }
 

@@ -6,12 +6,12 @@
 #include <type_traits>
 
 #include "compute/application_calls.h"
-#include "frontend/announced_work.h"
 #include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_command.h"
 #include "frontend/d3d11/dxx_decoder.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/entries.h"
+#include "frontend/exclusive_work.h"
 #include "frontend/host_result.h"
 #include "module/device_services.h"
 #include "power/event_dispatcher.h"
@@ -21,13 +21,13 @@ namespace {
 
 using namespace host_result;
 
-/// Creates a decoder or a private device, and writes its ticket to `place`. While `AnnouncedWork` lives, no
+/// Creates a decoder or a private device, and writes its ticket to `place`. While `ExclusiveWork` lives, no
 /// other thread creates or ends a decoder on this device. `Add` is safe without it.
 uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, Ticket* place) try {
     if (!device || !arguments || !place) return kInvalidArgument;
     if (DxxCommand::IsCommand(arguments->description.profile)) {
         uint32_t made = kFailed;
-        const AnnouncedWork work(*device, NoticeKind::DecodeDevice);
+        const ExclusiveWork work(*device, NoticeKind::DecodeDevice);
         auto command = DxxCommand::Create(*device, arguments->description, made);
         if (command) *place = device->Hosted().Add(std::move(command));
         return made;
@@ -35,7 +35,7 @@ uint32_t CreateDecoder(DxxDevice* device, const DxxDecoderArguments* arguments, 
     auto decoder = std::make_unique<DxxDecoder>(*device);
     uint32_t result = kOk;
     {
-        const AnnouncedWork work(*device, NoticeKind::DecodeDevice);
+        const ExclusiveWork work(*device, NoticeKind::DecodeDevice);
         result = decoder->CreateDecoder(*arguments);
     }
     if (result == kOk) *place = device->Hosted().Add(std::move(decoder));
@@ -52,8 +52,8 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
     GpuDevice& device = command ? command->Device() : decoder->Device();
     // Usually the next blit handles the events that the host has queued. An application that only decodes has
     // no blits, so handle the events here, too.
-    DispatcherOf(device).HandleQueued(device);
-    const AnnouncedWork work(device, NoticeKind::DecodeDevice);
+    DispatcherOf(device).HandleQueuedEvents(device);
+    const ExclusiveWork work(device, NoticeKind::DecodeDevice);
     command.reset();
     if (decoder) decoder->ReleaseDecoder();
 }
@@ -87,7 +87,7 @@ uint32_t SubmitBuffers(DxxDevice*, const Ticket* place, uint32_t count, const Bu
 
 uint32_t EndFrame(DxxDevice*, const Ticket* place) {
     return WithDecoder(place, [](DxxDecoder& decoder) {
-        const AnnouncedWork work(decoder.Device(), NoticeKind::Decoding);
+        const ExclusiveWork work(decoder.Device(), NoticeKind::Decoding);
         return decoder.EndFrame();
     });
 }
@@ -98,7 +98,7 @@ uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* e
     // Keeps a device for compute commands from ending during the call.
     const compute::ApplicationCalls::Call call(place ? *place : Ticket::None);
     if (auto* const command = FindAt<DxxCommand>(place)) {
-        return extension ? command->Execute(*extension) : command->AnswerNothing();
+        return extension ? command->Execute(*extension) : command->ErrorWithoutCommand();
     }
     return extension ? WithDecoder(place, [&](DxxDecoder& decoder) { return decoder.Extension(*extension); })
                      : kUnexpected;

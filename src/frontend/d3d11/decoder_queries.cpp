@@ -107,7 +107,7 @@ void Answer(const DecodeCaps& caps, DxxConversionQuery& query) {
     const CodecFlag codec = CodecOf(query.input);
     const bool convertsColors = query.inputColorSpace != query.outputColorSpace;
     // Traced, because all codecs but H.264 refuse an output with another colour space.
-    if (convertsColors) TracePoint(TraceCategory::Decoding);
+    if (convertsColors) TraceFailure(TraceCategory::Decoding);
     // Why the host's record has two fields for the same answer isn't known.
     query.isSupported = query.isSupportedToo =
         codec != CodecFlag::None && (!convertsColors || codec == CodecFlag::H264) &&
@@ -164,7 +164,7 @@ template <typename Query>
 bool AnswerIf(const DecodeCaps& caps, uint32_t kind, uint32_t size, void* record) {
     if (kind != Query::kKind) return false;
     // A longer record may be a newer form. A shorter one has no space for the answer.
-    if (size != sizeof(Query)) TracePoint(TraceCategory::Decoding);
+    if (size != sizeof(Query)) TraceFailure(TraceCategory::Decoding);
     if (size >= sizeof(Query)) Answer(caps, *static_cast<Query*>(record));
     return true;
 }
@@ -175,7 +175,7 @@ void AnswerAny(const DecodeCaps& caps, uint32_t kind, uint32_t size, void* recor
 }
 
 void GetCaps(DxxDevice* device, uint32_t kind, uint32_t size, void* record) {
-    if (!device || !record) return TracePoint(TraceCategory::Decoding);
+    if (!device || !record) return TraceFailure(TraceCategory::Decoding);
     AnswerAny<DxxConversionQuery, DxxRecommendedOutput, DxxScalingQuery, DxxOutputFormatQuery,
               DxxDecoderCapsQuery>(DecodeCapsOf(*device), kind, size, record);
 }

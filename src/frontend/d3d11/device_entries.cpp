@@ -51,11 +51,11 @@ bool HasRequired(const DxxRuntimeCallbacks& callbacks) {
 }
 
 /// Destroys the device, and releases the library. If the host has unloaded that, this very code is gone after
-/// the last call, so nothing may follow it (`MMD_ENDS_WITH_CALL`).
-MMD_ENDS_WITH_CALL void DestroyDevice(DxxDevice* device) {
+/// the last call, so nothing may follow it (`MMD_TAIL_CALL`).
+MMD_TAIL_CALL void DestroyDevice(DxxDevice* device) {
     if (!device) return;
     delete device;
-    platform::LetOwnLibraryGo();
+    platform::LetLibraryUnload();
 }
 
 /// Creates a device for the host whose callbacks are in `record`. `table` gets the device and its entries.
@@ -70,7 +70,7 @@ uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     FillServiceEntries(table);
     // `DestroyDevice` releases the library again, which stays loaded until then even if the host unloads it.
     std::unique_ptr<DxxDevice> device = DxxDevice::Create(*args, callbacks);
-    if (!device || !platform::HoldOwnLibrary()) return kFailed;
+    if (!device || !platform::KeepLibraryLoaded()) return kFailed;
     FillDecoderQueries(table);
     FillDecoderEntries(table);
     FillProcessorEntries(table);
@@ -85,7 +85,7 @@ uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
 uint32_t MmdDxxCreateDevice(const mmd::DxxDeviceArgs* args, mmd::DxxFunctionTable* table) try {
     const mmd::ProcessUse process;  // keeps the state that all devices of the process share
     if (!args || !table || !process) return mmd::host_result::kFailed;
-    const mmd::AdaptedOutput adapted(*table);
+    const mmd::VersionedOutput adapted(*table);
     return mmd::CreateDevice(*args, *adapted);
 } catch (const std::bad_alloc&) {
     return mmd::host_result::kFailed;

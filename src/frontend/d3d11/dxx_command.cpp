@@ -38,10 +38,10 @@ public:
         std::vector<ResidentSurface> used;
         for (VideoSurface* const surface : surfaces)
             if (surface) used.push_back({.surface = static_cast<DxxVideoSurface*>(surface), .slices = 1});
-        const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, used);
-        return RunShaderTest(device_, command.function, surfaces, words) ? kOk : kFailed;
+        const ResidencyScope resident(device_.Residency(), EngineKind::Graphics, used);
+        return RepeatVideoJob(device_, command.function, surfaces, words) ? kOk : kFailed;
     }
-    uint32_t AnswerNothing() const override { return kFailed; }
+    uint32_t ErrorWithoutCommand() const override { return kFailed; }
     uint32_t ResultOfDecoding() const override { return kFailed; }
 };
 
@@ -53,10 +53,10 @@ public:
     uint32_t Execute(const DxxDecoderExtension& command) override {
         return compute::ApplicationCalls::Run(kFailed, [&] { return Run(command); });
     }
-    uint32_t AnswerNothing() const override { return kInvalidArgument; }
+    uint32_t ErrorWithoutCommand() const override { return kInvalidArgument; }
     /// Returns true, so that a device that ends destroys this object before those that commands use. The
     /// application's threads may still run commands then, and the destructor waits until these are done.
-    bool HasWorker() const override { return true; }
+    bool MustEndFirst() const override { return true; }
 
 private:
     uint32_t Run(const DxxDecoderExtension& command) {
@@ -102,7 +102,7 @@ private:
             compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)), surface,
             surface ? surface->Resource() : 0);
         if (request.status) *request.status = image.status;
-        request.image = image.object.Lend();
+        request.image = image.object.GiveToApplication();
         return kOk;
     }
 
@@ -124,7 +124,7 @@ public:
         if (std::ranges::find(surfaces, nullptr) != surfaces.end()) return kFailed;
         return encoder_->Execute(ClientRecord(input.command), surfaces) ? kOk : kFailed;
     }
-    uint32_t AnswerNothing() const override { return kUnexpected; }
+    uint32_t ErrorWithoutCommand() const override { return kUnexpected; }
 
 private:
     const std::unique_ptr<InterfaceHandler> encoder_;

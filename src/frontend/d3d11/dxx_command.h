@@ -26,7 +26,7 @@ public:
     /// Runs a command.
     virtual uint32_t Execute(const DxxDecoderExtension& command) = 0;
     /// Result code for a call without a command: an error, of which each kind of device has its own.
-    virtual uint32_t AnswerNothing() const = 0;
+    virtual uint32_t ErrorWithoutCommand() const = 0;
     /// Result code for a decoder's calls, such as `DecoderBeginFrame`, which do nothing here.
     virtual uint32_t ResultOfDecoding() const { return 0; }
 

@@ -192,10 +192,10 @@ uint32_t DxxDecoder::SubmitBuffers(std::span<const Buffer> buffers) {
     for (const Buffer& buffer : buffers) {
         DxxVideoSurface* const surface = OfDevice(device_, SurfaceOf(buffer));
         if (surface && buffers_.Lock(*surface, RangeOf(buffer))) continue;
-        TracePoint(TraceCategory::Decoding);  // an entry without a surface is only skipped
-        if (surface) return kFailed;          // without this part, the engine would decode another picture
+        TraceFailure(TraceCategory::Decoding);  // an entry without a surface is only skipped
+        if (surface) return kFailed;            // without this part, the engine would decode another picture
     }
-    QualityOf(device_).FlushPowerRequests(device_);  // for clocks that the engine needs now
+    QualityOf(device_).SendQueuedPowerRequests(device_);  // for clocks that the engine needs now
     return From(decoder_->Session().Execute(buffers_.All()), kFailed);
 }
 
@@ -207,26 +207,26 @@ template uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer6
 /// destroyed the target meanwhile, only submits the commands so far.
 Status DxxDecoder::BlackenTarget(VideoSurface* target) {
     constexpr uint32_t kBlack = 0x8080;  // Y 0, U and V 128
-    const SequenceWatch watch;           // notices if the host refuses the commands
+    const CommandLossWatch watch;        // notices if the host refuses the commands
     const ResidentUse fill(Host().Residency(), EngineKind::Graphics, target);
     const ProtectedWork work(device_, target && target->IsProtected());
     const Status status = target ? FillSurface(*target, kBlack) : Status::Ok;
-    device_.MainWriter()->SubmitAndTime();
-    return watch.Judge(status);
+    device_.MainWriter()->SubmitCommitted();
+    return watch.FailIfLost(status);
 }
 
 /// Ends the picture: the engine decodes it, and graphics finishes it where that is needed.
 uint32_t DxxDecoder::EndFrame() {
     if (!decoder_) return kFailed;
     DecodeSession& session = decoder_->Session();
-    QualityOf(device_).FlushPowerRequests(device_);
+    QualityOf(device_).SendQueuedPowerRequests(device_);
 
     ResidentUse use(Host().Residency(), session.GetEngine(), session.GetOutputSurface());
     if (use.GetStatus() != Status::Ok) return kFailed;
     Status status = decoder_->EndFrame();
     if (status == DecoderBase::kPictureIncomplete) status = BlackenTarget(session.GetRenderTarget());
     // The picture is decoded even if the host refuses. An error would make the application send it again.
-    if (use.End() != Status::Ok) TracePoint(TraceCategory::Decoding);
+    if (use.End() != Status::Ok) TraceFailure(TraceCategory::Decoding);
     session.CompleteFrame();
     if (status != Status::Ok) return kFailed;
     const bool needsGraphics =
@@ -241,14 +241,14 @@ uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     const ResidentUse read(Host().Residency(), EngineKind::Graphics, session.GetOutputSurface()),
         written(Host().Residency(), EngineKind::Graphics, converts ? session.GetRenderTarget() : nullptr);
     if (read.GetStatus() != Status::Ok || written.GetStatus() != Status::Ok) {
-        TracePoint(TraceCategory::Decoding);
+        TraceFailure(TraceCategory::Decoding);
         return converts ? kFailed : kOk;  // without the conversion, the target has no picture
     }
     VideoSurface* const picture = session.GetOutputSurface();
     const ProtectedWork work(device_, picture && picture->IsProtected());
     const Status status = converts ? session.ConvertOutput() : Status::Ok;
     if (picture && SettingsOf(device_).IsOn(Setting::EnableVisualizer)) DescribeTarget(*picture);
-    if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
+    if (status == Status::Ok) device_.MainWriter()->SubmitCommitted();
     return From(status, kFailed);
 }
 

@@ -41,7 +41,7 @@ DxxDevice::DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxR
     // create the decoder, but only the host's thread may submit.
     DecodeConfig start;
     start.numInputBuffers = 16;  // the most pictures that a stream decodes at a time
-    start.delayedCreate = true;
+    start.opensStreamLater = true;
     SetDecodeConfig(
         DecodeConfig::Load(adapter.GetSettings(), adapter.GetDecodeCaps(), adapter.Info(), start));
 }
@@ -78,7 +78,7 @@ uint32_t DxxDevice::Escape(uint32_t code, std::span<const std::byte> input, std:
     std::ranges::copy(output, answer.begin());
 
     // If escapes are forbidden, the caller gets `output` back as it was, and success.
-    if (!Adapter().Info().Hardware().forbidsEscapes) {
+    if (!Adapter().Info().Hardware().forbidsDriverRequests) {
         const DxxEscapeRecord record{.block = block.data(),
                                      .blockSize = static_cast<uint32_t>(block.size()),
                                      .flag = options.flag,

@@ -9,9 +9,9 @@ using Names = DxxEngines::Names;
 /// (`kRules`). {38, 49} and {30, 44} only hold the place of decoders that the GPU may lack. Several kinds can
 /// share an engine, as all first encoders do. Kinds named by a number aren't used.
 constexpr std::array<Names, kEngineKindCount> kUsual{{
-    {7, 0},   {38, 49}, {0, 4},    // Graphics, Decode, Plain2
-    {3, 8},   {5, 9},   {5, 9},    // Plain3, FirstEncode, FastFirstEncode
-    {5, 9},   {8, 19},  {38, 49},  // OldDisplayEncode, Plain7, Jpeg
+    {7, 0},   {38, 49}, {0, 4},    // Graphics, Decode, Unused2
+    {3, 8},   {5, 9},   {5, 9},    // Unused3, FirstEncode, FastFirstEncode
+    {5, 9},   {8, 19},  {38, 49},  // OldDisplayEncode, Unused7, Jpeg
     {10, 9},  {5, 9},   {10, 9},   // DisplayEncode, Encode10, Encode11
     {11, 22}, {11, 22},            // EncodingDecode, SecondEncodingDecode
     {15, 30}, {15, 30}, {15, 30},  // NewEncode, SecondNewEncode, ThirdNewEncode

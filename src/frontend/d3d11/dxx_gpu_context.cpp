@@ -16,10 +16,10 @@ HostGpuContext::ContextForm DxxGpuContext::FormOf(EngineKind kind) {
     using enum EngineKind;
     const auto isOneOf = [kind](auto... kinds) { return (... || (kind == kinds)); };
     if (kind == Graphics) return ContextForm::None;
-    if (isOneOf(Plain2, Plain3, Plain7)) return ContextForm::Plain;
+    if (isOneOf(Unused2, Unused3, Unused7)) return ContextForm::Plain;
     if (isOneOf(FirstEncode, FastFirstEncode, OldDisplayEncode, DisplayEncode, Encode10, Encode11))
         return ContextForm::Encoder;
-    return ContextForm::Powered;
+    return ContextForm::RequestsPowerState;
 }
 
 DxxGpuContext::DxxGpuContext(DxxDevice& device, EngineKind kind)
@@ -51,13 +51,13 @@ uint32_t DxxGpuContext::HostEngine() const { return Device().Engines().Of(kind_)
 
 /// Plain and JPEG engines need no fences. The register engine needs none for its first use, but one for each
 /// further use that begins before the first one ends. Why isn't known.
-bool DxxGpuContext::NeedsStream(bool isFirstUse) const {
+bool DxxGpuContext::NeedsFence(bool isFirstUse) const {
     if (isFirstUse && kind_ == EngineKind::Register) return false;
     return form_ != ContextForm::Plain && !IsJpeg();
 }
 
 HostHandle DxxGpuContext::MakeContext(const EngineRequest& request, uint32_t flags) {
-    if (kind_ == EngineKind::Plain2) return 0;  // no host has this engine
+    if (kind_ == EngineKind::Unused2) return 0;  // no host has this engine
     const DxxContextRequest input{.engine = Device().Engines().Of(kind_).type,
                                   .commandSize = request.commandSize,
                                   .allocationCount = request.allocationCount,
@@ -71,7 +71,7 @@ HostHandle DxxGpuContext::MakeContext(const EngineRequest& request, uint32_t fla
 void DxxGpuContext::EndContext() {
     const DxxObjectRecord record{.handle = context_};
     if (Device().Callbacks().DestroyContext(device_.HostDevice(), &record) != 0) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
     }
     context_ = 0;
     DropBuffer();
@@ -109,7 +109,7 @@ bool DxxGpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {
 
 /// The kernel-mode driver knows the engine by its context.
 EscapeOptions DxxGpuContext::NameEngine() const {
-    if (context_ == 0) TracePoint(TraceCategory::Commands);
+    if (context_ == 0) TraceFailure(TraceCategory::Commands);
     return {.longWord = context_};
 }
 
@@ -130,7 +130,7 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
         buffer_ = static_cast<uint32_t*>(host.GetCommandBuffer(device_.HostDevice(), context_, dwords));
     }
     if (!buffer_) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         return Status::Failed;
     }
     capacity_ = dwords;
@@ -161,7 +161,7 @@ void DxxGpuContext::Commit() {
     // `MarkEndOfJob` has cleared the word, which the host sets when a job ends. This one won't run. If no
     // earlier one still does, nothing would set the word, and the engine would seem to hang: set it here.
     if (earlierJobsEnded_) *endOfJob_ = MarkerWords::kReached;
-    TracePoint(TraceCategory::Commands);
+    TraceFailure(TraceCategory::Commands);
 }
 
 /// Has the host run the committed commands. Returns false if it refuses.
@@ -183,7 +183,7 @@ bool DxxGpuContext::ReleaseBuffer() {
 /// gets the value, the kind (what the field is for) and the dword (its index in the commands).
 void DxxGpuContext::AddAllocation(const Relocation& relocation) {
     if (!buffer_) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         return;
     }
     // `lastValue` says more about some kinds of addresses, such as the number of a colour target.
@@ -201,7 +201,7 @@ void DxxGpuContext::AddAllocation(const Relocation& relocation) {
     }
     if (Device().Callbacks().AddAllocationRef(device_.HostDevice(), &reference) != 0) {
         DropBuffer();  // the GPU would read or write anywhere
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
     }
 }
 
@@ -225,7 +225,7 @@ void DxxGpuContext::MarkEndOfJob() {
 /// Asked when a use of the context ends. False while a job runs, as nothing tells whether it hangs.
 bool DxxGpuContext::IsContextHealthy() {
     if (!endOfJob_ || *endOfJob_ == MarkerWords::kReached) return true;
-    TracePoint(TraceCategory::Commands);
+    TraceFailure(TraceCategory::Commands);
     return false;
 }
 
@@ -264,7 +264,7 @@ Status DxxGpuContext::MakeResident(std::span<VideoSurface* const> surfaces, cons
 }
 
 void DxxGpuContext::Evict() {
-    if (Device().Residency().Evict(kind_, resident_) != Status::Ok) TracePoint(TraceCategory::Commands);
+    if (Device().Residency().Evict(kind_, resident_) != Status::Ok) TraceFailure(TraceCategory::Commands);
     resident_.clear();
 }
 

@@ -47,7 +47,7 @@ private:
     bool TellProtection();
 
     uint32_t HostEngine() const override;
-    bool NeedsStream(bool isFirstUse) const override;
+    bool NeedsFence(bool isFirstUse) const override;
     HostHandle MakeContext(const EngineRequest& request, uint32_t flags) override;
     void EndContext() override;
     Status OnFirstStreamOpen() override;

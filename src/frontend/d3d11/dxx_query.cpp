@@ -70,7 +70,7 @@ Status DxxQuery::Begin() {
     if (state_ == State::Begun) return Status::Failed;
     if (!slot_) slot_ = slots_.Take();
     if (!slot_) {
-        TracePoint(kQueryTraces);
+        TraceFailure(kQueryTraces);
         return Status::Failed;
     }
     slots_.Start(*slot_);
@@ -80,7 +80,7 @@ Status DxxQuery::Begin() {
 
 uint32_t DxxQuery::End() {
     if (state_ != State::Begun) {
-        TracePoint(kQueryTraces);
+        TraceFailure(kQueryTraces);
         return 0;
     }
     state_ = State::Ended;

@@ -35,17 +35,17 @@ private:
 
 /// Keeps surfaces in GPU memory while this object lives. `surfaces` must live as long. If the host refuses,
 /// the work goes on: the surfaces may be in GPU memory all the same.
-class ResidentWhile {
+class ResidencyScope {
 public:
-    ResidentWhile(const DxxResidencyModule& module, EngineKind engine,
-                  std::span<const ResidentSurface> surfaces)
+    ResidencyScope(const DxxResidencyModule& module, EngineKind engine,
+                   std::span<const ResidentSurface> surfaces)
         : module_(module),
           engine_(engine),
           surfaces_(surfaces),
           isResident_(module.MakeResident(engine, surfaces_) == Status::Ok) {}
-    ResidentWhile(const ResidentWhile&) = delete;
-    ResidentWhile& operator=(const ResidentWhile&) = delete;
-    ~ResidentWhile() {
+    ResidencyScope(const ResidencyScope&) = delete;
+    ResidencyScope& operator=(const ResidencyScope&) = delete;
+    ~ResidencyScope() {
         if (isResident_) module_.Evict(engine_, surfaces_);
     }
 

@@ -45,7 +45,7 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
         uint32_t host;
     };
     constexpr FlagRule kFlagRules[] = {{0x800, 0x10},
-                                       {SurfaceRequest::kExtra, 0x8},
+                                       {SurfaceRequest::kUseHostWord, 0x8},
                                        {SurfaceRequest::kPhysicalAccess, 0x20},
                                        {SurfaceRequest::kProtected, 0x40}};
     constexpr uint32_t kAlways = 0x2, kNotOnlyWritten = 0x1;  // only the host knows what 0x2 means
@@ -61,12 +61,13 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
     for (const FlagRule& rule : kFlagRules) {
         if (request.flags & rule.request) record.flags |= rule.host;
     }
-    // With `kSwizzle`, the field `alignment` has the memory layout.
-    if (request.flags & SurfaceRequest::kSwizzle) record.swizzle = HostSwizzle(info, request.alignment);
+    // With `kUseLayout`, the field `layoutOrAlignment` has the memory layout.
+    if (request.flags & SurfaceRequest::kUseLayout)
+        record.swizzle = HostSwizzle(info, request.layoutOrAlignment);
     if (request.flags & SurfaceRequest::kDefaultSwizzle) {
         record.swizzle = HostSwizzle(info, SurfaceLayoutPolicy::kDefaultSwizzle);
     }
-    if (request.flags & SurfaceRequest::kExtra) record.extra = request.extra;
+    if (request.flags & SurfaceRequest::kUseHostWord) record.extra = request.hostWord;
     return record;
 }
 
@@ -83,8 +84,8 @@ DxxPlacement PlacementFor(const DxxDevice& device, HeapType heapType, uint32_t r
     DxxPlacement placement;
     for (const uint32_t heap : std::span(preference.heaps).first(preference.count)) {
         const uint32_t number = heap + 1;
-        const bool isMissing = (number == kSystem && !caps.Has(DecodeFeature::ThirdHeap)) ||
-                               (number == kCachedSystem && !caps.Has(DecodeFeature::FourthHeap));
+        const bool isMissing = (number == kSystem && !caps.Has(DecodeFeature::ThirdHostHeap)) ||
+                               (number == kCachedSystem && !caps.Has(DecodeFeature::FourthHostHeap));
         if (!wantsKnown || !isMissing) placement.heaps[placement.count++] = number;
     }
     if (placement.count == 0) placement.heaps[placement.count++] = kVisible;
@@ -100,7 +101,7 @@ Status DxxResourceModule::CreateSurface(VideoSurface*& surface, uint32_t width, 
     DxxCreateRecord record = Describe(device_, request, width + (needsEvenWidth ? width % 2 : 0),
                                       height + (needsEvenHeight ? height % 2 : 0), format);
     if (record.format == 0) {
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
         return Status::Failed;
     }
     const HeapType heapType = HeapTypeOf(request, HeapTypeModule(device_));

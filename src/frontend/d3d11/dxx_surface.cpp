@@ -114,7 +114,7 @@ void DxxVideoSurface::CloseSlice(uint32_t index) {
 
 Status DxxVideoSurface::SetLayout(const DxxSliceLayout& layout) {
     if (layout.pitch == 0 && height_ > 1) {  // all rows would lie upon each other
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
         return Status::Failed;
     }
     layout_ = layout;
@@ -148,7 +148,7 @@ Status DxxVideoSurface::SetupAllocation() {
     if (format_ == SurfaceFormat::NV12Tiled && isUntiled) format_ = SurfaceFormat::NV12;
     if (IsTwoPlane420(format_)) layout.chromaOffset = uint64_t{layout_.pitch} * layout_.chromaRow;
     const Status status = BuildPlanes(layout);
-    if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
+    if (status != Status::Ok) TraceFailure(TraceCategory::Surfaces);
     return status;
 }
 
@@ -163,7 +163,7 @@ uint32_t DxxVideoSurface::GetTileMode(uint32_t layoutMode) const {
 Status DxxVideoSurface::Lock(uint32_t flags) {
     if (isProtected_) return Status::NotSupported;  // the CPU can't access protected surfaces
     if (!hasMemory_ || memory_ || locked_) return Status::Failed;
-    if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitAndTime();
+    if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitCommitted();
 
     DxxLockRequest request{.allocation = ArrayAllocation(), .slice = sliceIndex_};
     if (flags & kDiscard) request.flags |= DxxLockRequest::kDiscard;

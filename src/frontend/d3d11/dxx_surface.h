@@ -52,7 +52,7 @@ public:
     void EndGraphicsUse() override;
 
     uint32_t AllocationNumber() const override { return layout_.allocationNumber; }
-    bool BeginsWithRed() const override { return true; }  // ten-bit RGB of this host does
+    bool TenBitsBeginWithRed() const override { return true; }  // ten-bit RGB of this host does
     bool IsForGpuAlone() const override { return isForGpuAlone_; }
 
 private:

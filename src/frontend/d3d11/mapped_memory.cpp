@@ -30,7 +30,7 @@ Status MappedMemory::Allocate(uint64_t bytes, const DxxPlacement& placement) {
     isDone = isDone &&
              Take(static_cast<uint32_t>(pieces * kPieceBytes), DxxMemoryRequest::kRange, placement, range_);
     if (isDone && Map(pieces)) return Status::Ok;
-    TracePoint(TraceCategory::Surfaces);
+    TraceFailure(TraceCategory::Surfaces);
     Free();
     return Status::Failed;
 }

@@ -116,7 +116,7 @@ void With(const Ticket* place, const Change& change) {
 }
 /// Traces if there is no processor. Only the newer entries do so.
 void ExpectProcessor(const Ticket* place) {
-    if (!FindAt<VideoProcessor>(place)) TracePoint(TraceCategory::ProcessorFrames);
+    if (!FindAt<VideoProcessor>(place)) TraceFailure(TraceCategory::ProcessorFrames);
 }
 template <typename Change>
 void WithStream(const Ticket* place, uint32_t index, const Change& change) {
@@ -300,7 +300,7 @@ uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_
 uint32_t GetHints(DxxDevice*, const Ticket*, uint32_t, uint32_t, uint32_t, uint32_t,
                   const DxxProcessorStream*, uint32_t* hints) {
     constexpr uint32_t kAll = 7;
-    if (!hints) TracePoint(TraceCategory::ProcessorFrames);
+    if (!hints) TraceFailure(TraceCategory::ProcessorFrames);
     if (hints) *hints = kAll;
     return kOk;
 }

@@ -120,7 +120,7 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
         // Frames can be interpolated in two modes. `kPlain` is only for Direct3D 9 compositions, so ask for
         // the other one, which also finds the motion of the whole picture.
         const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::FrameRateConv);
-        if ((modes & FrameRateModes::kWithModel) != 0 && adapter.Panel().GetUserChoices().frameRateConv)
+        if ((modes & FrameRateModes::kGlobalMotion) != 0 && adapter.Panel().GetUserChoices().frameRateConv)
             conversions += 2;  // the interpolating ones
     }
     constexpr uint32_t kLinearLight = 1, kYuvMatrices = 8, kNominalRanges = 16;

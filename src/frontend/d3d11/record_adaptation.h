@@ -21,17 +21,17 @@ Record ZeroedRecord() {
 
 /// A record from the host: the host's own if the sizes agree, else a copy whose missing fields are 0.
 template <typename Record>
-class AdaptedInput {
+class VersionedInput {
 public:
-    explicit AdaptedInput(const Record& record) : record_(&record) {
+    explicit VersionedInput(const Record& record) : record_(&record) {
         if (record.size == sizeof(Record)) return;
         copy_ = ZeroedRecord<Record>();
         std::memcpy(static_cast<void*>(&copy_), &record, std::min<size_t>(record.size, sizeof(Record)));
         copy_.size = sizeof(Record);
         record_ = &copy_;
     }
-    AdaptedInput(const AdaptedInput&) = delete;
-    AdaptedInput& operator=(const AdaptedInput&) = delete;
+    VersionedInput(const VersionedInput&) = delete;
+    VersionedInput& operator=(const VersionedInput&) = delete;
 
     const Record& operator*() const { return *record_; }
     const Record* operator->() const { return record_; }
@@ -45,16 +45,16 @@ private:
 /// fits into the host's record, which keeps its size. What else it held is then lost: the copy begins with
 /// zeros.
 template <typename Record>
-class AdaptedOutput {
+class VersionedOutput {
 public:
-    explicit AdaptedOutput(Record& record) : host_(record), record_(&record) {
+    explicit VersionedOutput(Record& record) : host_(record), record_(&record) {
         if (record.size == sizeof(Record)) return;
         copy_ = ZeroedRecord<Record>();
         record_ = &copy_;
     }
-    AdaptedOutput(const AdaptedOutput&) = delete;
-    AdaptedOutput& operator=(const AdaptedOutput&) = delete;
-    ~AdaptedOutput() {
+    VersionedOutput(const VersionedOutput&) = delete;
+    VersionedOutput& operator=(const VersionedOutput&) = delete;
+    ~VersionedOutput() {
         if (record_ == &host_) return;
         copy_.size = host_.size;
         std::memcpy(static_cast<void*>(&host_), &copy_, std::min<size_t>(host_.size, sizeof(Record)));

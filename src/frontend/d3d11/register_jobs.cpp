@@ -125,7 +125,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 
     const auto writer = device.GetEngineWriter(EngineKind::Register);
-    const SequenceWatch watch(writer->Kind());  // notices if the host refuses the commands
+    const CommandLossWatch watch(writer->Kind());  // notices if the host refuses the commands
     writer->BeginCommands(kBudget, /*wantPreamble=*/true);
     if (!writer->EnsureRoom(kBudget)) {
         writer->AbortCommands();
@@ -134,8 +134,8 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
     Program(*writer).Write(numbers, surfaces);
     writer->TagPass(pass_tag::kRegisterJob);
     writer->EndCommands();
-    writer->SubmitAndTime();
-    if (const Status status = watch.Judge(Status::Ok); status != Status::Ok) return status;
+    writer->SubmitCommitted();
+    if (const Status status = watch.FailIfLost(Status::Ok); status != Status::Ok) return status;
     // Locking the results waits for the engine. If the host refuses the locks, the job succeeds all the same:
     // the application waits when it reads the results.
     const SurfaceLock result(*surfaces[kResult]), lastResult(*surfaces[kLastResult]);

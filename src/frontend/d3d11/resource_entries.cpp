@@ -46,12 +46,12 @@ HeapType TargetHeapOf(const DxxDevice& device, const DxxResourceArguments& argum
 uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
                         DxxResourceResult* output) try {
     if (!device || !record || !output) return kFailed;
-    const AdaptedInput arguments(*record);
-    const AdaptedOutput result(*output);
+    const VersionedInput arguments(*record);
+    const VersionedOutput result(*output);
     const SurfaceFormat format = FormatOf(*arguments);
     constexpr uint32_t kMostSlices = 2048;
     if (format == SurfaceFormat::Invalid || arguments->slices > kMostSlices) {
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
         return kFailed;
     }
     auto surface = std::make_unique<DxxVideoSurface>(*device, *arguments, format);
@@ -69,7 +69,7 @@ uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
     result->resource = device->Hosted().Add(std::move(surface));
     return kOk;
 } catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::Surfaces);
+    TraceFailure(TraceCategory::Surfaces);
     return kFailed;
 }
 
@@ -90,7 +90,7 @@ bool AskForLayoutMemory(DxxVideoSurface& surface, const DxxSliceArguments& argum
     for (const SurfaceFormat format : {SurfaceFormat::NV12Stacked, SurfaceFormat::NV12Tiled}) {
         TargetLayout layout;
         if (policy.ComputeNv12Layout(arguments.width, arguments.height, format, layout) != Status::Ok) {
-            TracePoint(TraceCategory::Surfaces);
+            TraceFailure(TraceCategory::Surfaces);
             return false;
         }
         result.alignment = std::max<uint64_t>(result.alignment, layout.alignment);
@@ -114,8 +114,8 @@ uint32_t SwizzleModesFor(const DxxVideoSurface& resource, uint32_t offered) {
 /// Creates the surface for a slice of a resource, and tells the host which memory layouts it can have.
 uint32_t OpenSlice(DxxDevice*, const DxxSliceArguments* record, DxxSliceResult* output) try {
     if (!record || !output) return kFailed;
-    const AdaptedInput arguments(*record);
-    const AdaptedOutput result(*output);
+    const VersionedInput arguments(*record);
+    const VersionedOutput result(*output);
     auto* const resource = Find<DxxVideoSurface>(arguments->resource);
     DxxVideoSurface* const slice =
         resource ? resource->OpenSlice(arguments->slice, arguments->width, arguments->height) : nullptr;
@@ -134,7 +134,7 @@ void DestroySlice(DxxDevice*, Ticket resource, uint32_t slice) {
 
 uint32_t SetSliceLayout(DxxDevice*, const DxxSliceLayout* record) {
     if (!record) return kFailed;
-    const AdaptedInput layout(*record);
+    const VersionedInput layout(*record);
     auto* const resource = Find<DxxVideoSurface>(layout->resource);
     DxxVideoSurface* const slice = resource ? resource->Slice(layout->slice) : nullptr;
     return slice ? From(slice->SetLayout(*layout), kFailed) : kFailed;
@@ -154,13 +154,13 @@ public:
 
 private:
     const ResidentSurface picture_;
-    const ResidentWhile resident_;
+    const ResidencyScope resident_;
 };
 
 /// Locks a surface that the CPU can only access through a copy. The host locks all others itself.
 uint32_t LockResource(DxxDevice* device, const DxxLockArguments* record, DxxLockedMemory* memory) try {
     if (!device || !record) return kFailed;
-    const AdaptedInput arguments(*record);
+    const VersionedInput arguments(*record);
     auto* const surface = Find<DxxVideoSurface>(arguments->resource);
     if (!surface || !memory) return kNotLocked;
     uint32_t flags = 0;
@@ -177,7 +177,7 @@ uint32_t LockResource(DxxDevice* device, const DxxLockArguments* record, DxxLock
 
 uint32_t UnlockResource(DxxDevice* device, const DxxLockArguments* record) try {
     if (!device || !record) return kFailed;
-    const AdaptedInput arguments(*record);
+    const VersionedInput arguments(*record);
     auto* const surface = Find<DxxVideoSurface>(arguments->resource);
     if (!surface) return kNotLocked;
     const CpuCopyWork work(*surface);

@@ -27,20 +27,20 @@ uint32_t NotifyResource(DxxDevice* device, const void* record) { return device &
 /// has collected. Why other formats don't count isn't known.
 uint32_t NotifyResourceUse(DxxDevice* device, const DxxResourceNotice* record, DxxEmptyAnswer* output) {
     if (!device || !record || !output) return kFailed;
-    const AdaptedInput notice(*record);
-    const AdaptedOutput answer(*output);
+    const VersionedInput notice(*record);
+    const VersionedOutput answer(*output);
     *answer = {};
     const auto* const surface = Find<DxxVideoSurface>(notice->resource);
     if (!surface || !IsNv12Layout(surface->GetFormat())) return kHeard;
     const bool releases = (notice->flags & DxxResourceNotice::kUses) == 0 &&
                           (notice->flags & DxxResourceNotice::kReleases) != 0;
-    if (releases) surface->Device().MainWriter()->SubmitAndTime();
+    if (releases) surface->Device().MainWriter()->SubmitCommitted();
     return kOk;
 }
 
 uint32_t GetSupportedEvents(DxxDevice* device, const void*, DxxEventList* output) {
     if (!output) return kOk;
-    const AdaptedOutput list(*output);
+    const VersionedOutput list(*output);
     std::array<uint32_t, 1 + std::tuple_size_v<decltype(list->events)>> types{};
     EventDispatcher::GetSupportedEvents(device, types.data());
     *list = {.count = types[0]};
@@ -50,16 +50,16 @@ uint32_t GetSupportedEvents(DxxDevice* device, const void*, DxxEventList* output
 
 uint32_t PostEvent(DxxDevice* device, const DxxEvent* record, DxxEmptyAnswer* output) {
     if (!record) return kOk;
-    const AdaptedInput event(*record);
+    const VersionedInput event(*record);
     EventDispatcher::Post(device, event->event, event->data);
-    if (output) *AdaptedOutput(*output) = {};
+    if (output) *VersionedOutput(*output) = {};
     return kOk;
 }
 
 /// Always fails: no GPU has the queries that the host asks for. So hosts never get a `DxxQuery`, and the
 /// entries below find none.
 uint32_t CreateQuery(DxxDevice*, DxxQueryArguments* arguments) {
-    if (arguments) AdaptedOutput{*arguments};  // clears a record of another size, as other entries do
+    if (arguments) VersionedOutput{*arguments};  // clears a record of another size, as other entries do
     return kFailed;
 }
 
@@ -67,7 +67,7 @@ void DestroyQuery(DxxDevice*, Ticket query) { HostedObjects::Take<DxxQuery>(quer
 
 uint32_t BeginQuery(DxxDevice*, Ticket ticket) try {
     auto* const query = Find<DxxQuery>(ticket);
-    if (!query || query->Begin() != Status::Ok) TracePoint(kQueryTraces);
+    if (!query || query->Begin() != Status::Ok) TraceFailure(kQueryTraces);
     return kHeard;
 } catch (const std::bad_alloc&) {
     return kHeard;
@@ -80,13 +80,13 @@ uint32_t EndQuery(DxxDevice*, Ticket ticket) {
 
 uint32_t GetQueryData(DxxDevice*, const DxxQueryData* record, DxxEmptyAnswer* output) {
     if (!record) return kFailed;
-    const AdaptedInput data(*record);
-    if (output) *AdaptedOutput(*output) = {};
-    if (data->kind != DxxQueryData::kIsDone) TracePoint(kQueryTraces);
+    const VersionedInput data(*record);
+    if (output) *VersionedOutput(*output) = {};
+    if (data->kind != DxxQueryData::kIsDone) TraceFailure(kQueryTraces);
     auto* const query = Find<DxxQuery>(data->query);
     bool isDone = false;
     if (!query || !data->result || query->GetResult(isDone) != Status::Ok) {
-        TracePoint(kQueryTraces);
+        TraceFailure(kQueryTraces);
         return kFailed;
     }
     *data->result = isDone;

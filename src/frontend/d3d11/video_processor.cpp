@@ -9,9 +9,9 @@
 #include "capability/engine/stream_descriptions.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "capability/quality_manager.h"
-#include "frontend/announced_work.h"
-#include "frontend/d3d11/blit_notices.h"
 #include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/host_event_pause.h"
+#include "frontend/exclusive_work.h"
 #include "frontend/host_result.h"
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_monitor.h"
@@ -114,7 +114,7 @@ FeatureModes OnlyFields(const FrameStream& stream, GpuDevice& device) {
     FeatureModes modes;
     if (stream.fields != HostSampleFormat::Progressive)
         modes[VqFeature::Deinterlace] =
-            DeinterlacingFor(DeinterlacingOf(stream.deinterlacer), PanelOf(device).GetUserChoices());
+            DeinterlacingFor(DeintBit(stream.deinterlacer), PanelOf(device).GetUserChoices());
     return modes;
 }
 
@@ -162,17 +162,17 @@ VideoProcessor::VideoProcessor(DxxDevice& device, uint32_t rateConversion)
       interim_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
-    QualityOf(device).AddHoldReference();
+    QualityOf(device).AddVideoProcessor();
 }
 
 VideoProcessor::~VideoProcessor() {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Unregister(this, &device_, NoticeKind::VideoProcessing);
     // Clocks are only requested while there are processors: destroying the surfaces of this one needs none.
-    QualityOf(device_).ReleaseHoldReference();
+    QualityOf(device_).RemoveVideoProcessor();
 }
 
-/// The registry that notifies this processor for `AnnouncedWork`; null if the settings want no notices.
+/// The registry that notifies this processor for `ExclusiveWork`; null if the settings want no notices.
 ObjectRegistry* VideoProcessor::FindRegistry() const {
     const Settings& settings = SettingsOf(device_);
     const bool isWanted =
@@ -181,7 +181,7 @@ ObjectRegistry* VideoProcessor::FindRegistry() const {
 }
 
 void VideoProcessor::OnRegistryNotification(RegistryNotice& notice) {
-    if (notice.device) notice.device->SetEventState(notice);
+    if (notice.device) notice.device->OnWorkNotice(notice);
 }
 
 uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
@@ -191,20 +191,20 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     if (!output || (isStereo ? output->Count() != views : output->Count() > views)) return kInvalidArgument;
     const Outputs outputs{OfDevice(device_, output->Surface()),
                           isStereo ? OfDevice(device_, output->Surface(1)) : nullptr};
-    if (isStereo && !outputs[1]) TracePoint(TraceCategory::ProcessorFrames);
+    if (isStereo && !outputs[1]) TraceFailure(TraceCategory::ProcessorFrames);
     if (!outputs[0] || (isStereo && !outputs[1]) || shown.size() > streams.size()) return kFailed;
 
     frame_ = frame;
     // If other videos begin, fewer deinterlacers may be possible; this one keeps its own.
     deinterlacer_ = std::max(deinterlacer_, BestForFields(device_.Adapter()));
     mainStream_ = FindMainStream(*outputs[0], shown).value_or(0);
-    const BlitNotices notices(device_);
-    device_.MainWriter()->SubmitAndTime();
+    const HostEventPause pause(device_);
+    device_.MainWriter()->SubmitCommitted();
     Describe(*outputs[0], shown);
     // Until this function returns, no other thread processes video on the device, the surfaces stay in GPU
     // memory, and the host knows whether commands work on protected ones.
-    const AnnouncedWork work(device_, NoticeKind::VideoProcessing);
-    const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, ListSurfaces(*output, shown));
+    const ExclusiveWork work(device_, NoticeKind::VideoProcessing);
+    const ResidencyScope resident(device_.Residency(), EngineKind::Graphics, ListSurfaces(*output, shown));
     const ProtectedWork protection(device_, ShowsProtected(outputs, shown));
     device_.GetPerfMonitor().BeginFrame();
     outputs[0]->ApplyUnderlayState(/*force=*/true);  // tells the driver if a display may show it
@@ -218,12 +218,12 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     if (isDirect) interim_.Drop();
     for (VideoSurface* const each : outputs)
         if (each) NoteChromaSiting(*each, colors);
-    const SequenceWatch watch;  // notices if the host refuses commands
+    const CommandLossWatch watch;  // notices if the host refuses commands
     const Status status = copyMode != 0 ? CopyFirst(*outputs[0], shown, copyMode)
                           : isDirect    ? Show(outputs, shown, WholeRect(*outputs[0]), {1, 1})
                                         : ShowIndirectly(outputs, shown);
     device_.GetPerfMonitor().EndFrame();  // includes the copy to the outputs
-    return watch.Judge(status) == Status::Ok ? kOk : kFailed;
+    return watch.FailIfLost(status) == Status::Ok ? kOk : kFailed;
 }
 
 std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorView& output,
@@ -327,7 +327,7 @@ Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProces
                               ? BlitSurface(output, *input)
                               : BlitSurface(output, *input, stream.destination.value_or(WholeRect(output)),
                                             stream.source.value_or(WholeRect(*input)), {.isByHost = true});
-    device_.MainWriter()->SubmitAndTime();
+    device_.MainWriter()->SubmitCommitted();
     return status;
 }
 
@@ -337,7 +337,7 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     std::optional<InterimFrame::Size> size;
     if (constriction) size = {constriction->width, constriction->height};
     if (size && ((*size)[0] > output.GetWidth() || (*size)[1] > output.GetHeight()))
-        TracePoint(TraceCategory::ProcessorFrames);
+        TraceFailure(TraceCategory::ProcessorFrames);
     // Pixels outside the target must keep their values. They may share chroma samples with pixels inside it.
     const bool keepsPixels = target && !constriction;
     Status status = interim_.Begin(outputs, size, keepsPixels);
@@ -349,9 +349,9 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
         if (status == Status::Ok)
             status = interim_.Finish(target ? Clipped(*target, all) : all,
                                      constriction ? std::nullopt : streams[0].destination);
-        device_.MainWriter()->SubmitAndTime();
+        device_.MainWriter()->SubmitCommitted();
     }
-    if (status != Status::Ok) TracePoint(TraceCategory::ProcessorFrames);
+    if (status != Status::Ok) TraceFailure(TraceCategory::ProcessorFrames);
     return status;
 }
 
@@ -480,14 +480,13 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         const Stream& stream = streams[i];
         const PictureFlags flags(*surface);
         const SurfaceRect source = Clipped(stream.source.value_or(WholeRect(*surface)), WholeRect(*surface));
-        described.streams[i] = {
-            .isEnabled = true,
-            .source = source,
-            .format = surface->GetFormat(),
-            .deinterlaceMode = stream.frameFormat == 0 ? 0 : DeinterlacingOf(deinterlacer_),
-            .isInterlaced = stream.frameFormat != 0,
-            .isAutomatic = stream.isAutomatic,
-            .isBt2020 = IsWideSpace(stream.colors)};
+        described.streams[i] = {.isEnabled = true,
+                                .source = source,
+                                .format = surface->GetFormat(),
+                                .deinterlaceMode = stream.frameFormat == 0 ? 0 : DeintBit(deinterlacer_),
+                                .isInterlaced = stream.frameFormat != 0,
+                                .isAutomatic = stream.isAutomatic,
+                                .isBt2020 = IsWideSpace(stream.colors)};
         ++described.enabledCount;
         if (i != mainStream_) continue;
         described.isBypassed = flags.isBypassed;  // the application wants no feature to change it
@@ -495,7 +494,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         described.restrictsLevels = flags.isProtected;  // protected video only gets basic features
     }
     QualityOf(device_).SetStreamInfoDX11(device_, described);
-    QualityOf(device_).TellProvider(device_.SerialNumber(), number_);
+    QualityOf(device_).ReportModesToProvider(device_.SerialNumber(), number_);
 }
 
 /// Describes a stream for the composition. Empty if it has no surface, or one whose pixels can't be composed.
@@ -509,7 +508,7 @@ std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, cons
     VideoSurface& input = *left->surface;
     // YUV that the composer only knows as graphics would be shown as RGB.
     if (IsYuv(input.GetFormat()) && FrameLayer::KindOf(input) == FrameLayer::Kind::Graphics) {
-        TracePoint(TraceCategory::ProcessorFrames);
+        TraceFailure(TraceCategory::ProcessorFrames);
         return {};
     }
     FrameStream made{.views = {*left},
@@ -551,7 +550,7 @@ void VideoProcessor::SplitViews(const Stream& stream, const FrameStream::View* o
     FrameStream::View left = made.views[0], right = left;
     const SurfaceRect whole = WholeRect(*left.surface);
     const uint32_t format = stream.isStereo ? stream.stereoFormat : 0;
-    if (stream.isStereo && format == 0) TracePoint(TraceCategory::ProcessorFrames);
+    if (stream.isStereo && format == 0) TraceFailure(TraceCategory::ProcessorFrames);
     if (format == Stream::kSideBySide) {
         left.source = Scaled(left.source, {0.5f, 1});
         right.source = Moved(left.source, whole.right / 2, 0);

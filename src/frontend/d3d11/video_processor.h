@@ -80,7 +80,7 @@ public:
     /// Composes a frame on `output`. `frame` is the position in the video. Returns a code of host_result.h.
     uint32_t Blit(const ProcessorView* output, uint32_t frame, std::span<const DxxProcessorStream> shown);
 
-    /// Sets the device's event for video processing, on which `AnnouncedWork` waits: only one thread at a
+    /// Sets the device's event for video processing, on which `ExclusiveWork` waits: only one thread at a
     /// time processes video on the device. The device itself doesn't register for these notices.
     void OnRegistryNotification(RegistryNotice& notice) override;
 

@@ -24,7 +24,7 @@ constexpr FlagRule kFlagRules[] = {
     {0x8000, 0x2},
     {0x40, 0x1},
     {0x800, 0x400},
-    {SurfaceRequest::kExtra, 0x20},  // `HostCreateRecord::word72` is valid
+    {SurfaceRequest::kUseHostWord, 0x20},  // `HostCreateRecord::word72` is valid
     {SurfaceRequest::kPhysicalAccess, 0x800},
 };
 
@@ -64,17 +64,17 @@ uint32_t HostFormat(SurfaceFormat format) {
 /// Logs requests that look like mistakes. The host gets them all the same.
 void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record, SurfaceFormat format) {
     using enum SurfaceFormat;
-    constexpr uint32_t kSwizzles = SurfaceRequest::kSwizzle | SurfaceRequest::kDefaultSwizzle;
+    constexpr uint32_t kSwizzles = SurfaceRequest::kUseLayout | SurfaceRequest::kDefaultSwizzle;
     const bool hasOtherPixels = format == X8 || format == XX88 || format == X32B32G32R32F;
     const bool isDecoderLayout = format == NV12Tiled || format == NV12Stacked;
     // Why a request should fix no other heaps than these two isn't known.
     const bool fixesOtherHeap = request.flags & SurfaceRequest::kFixedHeap &&
                                 request.heapType != HeapType::Visible && request.heapType != HeapType::Cached;
     // The memory layout was chosen for the library's format, but the host makes the surface in another one.
-    if (hasOtherPixels && request.flags & kSwizzles) TracePoint(TraceCategory::Surfaces);
-    if (isDecoderLayout && record.width % 4 != 0) TracePoint(TraceCategory::Surfaces);
-    if ((request.flags & kSwizzles) == kSwizzles) TracePoint(TraceCategory::Surfaces);
-    if (fixesOtherHeap) TracePoint(TraceCategory::Surfaces);
+    if (hasOtherPixels && request.flags & kSwizzles) TraceFailure(TraceCategory::Surfaces);
+    if (isDecoderLayout && record.width % 4 != 0) TraceFailure(TraceCategory::Surfaces);
+    if ((request.flags & kSwizzles) == kSwizzles) TraceFailure(TraceCategory::Surfaces);
+    if (fixesOtherHeap) TraceFailure(TraceCategory::Surfaces);
 }
 
 }  // namespace
@@ -91,26 +91,27 @@ Status AllocationDesc::Fill(GpuDevice& device, const SurfaceRequest& request, ui
               .height = height,
               .format = HostFormat(format)};
     if (record.format == 0) {
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
         return Status::Failed;
     }
     if (hasSwizzleModes) {
         // `swizzle` is the number of a memory layout, even if it is 0: linear, or the host's choice.
         record.flags |= HostCreateRecord::kSwizzled;
-        if (request.alignment != 0 && !std::has_single_bit(request.alignment)) return Status::Failed;
+        if (request.layoutOrAlignment != 0 && !std::has_single_bit(request.layoutOrAlignment))
+            return Status::Failed;
     }
 
-    // `alignment` is a bit for a swizzle mode, and the host gets the mode's number. On GPUs without these
-    // modes it is a real alignment, of which the host gets 17 bits in the same field.
+    // `layoutOrAlignment` is a bit for a swizzle mode, and the host gets the mode's number. On GPUs without
+    // these modes it is a real alignment, of which the host gets 17 bits in the same field.
     constexpr uint32_t kAlignmentBits = 0x1FFFF;
-    if (request.flags & SurfaceRequest::kSwizzle) {
-        const bool isMode = hasSwizzleModes && request.alignment != 0;
-        record.swizzle = isMode ? static_cast<uint32_t>(std::countr_zero(request.alignment))
-                                : request.alignment & kAlignmentBits;
+    if (request.flags & SurfaceRequest::kUseLayout) {
+        const bool isMode = hasSwizzleModes && request.layoutOrAlignment != 0;
+        record.swizzle = isMode ? static_cast<uint32_t>(std::countr_zero(request.layoutOrAlignment))
+                                : request.layoutOrAlignment & kAlignmentBits;
     }
     if (request.flags & SurfaceRequest::kDefaultSwizzle)
         record.swizzle = SurfaceLayoutPolicy::kDefaultSwizzle;
-    if (request.flags & SurfaceRequest::kExtra) record.word72 = request.extra;
+    if (request.flags & SurfaceRequest::kUseHostWord) record.word72 = request.hostWord;
 
     // Both flags choose the type of heap. On some GPUs a setting may replace it, unless it is fixed.
     const HeapTypeModule heaps(device);

@@ -264,10 +264,10 @@ uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request)
 
 uint32_t AnswerCapsQuery(const AdapterCore& adapter, const HostCapsRequest* request) try {
     const uint32_t result = request ? AnswerQuery(adapter, *request) : kFailed;
-    if (result != kOk) TracePoint(TraceCategory::Objects);
+    if (result != kOk) TraceFailure(TraceCategory::Objects);
     return result;
 } catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::Objects);
+    TraceFailure(TraceCategory::Objects);
     return kOutOfMemory;
 }
 

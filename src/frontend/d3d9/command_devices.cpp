@@ -79,7 +79,7 @@ uint32_t CapsReportCommand::Execute(const HostExtensionBlit& blit) {
             blit.samples && blit.sampleCount != 0
                 ? Dx9VideoSurface::FindForCpu(Device(), blit.samples[0].resource, blit.samples[0].subresource)
                 : nullptr;
-        report = ReportOn(system, picture ? picture->GetFormat() : SurfaceFormat::NV12, Device());
+        report = PredictFeatures(system, picture ? picture->GetFormat() : SurfaceFormat::NV12, Device());
     }
     std::memcpy(request.report, &report, sizeof(report));
     return isKnown ? kReported : kNothing;
@@ -111,7 +111,7 @@ uint32_t ShaderTestCommand::Execute(const HostExtensionBlit& blit) {
     uint32_t repeats = 1;
     const uint64_t address = blit.repeat;
     if (address != 0) std::memcpy(&repeats, reinterpret_cast<const void*>(address), sizeof repeats);
-    return RunShaderTest(Device(), blit.function, SurfacesOf(blit), {.data = blit.data}, repeats)
+    return RepeatVideoJob(Device(), blit.function, SurfacesOf(blit), {.data = blit.data}, repeats)
                ? host_result::kOk
                : host_result::kFailed;
 }

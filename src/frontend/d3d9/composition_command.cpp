@@ -120,7 +120,7 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
 /// display can show, so it isn't told of that flag.
 CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output, VideoSurface* target) {
     if (!overlay_.IsOpen())
-        return session_.SetOutput(output, target, {.beginsWithRed = target && target->BeginsWithRed()});
+        return session_.SetOutput(output, target, {.beginsWithRed = target && target->TenBitsBeginWithRed()});
     if (output.surface != 0) return CompositionResult::Invalid;
     overlay_.FollowDisplay();
     VideoSurface *const next = overlay_.NextSurface(), *const otherEye = overlay_.NextSurface(true);

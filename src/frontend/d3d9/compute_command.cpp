@@ -45,7 +45,7 @@ void ComputeCommand::MakeImage(ComputeSurfaceImage& request, const HostExtension
         compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)), SurfaceOf(sample),
         sample.resource, request.flags, request.plane);
     if (request.status) *request.status = image.status;
-    request.image = image.object.Lend();
+    request.image = image.object.GiveToApplication();
 }
 
 }  // namespace mmd

@@ -19,7 +19,7 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
     /// A thread of the application may still run a command when the host's device ends. The destructor waits
     /// for it, so the device has to end this object first, and then those that the command uses.
-    bool HasWorker() const override { return true; }
+    bool MustEndFirst() const override { return true; }
 
 private:
     uint32_t Run(const HostExtensionBlit& blit);

@@ -1,10 +1,10 @@
 #include <memory>
 #include <new>
 
-#include "frontend/announced_work.h"
 #include "frontend/d3d9/dx9_decoder.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/entries.h"
+#include "frontend/exclusive_work.h"
 #include "frontend/host_result.h"
 #include "mmd/host_interface.h"
 
@@ -30,7 +30,7 @@ uint32_t MmdCreateDecodeDevice(HostHandle host, void* argument) try {
     uint32_t result = kOk;
     {
         // Keeps other threads from creating or ending a decoder on this device meanwhile.
-        const AnnouncedWork work(*device, NoticeKind::DecodeDevice);
+        const ExclusiveWork work(*device, NoticeKind::DecodeDevice);
         result = decoder->CreateDecoder(*request);
     }
     if (result == kOk) request->decoder = static_cast<HostHandle>(device->Hosted().Add(std::move(decoder)));
@@ -43,7 +43,7 @@ uint32_t MmdDestroyDecodeDevice(HostHandle host, void* argument) {
     Dx9Decoder* const found = FindDecoder(host, reinterpret_cast<HostHandle>(argument));
     if (!found) return kFailed;
     const auto decoder = HostedObjects::Take<Dx9Decoder>(found->GetTicket());
-    const AnnouncedWork work(decoder->Device(), NoticeKind::DecodeDevice);
+    const ExclusiveWork work(decoder->Device(), NoticeKind::DecodeDevice);
     decoder->ReleaseDecoder();  // now, as the destructor runs after that of `work`
     return kOk;
 }

@@ -62,7 +62,7 @@ uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
 
 Status DisplayPlane::Create(const PlaneRequest& request) {
     // First hide the plane if an earlier user has given it up, and the display refused to hide it.
-    if (isLeft_ && !IsFree()) return Status::Failed;
+    if (isHideDue_ && !IsFree()) return Status::Failed;
     PlaneRequest ring = request;
     ring.isShown = isShown_;  // surfaces on the display aren't replaced
     const Status status = plane_.Create(ring);
@@ -228,17 +228,18 @@ DisplayPlane::Answer DisplayPlane::Hide() {
 }
 
 void DisplayPlane::GiveUp() {
-    isLeft_ = Hide() != Answer::Done;
-    if (!isLeft_) Release();
+    isHideDue_ = Hide() != Answer::Done;
+    if (!isHideDue_) Release();
 }
 
 bool DisplayPlane::IsFree() {
-    if (isLeft_) GiveUp();
+    if (isHideDue_) GiveUp();
     return !isShown_;
 }
 
 DisplayPlane::Answer DisplayPlane::UpdatePosition(size_t buffer) {
-    if (FlipsByStream()) return Answer::Done;  // `QueueFlip` has written the position after the picture
+    if (FlipsWithoutCallback())
+        return Answer::Done;  // `QueueFlip` has written the position after the picture
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
     if (IsHostMode()) {
@@ -265,24 +266,24 @@ DisplayPlane::Answer DisplayPlane::QueueFlip(size_t buffer) {
     if (!surface) return Answer::Failed;
     ++state_.flip;
     const uint32_t changes = state_.changes;
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     const auto writer = device_.MainWriter();
     writer->BeginCommands(kMostDwords, /*wantPreamble=*/false);
-    if (FlipsByStream()) {
+    if (FlipsWithoutCallback()) {
         WriteFlipData(*surface->MainPlane());
     } else {
         WriteFlipMarker(*surface->MainPlane());
     }
     writer->EndCommands();
-    writer->SubmitAndTime();
+    writer->SubmitCommitted();
     if (const VideoSurface* const second = GetBuffer(buffer, /*second=*/true)) {
         writer->BeginCommands(kMostDwords, /*wantPreamble=*/false);
         // Only the host knows what the last value means, which is 1 for each surface of the second eye.
         second->MainPlane()->NotifyHost(state_.flip, field::kFlip, /*lastValue=*/1);
         writer->EndCommands();
-        writer->SubmitAndTime();
+        writer->SubmitCommitted();
     }
-    if (watch.Judge(Status::Ok) != Status::Ok) {
+    if (watch.FailIfLost(Status::Ok) != Status::Ok) {
         state_.changes |= changes;
         return Answer::Failed;
     }
@@ -330,7 +331,7 @@ void DisplayPlane::WriteFlipMarker(const HwSurface& plane) {
 DisplayPlane::Answer DisplayPlane::Flip(size_t buffer, const OverlayPresentation& presentation) {
     constexpr uint32_t kMoved =
         OverlayState::kSourceKey | OverlayState::kDestinationKey | OverlayState::kDestination;
-    if (FlipsByStream()) return Answer::Done;  // `QueueFlip` has written all that the host needs
+    if (FlipsWithoutCallback()) return Answer::Done;  // `QueueFlip` has written all that the host needs
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
     const bool isNewMove = (state_.changes & kMoved) != 0;

@@ -37,8 +37,8 @@ public:
     DisplayPlane& operator=(const DisplayPlane&) = delete;
     /// Users have hidden the plane before. If the display has refused that, the surfaces stay in memory.
     ~DisplayPlane() {
-        if (isLeft_) GiveUp();
-        if (isShown_) plane_.LeaveSurfaces();
+        if (isHideDue_) GiveUp();
+        if (isShown_) plane_.AbandonSurfaces();
     }
 
     /// Begins a use of the ring, which is made for the first one. Each success needs a `Release`.
@@ -81,9 +81,9 @@ public:
     /// Whether nothing shows the plane. First tries again to hide one that was given up.
     bool IsFree();
     /// Keeps the surfaces in memory when the device ends, for a display that still uses them.
-    void LeaveSurfaces() { plane_.LeaveSurfaces(); }
+    void AbandonSurfaces() { plane_.AbandonSurfaces(); }
     /// Whether the host finds position and flips in the data of `QueueFlip`, so that no callback is needed.
-    bool FlipsByStream() const { return IsHostMode() && FlipsCarryState(); }
+    bool FlipsWithoutCallback() const { return IsHostMode() && FlipsCarryState(); }
     /// What the driver has returned for the last flip; only applications know its meaning.
     uint32_t GetFlipValue() const { return flipValue_; }
 
@@ -121,7 +121,7 @@ private:
     uint32_t abilities_ = 0;  ///< bits of `OverlayAbilitiesRecord::Ability`
     OverlayState state_;      ///< place, keys, format and size, and which of them the last flip hadn't yet
     bool isShown_ = false;
-    bool isLeft_ = false;       ///< given up, but the display has refused to hide it
+    bool isHideDue_ = false;    ///< given up, but the display has refused to hide it
     bool isMoveDue_ = false;    ///< the display has refused the last move, which is repeated with each flip
     uint32_t hostOverlay_ = 0;  ///< the host's number for the overlay
     /// Number of the flip that was last queued for each surface.

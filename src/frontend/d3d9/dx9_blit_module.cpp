@@ -41,7 +41,7 @@ Status RunInTurn(GpuDevice& device, std::span<VideoSurface* const> surfaces, Wor
     const bool isShared = std::ranges::any_of(surfaces, [](VideoSurface* surface) {
         return static_cast<Dx9VideoSurface*>(surface)->GetSyncObjects() != nullptr;
     });
-    if (isShared) writer->SubmitAndTime();
+    if (isShared) writer->SubmitCommitted();
     return isDone ? Status::Ok : Status::Failed;
 }
 
@@ -98,11 +98,11 @@ Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
     if (!fill) return Status::Failed;
     const Status status =
         RunInTurn(device_, std::array{&surface}, [&] { return fill(device_.HostDevice(), &record) != 0; });
-    // The host may have filled a linked surface (`LinkTo`). Why that also counts as a read isn't known.
+    // The host may have filled a linked surface (`RedirectTo`). Why that also counts as a read isn't known.
     if (auto* filled = Dx9VideoSurface::FindForCpu(device_, target.Resource(), target.Subresource())) {
         filled->AnnounceUse(VideoSurface::kReadUse | VideoSurface::kWriteUse);
     } else {
-        TracePoint(TraceCategory::Policies);
+        TraceFailure(TraceCategory::Policies);
     }
     return status;
 }

@@ -34,7 +34,7 @@ enum Function : uint32_t {
     kReleaseCpuCopies = 0x97,
 };
 
-/// With the setting, decoders are notified when one is created or ended (`AnnouncedWork`).
+/// With the setting, decoders are notified when one is created or ended (`ExclusiveWork`).
 constexpr Dx9Decoder::NoticeRule kNotices[] = {
     {Setting::EnableDecodeCreateDestroyEvents, NoticeKind::DecodeDevice}};
 
@@ -98,7 +98,7 @@ uint32_t Dx9Decoder::Execute(const HostDecodeBuffers& request) {
     const CompressedBuffersUse use(buffers_);
     if (!LockBuffers(request)) return kOutOfMemory;
     // The engine needs its clocks now, but a worker thread may not have sent the requests for them yet.
-    QualityOf(device_).FlushPowerRequests(device_);
+    QualityOf(device_).SendQueuedPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kOutOfMemory);
 }
 
@@ -117,7 +117,7 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     if (!decoder_) return kUnexpected;
     DecodeSession& session = decoder_->Session();
     const Ref<VideoSurface> output = session.GetOutputSurface();
-    QualityOf(device_).FlushPowerRequests(device_);  // those that came since `Execute`
+    QualityOf(device_).SendQueuedPowerRequests(device_);  // those that came since `Execute`
     const EngineKind engine = session.GetEngine();
     // If a picture has begun, hosts get the same code for every failure; why this one isn't known.
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
@@ -172,7 +172,7 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
         case kReleaseCpuCopies:
             // Why both blocks have to be there, though neither is read or written, isn't known.
             if (!decoder_ || !HasData(input) || !HasData(output)) return kUnexpected;
-            if (!DecodeCapsOf(device_).Has(DecodeFeature::AuxiliaryOutput)) return kNotImplemented;
+            if (!DecodeCapsOf(device_).Has(DecodeFeature::CpuReadableCopies)) return kNotImplemented;
             decoder_->Session().ReleaseIntermediateSurfaces();
             return kOk;
         default:
@@ -195,7 +195,7 @@ uint32_t Dx9Decoder::ConfigureCpuCopies(const HostPrivateData& input, const Host
     constexpr SurfaceFormat kFormats[] = {SurfaceFormat::NV12, SurfaceFormat::YV12, SurfaceFormat::YUY2};
     constexpr uint32_t kYuy2 = 2;  // these copies always have the stream's size; why isn't known
 
-    if (!DecodeCapsOf(device_).Has(DecodeFeature::AuxiliaryOutput)) return kNotImplemented;
+    if (!DecodeCapsOf(device_).Has(DecodeFeature::CpuReadableCopies)) return kNotImplemented;
     Request request;
     if (input.size < sizeof(request) || output.size < kPitch + sizeof(uint32_t)) return kInvalidArgument;
     std::memcpy(&request, input.data, sizeof(request));

@@ -37,16 +37,16 @@ GpuDevice* Dx9GpuDevice::Create(HostHandle hostDevice, AdapterCore* adapter) try
     if (device->Init() != Status::Ok) return nullptr;
     adapter->PowerQueue().AttachDevice(*device);
     // The library stays loaded as long as the device exists.
-    return platform::HoldOwnLibrary() ? device.release() : nullptr;
+    return platform::KeepLibraryLoaded() ? device.release() : nullptr;
 } catch (const std::bad_alloc&) {
     return nullptr;
 }
 
 /// The last call may unload the library, and must not return into it: the macro has the compiler jump there.
-MMD_ENDS_WITH_CALL void Dx9GpuDevice::Destroy(GpuDevice* device) {
+MMD_TAIL_CALL void Dx9GpuDevice::Destroy(GpuDevice* device) {
     if (!device) return;
     delete device;
-    platform::LetOwnLibraryGo();
+    platform::LetLibraryUnload();
 }
 
 void Dx9GpuDevice::FillHostDeviceTable(GpuDevice* device, HostDeviceTable* table) {
@@ -59,7 +59,7 @@ void Dx9GpuDevice::FillHostDeviceTable(GpuDevice* device, HostDeviceTable* table
 Dx9GpuDevice* Dx9GpuDevice::FromHostHandle(HostHandle hostDevice) {
     const auto find = Host().HostDeviceFromHandle;
     GpuDevice* const device = find ? find(hostDevice) : nullptr;
-    if (!device) TracePoint(TraceCategory::Arguments);
+    if (!device) TraceFailure(TraceCategory::Arguments);
     return static_cast<Dx9GpuDevice*>(device);
 }
 
@@ -100,10 +100,10 @@ uint32_t Dx9GpuDevice::Escape(uint32_t code, std::span<const std::byte> input, s
     record.longWord = options.longWord.value_or(0);
 
     // On some GPUs nothing may be sent to the driver. 0 means success, so that callers go on without it.
-    if (Adapter().Info().Hardware().forbidsEscapes) return 0;
+    if (Adapter().Info().Hardware().forbidsDriverRequests) return 0;
     const auto escape = Host().HostEscape;
     if (!escape) {
-        TracePoint(TraceCategory::Arguments);
+        TraceFailure(TraceCategory::Arguments);
         return kHostCallNotImplemented;
     }
     const std::scoped_lock lock(LockOf(NoticeKind::Device));

@@ -60,9 +60,10 @@ std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle contex
 }  // namespace
 
 /// Returns whether the host's context for an engine needs a power state: `Plain` ones need none, `Encoder`
-/// ones get that of the caller, and for `Powered` ones the library requests one. `None`: there is no such
-/// context, as graphics uses the device's own, and Direct3D 9 hosts don't know the other three engines. What
-/// the engines `Plain2`, `Plain3` and `Plain7` do isn't known; `EngineKind` explains the others.
+/// ones get that of the caller, and for `RequestsPowerState` ones the library requests one. `None`: there is
+/// no such context, as graphics uses the device's own, and Direct3D 9 hosts don't know the other three
+/// engines. What the engines `Unused2`, `Unused3` and `Unused7` do isn't known; `EngineKind` explains the
+/// others.
 HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
     switch (kind) {
         case EngineKind::Graphics:
@@ -70,9 +71,9 @@ HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
         case EngineKind::Encode11:
         case EngineKind::Register:
             return ContextForm::None;
-        case EngineKind::Plain2:
-        case EngineKind::Plain3:
-        case EngineKind::Plain7:
+        case EngineKind::Unused2:
+        case EngineKind::Unused3:
+        case EngineKind::Unused7:
             return ContextForm::Plain;
         case EngineKind::FirstEncode:
         case EngineKind::FastFirstEncode:
@@ -80,7 +81,7 @@ HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
         case EngineKind::Encode10:
             return ContextForm::Encoder;
         default:
-            return ContextForm::Powered;
+            return ContextForm::RequestsPowerState;
     }
 }
 
@@ -90,7 +91,7 @@ uint32_t Dx9GpuContext::HostEngine() const { return InfoOf(device_).GetHostEngin
 
 /// Whether a use of the context needs a stream, which is a fence of its own. The first use of a JPEG engine
 /// doesn't: it has the fence of the context.
-bool Dx9GpuContext::NeedsStream(bool isFirstUse) const { return !(isFirstUse && IsJpeg()); }
+bool Dx9GpuContext::NeedsFence(bool isFirstUse) const { return !(isFirstUse && IsJpeg()); }
 
 /// Makes the host's context for the engine. Older hosts can only make those without a power state.
 HostHandle Dx9GpuContext::MakeContext(const EngineRequest&, uint32_t flags) {
@@ -111,7 +112,7 @@ void Dx9GpuContext::EndContext() {
     const auto destroy = Host().HostDestroyContext;
     if (!destroy) return;
     if (destroy(device_.HostDevice(), context_) == kHostCallNotImplemented)
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
     context_ = 0;
     DropBuffer();
 }
@@ -134,7 +135,7 @@ void Dx9GpuContext::EndFence(HostHandle syncObject) {
 bool Dx9GpuContext::IsContextHealthy() {
     const auto info = QueryContext(device_.HostDevice(), context_);
     if (!info || info->hung == 0) return true;
-    TracePoint(TraceCategory::Commands);
+    TraceFailure(TraceCategory::Commands);
     return false;
 }
 
@@ -151,7 +152,7 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
     if (acquire && HasContext())
         buffer_ = static_cast<uint32_t*>(acquire(device_.HostDevice(), context_, dwords, allocations));
     if (!buffer_) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         return Status::Failed;
     }
     capacity_ = Room();
@@ -161,7 +162,7 @@ Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) try {
     streamAddress_ = info.streamAddress;
     return Status::Ok;
 } catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::Commands);
+    TraceFailure(TraceCategory::Commands);
     return Status::OutOfMemory;
 }
 
@@ -169,7 +170,7 @@ void Dx9GpuContext::Commit() {
     if (!buffer_) return;
     const auto commit = Host().HostCommitCommandBuffer;
     if (!commit) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         DropBuffer();  // nothing will run
         return;
     }
@@ -206,7 +207,7 @@ uint32_t Dx9GpuContext::Room() {
 /// Tells the host in which allocation an address in the next commands lies.
 void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
     if (!buffer_) {
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
         return;
     }
     if (kind_ == EngineKind::Graphics && (named_.empty() || named_.back() != relocation.allocation))
@@ -214,7 +215,7 @@ void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
     const bool wantsLowHalfOnly = relocation.highKind == 0;
     if (wantsLowHalfOnly ? ReportHalf(relocation, /*flags=*/0) : ReportBothHalves(relocation)) return;
     DropBuffer();  // the GPU would read or write at a wrong address
-    TracePoint(TraceCategory::Commands);
+    TraceFailure(TraceCategory::Commands);
 }
 
 /// Reports both halves of a GPU address, with one callback or two. Returns false if the host refuses.
@@ -266,7 +267,7 @@ bool Dx9GpuContext::ReportHalf(const Relocation& half, uint32_t flags) const {
 /// References no memory: the host recognises a marker by the two kinds, and signals it when the engine gets
 /// here.
 void Dx9GpuContext::AddMarker(uint32_t value) {
-    AddAllocation({.lowValue = value, .lowKind = field::kMarker, .highKind = field::kPresence});
+    AddAllocation({.lowValue = value, .lowKind = field::kMarker, .highKind = field::kResident});
 }
 
 std::shared_ptr<SyncObjects> Dx9GpuContext::Share(HostHandle allocation) const {

@@ -60,7 +60,7 @@ bool Dx9Overlay::IsPlaneFree(GpuDevice& device) {
     return plane->IsFree();
 }
 
-void Dx9Overlay::Leave() { device_.Get<LeftOverlay>()->overlay = this; }
+void Dx9Overlay::HideLater() { device_.Get<LeftOverlay>()->overlay = this; }
 
 Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& picture) {
     displaySource_ = displaySource;
@@ -117,8 +117,8 @@ Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fiel
     const bool isNext = Plane()->AcquireNext(next);
     // If the display still uses all surfaces, the picture is skipped. After a move it is drawn over the last
     // one instead, which was drawn for the old place. Not so if the plane moves with a queued flip
-    // (`FlipsByStream`), and thus still shows the old place.
-    const bool replacesLast = !isNext && isMoved_ && !Plane()->FlipsByStream();
+    // (`FlipsWithoutCallback`), and thus still shows the old place.
+    const bool replacesLast = !isNext && isMoved_ && !Plane()->FlipsWithoutCallback();
     if (isNext || replacesLast) {
         const Status status = Present(next, isNext, resource, subresource, fields);
         if (status != Status::Ok) return status;
@@ -180,7 +180,7 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
     VideoSurface* const target = plane->GetBuffer(buffer);
     if (!source || !target) return Status::Failed;
     NoteChromaSiting(*source);
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     VideoSurface* picture = source;
     // Graphics have no fields, whatever the application says.
     const bool isField =
@@ -192,12 +192,12 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
         (IsRgb(picture->GetFormat()) || (isField && IsNv12Layout(picture->GetFormat()))))
         status = frames_.Smooth(picture);
     if (status == Status::Ok && !IsEmpty(destination_)) status = Copy(*target, *picture);
-    status = watch.Judge(status);
+    status = watch.FailIfLost(status);
     if (status == Status::Ok) Mirror()->Show(*picture);
     if (status == Status::Ok && isNext && plane->QueueFlip(buffer) != Answer::Done) status = Status::Failed;
-    if (!isNext) device_.MainWriter()->SubmitAndTime();
-    if (status != Status::Ok) frames_.Restart();  // their history may lack this picture
-    DispatcherOf(device_).DeliverQueued();        // the host's events waited until the picture was drawn
+    if (!isNext) device_.MainWriter()->SubmitCommitted();
+    if (status != Status::Ok) frames_.Restart();      // their history may lack this picture
+    DispatcherOf(device_).HandleQueuedEventsAsync();  // the host's events waited until the picture was drawn
     return status;
 }
 
@@ -205,15 +205,16 @@ Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint
 /// that becomes RGB with the filter for video. Why larger pictures are only scaled bilinearly isn't known.
 Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
     constexpr uint32_t kStandardDefinition = 768 * 576;
-    const bool isSmooth =
+    const bool fourTaps =
         source.GetWidth() * source.GetHeight() <= kStandardDefinition && !destination_.HasSizeOf(source_);
     const auto parts = device_.Get<BlitResources>();
-    const VideoScaler videoScaler{parts->scaler, {.isForced = true}};  // converts to RGB even without scaling
+    const VideoScaler videoScaler{parts->scaler,
+                                  {.filtersUnscaled = true}};  // converts to RGB even without scaling
     const bool usesVideoScaler =
-        isSmooth && source.GetFormat() == SurfaceFormat::NV12 && IsRgb(target.GetFormat());
+        fourTaps && source.GetFormat() == SurfaceFormat::NV12 && IsRgb(target.GetFormat());
     // The unclipped rectangles: the filters also read what lies beyond the display's edges.
     return BlitSurface(target, source, ToSurfaceRect(picture_.destination), ToSurfaceRect(picture_.source),
-                       {.isSmooth = isSmooth, .videoScaler = usesVideoScaler ? &videoScaler : nullptr});
+                       {.fourTaps = fourTaps, .videoScaler = usesVideoScaler ? &videoScaler : nullptr});
 }
 
 }  // namespace mmd

@@ -29,7 +29,7 @@ public:
     /// Whether a new overlay can have the plane. First retries to hide one that the display refused to hide.
     static bool IsPlaneFree(GpuDevice& device);
     /// Remembers the overlay for `IsPlaneFree`: the application is done, but the display refused to hide it.
-    void Leave();
+    void HideLater();
 
     /// Begins to show a picture on a display. Fails if something else has the plane.
     Status Show(uint32_t displaySource, const HostOverlayPicture& picture);

@@ -71,7 +71,7 @@ Answer Dx9VideoSurface::Query(HostSurfaceQuery query) const {
 Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arguments, uint32_t subresource,
                                HostAllocationRecord* allocation) try {
     if (!device || !arguments || !allocation || !IsValid(*arguments)) {
-        TracePoint(TraceCategory::Surfaces);
+        TraceFailure(TraceCategory::Surfaces);
         return Ticket::None;
     }
     auto surface = std::make_unique<Dx9VideoSurface>(*device, *arguments, subresource, *allocation);
@@ -93,7 +93,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
     // On some GPUs the library may lay out decode targets itself, in a way that suits the decode engine.
     if (surface->format_ == SurfaceFormat::NV12 && device->Get<SurfaceLayoutPolicy>().LaysOutTargets()) {
         surface->allowsOwnLayout_ = surface->AskForLayoutMemory(*allocation);
-        if (!surface->allowsOwnLayout_) TracePoint(TraceCategory::Surfaces);
+        if (!surface->allowsOwnLayout_) TraceFailure(TraceCategory::Surfaces);
     }
     // The host has no plain buffers, so a decoder's input buffer becomes a linear picture.
     if (arguments->flags & HostCreateArguments::kCompressedBuffer) {
@@ -103,7 +103,7 @@ Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arg
     }
     return device->Hosted().Add(std::move(surface));
 } catch (const std::bad_alloc&) {
-    TracePoint(TraceCategory::Surfaces);
+    TraceFailure(TraceCategory::Surfaces);
     return Ticket::None;
 }
 
@@ -201,7 +201,7 @@ Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& a
     const Settings& settings = SettingsOf(device);
     decodes_ = arguments.flags & kDecodes;
     shared_ = arguments.resource != 0;  // it belongs to an application's resource, not to the library
-    beginsWithRed_ = arguments.format == kAbgr2101010;
+    tenBitsBeginWithRed_ = arguments.format == kAbgr2101010;
     heapType_ = kHeapOfPool[arguments.pool];
     // Video in these formats may be read by encode engines, some of which need memory with physical access.
     needsPhysicalAccess_ =
@@ -252,8 +252,8 @@ Status Dx9VideoSurface::SetupAllocation() {
         if (!isAnswered) return Status::Failed;
     }
     if (hasAddress_) {
-        layout.gpuAddress = Query<uint64_t>(Host().queriesExtendedHandles ? HostSurfaceQuery::ExtendedAddress
-                                                                          : HostSurfaceQuery::Address);
+        layout.gpuAddress = Query<uint64_t>(
+            Host().queriesExtendedAddresses ? HostSurfaceQuery::ExtendedAddress : HostSurfaceQuery::Address);
         if (layout.gpuAddress == 0) return Status::Failed;  // engines would take it for an address
         layout.tileSwizzle = ask(HostSurfaceQuery::TileSwizzle);
         if (!hasSwizzleModes) {
@@ -274,7 +274,7 @@ Status Dx9VideoSurface::SetupAllocation() {
         return Status::Ok;
     }
     const Status status = BuildPlanes(layout);
-    if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
+    if (status != Status::Ok) TraceFailure(TraceCategory::Surfaces);
     layout_ = layout;
     laidOutAs_ = status == Status::Ok ? format_ : SurfaceFormat::Invalid;
     return status;
@@ -299,7 +299,7 @@ Status Dx9VideoSurface::Lock(uint32_t flags) {
     const auto lock = Host().HostLockAllocation;
     // Not `Busy`: callers would repeat the lock forever.
     if (!lock || !lockable_ || locked_) return Status::Failed;
-    if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitAndTime();
+    if ((flags & kDoNotFlush) == 0) device_.MainWriter()->SubmitCommitted();
 
     auto* const data = static_cast<std::byte*>(
         lock(device_.HostDevice(), resource_, subresource_, flags & (kDiscard | kDoNotWait), 0));
@@ -354,13 +354,13 @@ void Dx9VideoSurface::SetProperty(const HostAllocationProperty& property) {
 }
 
 /// Called when the library has written the surface. The host may have another surface stand in for this one
-/// (`LinkTo`): `kPlain` ends that, as there is a picture of its own now.
+/// (`RedirectTo`): `kPlain` ends that, as there is a picture of its own now.
 void Dx9VideoSurface::ReportToHost() {
     VideoSurface::ReportToHost();
     SetProperty({.kind = HostAllocationProperty::kPlain});
 }
 
-void Dx9VideoSurface::LinkTo(Dx9VideoSurface* other) {
+void Dx9VideoSurface::RedirectTo(Dx9VideoSurface* other) {
     linked_ = other;
     HostAllocationProperty property{.kind = HostAllocationProperty::kLink};
     if (other) {

@@ -26,8 +26,8 @@ public:
 
     /// The library's surface for one of the host's; null if there is none on this device.
     static Dx9VideoSurface* Find(GpuDevice& device, HostHandle resource, uint32_t subresource);
-    /// That surface with its planes set up, or the one to which it is linked (`LinkTo`); null if that fails.
-    /// The GPU may have no access to its memory.
+    /// That surface with its planes set up, or the one to which it is linked (`RedirectTo`); null if that
+    /// fails. The GPU may have no access to its memory.
     static Dx9VideoSurface* FindForCpu(GpuDevice& device, HostHandle resource, uint32_t subresource);
     /// The same for use by the GPU; null if it has no access to the memory.
     static Dx9VideoSurface* FindForGpu(GpuDevice& device, HostHandle resource, uint32_t subresource);
@@ -57,7 +57,7 @@ public:
     void SetColorConversion(const HostColorConversion* conversion) override;
     /// From now on, `FindForCpu` finds another surface of the device for this one; null ends that.
     /// Nothing in the library links surfaces.
-    void LinkTo(Dx9VideoSurface* other);
+    void RedirectTo(Dx9VideoSurface* other);
 
     uint32_t AllocationNumber() const override;
     /// The allocation's number, for which the host is only asked once.

@@ -61,9 +61,9 @@ uint32_t MmdDestroyOverlay(HostHandle host, void* argument) {
     using Request = HostDestroyOverlayRequest;
     return WithOverlay<Request>(host, argument, [](Dx9Overlay& overlay, const Request& request) {
         // The host's events, such as power changes, wait for the next picture, but there may be none.
-        DispatcherOf(overlay.Device()).DeliverQueued();
+        DispatcherOf(overlay.Device()).HandleQueuedEventsAsync();
         if (!overlay.Hide()) {
-            overlay.Leave();  // hidden before the next overlay begins, if the host doesn't ask again
+            overlay.HideLater();  // hidden before the next overlay begins, if the host doesn't ask again
             return kFailed;
         }
         return HostedObjects::Take<Dx9Overlay>(request.overlay) ? kOk : kInvalidArgument;

@@ -68,9 +68,9 @@ DeintMode OverlayFrames::ChooseDeinterlacer(const VideoSurface& picture) const {
     const uint32_t methods = QualityOf(device_).QuerySupported(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
-    // `CAF7Y` can't read packed formats. `DeintMode` explains both methods.
-    const DeintMode best = hasPlanes ? DeintMode::CAF7Y : DeintMode::MA1;
-    return DearestDeintMode(methods & DeinterlacingUpTo(DeinterlacingOf(best)));
+    // `EdgeAdaptive` can't read packed formats. `DeintMode` explains both methods.
+    const DeintMode best = hasPlanes ? DeintMode::EdgeAdaptive : DeintMode::MA1;
+    return BestDeintMode(methods & DeinterlacingUpTo(DeintBit(best)));
 }
 
 /// Whether the application shows a field of the last picture, maybe the same again, and not a new picture. It
@@ -142,7 +142,8 @@ BlitParams OverlayFrames::DescribeBlit(VideoSurface& shown, bool isOdd, DeintMod
         add(shown, isOdd);
     // While pictures come steadily, the one before the newest may be shown, as better deinterlacers also read
     // the picture after it. In a pause no further one comes, so the newest is shown.
-    const bool isNextNear = playback_.ComesSoon(/*longestInterval=*/kLongestGap, /*longestStay=*/kLongestGap);
+    const bool isNextNear =
+        playback_.ExpectsNextPicture(/*longestInterval=*/kLongestGap, /*longestStay=*/kLongestGap);
     AddSamples(params, samples, /*futureSamples=*/isNextNear ? std::nullopt : std::optional<uint32_t>(0));
     params.showsOddField = isOdd;
     delay_.ChooseField(params);
@@ -186,10 +187,10 @@ void OverlayFrames::Announce(const BlitParams& params, VideoSurface& shown) {
     streams.processor = number_;
     streams.isDecoded = PictureFlags(shown).isDecoded;  // its copies lack this flag
     // Clocks for video processing are only requested while a video processor is counted: now, this overlay.
-    manager.AddHoldReference();
+    manager.AddVideoProcessor();
     manager.SetStreamInfoDX9(device_, streams);
-    manager.ReleaseHoldReference();
-    manager.TellProvider(device_.SerialNumber(), number_);
+    manager.RemoveVideoProcessor();
+    manager.ReportModesToProvider(device_.SerialNumber(), number_);
 }
 
 /// Blends the picture with the last one, if a feature setting wants that and pictures come fast enough.

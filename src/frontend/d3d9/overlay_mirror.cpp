@@ -16,7 +16,7 @@ OverlayMirror::OverlayMirror(GpuDevice& device) : device_(device) {}
 
 OverlayMirror::~OverlayMirror() {
     Hide();
-    if (isLeft_) underlay_->LeaveSurfaces();
+    if (isHideDue_) underlay_->AbandonSurfaces();
 }
 
 void OverlayMirror::Begin(const VideoSurface& picture) {
@@ -30,9 +30,9 @@ void OverlayMirror::Begin(const VideoSurface& picture) {
 
 void OverlayMirror::Show(VideoSurface& picture) {
     const bool isWanted = PanelOf(device_).GetUserChoices().mirrorsOverlays;
-    // `isLeft_`: the driver has refused to hide the underlay. `Hide` tries again, and clears it on success.
-    if (!isWanted || isLeft_) Hide();
-    if (!isWanted || isLeft_) return;
+    // `isHideDue_`: the driver has refused to hide the underlay. `Hide` tries again, and then clears it.
+    if (!isWanted || isHideDue_) Hide();
+    if (!isWanted || isHideDue_) return;
     if (!underlay_ && CreateUnderlay() != Status::Ok) return;
     if (!underlay_->AcquireNext(buffer_)) return;
     VideoSurface& buffer = *underlay_->GetBuffer(buffer_);
@@ -43,8 +43,8 @@ void OverlayMirror::Show(VideoSurface& picture) {
 void OverlayMirror::Hide() {
     if (!underlay_) return;
     // If the driver refuses, the surfaces stay, and the next call tries again.
-    isLeft_ = !Notify(OverlayNotice::kUnderlayOff) && isShown_;
-    if (isLeft_) return;
+    isHideDue_ = !Notify(OverlayNotice::kUnderlayOff) && isShown_;
+    if (isHideDue_) return;
     isShown_ = false;
     underlay_.reset();
 }

@@ -41,7 +41,7 @@ private:
     uint32_t height_ = 0;
     std::unique_ptr<DisplayPlane> underlay_;  ///< null while the underlay is off
     bool isShown_ = false;                    ///< the driver has switched it on
-    bool isLeft_ = false;                     ///< it should be hidden, but the driver has refused
+    bool isHideDue_ = false;                  ///< it should be hidden, but the driver has refused
     size_t buffer_ = 0;
 };
 

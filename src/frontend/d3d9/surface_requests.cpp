@@ -46,13 +46,13 @@ bool AreReady(Dx9VideoSurface& destination, Dx9VideoSurface& source) {
 bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
               const SurfaceRect& from) {
     GpuDevice& device = source.Device();
-    const SequenceWatch watch;
-    DispatcherOf(device).HandleQueued(device);  // the host's events may change what is allowed
+    const CommandLossWatch watch;
+    DispatcherOf(device).HandleQueuedEvents(device);  // the host's events may change what is allowed
     if (!QualityOf(device).IsOn(VqFeature::Scaling, ScalingModes::kSmooth) || !AreReady(destination, source))
         return false;
-    const Status status = BlitSurface(destination, source, to, from, {.isSmooth = true});
-    device.MainWriter()->SubmitAndTime();
-    return watch.Judge(status) == Status::Ok;
+    const Status status = BlitSurface(destination, source, to, from, {.fourTaps = true});
+    device.MainWriter()->SubmitCommitted();
+    return watch.FailIfLost(status) == Status::Ok;
 }
 
 /// Converts RGB to NV12, which the host can't. `wanted` is `HostBltRequest::conversion`: 1 to 3 are in
@@ -64,13 +64,13 @@ bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const
                                 ColorConversion::RgbToFullBt2020};  // from 1 on
     const bool isNamed = wanted != 0 && wanted < kUnknown;
     const CscMatrix matrix(kNamed[isNamed ? wanted - 1 : 0]);
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     if (!IsPlainRgb(source.GetFormat()) || !IsNv12Layout(destination.GetFormat()) || wanted == kUnknown ||
         !AreReady(destination, source))
         return false;
     const Status status = BlitSurface(destination, source, to, from, {.matrix = isNamed ? &matrix : nullptr});
-    source.Device().MainWriter()->SubmitAndTime();
-    return watch.Judge(status) == Status::Ok;
+    source.Device().MainWriter()->SubmitCommitted();
+    return watch.FailIfLost(status) == Status::Ok;
 }
 
 }  // namespace
@@ -84,10 +84,10 @@ uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
     NoteWrite(*surface);
     if (!surface->HasOwnLayout()) return kLeftToHost;  // the host can fill all surfaces whose layout it knows
     surface->AnnounceUse(VideoSurface::kWriteUse);     // tells the host, too
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->color);
-    surface->Device().MainWriter()->SubmitAndTime();
-    result->result = host_result::From(watch.Judge(status), host_result::kFailed);
+    surface->Device().MainWriter()->SubmitCommitted();
+    result->result = host_result::From(watch.FailIfLost(status), host_result::kFailed);
     return kHandled;
 } catch (const std::bad_alloc&) {
     return kLeftToHost;
@@ -114,12 +114,12 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
                       fromRect = ToSurfaceRect(request->sourceRect);
     const bool arePictures = HasPixels(request->destinationRect) && HasPixels(request->sourceRect);
     if (source.HasOwnLayout() || destination.HasOwnLayout()) {
-        const SequenceWatch watch;
+        const CommandLossWatch watch;
         Status status = Status::Failed;
         if (arePictures && AreReady(destination, source))
             status = device.GetBlitModule().Blit(destination, source, toRect, fromRect);
-        device.MainWriter()->SubmitAndTime();
-        result->result = host_result::From(watch.Judge(status), host_result::kFailed);
+        device.MainWriter()->SubmitCommitted();
+        result->result = host_result::From(watch.FailIfLost(status), host_result::kFailed);
         return kHandled;
     }
     if (!arePictures) return kLeftToHost;  // empty rectangles, which the host refuses

@@ -13,7 +13,7 @@ namespace {
 template <typename Callback, typename... Arguments>
 bool CallHost(Callback callback, Arguments... arguments) {
     if (callback && callback(arguments...) != kHostCallNotImplemented) return true;
-    TracePoint(TraceCategory::HostObjects);
+    TraceFailure(TraceCategory::HostObjects);
     return false;
 }
 
@@ -25,7 +25,7 @@ std::unique_ptr<HostSyncObject> HostSyncObject::Create(HostHandle device) {
     const auto create = Host().HostCreateObject;
     if (object && create) object->object_ = create(device, kObjectKind, 0);
     if (object && object->object_ != 0) return object;
-    TracePoint(TraceCategory::HostObjects);
+    TraceFailure(TraceCategory::HostObjects);
     return nullptr;
 }
 
@@ -58,7 +58,7 @@ std::shared_ptr<SyncObjects> SyncObjects::Create(HostHandle device) {
     if (pair) pair->videoEngines_ = HostSyncObject::Create(device);
     if (pair && pair->videoEngines_) pair->graphics_ = HostSyncObject::Create(device);
     if (pair && pair->graphics_) return pair;
-    TracePoint(TraceCategory::HostObjects);
+    TraceFailure(TraceCategory::HostObjects);
     return nullptr;
 }
 

@@ -46,13 +46,14 @@ uint32_t PackBackground(const std::array<uint16_t, 4>& color) {
 VideoProcessCommand::VideoProcessCommand(Dx9GpuDevice& device)
     : ExtensionDevice(device), processor_(device), number_(ProcessState::Get()->nextProcessorNumber++) {
     // Count this video processor: clocks for video processing are only requested while there is one.
-    QualityOf(device).AddHoldReference();
+    QualityOf(device).AddVideoProcessor();
 }
 
 VideoProcessCommand::~VideoProcessCommand() {
     const AdapterCore& adapter = Device().Adapter();
-    adapter.Dispatcher().HandleQueued(Device());  // the host's events, while this processor still counts
-    adapter.Quality().ReleaseHoldReference();
+    adapter.Dispatcher().HandleQueuedEvents(
+        Device());  // the host's events, while this processor still counts
+    adapter.Quality().RemoveVideoProcessor();
 }
 
 uint32_t VideoProcessCommand::Create(const HostExtensionRequest& request) {
@@ -122,13 +123,13 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
     StreamDescriptor streams = DescribeStreams(params, *target);
     streams.processor = number_;
     adapter.Quality().SetStreamInfoDX9(Device(), streams);
-    adapter.Quality().TellProvider(Device().SerialNumber(), number_);
+    adapter.Quality().ReportModesToProvider(Device().SerialNumber(), number_);
 
     PerfMonitor& monitor = Device().GetPerfMonitor();
     monitor.BeginFrame();
     const Status status = processor_.Blit(*target, params);
     monitor.EndFrame();
-    if (status != Status::Ok) TracePoint(TraceCategory::VideoProcessing);
+    if (status != Status::Ok) TraceFailure(TraceCategory::VideoProcessing);
     return From(status, kFailed);
 }
 

@@ -25,7 +25,7 @@ auto TryCreate(Create create) noexcept -> decltype(create()) {
         if (auto instrument = create()) return instrument;
     } catch (const std::bad_alloc&) {
     }
-    TracePoint(TraceCategory::Performance);
+    TraceFailure(TraceCategory::Performance);
     return nullptr;
 }
 
@@ -64,7 +64,7 @@ void PerfMonitor::Stop() {
     counters_.reset();
     isTracing_ = false;
     trace_.reset();
-    device_.MainWriter()->SubmitAndTime();
+    device_.MainWriter()->SubmitCommitted();
     shownTimestamps_ = nullptr;
     timestamps_.reset();
     isStarted_ = false;
@@ -79,7 +79,7 @@ void PerfMonitor::BeginFrame() {
         try {
             report_->Send(frames_.ended, timestamps_.get());
         } catch (const std::bad_alloc&) {
-            TracePoint(TraceCategory::Json);
+            TraceFailure(TraceCategory::Json);
         }
     }
     frames_.hasBegun = true;
@@ -128,7 +128,7 @@ void PerfMonitor::AfterEndOfCommands(PacketWriter& writer) {
     if (report_ && timestamps_ && isLost) report_->ForgetSubmissions(timestamps_->Newest() + 1);
     constexpr uint32_t kSubmitEachSequence = 1;
     if (SettingsOf(device_).GetValue(Setting::SubmitOnDraw) == kSubmitEachSequence) {
-        writer.SubmitAndTime();
+        writer.SubmitCommitted();
         if (timestamps_) MeasureLastSubmission();
     }
     if (trace_) trace_->AfterSequence();
@@ -144,7 +144,7 @@ void PerfMonitor::AfterLostCommands() {
 void PerfMonitor::MeasureLastSubmission() {
     constexpr platform::ms kLimit{2000};  // for a GPU that hangs
     const uint64_t batch = timestamps_->Newest();
-    if (!timestamps_->WaitUntilDone(batch, kLimit)) return TracePoint(TraceCategory::Performance);
+    if (!timestamps_->WaitUntilDone(batch, kLimit)) return TraceFailure(TraceCategory::Performance);
     if (const auto times = timestamps_->Find(batch))
         lastSubmissionSeconds_ = GpuTicksToSeconds(InfoOf(device_), times->end - times->begin);
 }
@@ -166,12 +166,12 @@ void PerfMonitor::MarkTrace(const Mark& mark) {
 }
 
 void PerfMonitor::EnterSection(uint32_t section) {
-    if (section >= kPerfSections) TracePoint(TraceCategory::Performance);
+    if (section >= kPerfSections) TraceFailure(TraceCategory::Performance);
     MarkTrace([section](TraceRecorder& trace) { trace.EnterSection(section); });
 }
 
 void PerfMonitor::LeaveSection(uint32_t section) {
-    if (section >= kPerfSections) TracePoint(TraceCategory::Performance);
+    if (section >= kPerfSections) TraceFailure(TraceCategory::Performance);
     MarkTrace([section](TraceRecorder& trace) { trace.LeaveSection(section); });
 }
 

@@ -87,7 +87,7 @@ void PerfReport::Send(uint32_t frame, const GpuTimestamps* timestamps) {
     writer.WriteBool(isComplete);
     if (SettingsOf(device_).IsOn(Setting::RealTimeCacMonitoring)) WriteActivity(writer, frame);
     writer.End();
-    if (!client_.SendReport()) TracePoint(TraceCategory::Json);
+    if (!client_.SendReport()) TraceFailure(TraceCategory::Json);
 }
 
 /// Adds the memory that surfaces take. The keys are in the order of `SurfaceMemoryStats::Counter`.

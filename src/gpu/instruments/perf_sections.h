@@ -11,7 +11,7 @@ inline constexpr uint32_t kUnpackSample = 3;
 inline constexpr uint32_t kAnaglyph = 4;
 inline constexpr uint32_t kInterleaveViews = 7;
 
-// Deinterlacing and cadence detection. MA1, MA2 (motion adaptive) and CAF7Y are modes of `DeintMode`.
+// Deinterlacing and cadence detection. MA1, MA2 (motion adaptive) and EdgeAdaptive are modes of `DeintMode`.
 inline constexpr uint32_t kCadence = 59;
 inline constexpr uint32_t kFiveFields = 9;
 inline constexpr uint32_t kBob = 63, kDrawnBob = 21;

@@ -30,7 +30,7 @@ constexpr uint32_t kMostDumpsUnderway = 2;   // a slow disk must not fill the me
 /// Sends a record to the trace host or, if there is none or it fails, saves it to a file.
 void WriteOut(const TraceDump& dump, const std::string& path, platform::Connection* host) {
     const bool isSent = host && dump.Send(*host);
-    if (!isSent && !dump.Save(path)) TracePoint(TraceCategory::Performance);
+    if (!isSent && !dump.Save(path)) TraceFailure(TraceCategory::Performance);
 }
 
 }  // namespace
@@ -64,7 +64,7 @@ TraceRecorder::TraceRecorder(GpuDevice& device, const FrameCount& frames)
 /// Ends the trace, and waits for records that are being saved.
 TraceRecorder::~TraceRecorder() {
     trace_.Stop();
-    device_.MainWriter()->SubmitAndTime();
+    device_.MainWriter()->SubmitCommitted();
     if (pool_) pool_->Flush(WorkerKind::TraceDumps, this);
 }
 
@@ -119,7 +119,7 @@ void TraceRecorder::AddCounters(std::string_view list) {
 void TraceRecorder::ConnectToHost(std::string_view address) {
     if (const auto ipv4 = platform::ParseIpv4(address))
         host_ = platform::Connection::Open(platform::Connection::Kind::Stream, *ipv4, kTraceHostPort);
-    if (!host_) TracePoint(TraceCategory::Performance);
+    if (!host_) TraceFailure(TraceCategory::Performance);
 }
 
 bool TraceRecorder::CreateBuffers() {
@@ -226,11 +226,11 @@ void TraceRecorder::WriteMarker(TraceMarker kind, uint32_t value) {
 void TraceRecorder::Dump() {
     if (!hasRecord_) return;
     hasRecord_ = false;
-    device_.MainWriter()->SubmitAndTime();
+    device_.MainWriter()->SubmitCommitted();
     try {
         WriteDump();
     } catch (const std::bad_alloc&) {
-        TracePoint(TraceCategory::Performance);
+        TraceFailure(TraceCategory::Performance);
     }
 }
 

@@ -37,7 +37,7 @@ compute::Context* KernelLibrary::GetContext() {
     if (!context_) {
         const auto gpu = compute::Ref<compute::Device>::Adopt(new compute::Device(device_));
         context_ = compute::Context::Create(*gpu, compute::Context::Owner::KernelLibrary).object;
-        if (!context_) TracePoint(TraceCategory::Compute);
+        if (!context_) TraceFailure(TraceCategory::Compute);
     }
     return context_.Get();
 }
@@ -45,7 +45,7 @@ compute::Context* KernelLibrary::GetContext() {
 compute::CommandQueue* KernelLibrary::GetCommandQueue() {
     if (!queue_ && GetContext()) {
         queue_ = compute::CommandQueue::Create(*context_, compute::CommandQueue::kImmediate).object;
-        if (!queue_) TracePoint(TraceCategory::Compute);
+        if (!queue_) TraceFailure(TraceCategory::Compute);
     }
     return queue_.Get();
 }
@@ -53,7 +53,7 @@ compute::CommandQueue* KernelLibrary::GetCommandQueue() {
 /// The program with this number, built from its container on first use.
 compute::Program* KernelLibrary::GetProgram(uint32_t index) {
     if (index >= programs_.size()) {
-        TracePoint(TraceCategory::Compute);
+        TraceFailure(TraceCategory::Compute);
         return nullptr;
     }
     compute::Ref<compute::Program>& program = programs_[index];
@@ -64,7 +64,7 @@ compute::Program* KernelLibrary::GetProgram(uint32_t index) {
     if (built->Build() == compute::CallStatus::Success)
         program = std::move(built);
     else
-        TracePoint(TraceCategory::Compute);
+        TraceFailure(TraceCategory::Compute);
     return program.Get();
 }
 
@@ -72,7 +72,7 @@ compute::Program* KernelLibrary::GetProgram(uint32_t index) {
 compute::Kernel* KernelLibrary::GetKernel(KernelName name) {
     const auto number = static_cast<uint32_t>(name);
     if (number >= kernels_.size()) {
-        TracePoint(TraceCategory::Compute);
+        TraceFailure(TraceCategory::Compute);
         return nullptr;
     }
     compute::Ref<compute::Kernel>& kernel = kernels_[number];
@@ -84,7 +84,7 @@ compute::Kernel* KernelLibrary::GetKernel(KernelName name) {
     if (kernel)
         kernel->libraryId = number;
     else
-        TracePoint(TraceCategory::Compute);
+        TraceFailure(TraceCategory::Compute);
     return kernel.Get();
 }
 

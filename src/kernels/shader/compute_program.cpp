@@ -53,7 +53,7 @@ Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
     const uint64_t place = state.address >> 8;
     const std::array<uint32_t, 2> address{static_cast<uint32_t>(place), static_cast<uint32_t>(place >> 32)};
     // The stream's address has to be known, as programs find tables of what is bound there.
-    if (!writer.EnsureRoom(kPacketHead + address.size()) || !KnowsStream(writer) ||
+    if (!writer.EnsureRoom(kPacketHead + address.size()) || !KnowsCommandBuffer(writer) ||
         writer.Bindings().IsRefused())
         return Status::Failed;
     writer.WriteRelocation({.allocation = state.allocation,

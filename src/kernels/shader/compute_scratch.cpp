@@ -31,7 +31,7 @@ Status ComputeScratch::Bind(uint32_t dwords) {
     }
     const uint32_t dwordsPerWave = std::max(dwords * kThreadsPerWave, kLeastDwordsPerWave);
     const uint32_t waves = std::min(bytes / kDword / dwordsPerWave, units * kWavesPerUnit);
-    if (waves > kMostWaves) TracePoint(TraceCategory::Bindings);
+    if (waves > kMostWaves) TraceFailure(TraceCategory::Bindings);
     buffer->MainPlane()->BindThreadMemory(writer->Bindings(), bytes, /*start=*/0, /*slot=*/0);
     writer->SetComputeScratchSize(std::min(waves, kMostWaves), dwordsPerWave);
     return Status::Ok;

@@ -73,7 +73,7 @@ uint32_t CountScalarInputs(const ShaderStage& vertexProgram) {
     const auto limits =
         std::ranges::find(vertexProgram.shaderRegisters, kVertexLimits, &RegisterValue::number);
     if (limits == vertexProgram.shaderRegisters.end()) {
-        TracePoint(TraceCategory::Bindings);
+        TraceFailure(TraceCategory::Bindings);
         return 0;
     }
     // Fields of the register: how many user-data registers there are, and flags for other inputs, each with a
@@ -97,9 +97,9 @@ public:
     Generator(InstructionSet set, const ShaderStage& program, std::span<const FetchTarget> inputs)
         : set_(set), nextScalar_(CountScalarInputs(program)), nextVector_(CountVectorInputs(inputs)) {
         if (nextScalar_ >= MostScalarRegisters() || nextVector_ >= kMostVectorRegisters)
-            TracePoint(TraceCategory::Bindings);
-        fetch_.lastScalar = nextScalar_ - 1;
-        fetch_.lastVector = nextVector_ - 1;
+            TraceFailure(TraceCategory::Bindings);
+        fetch_.lastScalarRegister = nextScalar_ - 1;
+        fetch_.lastVectorRegister = nextVector_ - 1;
     }
 
     /// Loads an input. `table`: the scalar register with the address of the table of buffer descriptors.
@@ -126,8 +126,8 @@ private:
     uint32_t MostScalarRegisters() const { return set_ == InstructionSet::From110 ? 104 : 102; }
     /// Notes that the subroutine uses the registers before `end`. Reserves `end`, too; why isn't known.
     void UseScalars(uint32_t end) {
-        if (end >= MostScalarRegisters()) TracePoint(TraceCategory::Bindings);
-        fetch_.lastScalar = std::max(fetch_.lastScalar, end);
+        if (end >= MostScalarRegisters()) TraceFailure(TraceCategory::Bindings);
+        fetch_.lastScalarRegister = std::max(fetch_.lastScalarRegister, end);
     }
     void LoadDescriptor(uint32_t table, uint32_t buffer);
     /// Loads the offset of an element into a register. Instructions only take small ones themselves.
@@ -187,7 +187,7 @@ void Generator::LoadDescriptor(uint32_t table, uint32_t buffer) {
 }
 
 void Generator::LoadOffset(uint32_t offset) {
-    if (offset > INT16_MAX) TracePoint(TraceCategory::Bindings);  // it would be read as negative
+    if (offset > INT16_MAX) TraceFailure(TraceCategory::Bindings);  // it would be read as negative
     UseScalars(nextScalar_ + 1);
     Write({0xB0000000 | (nextScalar_ & 127) << 16 | (offset & 0xFFFF)});
 }
@@ -229,8 +229,8 @@ void Generator::LoadInput(const FetchTarget& input, const VertexElement& element
     }
     const uint32_t destination = isReordered ? nextVector_ : input.firstRegister;
     if (isReordered) {
-        if (nextVector_ + loaded >= kMostVectorRegisters) TracePoint(TraceCategory::Bindings);
-        fetch_.lastVector = std::max(fetch_.lastVector, nextVector_ + loaded);
+        if (nextVector_ + loaded >= kMostVectorRegisters) TraceFailure(TraceCategory::Bindings);
+        fetch_.lastVectorRegister = std::max(fetch_.lastVectorRegister, nextVector_ + loaded);
     }
     LoadElement(*format, loaded, element.offset, destination);
 
@@ -275,9 +275,9 @@ uint32_t RaiseRegisterCounts(uint32_t resources, const FetchSubroutine& fetch) {
     // Counts vectors by 4 and scalars by 8, each less 1. Two scalars more than the code uses are
     // granted; what for isn't known. No program should have set the bits of `kReserved`.
     constexpr uint32_t kVectorMask = 63, kScalarShift = 6, kScalarMask = 15, kReserved = 3 << 24;
-    if (resources & kReserved) TracePoint(TraceCategory::Bindings);
-    const uint32_t vectors = (fetch.lastVector + 4) / 4 - 1;
-    const uint32_t scalars = (fetch.lastScalar + 10) / 8 - 1;
+    if (resources & kReserved) TraceFailure(TraceCategory::Bindings);
+    const uint32_t vectors = (fetch.lastVectorRegister + 4) / 4 - 1;
+    const uint32_t scalars = (fetch.lastScalarRegister + 10) / 8 - 1;
     const uint32_t ownVectors = resources & kVectorMask;
     const uint32_t ownScalars = resources >> kScalarShift & kScalarMask;
     return (resources & ~(kVectorMask | kScalarMask << kScalarShift)) | std::max(vectors, ownVectors) |

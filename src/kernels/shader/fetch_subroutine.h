@@ -15,8 +15,8 @@ enum class InstructionSet : uint8_t { From110, From130, From143 };
 /// Machine code that loads the inputs of a vertex program, which calls it at its start.
 struct FetchSubroutine {
     std::vector<uint32_t> code{};
-    uint32_t lastScalar = 0;  ///< the highest registers with inputs, or that the subroutine uses
-    uint32_t lastVector = 0;
+    uint32_t lastScalarRegister = 0;  ///< the highest registers with inputs, or that the subroutine uses
+    uint32_t lastVectorRegister = 0;
 };
 
 /// Generates the subroutine for `vertexProgram`. Element i of `layout` says where its input i lies; inputs

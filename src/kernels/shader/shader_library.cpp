@@ -36,7 +36,7 @@ void MarkUsed(const GpuDevice& device, SubmissionTag& tag, Shader shader) {
     if (index < kWords * kBits)
         tag.words[index / kBits] |= 1u << index % kBits;
     else if (SettingsOf(device).IsOn(Setting::JobTagging))
-        TracePoint(TraceCategory::Commands);
+        TraceFailure(TraceCategory::Commands);
 }
 
 }  // namespace
@@ -80,14 +80,14 @@ Status ShaderLibrary::BindShader(PacketWriter& writer, Shader shader, std::span<
     if (const Status status = writer.ReserveConstants(); status != Status::Ok) return status;
     const ShaderProgram* const program = Find(shader);
     if (!program) {
-        TracePoint(TraceCategory::Bindings);
+        TraceFailure(TraceCategory::Bindings);
         return Status::Failed;
     }
     writer.SetComputeStream(program->isCompute);
     Status status = Upload(*program, layout);
     if (status == Status::Ok) status = codeHeap_.CopyMissing();
     if (status != Status::Ok) {
-        TracePoint(TraceCategory::Bindings);
+        TraceFailure(TraceCategory::Bindings);
         return status;
     }
     writer.Bindings().Reset();
@@ -99,7 +99,7 @@ Status ShaderLibrary::BindShader(PacketWriter& writer, Shader shader, std::span<
 
 bool ShaderLibrary::IsReady(bool isCompute) {
     if (current_ && current_->isCompute == isCompute && UseOf(*current_).isUploaded) return true;
-    TracePoint(TraceCategory::Bindings);
+    TraceFailure(TraceCategory::Bindings);
     return false;
 }
 

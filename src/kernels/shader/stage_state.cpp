@@ -45,7 +45,7 @@ public:
         const ColorExports& exports = state_.program.exports;
         // For each target, its instructions and the packet around them.
         const size_t patch = exports.places.size() * (exports.length + 4);
-        if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords) || !KnowsStream(writer_) ||
+        if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords) || !KnowsCommandBuffer(writer_) ||
             writer_.Bindings().IsRefused())
             return Status::Failed;
         // Nothing is known of these two registers but that they are cleared.

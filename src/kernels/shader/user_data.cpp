@@ -60,18 +60,18 @@ void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry
         case UserDataKind::WritableResourceTable:
             if (isCompute) return table.WriteWritableResourceTable(first, count);
             break;
-        case UserDataKind::ComputeBufferTable:
+        case UserDataKind::ScratchTable:
             if (isCompute) return table.WriteComputeBufferTable(first, count);
             return writer.SetShRegRange(first, std::array<uint32_t, 2>{});  // an address of 0: no table
         case UserDataKind::FetchAddress:  // `WriteDrawState` writes it, and doesn't ask for it here
             break;
     }
-    TracePoint(TraceCategory::Bindings);
+    TraceFailure(TraceCategory::Bindings);
 }
 
-bool KnowsStream(const PacketWriter& writer) {
+bool KnowsCommandBuffer(const PacketWriter& writer) {
     if (writer.Context().StreamAddress() != 0) return true;
-    TracePoint(TraceCategory::Commands);
+    TraceFailure(TraceCategory::Commands);
     return false;
 }
 

@@ -30,7 +30,7 @@ enum class UserDataKind : uint32_t {
     BufferTable = 20,
     VertexBufferTable = 21,
     WritableResourceTable = 23,
-    ComputeBufferTable = 24,  ///< buffers with memory for each thread; 0 for programs that draw
+    ScratchTable = 24,  ///< buffers with memory for each thread; 0 for programs that draw
 };
 
 /// What goes into a range of user-data registers. Containers of kernels have the same record.
@@ -50,6 +50,6 @@ enum class ProgramStage : uint8_t { Vertex, Pixel, Compute };
 void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry& entry);
 
 /// Whether the address of the open command buffer is known. Programs find their tables in it.
-bool KnowsStream(const PacketWriter& writer);
+bool KnowsCommandBuffer(const PacketWriter& writer);
 
 }  // namespace mmd

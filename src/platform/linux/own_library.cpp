@@ -18,22 +18,22 @@ namespace {
     return isFound && library && library->l_name && *library->l_name ? library : nullptr;
 }
 
-MMD_ENDS_WITH_CALL void Close(void* library) { dlclose(library); }
+MMD_TAIL_CALL void Close(void* library) { dlclose(library); }
 
 }  // namespace
 
 /// Opening the library once more keeps it loaded.
-bool HoldOwnLibrary() {
+bool KeepLibraryLoaded() {
     const link_map* const library = OwnLibrary();
     return !library || dlopen(library->l_name, RTLD_NOW | RTLD_NOLOAD) != nullptr;
 }
 
-void LetOwnLibraryGo() {
+void LetLibraryUnload() {
     if (void* const library = OwnLibrary()) dlclose(library);
 }
 
 /// Has the system close the library at the end of the calling thread, after the library's last code on it.
-void LetOwnLibraryGoWithThread() {
+void LetLibraryUnloadAfterThread() {
     void* const library = OwnLibrary();
     // Until the thread ends, the system keeps the library loaded that contains the last argument. That must
     // not be ours, which is to be closed, so pass a function of the system's.

@@ -79,7 +79,7 @@ Status BlitDrawing::BlendOverlays() {
                            .surface = sample.surface,
                            .source = sample.source,
                            .destination = ToPixels(sample.destination),
-                           .wholeSource = sample.source,
+                           .unclippedSource = sample.source,
                            .colorimetry = kUnchangedValues};
         if (!overlay.ClipTo(ToPixels(params_.target))) continue;
         area = area.IsEmpty() ? overlay.destination : Join(area, overlay.destination);
@@ -204,7 +204,7 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
                       NeedsProtection(target, *picture.surface));
     if (status != Status::Ok) return status;
     VideoSurface& uncropped = *stages_.uncropped;
-    uncropped.SetBeginsWithRed(target.BeginsWithRed());
+    uncropped.SetTenBitsBeginWithRed(target.TenBitsBeginWithRed());
     status = FillAround(uncropped, WholeRect(uncropped), all);
     if (status == Status::Ok) status = Copy(uncropped, picture, all);
     if (IsYuv(target.GetFormat())) shown = Clipped(ToSurfaceRect(AlignToChroma(ToPixels(shown))), area);
@@ -230,8 +230,8 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
     PictureReader::Use use = PlanCopy(target, source, to, part, options).use;
     if (convertsHdr) {  // `hdrBlit` reads the picture next: in its own size, and from a single surface
         use.toFinalSize = false;
-        use.isOneSurface = true;
-        use.hasFullChroma = IsRgb(target.GetFormat());
+        use.readsOneSurface = true;
+        use.writesFullChroma = IsRgb(target.GetFormat());
         use.canBleed |= ReadsOutside(source, part, /*isScaled=*/false);
     } else if (IsRgb(source.GetFormat())) {
         // RGB becomes NV12 to adjust its colours. Pixels outside the part then bleed in through shared

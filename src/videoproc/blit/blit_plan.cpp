@@ -112,11 +112,11 @@ FilterChoice ChooseFilter(const GpuDevice& device, const BlitParams& params) {
     if (static_cast<uint32_t>(filter) == wanted) {  // `wanted` is the number of a filter
         const bool isAsked = wanted != usual;       // by a developer
         // `Adaptive`, the usual choice of most GPUs, does nothing for pictures that keep their size.
-        const bool isForced = isAsked || filter != ScalerFilter::Adaptive;
+        const bool filtersUnscaled = isAsked || filter != ScalerFilter::Adaptive;
         // Why a developer's filter gets no weights for steps isn't known, nor why filters are only forced
         // where HDR may be converted.
         return {filter, /*usesStepWeights=*/shrinks && !isAsked,
-                /*isForced=*/isForced && mayConvertHdr && !isNewest};
+                /*filtersUnscaled=*/filtersUnscaled && mayConvertHdr && !isNewest};
     }
     // The bilinear filter would alias: it skips pixels when it downscales.
     if (shrinks) return {ScalerFilter::Taps88, /*usesStepWeights=*/true};

@@ -81,9 +81,9 @@ Status DemoSplit::Compare(VideoSurface& target, const BlitParams& params, Mode m
     const Status plain = BlitHalf(target, params, mode, /*isPlain=*/true);
     if (usual != Status::Ok || plain != Status::Ok) return usual != Status::Ok ? usual : plain;
     if (mode == Mode::Split && shared_.logo.Draw(target, params.target) != Status::Ok)
-        TracePoint(TraceCategory::VideoProcessing);
+        TraceFailure(TraceCategory::VideoProcessing);
     // The logo was drawn after the blits had submitted their commands, and the picture may be shown at once.
-    if (mode == Mode::Split) device_.MainWriter()->SubmitAndTime();
+    if (mode == Mode::Split) device_.MainWriter()->SubmitCommitted();
     return Status::Ok;
 }
 

@@ -57,13 +57,13 @@ bool PlaybackWatch::FollowNew(const BlitParams& params, const Picture& last, int
     // the last one, as thumbnails do.
     const SurfaceRect place = std::exchange(destination_, params.Current().destination);
     const bool isBeside = !IsEmpty(place) && IsEmpty(Clipped(place, destination_)),
-               isOther = !isFirst && (shown_.stream != last.stream || isBeside);
-    playback.isDiscontinuous = playback.time < 0 || playback.time > kLongestGap || isOther;
+               isOtherVideo = !isFirst && (shown_.stream != last.stream || isBeside);
+    playback.isDiscontinuous = playback.time < 0 || playback.time > kLongestGap || isOtherVideo;
     if (playback.time != 0) {
         const int64_t before = std::exchange(lastStep_, playback.time);
         // Steps may differ by half, as with 3:2 pulldown pictures take two and three fields by turns.
-        playback.keepsPace =
-            !isOther && std::abs(lastStep_ - before) <= std::max(std::abs(lastStep_), std::abs(before)) / 2;
+        playback.keepsPace = !isOtherVideo && std::abs(lastStep_ - before) <=
+                                                  std::max(std::abs(lastStep_), std::abs(before)) / 2;
     }
     const int64_t duration = params.Current().end - shown_.start,
                   lastDuration = std::exchange(duration_, duration);
@@ -72,7 +72,7 @@ bool PlaybackWatch::FollowNew(const BlitParams& params, const Picture& last, int
     const bool isStill = (std::max(duration, playback.time) >= kShortestPause && waited >= kShortestPause) ||
                          (duration >= kShortestPause && duration / 2 > lastDuration),
                wasPaused = !isFirst && waited > 0 && WasPaused(waited);
-    if (!earliestStart_ || isOther) earliestStart_ = shown_.start;
+    if (!earliestStart_ || isOtherVideo) earliestStart_ = shown_.start;
     // Not seeks: a jump back to the beginning, which is a loop, and steps back at the same pace, in reverse
     // playback. Like seeks: skipped pictures, as for thumbnails, and another video, which begins if time
     // doesn't advance and the last surface is gone.
@@ -82,7 +82,7 @@ bool PlaybackWatch::FollowNew(const BlitParams& params, const Picture& last, int
                beginsVideo = time <= 0 && !isFirst && !last.surface,
                hasSought = time > kLongestGap || jumpsBack || skipsPictures || beginsVideo;
     earliestStart_ = std::min(*earliestStart_, shown_.start);
-    return isOther || hasSought || wasPaused || isStill;
+    return isOtherVideo || hasSought || wasPaused || isStill;
 }
 
 /// Whether the blit shows the last picture again. `isSame`: the surface is the same, with the same version.

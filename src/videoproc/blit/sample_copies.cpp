@@ -39,7 +39,7 @@ bool MayFeaturesRead(GpuDevice& device, const BlitParams& params, VideoSurface& 
     if (params.ShowsField()) return true;
     const FeatureSettings settings(device);
     return !ComesFromBlit(picture) &&
-           (params.rates.IsWanted() || LooksForFilm(settings, device) || IsAnyStageWanted(settings));
+           (params.rates.IsWanted() || LooksForPulldown(settings, device) || IsAnyStageWanted(settings));
 }
 
 /// Returns the width up to which NV12 has to be copied: the last pixel of an odd width has a chroma sample of

@@ -28,7 +28,7 @@ StreamDescriptor DescribeStreams(const BlitParams& params, const VideoSurface& t
     if (params.pictures.empty()) return streams;
     const BlitSample& main = params.Current();
     const PictureFlags flags(*main.surface);
-    if (main.format.IsInterlaced()) streams.deinterlaceMode = DeinterlacingOf(params.wantedDeinterlacer);
+    if (main.format.IsInterlaced()) streams.deinterlaceMode = DeintBit(params.wantedDeinterlacer);
     streams.main = Describe(main);
     streams.isBypassed = flags.isBypassed;
     streams.isDecoded = flags.isDecoded;

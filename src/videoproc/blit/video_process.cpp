@@ -68,7 +68,7 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     // `stages_` stays empty until the blit has succeeded, so that after a failure, the next one begins anew.
     std::unique_ptr<Stages> stages =
         stages_ ? std::move(stages_) : std::make_unique<Stages>(device_, std::exchange(earliestStart_, {}));
-    const SequenceWatch lostCommands;
+    const CommandLossWatch lostCommands;
     Status status = CopyTarget(*stages, target, readable);
     if (status == Status::Ok && !params.pictures.empty()) {
         const bool wantsNv12 = WantsNv12(target, params);
@@ -78,8 +78,8 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     }
     if (status == Status::Ok) status = Show(*stages, target, readable);
     ShowBlit(target, params);
-    device_.MainWriter()->SubmitAndTime();
-    status = lostCommands.Judge(status);
+    device_.MainWriter()->SubmitCommitted();
+    status = lostCommands.FailIfLost(status);
     if (status != Status::Ok) return status;
     RecordBlit(target, params);
     stages_ = std::move(stages);
@@ -143,7 +143,7 @@ bool VideoProcess::MayImprove(const BlitParams& params, bool wantsNv12) const {
     // Most features need the planes of 4:2:0; the search for film takes any format.
     const bool hasPlanes = IsTwoPlane420(picture.GetFormat()) || (wantsNv12 && IsPacked(picture.GetFormat()));
     return params.ShowsField() ||
-           (!ComesFromBlit(picture) && (hasPlanes || LooksForFilm(FeatureSettings(device_), device_)));
+           (!ComesFromBlit(picture) && (hasPlanes || LooksForPulldown(FeatureSettings(device_), device_)));
 }
 
 /// Whether packed pictures become NV12. Not for packed targets; else for 4:2:0, HDR, or by `YUY2ToNV12`.

@@ -294,8 +294,8 @@ CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
     // AYUV and packed formats get what the conversion makes: 1 is their largest value in any depth.
     if (!IsToRgb(conversion_) && !IsTwoPlane420(format)) return *this;
-    const bool isDeep = !surface.CountsTo255();
-    const bool hasWhiteAt1023 = isDeep && IsFullRange(conversion_) && !surface.CountsTo1020();
+    const bool isDeep = !surface.HasWhiteAt255();
+    const bool hasWhiteAt1023 = isDeep && IsFullRange(conversion_) && !surface.HasWhiteAt1020();
     const bool isForTenBits = conversion_ == Bt2020ToRgb || conversion_ == RgbToBt2020;
     const float oneInMatrix = isForTenBits || hasWhiteAt1023 ? 1023 : 1020;
     const float oneInSurface = isDeep ? 65535.0f / 64 : 1020;
@@ -315,7 +315,7 @@ CscMatrix CscMatrix::For(const VideoSurface& surface) const {
 CscMatrix CscMatrix::InOrderOf(const VideoSurface& target) const {
     CscMatrix ordered = *this;
     const SurfaceFormat format = target.GetFormat();
-    if (format == SurfaceFormat::RGB2101010 ? target.BeginsWithRed() : IsAbgr(format))
+    if (format == SurfaceFormat::RGB2101010 ? target.TenBitsBeginWithRed() : IsAbgr(format))
         std::swap(ordered.rows_[0], ordered.rows_[2]);
     return ordered;
 }

@@ -36,7 +36,7 @@ double FourTapKernel(float distance, float ratio, float strength) {
 void Normalize(std::span<float> weights) {
     float sum = 0;
     for (const float weight : weights) sum += weight;
-    if (sum == 0) return TracePoint(TraceCategory::VideoProcessing);
+    if (sum == 0) return TraceFailure(TraceCategory::VideoProcessing);
     for (float& weight : weights) weight /= sum;
 }
 
@@ -171,7 +171,7 @@ Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::a
     const auto weigh = [sharpness](float ratio) {
         return ScalerTaps({.response = SelectFourTapResponse(ratio, sharpness),
                            .phases = kSurfacePhases,
-                           .window = FilterWindow::Growing});
+                           .window = FilterWindow::GrowsWithTaps});
     };
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }

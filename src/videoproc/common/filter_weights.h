@@ -38,12 +38,12 @@ Status WriteStepWeights(GpuDevice& device, OwnedSurface& surface, const std::arr
 /// How `ScalerTaps` finds the factor `w` in its weights, sinc(x) * sinc(w * x), where x goes from -cutoff *
 /// pi to cutoff * pi over all taps. With h as half of the taps:
 ///
-///     Growing           w = h * response
+///     GrowsWithTaps     w = h * response
 ///     Whole             w = 1 / (h * response)
 ///     Wide              w = 1 / ((h + 1) * response)
 ///     Response          w = response
 ///     ResponseIfNeeded  the same, or no second sinc if the cutoff is so low that no weight is negative
-enum class FilterWindow : uint32_t { Growing, Whole, Wide, ResponseIfNeeded, Response };
+enum class FilterWindow : uint32_t { GrowsWithTaps, Whole, Wide, ResponseIfNeeded, Response };
 
 /// A filter with any number of taps.
 struct FilterShape {
@@ -74,7 +74,7 @@ private:
 
 /// Returns the `FilterShape::response` that results in this sharpness, from -50 to 50, at this ratio.
 float SelectScalerResponse(float ratio, float sharpness);
-/// For four taps with `FilterWindow::Growing`, which soften downscaled pictures more: sharpens them a little.
+/// For four taps with `FilterWindow::GrowsWithTaps`. Sharpens a little, as these soften downscaled pictures.
 float SelectFourTapResponse(float ratio, float sharpness = 0);
 
 }  // namespace mmd

@@ -36,7 +36,7 @@ Status EnsureSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes,
 
 Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
     const HwSurface& plane = *surface.MainPlane();
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     {
         const CommandScope scope(surface.Device());
         scope->WriteIdleSync();
@@ -48,13 +48,13 @@ Status ClearOnGpu(VideoSurface& surface, uint32_t word) {
                            .bytes = plane.GetAllocSizeBytes()});
         scope->WriteFullCacheSync();
     }
-    return watch.Judge(Status::Ok);
+    return watch.FailIfLost(Status::Ok);
 }
 
 /// Returns memory for the present picture's numbers: creates it at first, and when protection begins or ends.
 HwSurface* ReadbackMemory::Target(bool isProtected) {
     Area& area = areas_[present_];
-    if (std::exchange(area.isOld, false) && area.memory && ClearOnGpu(*area.memory) != Status::Ok)
+    if (std::exchange(area.needsClearing, false) && area.memory && ClearOnGpu(*area.memory) != Status::Ok)
         area.memory.reset();
     if (!area.memory || area.memory->IsProtected() != isProtected) {
         area.memory.reset();
@@ -65,7 +65,7 @@ HwSurface* ReadbackMemory::Target(bool isProtected) {
             return nullptr;
         }
     }
-    area.isCounted = true;
+    area.hasUnreadNumbers = true;
     return area.memory->MainPlane();
 }
 
@@ -74,8 +74,8 @@ HwSurface* ReadbackMemory::Target(bool isProtected) {
 Status ReadbackMemory::Next(std::span<std::byte> numbers) {
     present_ = 1 - present_;
     Area& area = areas_[present_];
-    if (!area.isCounted) return Status::Failed;
-    area.isCounted = false;
+    if (!area.hasUnreadNumbers) return Status::Failed;
+    area.hasUnreadNumbers = false;
     if (area.memory->IsProtected()) {
         if (ClearOnGpu(*area.memory) != Status::Ok) area.memory.reset();
         return Status::NotSupported;
@@ -96,7 +96,7 @@ Status ReadbackMemory::Next(std::span<std::byte> numbers) {
 
 const HwSurface* ReadbackMemory::Last() const {
     const Area& area = areas_[1 - present_];
-    return area.isCounted ? area.memory->MainPlane() : nullptr;
+    return area.hasUnreadNumbers ? area.memory->MainPlane() : nullptr;
 }
 
 }  // namespace mmd

@@ -49,14 +49,15 @@ public:
     const HwSurface* Last() const;
     /// Drops all numbers that weren't read yet, for example after a seek.
     void Reset() {
-        for (Area& area : areas_) area.isOld = std::exchange(area.isCounted, false) || area.isOld;
+        for (Area& area : areas_)
+            area.needsClearing = std::exchange(area.hasUnreadNumbers, false) || area.needsClearing;
     }
 
 private:
     struct Area {
         OwnedSurface memory;
-        bool isCounted = false;  ///< the GPU writes or has written numbers that weren't read yet
-        bool isOld = false;      ///< has numbers that were dropped, and must be cleared before the next use
+        bool hasUnreadNumbers = false;  ///< the GPU writes or has written numbers that weren't read yet
+        bool needsClearing = false;     ///< before the next use: it has numbers that were dropped
     };
 
     GpuDevice& device_;

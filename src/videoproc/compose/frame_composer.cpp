@@ -84,7 +84,7 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
         .surface = view.surface,
         .source = view.source,
         .destination = ToPixels(processed.destination),
-        .wholeSource = view.source,
+        .unclippedSource = view.source,
         .alpha = static_cast<uint8_t>(ToByte(stream.alpha.value_or(1))),
         .rotation = stream.rotation,
     };
@@ -96,7 +96,8 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
         layer.key = {static_cast<uint8_t>(ToByte((*stream.key)[0])),
                      static_cast<uint8_t>(ToByte((*stream.key)[1]))};
     if (!layer.ClipTo(area)) return {};
-    const PictureColors colors = processed.colors.InRange(processed.range == StreamPlan::Range::ByMatrix);
+    const PictureColors colors =
+        processed.colors.InRange(processed.range == StreamPlan::Range::LimitedByMatrix);
     layer.matrix = CscMatrix(view.surface->Device(), colors.ToRgb(), {.application = &processed.controls});
     layer.colorimetry = colors.ToColorimetry();
     return layer;
@@ -104,9 +105,10 @@ std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream
 
 /// Makes the layer read `picture`, a copy that has the layer's whole source at `part`.
 void ReadFromCopy(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& part) {
-    layer.source = Moved(layer.source, part.left - layer.wholeSource.left, part.top - layer.wholeSource.top);
+    layer.source =
+        Moved(layer.source, part.left - layer.unclippedSource.left, part.top - layer.unclippedSource.top);
     layer.surface = picture;
-    layer.wholeSource = part;
+    layer.unclippedSource = part;
 }
 
 /// Runs steps that copy a picture without changing its colours, unless it lies there already.
@@ -169,7 +171,7 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts&
             // Even a transparent lowest layer has to hide the previous frame.
             if (!layer || (layer->alpha == 0 && !layers_.empty())) continue;
             // Videos that were drawn straight onto the target aren't scaled, so nothing outside is read.
-            if (view.surface == &target) layer->wholeSource = {};
+            if (view.surface == &target) layer->unclippedSource = {};
             const Status status = AddStream(view, *layer, processed.range, target, colors);
             if (status != Status::Ok) return status;
         }
@@ -183,7 +185,7 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts&
 /// to 16 to 235. It lies below the video, which becomes a little transparent (`LimitRange`), or above.
 Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
                                 VideoSurface& target, const TargetColors& colors) {
-    const bool needsGrey = range == StreamPlan::Range::ByGreyLayer;
+    const bool needsGrey = range == StreamPlan::Range::LimitedByGreyLayer;
     const bool isOpaque = layer.alpha == 255 && !layer.key;
     // Below the lowest layer, put black for what shows through it.
     if (needsGrey && !isOpaque && layers_.empty())
@@ -242,7 +244,7 @@ Status FrameComposer::ApplyMatte(FrameLayer& layer, VideoSurface& matte, bool is
     // First the colours of the whole picture, opaque and upright: the layer itself keeps alpha and rotation.
     FrameLayer whole = layer;
     whole.source = ToSurfaceRect(all);
-    whole.wholeSource = {};
+    whole.unclippedSource = {};
     whole.destination = all;
     whole.alpha = 255;
     whole.rotation = 0;
@@ -314,7 +316,7 @@ Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoS
 /// Draws onto any other target, and submits the commands.
 Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target,
                                   const TargetColors& colors) {
-    const SequenceWatch watch;
+    const CommandLossWatch watch;
     const std::scoped_lock turn(device_.GraphicsLock());
     for (const FrameLayer& layer : layers)
         if (layer.surface) layer.surface->AnnounceUse(VideoSurface::kReadUse);
@@ -336,8 +338,8 @@ Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurfa
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && plane && EndsWithIdlePass(device_.Adapter()))
         ScalePlanes(*plane, *plane, kCorner, kCorner);
-    device_.MainWriter()->SubmitAndTime();
-    return watch.Judge(status);
+    device_.MainWriter()->SubmitCommitted();
+    return watch.FailIfLost(status);
 }
 
 /// Returns the compositor for these layers. For HDR, it takes kernels if there are any, as shaders can't.
@@ -381,11 +383,11 @@ Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const Target
         // Layers that show the same video share its copy.
         const auto below = std::span(originals_).first(i);
         const auto other = std::ranges::find_if(below, [&](const FrameLayer& each) {
-            return each.surface == layer.surface && each.wholeSource == layer.wholeSource;
+            return each.surface == layer.surface && each.unclippedSource == layer.unclippedSource;
         });
         if (layer.surface && other != below.end()) {
             const FrameLayer& made = layers[static_cast<size_t>(other - below.begin())];
-            if (made.surface != layer.surface) ReadFromCopy(layer, made.surface, made.wholeSource);
+            if (made.surface != layer.surface) ReadFromCopy(layer, made.surface, made.unclippedSource);
         }
         const SurfaceFormat format = layer.surface ? layer.surface->GetFormat() : SurfaceFormat::Invalid;
         // Kernels take packed video's chroma for sited in the middle, so for 4:2:0 targets with another
@@ -498,9 +500,9 @@ void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurfac
     const bool hasAlpha = layer.surface->GetFormat() != SurfaceFormat::XRGB8888;
     const PictureReader::Use use{.isProtected = NeedsProtection(target, *layer.surface),
                                  .toFinalSize = true,  // the compositor only has two taps
-                                 .hasFullChroma = !IsTwoPlane420(target.GetFormat()),
+                                 .writesFullChroma = !IsTwoPlane420(target.GetFormat()),
                                  .keepsAlpha = index != 0 && !layer.replaces && hasAlpha,
-                                 .isOneSurface = true,  // `ResampleChroma` reads the chroma there
+                                 .readsOneSurface = true,  // `ResampleChroma` reads the chroma there
                                  .rotation = layer.rotation};
     // Keep at least one source pixel around what the frame shows, for filters.
     const std::array<float, 2> scale = layer.Scale();
@@ -513,7 +515,7 @@ void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurfac
     if (read.surface == layer.surface) return;
     shown.surface = read.surface;
     shown.source = read.part;
-    shown.wholeSource = {};  // empty: filters may read all of the smaller copy
+    shown.unclippedSource = {};  // empty: filters may read all of the smaller copy
     shown.ClipTo(layer.destination);
     layer = shown;
 }
@@ -523,11 +525,11 @@ Status FrameComposer::CropLayer(FrameLayer& layer, OwnedSurface& part, bool isPr
     VideoSurface& picture = *layer.surface;
     // The chroma of video is interpolated even if nothing is scaled.
     const bool mixesPixels = layer.IsScaled() || layer.kind == FrameLayer::Kind::Video;
-    if (!mixesPixels) layer.wholeSource = {};
-    if (layer.wholeSource == SurfaceRect{}) return Status::Ok;
-    if (!ReadsOutside(picture, layer.wholeSource, layer.IsScaled(), usesKernels_)) return Status::Ok;
+    if (!mixesPixels) layer.unclippedSource = {};
+    if (layer.unclippedSource == SurfaceRect{}) return Status::Ok;
+    if (!ReadsOutside(picture, layer.unclippedSource, layer.IsScaled(), usesKernels_)) return Status::Ok;
     VideoSurface* copy = &picture;
-    SurfaceRect shown = layer.wholeSource;
+    SurfaceRect shown = layer.unclippedSource;
     const Status status = CropToCopy(copy, shown, part, isProtected || picture.IsProtected());
     ReadFromCopy(layer, copy, shown);
     return status;

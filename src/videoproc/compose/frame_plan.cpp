@@ -76,7 +76,8 @@ SurfaceFormat ProcessedFormat(const StreamFacts& stream, const FrameFacts& frame
 /// Not if a grey layer has to limit its RGB range, as the compositor may have to draw that layer below it.
 bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::HdrState;
-    if (!frame.drawsVideosFirst || !stream.canBeDrawnDirectly || plan.range == StreamPlan::Range::ByGreyLayer)
+    if (!frame.drawsVideosFirst || !stream.canBeDrawnDirectly ||
+        plan.range == StreamPlan::Range::LimitedByGreyLayer)
         return false;
     if (IsRgbFrame(frame))
         return plan.format == frame.format || (IsPlainRgb(plan.format) && IsRgbOfEightBits(frame.format));
@@ -99,19 +100,20 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
         const bool wantsStudio = IsRgbFrame(frame) && !IsHdr(frame) && HasStudioRgb(frame.colors) &&
                                  frame.userRange != RgbRange::Full;
         const bool hasStudio = HasStudioRgb(stream.colors);
-        return wantsStudio == hasStudio ? Unchanged : wantsStudio ? ByMatrix : Widened;
+        return wantsStudio == hasStudio ? Unchanged : wantsStudio ? LimitedByMatrix : ExpandedToFull;
     }
     if (!IsRgbFrame(frame)) return Unchanged;
     const RgbRange wanted =
         HasStudioRgb(stream.colors) || HasStudioRgb(frame.colors) ? RgbRange::Studio : RgbRange::Full;
     if (frame.userRange.value_or(wanted) != RgbRange::Studio) return Unchanged;
-    if (IsHdr(frame)) return stream.colors.IsBt2020() ? Unchanged : ByMatrix;
+    if (IsHdr(frame)) return stream.colors.IsBt2020() ? Unchanged : LimitedByMatrix;
     // Keyed video that HDR conversion has prepared is SDR in YUV by now, whose matrix can limit the range.
     if (stream.needsHdrConversion && stream.hasKey && frame.hdrSupport == HdrSupport::BeforeCompositing)
-        return ByMatrix;
+        return LimitedByMatrix;
     // A grey layer limits BT.2020 and HDR, which matrices only convert to full range, and videos with the
     // user's gamma, which is applied after the matrix.
-    return stream.colors.IsBt2020() || stream.needsHdrConversion || frame.gamma != 1 ? ByGreyLayer : ByMatrix;
+    return stream.colors.IsBt2020() || stream.needsHdrConversion || frame.gamma != 1 ? LimitedByGreyLayer
+                                                                                     : LimitedByMatrix;
 }
 
 /// Decides how a stream is prepared: by a pass for HDR conversion, which also scales; by a blit that scales,

@@ -57,10 +57,10 @@ struct StreamPlan {
     };
     /// How a picture gets the range of RGB that its frame has: full, or limited to 16 to 235.
     enum class Range : uint8_t {
-        Unchanged,    ///< it has it, or the frame is YUV
-        ByMatrix,     ///< limited by the matrix that converts it to RGB, or from RGB to RGB
-        Widened,      ///< limited RGB becomes full-range, by a matrix
-        ByGreyLayer,  ///< limited at the very end, by blending with a grey layer
+        Unchanged,           ///< it has it, or the frame is YUV
+        LimitedByMatrix,     ///< limited by the matrix that converts it to RGB, or from RGB to RGB
+        ExpandedToFull,      ///< limited RGB becomes full-range, by a matrix
+        LimitedByGreyLayer,  ///< limited at the very end, by blending with a grey layer
     };
 
     HdrState hdrState{};

@@ -77,7 +77,7 @@ void PremultipliedGraphics::Add(const FrameLayer& graphic) {
 /// Returns the pixels of the graphic's picture that filters may read.
 PixelRect PremultipliedGraphics::WholeOf(const Graphic& graphic) {
     const PixelRect all = mmd::WholeOf(*graphic.layer.surface);
-    const SurfaceRect& whole = graphic.layer.wholeSource;
+    const SurfaceRect& whole = graphic.layer.unclippedSource;
     return IsEmpty(whole) ? all : Intersect(all, ToPixels(Around(whole)));
 }
 
@@ -258,7 +258,7 @@ PremultipliedGraphics::Layers PremultipliedGraphics::LayersOf(size_t index) cons
     Layers layers{graphic.layer, graphic.layer};
     for (size_t i = 0; i < layers.size(); ++i) {
         layers[i].surface = i == 0 ? graphic.atlas->latest[0] : graphic.atlas->brightened.get();
-        layers[i].wholeSource = {};  // alike for all graphics, so that a single step draws them
+        layers[i].unclippedSource = {};  // alike for all graphics, so that a single step draws them
         layers[i].ClipTo(graphic.destination);
     }
     layers[1].isAdditive = true;

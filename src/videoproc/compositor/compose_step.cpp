@@ -38,9 +38,9 @@ std::array<float, 2> ComposeInput::KeyLimits() const {
     if (surface->GetFormat() != SurfaceFormat::P010)
         return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
     // P010 has 8-bit values in the upper bits, so that white is 0xFF00 of 0xFFFF: limits are a little wider,
-    // for rounding. But 8-bit pictures that programs wrote there have 1 for white (`CountsTo255`), and values
-    // between 8-bit steps after filters: limits are half a step wider.
-    const bool wasEightBits = surface->CountsTo255();
+    // for rounding. But 8-bit pictures that programs wrote there have 1 for white (`HasWhiteAt255`), and
+    // values between 8-bit steps after filters: limits are half a step wider.
+    const bool wasEightBits = surface->HasWhiteAt255();
     const float step = wasEightBits ? 1.0f / 255 : 256.0f / 65535, tolerance = wasEightBits ? 0.5f : 0.1f;
     return {(static_cast<float>(low) - tolerance) * step, (static_cast<float>(high) + tolerance) * step};
 }

@@ -129,15 +129,15 @@ bool FrameLayer::ClipTo(const PixelRect& area) {
 /// Returns the layer with each edge moved outwards, where the source had pixels there before it was clipped.
 FrameLayer FrameLayer::WithMargin(int32_t pixels) const {
     FrameLayer shown = *this;
-    if (IsEmpty(wholeSource)) return shown;
+    if (IsEmpty(unclippedSource)) return shown;
     for (int32_t PixelRect::*const edge :
          {&PixelRect::left, &PixelRect::top, &PixelRect::right, &PixelRect::bottom}) {
         PixelRect wider = shown.destination;
         wider.*edge += edge == &PixelRect::left || edge == &PixelRect::top ? -pixels : pixels;
         const SurfaceRect part = shown.SourceOf(wider);
-        if (!Clipped(part, wholeSource).HasSizeOf(part)) continue;
+        if (!Clipped(part, unclippedSource).HasSizeOf(part)) continue;
         shown.destination = wider;
-        shown.source = Clipped(part, wholeSource);  // only removes rounding errors
+        shown.source = Clipped(part, unclippedSource);  // only removes rounding errors
     }
     return shown;
 }

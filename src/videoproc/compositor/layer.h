@@ -54,7 +54,7 @@ struct FrameLayer {
     SurfaceRect source{};                       ///< in pixels of the view
     PixelRect destination{};
     /// The source before it was clipped. Filters may read all of it, but nothing outside. Empty: the view.
-    SurfaceRect wholeSource{};
+    SurfaceRect unclippedSource{};
     uint8_t alpha = 255;                          ///< of the whole layer
     std::optional<std::array<uint8_t, 2>> key{};  ///< pixels with luma between these are transparent
     uint32_t color = 0;                           ///< ARGB, with alpha in the highest byte

@@ -55,7 +55,7 @@ ComposeInput DescribePicture(const FrameLayer& layer) {
         const float end = std::fmin(std::fmax(first, last), kMost);
         return end > 0 ? static_cast<uint32_t>(std::ceil(end / subsampling) * subsampling) : 0;
     };
-    const SurfaceRect& whole = layer.wholeSource;
+    const SurfaceRect& whole = layer.unclippedSource;
     const auto [columns, rows] = ChromaSubsampling(*layer.surface);
     const float brightness = layer.isAdditive ? FrameLayer::kAdditiveGain : 1;
     return {.surface = layer.surface,

@@ -21,7 +21,7 @@ constexpr std::array<uint32_t, 6> kNeeds{
     kPresent,                      // Bob
     kPrevious | kPresent,          // MA1
     kPrevious | kPresent | kNext,  // MA2
-    kPrevious | kPresent | kNext,  // CAF7Y
+    kPrevious | kPresent | kNext,  // EdgeAdaptive
     kPrevious | kPresent | kNext,  // FiveFields, which does without the outermost fields
 };
 
@@ -202,7 +202,7 @@ void AddSamples(BlitParams& params, const std::vector<BlitSample>& samples,
         else if (fields == Unknown || (fields >= Progressive && fields < Overlay))
             params.pictures.push_back(sample);
         else
-            TracePoint(TraceCategory::VideoProcessing);
+            TraceFailure(TraceCategory::VideoProcessing);
     }
     if (params.pictures.empty()) return;
     const size_t last = params.pictures.size() - 1;

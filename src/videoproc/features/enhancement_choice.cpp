@@ -24,30 +24,31 @@ void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) 
     using enum VqFeature;
     const bool deblocks = settings.IsOn(DeBlock),
                hasMosquitoNoise = settings.IsOn(MosquitoNR, ArtefactModes::kByContent);
-    if (!settings.Tuned("AdaptsToContent", settings.HasNewPrograms())) {
+    if (!settings.TweakOr("AdaptsToContent", settings.HasNewPrograms())) {
         choice.removesBlocksFirst = deblocks;
         choice.removesMosquitoNoiseFirst = hasMosquitoNoise;
         return;
     }
-    choice.removesBlocksFirst = settings.Tuned("RemovesBlocksFirst", false);
-    choice.removesMosquitoNoiseFirst = settings.Tuned("RemovesMosquitoNoiseFirst", false);
+    choice.removesBlocksFirst = settings.TweakOr("RemovesBlocksFirst", false);
+    choice.removesMosquitoNoiseFirst = settings.TweakOr("RemovesMosquitoNoiseFirst", false);
     // `ComprArtifRemov` runs in the stage for mosquito noise, too: it finds upscaled video, and filters that.
     const bool findsArtefacts =
-        settings.IsOn(ComprArtifRemov) || settings.Tuned("RemovesCompressionArtefacts", false);
-    choice.adaptation.removesBlocks = settings.Tuned("RemovesBlocks", deblocks) && !choice.removesBlocksFirst;
+        settings.IsOn(ComprArtifRemov) || settings.TweakOr("RemovesCompressionArtefacts", false);
+    choice.adaptation.removesBlocks =
+        settings.TweakOr("RemovesBlocks", deblocks) && !choice.removesBlocksFirst;
     choice.adaptation.removesMosquitoNoise =
-        (settings.Tuned("RemovesMosquitoNoise", hasMosquitoNoise) || findsArtefacts) &&
+        (settings.TweakOr("RemovesMosquitoNoise", hasMosquitoNoise) || findsArtefacts) &&
         !choice.removesMosquitoNoiseFirst;
 }
 
 /// Chooses how colours are enhanced: by hue on newer GPUs, else by a table, which can't stretch them.
 void ChooseColors(const FeatureSettings& settings, EnhancementChoice& choice) {
     using enum VqFeature;
-    const bool makesVivid = settings.Tuned("ColorVibrance", settings.IsOn(ColorVibrance)) ||
-                            settings.Tuned("Fleshtone", settings.IsOn(FleshtoneEnhance)) ||
-                            settings.Tuned("BlueStretch", settings.IsOn(BlueStretch));
-    const bool stretchesColors = settings.Tuned("ColorStretch", settings.IsOn(ColorStretch));
-    const bool worksByHue = settings.Tuned("ColoursByHue", settings.HasNewPrograms());
+    const bool makesVivid = settings.TweakOr("ColorVibrance", settings.IsOn(ColorVibrance)) ||
+                            settings.TweakOr("Fleshtone", settings.IsOn(FleshtoneEnhance)) ||
+                            settings.TweakOr("BlueStretch", settings.IsOn(BlueStretch));
+    const bool stretchesColors = settings.TweakOr("ColorStretch", settings.IsOn(ColorStretch));
+    const bool worksByHue = settings.TweakOr("ColoursByHue", settings.HasNewPrograms());
     choice.remapsChroma = makesVivid && !worksByHue;
     choice.enhancesColor = (makesVivid || stretchesColors) && worksByHue;
 }
@@ -62,27 +63,27 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
     EnhancementChoice choice;
     // "DenoiseBypass" denoises along motion. The plain denoiser is bypassed then.
     choice.denoisesOverTime =
-        settings.Tuned("DenoiseBypass", settings.IsOn(Denoise, DenoiseModes::kAlongMotion));
+        settings.TweakOr("DenoiseBypass", settings.IsOn(Denoise, DenoiseModes::kMotionCompensated));
     choice.reducesMosquitoNoise =
-        settings.Tuned("MosquitoNoise", settings.IsOn(FalseContour, ArtefactModes::kByKernels) ||
-                                            settings.IsOn(MosquitoNR, ArtefactModes::kByKernels));
+        settings.TweakOr("MosquitoNoise", settings.IsOn(FalseContour, ArtefactModes::kByKernels) ||
+                                              settings.IsOn(MosquitoNR, ArtefactModes::kByKernels));
     choice.correctsChroma =
-        settings.Tuned("ChromaCorrection", settings.Strengths().correctsChroma && IsChromaWorthIt(picture));
+        settings.TweakOr("ChromaCorrection", settings.Strengths().correctsChroma && IsChromaWorthIt(picture));
     // `kFurther` stands for kernels that read more pixels around each one.
-    choice.enhancesDetailByKernels =
-        settings.Tuned("DetailByKernels", (detail & (DetailModes::kByKernels | DetailModes::kFurther)) != 0);
+    choice.enhancesDetailByKernels = settings.TweakOr(
+        "DetailByKernels", (detail & (DetailModes::kByKernels | DetailModes::kByWideKernels)) != 0);
     choice.adjustsContrast =
-        settings.Tuned("DynamicContrast", settings.Modes(VqFeature::DynamicContrast) != 0);
-    choice.adjustsGamma = settings.Tuned("StaticGamma", settings.IsOn(StaticGamma) && TakesGamma(target));
+        settings.TweakOr("DynamicContrast", settings.Modes(VqFeature::DynamicContrast) != 0);
+    choice.adjustsGamma = settings.TweakOr("StaticGamma", settings.IsOn(StaticGamma) && TakesGamma(target));
     // The CPU finds the camera's path, but can't read the motion vectors of protected pictures.
     choice.steadies =
-        settings.Tuned("CameraShake", settings.Modes(CameraShake) != 0) && !picture.IsProtected();
+        settings.TweakOr("CameraShake", settings.Modes(CameraShake) != 0) && !picture.IsProtected();
     choice.adaptation.removesFalseContours =
-        settings.Tuned("RemovesFalseContours", settings.IsOn(FalseContour, ArtefactModes::kByContent));
+        settings.TweakOr("RemovesFalseContours", settings.IsOn(FalseContour, ArtefactModes::kByContent));
     ChooseCleaning(settings, choice);
     ChooseColors(settings, choice);
-    bool sharpens = settings.Tuned("DetailEnhance", detail != 0);
-    if (settings.Tuned("UsesLargePrograms", settings.UsesLargePrograms())) {
+    bool sharpens = settings.TweakOr("DetailEnhance", detail != 0);
+    if (settings.TweakOr("UsesLargePrograms", settings.UsesCombinedEnhancer())) {
         // `FrameMaker` does all of this with one large program.
         sharpens = choice.removesBlocksFirst = choice.removesMosquitoNoiseFirst = false;
         choice.denoisesOverTime = choice.enhancesDetailByKernels = choice.adjustsContrast = false;

@@ -91,7 +91,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         Status status = EnsureSurface(device_, to, *from, SurfaceFormat::NV12);
         if (status == Status::Ok) status = RunStage(*stage, {*to, *from, area, part, shown});
         if (status != Status::Ok) {
-            TracePoint(TraceCategory::VideoProcessing);
+            TraceFailure(TraceCategory::VideoProcessing);
             return status;
         }
         from = to.get();

@@ -31,7 +31,7 @@ bool FeatureSettings::HasAnyOf(std::initializer_list<VqFeature> features) const 
 }
 
 bool FeatureSettings::HasNewPrograms() const { return QualityOf(device_).HasNewPrograms(); }
-bool FeatureSettings::UsesLargePrograms() const { return QualityOf(device_).UsesLargePrograms(); }
+bool FeatureSettings::UsesCombinedEnhancer() const { return QualityOf(device_).UsesCombinedEnhancer(); }
 bool FeatureSettings::WatchesForShake() const { return QualityOf(device_).WatchesForShake(); }
 bool FeatureSettings::UsesComputeShaders() const {
     return SettingsOf(device_).IsOn(Setting::EnableComputeShaders);

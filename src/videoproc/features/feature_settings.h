@@ -21,7 +21,7 @@ using programs::Shader;
 class GpuDevice;
 
 /// Converts a strength that the user has chosen, from 1 to 100, to 0 to 1. 0 stays 0.
-constexpr float LevelOf(float strength) { return strength > 1 ? (strength - 1) / 99 : 0; }
+constexpr float ToFraction(float strength) { return strength > 1 ? (strength - 1) / 99 : 0; }
 
 /// All settings of the features for one picture: which modes run now, what the user has chosen, and what
 /// developers' tools override. Each feature has a function that reads its own settings from this.
@@ -42,15 +42,17 @@ public:
 
     /// Whether any mode of these features runs.
     bool HasAnyOf(std::initializer_list<VqFeature> features) const;
-    bool HasNewPrograms() const;      ///< whether the GPU runs the newer versions of programs
-    bool UsesLargePrograms() const;   ///< whether `CombinedEnhancer` runs: denoising, sharpening, contrast
-    bool WatchesForShake() const;     ///< whether videos are only stabilised once they shake
-    bool UsesComputeShaders() const;  ///< whether kernels are preferred where a feature could draw
+    bool HasNewPrograms() const;        ///< whether the GPU runs the newer versions of programs
+    bool UsesCombinedEnhancer() const;  ///< whether `CombinedEnhancer` runs: denoising, sharpening, contrast
+    bool WatchesForShake() const;       ///< whether videos are only stabilised once they shake
+    bool UsesComputeShaders() const;    ///< whether kernels are preferred where a feature could draw
 
     // Return the value that a developer's tool has set for a name, or else `fallback`.
-    bool Tuned(std::string_view name, bool fallback) const { return tweaks_.GetBool(name, fallback); }
-    uint32_t Tuned(std::string_view name, uint32_t fallback) const { return tweaks_.GetUInt(name, fallback); }
-    float Tuned(std::string_view name, float fallback) const { return tweaks_.GetFloat(name, fallback); }
+    bool TweakOr(std::string_view name, bool fallback) const { return tweaks_.GetBool(name, fallback); }
+    uint32_t TweakOr(std::string_view name, uint32_t fallback) const {
+        return tweaks_.GetUInt(name, fallback);
+    }
+    float TweakOr(std::string_view name, float fallback) const { return tweaks_.GetFloat(name, fallback); }
 
     // Whether the GPU has all of these programs. Features without them are off.
     bool HasKernels(std::initializer_list<KernelName> kernels) const;

@@ -21,7 +21,7 @@ public:
     int64_t Interval() const { return interval_; }  ///< ticks between the last two
     /// Whether the next picture should come soon: the last came less than `longestStay` ago, and less than
     /// `longestInterval` after the one before. Not so in menus, which stay, nor while the user steps.
-    bool ComesSoon(int64_t longestInterval, int64_t longestStay) const {
+    bool ExpectsNextPicture(int64_t longestInterval, int64_t longestStay) const {
         return interval_ < longestInterval && platform::Ticks() - lastNewPictureTime_ < longestStay;
     }
 

@@ -125,15 +125,15 @@ CompositionSession::CompositionSession(GpuDevice& device)
       intake_(device) {
     QualityManager& manager = QualityOf(device);
     manager.SetStreamInfoPCOM(device, {.usesPcom = true});
-    manager.AddHoldReference();
+    manager.AddVideoProcessor();
 }
 
 /// Reacts to what the host has reported, and then tells the capability engine that the session has ended.
 CompositionSession::~CompositionSession() {
     const AdapterCore& adapter = device_.Adapter();
-    adapter.Dispatcher().HandleQueued(device_);
+    adapter.Dispatcher().HandleQueuedEvents(device_);
     adapter.Quality().SetStreamInfoPCOM(device_, {});
-    adapter.Quality().ReleaseHoldReference();
+    adapter.Quality().RemoveVideoProcessor();
 }
 
 /// Checks the request. Applications get the error of the first check that fails. Drawing to the overlay is
@@ -175,7 +175,7 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     output_ = target;
     secondOutput_ = display.second;
     rotation_ = display.rotation;
-    beginsWithRed_ = display.beginsWithRed;
+    tenBitsBeginWithRed_ = display.beginsWithRed;
     isDeep_ = display.isDeep;
     PixelRect desktop = WholeOf(*target);
     if (rotation_ % 180 != 0) std::swap(desktop.right, desktop.bottom);
@@ -221,11 +221,11 @@ CompositionResult CompositionSession::ComposeFrame() {
     VideoSurface& target = isCopied ? *composed_ : *output;
     const CompositionResult result = IsStereo() ? ComposeStereo(target) : ComposeView(0, target);
     if (result != Result::Ok || !isCopied) return result;
-    const SequenceWatch watch;  // notices commands that don't get to the GPU
+    const CommandLossWatch watch;  // notices commands that don't get to the GPU
     const SurfaceRect place = ToSurfaceRect(place_);
     const Status status = BlitSurface(*output, target, place, place);
-    device_.MainWriter()->SubmitAndTime();
-    return watch.Judge(status) == Status::Ok ? Result::Ok : Result::Refused;
+    device_.MainWriter()->SubmitCommitted();
+    return watch.FailIfLost(status) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
 void CompositionSession::ReleaseSurfaces() {
@@ -251,7 +251,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     if (videos.streamCount != 0) load.videos = videos;
     load.processor = number_;
     manager.SetStreamInfoPCOM(device_, load);
-    manager.TellProvider(device_.SerialNumber(), number_);  // the capability provider, if it wants the modes
+    manager.ReportModesToProvider(device_.SerialNumber(), number_);
 }
 
 /// Draws the layers of one view onto the target.
@@ -280,7 +280,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         if (layer.kind == FrameLayer::Kind::Video && isUsersRange) AdaptRange(layer, layers.colors[i], frame);
         shown_.push_back(layer);
     }
-    TargetColors colors{.tenBitsBeginWithRed = beginsWithRed_};
+    TargetColors colors{.tenBitsBeginWithRed = tenBitsBeginWithRed_};
     // Players and displays take YUV for BT.601 or BT.709 by the frame's size.
     if (IsTwoPlane420(target.GetFormat())) colors.toYuv = InverseOf(PictureColors::UsualFor(target).ToRgb());
     return composer_.Compose(shown_, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
@@ -291,10 +291,10 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
 void CompositionSession::AdaptRange(FrameLayer& video, StreamColors told, const FrameFacts& frame) {
     const StreamPlan::Range range =
         PlanRange({.format = video.surface->GetFormat(), .colors = told.colors}, frame);
-    told.colors = told.colors.InRange(range == StreamPlan::Range::ByMatrix);
+    told.colors = told.colors.InRange(range == StreamPlan::Range::LimitedByMatrix);
     video.matrix = told.ToRgb(device_);
     // The grey below a translucent video is translucent, too, so it can't be the lowest layer.
-    if (range == StreamPlan::Range::ByGreyLayer && (video.IsOpaque() || !shown_.empty()))
+    if (range == StreamPlan::Range::LimitedByGreyLayer && (video.IsOpaque() || !shown_.empty()))
         shown_.push_back(video.LimitRange());
 }
 
@@ -331,7 +331,7 @@ void CompositionSession::RunFeatures(size_t view, VideoSurface& target) {
         if (isReduced) {
             layer.surface = result.surface;
             layer.source = result.source;
-            layer.wholeSource = result.wholeSource;
+            layer.unclippedSource = result.unclippedSource;
         }
         for (FrameLayer& other : layers.all)  // further places of the same video
             if (other.surface == picture) other.surface = result.surface;
@@ -362,7 +362,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
         const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
         if (result != Result::Ok) return result;
     }
-    const SequenceWatch watch;  // notices commands that don't get to the GPU
+    const CommandLossWatch watch;  // notices commands that don't get to the GPU
     const SurfaceRect to = ToSurfaceRect(place_);
     const SurfacePoint start{to.left, to.top};
     // Programs that combine views don't convert pixels, so other formats than the views' need another step.
@@ -380,10 +380,10 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
                                .surface = combined.get(),
                                .source = to,
                                .destination = place_};
-        status = composer_.Compose({&layer, 1}, target, {.tenBitsBeginWithRed = beginsWithRed_});
+        status = composer_.Compose({&layer, 1}, target, {.tenBitsBeginWithRed = tenBitsBeginWithRed_});
     }
-    device_.MainWriter()->SubmitAndTime();
-    return watch.Judge(status) == Status::Ok ? Result::Ok : Result::Refused;
+    device_.MainWriter()->SubmitCommitted();
+    return watch.FailIfLost(status) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
 }  // namespace mmd

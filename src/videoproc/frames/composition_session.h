@@ -96,7 +96,7 @@ private:
     std::array<std::array<std::deque<VideoFrames>, 2>, 2> frames_;
     std::array<OwnedSurface, 3> pictures_;  ///< of both eyes, and the combined one
     OwnedSurface composed_;                 ///< the frame, if it can't be composed in the output's format
-    bool beginsWithRed_ = false;            ///< as in `CompositionDisplay`
+    bool tenBitsBeginWithRed_ = false;      ///< as in `CompositionDisplay`
     bool isDeep_ = false;                   ///< the same
 };
 

@@ -136,7 +136,7 @@ FrameLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
     layer.kind = FrameLayer::KindOf(*surface);
     layer.source = {static_cast<float>(stream.source.left), static_cast<float>(stream.source.top),
                     static_cast<float>(stream.source.right), static_cast<float>(stream.source.bottom)};
-    layer.wholeSource = layer.source;
+    layer.unclippedSource = layer.source;
     if (stream.kind == Stream::kSecondVideo && (stream.flags & Stream::kHasKey) != 0)
         layer.key = {stream.keyLow, stream.keyHigh};
     layer.matrix = StreamColors(stream, *surface).ToRgb(surface->Device());
@@ -295,11 +295,11 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     if (!isColor) stream.source = ToRecord(layer.source);
     if ((stream.moreFlags & Stream::kIsReduced) != 0) {
         const VideoSurface* const whole = surface;
-        const CompositionResult result = Reduce(stream, surface);
+        const CompositionResult result = DownscaleMainVideo(stream, surface);
         if (result != Ok) return result;
-        const SurfaceRect part = ReducedPart(layer.wholeSource, *whole, *surface);
+        const SurfaceRect part = ReducedPart(layer.unclippedSource, *whole, *surface);
         layer = MakeStreamLayer(stream, surface);
-        layer.wholeSource = part;
+        layer.unclippedSource = part;
     }
     // Graphics above other layers have valid alpha: note that, as they may lie lowest in a later frame.
     if (layers.all.empty())
@@ -317,7 +317,7 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
 }
 
 /// Replaces the main video's picture by a copy of 720 x 480 pixels, and adapts the stream's source rectangle.
-CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
+CompositionResult StreamIntake::DownscaleMainVideo(Stream& stream, VideoSurface*& surface) {
     constexpr uint32_t kWidth = 720, kHeight = 480;
     if (stream.kind != Stream::kMainVideo || !mayReduce_) return Invalid;
     mayReduce_ = false;
@@ -326,10 +326,10 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
         return NoRoom;
     {
         const std::scoped_lock graphics(device_.GraphicsLock());
-        const SequenceWatch watch;  // notices commands that don't get to the GPU
+        const CommandLossWatch watch;  // notices commands that don't get to the GPU
         const Status status = BlitSurface(*reduced_, *surface);
-        device_.MainWriter()->SubmitAndTime();
-        if (watch.Judge(status) != Status::Ok) return NoRoom;
+        device_.MainWriter()->SubmitCommitted();
+        if (watch.FailIfLost(status) != Status::Ok) return NoRoom;
     }
     const auto scale = [](int32_t value, uint32_t to, uint32_t from) {
         return static_cast<int32_t>(std::clamp<int64_t>(int64_t{value} * to / from, INT32_MIN, INT32_MAX));

@@ -80,7 +80,7 @@ private:
                                  std::span<VideoSurface*> surfaces);
     CompositionResult ReadPicture(CompositionStream& stream, MemoryPlane& plane);
     CompositionResult Add(CompositionStream& stream, VideoSurface*& surface, ViewLayers& layers);
-    CompositionResult Reduce(CompositionStream& stream, VideoSurface*& surface);
+    CompositionResult DownscaleMainVideo(CompositionStream& stream, VideoSurface*& surface);
     CompositionResult AddParts(const CompositionStream& stream, ViewLayers& layers) const;
     /// Whether the graphics surface's alpha counts when it is the lowest layer: only if it has been above
     /// other layers in this frame or a recent one, as applications may leave alpha unset in the rest.
@@ -91,8 +91,8 @@ private:
     PixelRect target_{};
     bool isRgb_ = true;                                 ///< the frame's format is RGB
     std::array<std::array<MemoryPlane, 2>, 2> planes_;  ///< two for each view
-    OwnedSurface reduced_;                              ///< by `Reduce`: the main video at 720 x 480
-    bool mayReduce_ = false;  ///< `Reduce` hasn't been used for this frame: it has only one surface
+    OwnedSurface reduced_;    ///< by `DownscaleMainVideo`: the main video at 720 x 480
+    bool mayReduce_ = false;  ///< `DownscaleMainVideo`, which has one surface, hasn't run for this frame
     std::array<Ticket, CompositionStreams::kMost>
         withValidAlpha_{};       ///< the latest surfaces for `HasValidAlpha`
     size_t nextValidAlpha_ = 0;  ///< index at which the next one is stored

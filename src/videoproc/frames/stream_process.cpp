@@ -90,15 +90,15 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
                      : stream.controls;
     // What is left to do for the compositor. The steps below remove from it what they do themselves.
     shown.processed = {stream.destination, known.colors, controls, plan.range};
-    if (plan.usesSource) return Status::Ok;          // the compositor reads the original
-    if (picture_) picture_->SetCountsTo1020(false);  // that was true of the last picture, if at all
+    if (plan.usesSource) return Status::Ok;         // the compositor reads the original
+    if (picture_) picture_->SetWhiteAt1020(false);  // that was true of the last picture, if at all
     if (plan.hdrState != Unchanged) {
         shown.processed->colors = facts.colors;
         shown.processed->controls = {};
     }
     if (!known.isVideo && plan.range != StreamPlan::Range::Unchanged) {
-        const CscMatrix matrix =
-            plan.range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
+        const CscMatrix matrix = plan.range == StreamPlan::Range::ExpandedToFull ? CscMatrix::FromStudioRgb()
+                                                                                 : CscMatrix::ToStudioRgb();
         const Status status =
             ConvertRgb(stream, view, ranged_, SurfaceFormat::ARGB8888, matrix.Rows(), frame);
         if (status != Status::Ok || plan.hdrState == Unchanged) return status;
@@ -113,7 +113,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         params.hdr = HdrOf(stream, *shown.surface, frame, facts);
         params.colors = controls;
     } else if (!IsTwoPlane420(plan.format)) {
-        params.hdr.source = known.colors.InRange(plan.range == StreamPlan::Range::ByMatrix);
+        params.hdr.source = known.colors.InRange(plan.range == StreamPlan::Range::LimitedByMatrix);
         params.colors = std::exchange(shown.processed->controls, {});
     }
     if (plan.isDrawnDirectly) {
@@ -123,8 +123,8 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
     // 8-bit video that is stored in ten bits has its values times four, so that white is 1020.
     const Status status = Draw(stream, view, frame, facts, plan.format, std::move(params), picture_);
     if (status == Status::Ok)
-        picture_->SetCountsTo1020(plan.hdrState == Unchanged && plan.format == SurfaceFormat::P010 &&
-                                  known.format != SurfaceFormat::P010);
+        picture_->SetWhiteAt1020(plan.hdrState == Unchanged && plan.format == SurfaceFormat::P010 &&
+                                 known.format != SurfaceFormat::P010);
     return status;
 }
 
@@ -149,7 +149,7 @@ bool StreamProcess::WantsFeatures(const FrameStream& stream, const VideoSurface&
                              facts.format != SurfaceFormat::Invalid && !IsTwoPlane420(facts.format) &&
                              !QualityOf(device_).IsOn(VqFeature::YUY2ToNV12);
     const FeatureSettings settings(device_);
-    return !staysPacked && (stream.rates.IsWanted() || LooksForFilm(settings, device_) ||
+    return !staysPacked && (stream.rates.IsWanted() || LooksForPulldown(settings, device_) ||
                             IsAnyStageWanted(settings) || SuperResolution::IsWanted(settings));
 }
 
@@ -222,7 +222,7 @@ Status StreamProcess::ConvertKeyed(FrameStream& stream, size_t view, const Compo
 
 /// Drops the HDR conversion after a failure, which may have left some of its tables unwritten.
 void StreamProcess::DropHdrBlit() {
-    device_.MainWriter()->SubmitAndTime();  // commands that read the tables may have been written already
+    device_.MainWriter()->SubmitCommitted();  // commands that read the tables may have been written already
     hdrBlit_.reset();
 }
 

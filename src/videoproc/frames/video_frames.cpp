@@ -78,7 +78,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     video.surface = view.surface;
     if (!output) return status;
     video.source = view.source;
-    video.wholeSource = {};
+    video.unclippedSource = {};
     return status;
 }
 
@@ -164,7 +164,7 @@ bool VideoFrames::WaitsForNext() const {
     const int64_t duration = kept_[0].end - kept_[0].start;
     // Once the video is delayed, a single picture that comes late doesn't end that.
     const int64_t longestInterval = (delay_.IsDelayed() ? 4 : 2) * duration, longestStay = 2 * duration;
-    return duration <= kLongest && pace_.ComesSoon(longestInterval, longestStay);
+    return duration <= kLongest && pace_.ExpectsNextPicture(longestInterval, longestStay);
 }
 
 }  // namespace mmd

@@ -134,7 +134,7 @@ Status ToRgbBy(const Job& job, const VideoSurface* weights) {
     if (!words.IsKnown()) return Status::Failed;
     const CscMatrix matrix = words.Matrix(job);
     return ConvertToRgb(job[0], job[1], job.NumberRect(kTo), job.NumberRect(kFrom),
-                        {.isSmooth = weights != nullptr,
+                        {.fourTaps = weights != nullptr,
                          .rotation = AngleAt(job, RgbWords::kRotation),
                          .weights = weights,
                          .matrix = &matrix,

@@ -73,7 +73,7 @@ Status CommandOpRunner::Run(SteadyingStep step, std::span<VideoSurface* const> s
     using enum SteadyingStep;
     const size_t needed = step == ComparePictures ? 3 : 2;
     if (!data || surfaces.size() != needed || !std::ranges::all_of(surfaces, IsUsable)) return Status::Failed;
-    const SequenceWatch watch;  // `Judge` returns `Failed` if commands don't get to the GPU
+    const CommandLossWatch watch;  // `FailIfLost` returns `Failed` if commands don't get to the GPU
     Status status = Status::Failed;
     if (step == Scale)
         status = ScaleByCommand(*surfaces[0], *surfaces[1], data);
@@ -82,8 +82,8 @@ Status CommandOpRunner::Run(SteadyingStep step, std::span<VideoSurface* const> s
     else if (step == ConvertFrameRate)
         status = Convert(*surfaces[0], *surfaces[1], ReadCommand<uint32_t>(data));
     // Submit commands even after a failure, as they reference surfaces that the application may release next.
-    device_.MainWriter()->SubmitAndTime();
-    return watch.Judge(status);
+    device_.MainWriter()->SubmitCommitted();
+    return watch.FailIfLost(status);
 }
 
 }  // namespace mmd

@@ -37,9 +37,9 @@ void FindNeighbours(const Job& job, DeintProgram program, size_t plane, const Fi
                     bool draws, DeintPlanes& planes) {
     const auto& [isOdd, intoFrame] = switches;
     const bool byEdges = program == DeintProgram::Edges;
-    const bool onOwnLines = draws && UsesMaps(program) && (intoFrame || !byEdges);
+    const bool onOwnLines = draws && UsesMotionMaps(program) && (intoFrame || !byEdges);
     planes.previous = FieldPlane(job, 1, isOdd == onOwnLines, plane);
-    if (!UsesMaps(program)) return;
+    if (!UsesMotionMaps(program)) return;
     planes.next = FieldPlane(job, 3, isOdd == onOwnLines, plane);
     const HwSurface* const map = FindPlane(job[4], intoFrame ? plane : 0);
     planes.maps = {map, map};

@@ -82,15 +82,15 @@ Status RunRow(const JobRow& row, const Job& job) {
     if (!surfaces || job.words.size() < words + (surfaces->size() - 1) * row.needs.streamWords ||
         !std::ranges::all_of(*surfaces, IsUsable) || !HaveChroma(row, *surfaces) || !HaveMemory(row, job) ||
         !AreRectsValid(row, job)) {
-        TracePoint(TraceCategory::Jobs);
+        TraceFailure(TraceCategory::Jobs);
         return Status::Failed;
     }
-    const SequenceWatch watch;  // `Judge` returns `Failed` if commands don't get to the GPU
+    const CommandLossWatch watch;  // `FailIfLost` returns `Failed` if commands don't get to the GPU
     const Status status = row.run({job.device, job.id, *surfaces, job.words});
     // Commands are submitted even after a failure, as they reference surfaces that the tool may release next.
     // This doesn't wait for the GPU: a tool that wants the result locks the surface, which does.
-    job.device.MainWriter()->SubmitAndTime();
-    return watch.Judge(status);
+    job.device.MainWriter()->SubmitCommitted();
+    return watch.FailIfLost(status);
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
     const std::optional<compute::ElementView> view = compute::FindElementView({order, type});
     HwSurface* const bound = FindPlaneOf(bindsFieldsOnly_ ? plane.role : PlaneRole::Frame, plane);
     if (!bound || !view || bound->GetPitchInFormat(view->format) == 0) {
-        TracePoint(TraceCategory::Compute);
+        TraceFailure(TraceCategory::Compute);
         isReady_ = false;
         return *this;
     }
@@ -79,7 +79,7 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
 }
 
 KernelLaunch& KernelLaunch::Image(const HwSurface& plane) {
-    return Image(plane, compute::FindUsualOrder(plane.format).value_or(compute::ChannelOrder::R));
+    return Image(plane, compute::FindUsualChannelOrder(plane.format).value_or(compute::ChannelOrder::R));
 }
 
 KernelLaunch& KernelLaunch::IntegerImage(const HwSurface& plane, compute::ChannelOrder order,
@@ -133,7 +133,7 @@ void KernelLaunch::SetValue(const void* value, size_t bytes) {
 /// Makes `Run` fail if an argument couldn't be set.
 void KernelLaunch::NoteFailure(compute::CallStatus status) {
     if (status == compute::CallStatus::Success) return;
-    TracePoint(TraceCategory::Motion);
+    TraceFailure(TraceCategory::Motion);
     isReady_ = false;
 }
 

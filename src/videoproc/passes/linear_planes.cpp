@@ -87,11 +87,11 @@ LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
     if (suitable != spare.end()) {
         copies_.splice(copies_.end(), spare, suitable);
     } else {
-        // With `kSwizzle`, `alignment` has a bit for the swizzle mode. That of linear surfaces is mode 0.
+        // With `kUseLayout`, `alignment` has a bit for the swizzle mode. That of linear surfaces is mode 0.
         constexpr uint32_t kLinear = 1 << 0;
         SurfaceRequest request = PictureRequest(isProtected);
-        request.flags |= SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle;
-        request.alignment = kLinear;
+        request.flags |= SurfaceRequest::kUseHeapType | SurfaceRequest::kUseLayout;
+        request.layoutOrAlignment = kLinear;
         OwnedSurface rows;
         const Status status = EnsureSurface(device_, rows, width, surface.MostHeight(), format, request);
         if (status != Status::Ok || !rows->FitPicture(surface.GetWidth(), surface.GetHeight()))
@@ -146,7 +146,7 @@ Status LinearPlanes::WriteBack() {
     for (Copy& copy : copies_)
         for (size_t i = 0; i < kPlanes; ++i) {
             if (!std::exchange(copy.isWritten[i], false)) continue;
-            status = watch_.Judge(status);
+            status = watch_.FailIfLost(status);
             if (status == Status::Ok) status = CopyPlane(*copy.original, *copy.rows, i);
         }
     return status;

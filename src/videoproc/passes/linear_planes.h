@@ -57,7 +57,7 @@ private:
 
     GpuDevice& device_;
     std::unique_lock<platform::Mutex> lock_;  ///< the graphics lock, which guards the device's `Pool`
-    const SequenceWatch watch_;               ///< whether commands were lost since the object was made
+    const CommandLossWatch watch_;            ///< whether commands were lost since the object was made
     std::list<Copy> copies_;
     /// Planes of copies for callers whose own plane ends earlier than the surface's.
     std::list<std::optional<HwSurface>> shortened_;

@@ -128,7 +128,7 @@ Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept,
     Status status = EnsureScratch(kept, whole, static_cast<uint32_t>(all.right),
                                   static_cast<uint32_t>(all.bottom), whole.GetFormat(), isProtected);
     if (status != Status::Ok) return status;
-    kept->CountLike(whole);  // its samples have the same range and order
+    kept->TakeRangeAndOrder(whole);  // its samples have the same range and order
     const auto moved = [&](const SurfaceRect& rect) { return Moved(rect, -left, -top); };
     const SurfaceRect own = Clipped(Around(part), from);
     for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {

@@ -31,7 +31,7 @@ struct PlaneCopy {
     const BlitOptions& options;
     TextureSize size;  ///< where the source ends for filters
 
-    bool IsUprightBilinear() const { return !options.isSmooth && options.rotation == 0; }
+    bool IsUprightBilinear() const { return !options.fourTaps && options.rotation == 0; }
     /// Whether the target's alpha has to be set to 1, as the source has none or it is ignored.
     bool BecomesOpaque() const {
         const auto formatOf = [](const HwSurface& plane) { return plane.owner->Surface().GetFormat(); };
@@ -83,7 +83,7 @@ std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
     if (copy.BecomesOpaque()) pass.images[0].selects = passes::kOpaque;
     // Chroma is scaled bilinearly or by the sampler's four taps instead. The reason isn't known.
     const bool isRgbOrLuma = isRgb || format == HwFormat::R8 || format == HwFormat::TiledLuma;
-    if (!copy.options.isSmooth || !copy.options.weights || copy.options.rotation != 0 || !isRgbOrLuma ||
+    if (!copy.options.fourTaps || !copy.options.weights || copy.options.rotation != 0 || !isRgbOrLuma ||
         !device.Get<ShaderLibrary>().HasProgram(pass.shader))
         return {};
     return DrawByWeights(device, pass,
@@ -242,7 +242,7 @@ Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
                       .sizes = {size, size},
                       .constants = constants};
         if (isScaled) MoveToWholeElements(work);
-        const Reading reading = options.isSmooth && isScaled ? Reading::Taps : Reading::Linear;
+        const Reading reading = options.fourTaps && isScaled ? Reading::Taps : Reading::Linear;
         return RunPass(device, passes::ChangeDepth(reading), work);
     }
     if (options.rotation != 0 || source.role != PlaneRole::Frame || target.role != PlaneRole::Frame)
@@ -275,7 +275,7 @@ Status Draw(const PlaneCopy& copy) {
     if (UsesKernels(device)) return CopyByKernel(device, copy);
     // Some of the four weights are negative: around very bright linear pixels, results would be below 0.
     const bool isLinearLight = source.format == HwFormat::R16G16B16A16F;
-    const bool byTaps = options.isSmooth && !isLinearLight && options.rotation == 0 && !to.HasSizeOf(from);
+    const bool byTaps = options.fourTaps && !isLinearLight && options.rotation == 0 && !to.HasSizeOf(from);
     const bool hasAlpha = source.owner->Surface().GetFormat() == SurfaceFormat::ARGB8888;
     ShaderPass pass = copy.CanCopyWords() && !copy.ShiftsChromaAsWords() ? passes::kCopyWords
                       : byTaps                                           ? passes::ScaleByTaps(hasAlpha)

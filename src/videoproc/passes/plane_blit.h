@@ -23,13 +23,13 @@ struct ChromaOverride {
 
 /// How a picture goes from one surface to another.
 struct BlitOptions {
-    bool isSmooth = false;  ///< scales with four taps or more, where the GPU can, instead of bilinearly
+    bool fourTaps = false;  ///< scales with four taps or more, where the GPU can, instead of bilinearly
     bool isByHost = false;  ///< the host copies the picture instead of the library's programs
     bool isOpaque = false;  ///< an RGB target gets alpha 1, whatever the source has
     /// Downscales NV12 by filters that suit the ratio, with weights for many positions between two pixels.
-    bool shrinksByPhases = false;
+    bool usesVpScalePass = false;
     uint32_t rotation = 0;  ///< clockwise, in degrees
-    /// Weights of four taps, from `WriteWeights`, if `isSmooth` is set. Null: the GPU's sampler has its own.
+    /// Weights of four taps, from `WriteWeights`, if `fourTaps` is set. Null: the GPU's sampler has its own.
     const VideoSurface* weights = nullptr;
     const CscMatrix* matrix = nullptr;  ///< converts colours; null: the matrix that suits both surfaces
     float gamma = 0;                    ///< of an RGB target; 0: the display's

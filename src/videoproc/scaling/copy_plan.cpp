@@ -58,13 +58,14 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
     // Only conversions to RGB and between YUV layouts can rotate, and copies from XRGB to XRGB.
     if (isRotated && !isRepacked && !isP010Repacked && !isYuvToRgb)
         return sourceFormat == XRGB8888 && destinationFormat == XRGB8888 ? Copy : Host;
-    // GPUs without these shaders ignore `shrinksByPhases`, and downscale as usual.
-    if (options.shrinksByPhases && IsDownscaled(to, from, options.rotation) &&
+    // GPUs without these shaders ignore `usesVpScalePass`, and downscale as usual.
+    if (options.usesVpScalePass && IsDownscaled(to, from, options.rotation) &&
         (isNv12Repacked || (sourceFormat == NV12 && destinationFormat == NV12)) &&
         HasProgram(source, passes::kScaleLumaByPhases))
-        return ByPhases;
-    if (isYuvToRgb)  // `isForced`: the video's scaler also converts pictures that keep their size
-        return videoScaler && isTwoPlane && (isScaled || videoScaler->choice.isForced) ? FilterToRgb : ToRgb;
+        return ByVpScalePass;
+    if (isYuvToRgb)  // `filtersUnscaled`: the video's scaler also converts pictures that keep their size
+        return videoScaler && isTwoPlane && (isScaled || videoScaler->choice.filtersUnscaled) ? FilterToRgb
+                                                                                              : ToRgb;
     // Conversions to other YUV layouts, and from RGB to YUV.
     if (videoScaler && isTwoPlane && isScaled && destinationFormat == YUY2) return FilterToYuy2;
     if (isRepacked) return Repack;
@@ -80,11 +81,11 @@ Way FindWay(const VideoSurface& destination, const VideoSurface& source, const S
     if (CanBlendOverlays(source.Device().Adapter(), destinationFormat) &&
         (needsUnpacking || (destinationFormat == UYVY && isTwoPlane)))
         return ViaAyuv;
-    // Between formats of the same kind. `isSmooth` filters 4:2:0 video even if it keeps its size. A video
+    // Between formats of the same kind. `fourTaps` filters 4:2:0 video even if it keeps its size. A video
     // with a scaler of its own gets its chroma resampled if that lies elsewhere in the target's pixels.
-    const bool isFiltered = isScaled && (videoScaler || options.isSmooth);
+    const bool isFiltered = isScaled && (videoScaler || options.fourTaps);
     if (isTwoPlane && IsTwoPlane420(destinationFormat))
-        return isFiltered || options.isSmooth ? Filter
+        return isFiltered || options.fourTaps ? Filter
                : videoScaler && FirstChromaOffset(destination, to) != FirstChromaOffset(source, from)
                    ? ResampleChroma
                    : Copy;
@@ -100,12 +101,14 @@ CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, c
     const SurfaceFormat sourceFormat = source.GetFormat(), destinationFormat = destination.GetFormat();
     const Way way = FindWay(destination, source, to, from, options);
     const VideoScaler* const videoScaler = options.videoScaler;
-    // `hasFullChroma`: also set for RGB videos, as `PictureReader` then prepares them for a filter with four
-    // taps. `isFiltered`: the way's own filter does the last of the downscaling, so steps end earlier.
-    const bool hasFullChroma = IsWindowRgb(destinationFormat) && (videoScaler || IsSubsampled(sourceFormat)),
-               isFiltered = IsTwoPlane420(sourceFormat) &&
-                            (IsTwoPlane420(destinationFormat) ||
-                             (videoScaler && (destinationFormat == YUY2 || videoScaler->choice.isForced)));
+    // `writesFullChroma`: also set for RGB videos, as `PictureReader` then prepares them for a filter with
+    // four taps. `isFiltered`: the way's own filter does the last of the downscaling, so steps end earlier.
+    const bool writesFullChroma =
+                   IsWindowRgb(destinationFormat) && (videoScaler || IsSubsampled(sourceFormat)),
+               isFiltered =
+                   IsTwoPlane420(sourceFormat) &&
+                   (IsTwoPlane420(destinationFormat) ||
+                    (videoScaler && (destinationFormat == YUY2 || videoScaler->choice.filtersUnscaled)));
     // GPUs without the shader `kNv12ToRgb` convert with kernels. These are told the source's edges, so
     // nothing bleeds in, unless the picture is downscaled.
     const bool isConverted =
@@ -115,8 +118,8 @@ CopyPlan PlanCopy(const VideoSurface& destination, const VideoSurface& source, c
     return {way,
             {.isProtected = NeedsProtection(destination, source),
              .canBleed = !knowsEdges && CanBleed(destination, to, source, from, options.rotation),
-             .toFinalSize = (videoScaler || options.isSmooth || hasFullChroma) && !isFiltered,
-             .hasFullChroma = hasFullChroma,
+             .toFinalSize = (videoScaler || options.fourTaps || writesFullChroma) && !isFiltered,
+             .writesFullChroma = writesFullChroma,
              .keepsAlpha =
                  IsRgbOfEightBits(destinationFormat) && destinationFormat != XRGB8888 && !options.isOpaque,
              .rotation = options.rotation,

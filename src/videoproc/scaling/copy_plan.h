@@ -15,8 +15,8 @@ struct CopyPlan {
         // These ways read the source directly.
         ToFields,  ///< copies each field to its half of a decode target that stores them one after the other
         Weave,     ///< weaves the fields of such a target into a frame, unscaled
-        ByPhases,  ///< downscales NV12 with `VpScalePass`, to NV12, YV12 or YUY2
-        ViaYuy2,   ///< scales UYVY as YUY2, for which there are more programs
+        ByVpScalePass,  ///< downscales NV12 with `VpScalePass`, to NV12, YV12 or YUY2
+        ViaYuy2,        ///< scales UYVY as YUY2, for which there are more programs
 
         Host,  ///< the host blits, as no program can
 

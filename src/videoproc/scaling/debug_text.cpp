@@ -67,7 +67,7 @@ uint64_t PixelOf(const VideoSurface& surface, uint32_t color, uint32_t alpha) {
         return HalfOf(red) | HalfOf(green) << 16 | HalfOf(blue) << 32 | HalfOf(alpha) << 48;
     if (surface.GetFormat() != SurfaceFormat::RGB2101010) return blue | green << 8 | red << 16 | alpha << 24;
     const auto deep = [](uint32_t value) { return (value * 1023 + 127) / 255; };
-    const bool beginsWithRed = surface.BeginsWithRed();
+    const bool beginsWithRed = surface.TenBitsBeginWithRed();
     return deep(beginsWithRed ? red : blue) | deep(green) << 10 | deep(beginsWithRed ? blue : red) << 20 |
            alpha >> 6 << 30;
 }

@@ -21,7 +21,7 @@ struct DownscaleRule {
     float stopRatio;  ///< steps end once no more than this ratio is left; 1: they go on to the last size
     /// Size after the last step by the final size. 1: steps halve first, and the last does the rest. 2: only
     /// the first step isn't a half, for programs with two taps, which read all pixels only in exact halves.
-    float lastFactor = 1;
+    float sizeAfterSteps = 1;
     float maxStepRatio = 2;  ///< the largest ratio of a single step; more than 2 for four taps with weights
     /// When one side needs steps, they also scale the other if its ratio is below this; 1: if it grows.
     float minRatio = 0;
@@ -29,7 +29,7 @@ struct DownscaleRule {
     static constexpr float kAlways = std::numeric_limits<float>::infinity();
 };
 
-namespace downscale_rules {  // each {maxRatio, stopRatio, lastFactor, maxStepRatio}
+namespace downscale_rules {  // each {maxRatio, stopRatio, sizeAfterSteps, maxStepRatio}
 
 /// The caller scales with eight taps, which do any step well.
 inline constexpr DownscaleRule kEightTaps{2.2f, 2.2f};

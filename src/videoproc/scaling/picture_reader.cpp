@@ -27,12 +27,12 @@ DownscaleRule RuleFor(const VideoSurface& picture, const PictureReader::Use& use
     using namespace downscale_rules;
     const SurfaceFormat format = picture.GetFormat();
     if (IsSubsampled(format)) {
-        if (use.hasFullChroma && use.isOneSurface) return use.toFinalSize ? kFewSteps : kBeforeHdr;
+        if (use.writesFullChroma && use.readsOneSurface) return use.toFinalSize ? kFewSteps : kBeforeHdr;
         return use.toFinalSize ? kToFinalSize : kEightTaps;
     }
     // RGB is scaled with four taps by blits to RGB, but not by the composer or HDR conversion.
     const bool hasFourTaps = picture.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleRgb.shader);
-    if (hasFourTaps && IsPlainRgb(format) && use.toFinalSize && use.hasFullChroma && !use.isOneSurface)
+    if (hasFourTaps && IsPlainRgb(format) && use.toFinalSize && use.writesFullChroma && !use.readsOneSurface)
         return kFourTaps;
     return UsesKernels(picture.Device()) ? kSingleSample : kFewSteps;
 }
@@ -78,19 +78,19 @@ Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Us
     DownscaleRule rule = RuleFor(picture, use);
     // Steps also scale a side that doesn't get smaller: of video for RGB targets, as each pixel then gets its
     // own chroma sample; and of RGB for YUV targets, if that side gets larger, better than the caller would.
-    if (use.hasFullChroma && IsYuv(format)) rule.minRatio = DownscaleRule::kAlways;
-    if (!use.hasFullChroma && !IsYuv(format)) rule.minRatio = 1;
+    if (use.writesFullChroma && IsYuv(format)) rule.minRatio = DownscaleRule::kAlways;
+    if (!use.writesFullChroma && !IsYuv(format)) rule.minRatio = 1;
     const auto [width, height] = SizeOf(to, use.rotation);
     const PictureSize wanted{std::ceil(width), std::ceil(height)};
     const auto sizes = PlanDownscale(SizeOf(uncropped), wanted, rule, IsSubsampled(format) ? 2 : 1);
     if (sizes.empty()) return Status::Ok;
     // If steps go down to the final size, luma and chroma are scaled separately: chroma stays twice as large.
-    const bool scalesChromaApart = use.hasFullChroma && rule.stopRatio == 1 && rule.lastFactor == 1;
+    const bool scalesChromaApart = use.writesFullChroma && rule.stopRatio == 1 && rule.sizeAfterSteps == 1;
     // Half of all means of two 8-bit samples lie between two values; always rounded up, they would tint the
     // video. So steps that make such means write ten bits: the conversion of packed video to 4:2:0, and exact
     // halves. HDR conversion, for which `toFinalSize` isn't set, gets 8 bits: it takes P010 for HDR video.
     const bool isDeep = format == SurfaceFormat::P010 ||
-                        (scalesChromaApart ? IsPacked(format) : use.hasFullChroma && use.toFinalSize);
+                        (scalesChromaApart ? IsPacked(format) : use.writesFullChroma && use.toFinalSize);
     Buffers& buffers = BuffersFor(!IsSubsampled(format) ? format
                                   : isDeep              ? SurfaceFormat::P010
                                                         : SurfaceFormat::NV12,
@@ -131,10 +131,10 @@ Status PictureReader::Downscale(ReadPicture& read, const DownscalePlan& sizes, P
         Status status = EnsureScratch(stage.picture, *read.surface, static_cast<uint32_t>(out.right),
                                       static_cast<uint32_t>(out.bottom), buffers.format, buffers.isProtected);
         if (status != Status::Ok) return status;
-        stage.picture->CountLike(*read.surface);  // takes over the range of values and the order of RGB
+        stage.picture->TakeRangeAndOrder(*read.surface);
         stage.picture->SetChromaSiting(i + 1 == sizes.size() ? siting : ChromaSiting::Middle);
         status = ScaleStage(stage, *read.surface, out, from, planes,
-                            i == 0 ? ScalerStep::First : ScalerStep::Later);
+                            i == 0 ? DownscaleStep::First : DownscaleStep::Later);
         if (status != Status::Ok) return status;
         read = {stage.picture.get(), next};
     }
@@ -161,7 +161,7 @@ Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Buffers&
                                   static_cast<uint32_t>(all.bottom), buffers.format, buffers.isProtected);
     if (status != Status::Ok) return status;
     VideoSurface& planes = *buffers.whole;
-    planes.CountLike(*picture);  // takes over the range of values
+    planes.TakeRangeAndOrder(*picture);
     status = ConvertPackedToNv12(*FindPlane(planes, 0), *FindPlane(planes, 1), *FindPlane(*picture, 0), all,
                                  shown);
     picture = &planes;
@@ -171,7 +171,7 @@ Status PictureReader::Unpack(VideoSurface*& picture, SurfaceRect& part, Buffers&
 
 /// Does one step, with the best filter that the GPU has for these planes.
 Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const SurfaceRect& to,
-                                 const SurfaceRect& from, Planes planes, ScalerStep step) {
+                                 const SurfaceRect& from, Planes planes, DownscaleStep step) {
     VideoSurface& target = *stage.picture;
     if (planes == Planes::Colors && UsesKernels(device_) && IsWindowRgb(target.GetFormat()))
         return ShrinkPixels(*target.MainPlane(), *picture.MainPlane(), to, from);
@@ -188,7 +188,7 @@ Status PictureReader::ScaleStage(Stage& stage, VideoSurface& picture, const Surf
     }
     // Steps of RGB are `Soft`, without sharpening: the next program does the last step, which sharpens.
     return stage.scaler.Scale(target, picture, to, from, ScalerFilter::Taps88,
-                              IsTwoPlane420(target.GetFormat()) ? step : ScalerStep::Soft);
+                              IsTwoPlane420(target.GetFormat()) ? step : DownscaleStep::Soft);
 }
 
 /// Scales luma to the final size, and `read.chromaOverride` to twice that: one sample for each RGB pixel.

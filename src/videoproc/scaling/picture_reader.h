@@ -27,13 +27,13 @@ public:
 
     /// What the program that reads the picture next needs.
     struct Use {
-        bool isProtected = false;    ///< copies have to be protected
-        bool canBleed = false;       ///< it would read pixels outside the part
-        bool toFinalSize = false;    ///< it only has two taps, so steps go down to about the final size
-        bool hasFullChroma = false;  ///< it writes a target whose chroma isn't subsampled
-        bool keepsAlpha = false;     ///< it needs the alpha of RGB
-        bool isOneSurface = false;   ///< it can't read chroma from another surface
-        uint32_t rotation = 0;       ///< it rotates the picture, clockwise, in degrees
+        bool isProtected = false;       ///< copies have to be protected
+        bool canBleed = false;          ///< it would read pixels outside the part
+        bool toFinalSize = false;       ///< it only has two taps, so steps go down to about the final size
+        bool writesFullChroma = false;  ///< it writes a target whose chroma isn't subsampled
+        bool keepsAlpha = false;        ///< it needs the alpha of RGB
+        bool readsOneSurface = false;   ///< it can't read chroma from another surface
+        uint32_t rotation = 0;          ///< it rotates the picture, clockwise, in degrees
         ChromaSiting siting = ChromaSiting::Middle;  ///< what siting it expects
     };
 
@@ -65,7 +65,7 @@ private:
     Status Downscale(ReadPicture& read, const DownscalePlan& sizes, Planes planes, Buffers& buffers,
                      ChromaSiting siting = ChromaSiting::Middle);
     Status ScaleStage(Stage& stage, VideoSurface& picture, const SurfaceRect& to, const SurfaceRect& from,
-                      Planes planes, ScalerStep step);
+                      Planes planes, DownscaleStep step);
     Status ScaleSeparately(ReadPicture& read, const DownscalePlan& sizes, const PictureSize& wanted,
                            Buffers& buffers);
 

@@ -98,11 +98,11 @@ FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFir
 
 /// Returns the filter for one direction. `ratio` is old size by new size. The weights are a sinc up to
 /// `cutoff`, times a window that follows from `response`; `FilterWindow` has the formulas.
-FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep step) {
+FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, DownscaleStep step) {
     const float x = 1 / ratio;  // new size by old size
-    if (taps == 4) return {SelectFourTapResponse(x), /*cutoff=*/1, taps, phases, FilterWindow::Growing};
-    if (step != ScalerStep::None && ratio > 1)
-        return ShapeForStep(ratio, taps, phases, step == ScalerStep::First);
+    if (taps == 4) return {SelectFourTapResponse(x), /*cutoff=*/1, taps, phases, FilterWindow::GrowsWithTaps};
+    if (step != DownscaleStep::None && ratio > 1)
+        return ShapeForStep(ratio, taps, phases, step == DownscaleStep::First);
     const auto span = static_cast<float>(taps);
     const double square = double{x} * x;
     // The cutoff is a cubic function of the scale, whose origin isn't known, up to where the taps limit it.
@@ -119,7 +119,7 @@ FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases, ScalerStep ste
 /// as 0xFF00 / 0xFFFF from P010. The square root, as weights apply twice: horizontally and vertically.
 float GainBetween(const VideoSurface& destination, const VideoSurface& source) {
     constexpr float kWhite = 65280.0f / 65535;
-    const bool isDeep = !destination.CountsTo255(), wasDeep = !source.CountsTo255();
+    const bool isDeep = !destination.HasWhiteAt255(), wasDeep = !source.HasWhiteAt255();
     return isDeep == wasDeep ? 1 : std::sqrt(isDeep ? kWhite : 1 / kWhite);
 }
 
@@ -181,7 +181,7 @@ struct PolyphaseScaler::Request {
     std::array<float, 2> size{to.right - to.left, to.bottom - to.top};  ///< of the target rectangle
     std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
     float gamma = 1;  ///< of an RGB target
-    ScalerStep step = ScalerStep::None;
+    DownscaleStep step = DownscaleStep::None;
     /// The source rectangle in whole pixels. If it begins within one, weights are computed for this `shift`.
     SurfaceRect pixels{std::round(from.left), std::round(from.top), EndOf(from.right), EndOf(from.bottom)};
     std::array<float, 2> shift{ShiftOf(from.left), ShiftOf(from.top)};
@@ -273,7 +273,7 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
 
 /// Scales luma and chroma. Between 8 and 10 bits, the weights also convert the samples.
 Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                              const SurfaceRect& from, ScalerFilter filter, ScalerStep step) {
+                              const SurfaceRect& from, ScalerFilter filter, DownscaleStep step) {
     // `Adaptive` has no weights for chroma, which the sampler scales.
     const bool changesDepth = GainBetween(destination, source) != 1;
     if (changesDepth && filter == ScalerFilter::Adaptive) filter = ScalerFilter::Taps88;
@@ -428,7 +428,7 @@ Status PolyphaseScaler::Halve(const Request& request) {
 }
 
 Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                      const SurfaceRect& from, size_t plane, ScalerStep step) {
+                                      const SurfaceRect& from, size_t plane, DownscaleStep step) {
     const HwSurface* const target = FindPlane(destination, plane);
     if (!target || !FindPlane(source, plane)) return Status::Failed;
     Request request{destination, source, to, from, /*shader=*/nullptr};
@@ -482,7 +482,7 @@ Status PolyphaseScaler::RunKernel(const Request& request, size_t plane, const Hw
         .Set(WholeCorners(request.pixels), WholeCorners(request.to), request.ratio, taps, pixels, sourceRows)
         .Local(sharedBytes)
         // Chroma targets needn't belong to a picture, so their own format decides on the order of channels.
-        .Image(target, isLuma ? order : compute::FindUsualOrder(target.format).value_or(order));
+        .Image(target, isLuma ? order : compute::FindUsualChannelOrder(target.format).value_or(order));
     // The position of chroma samples in their 2x2 pixels, 0 to 1. The source's also has the part's shift.
     constexpr float kMiddle = 0.5f;
     const ChromaSiting shifted{sourceSiting.right - request.shift[0], sourceSiting.below - request.shift[1]};

@@ -26,7 +26,7 @@ enum class ScalerFilter : uint32_t {
 
 /// Which step of downscaling a scaler does, as each has other weights. `None`: it does all of the scaling at
 /// once. `Soft`: any step but the last, for RGB with four taps.
-enum class ScalerStep : uint8_t { None, First, Later, Soft };
+enum class DownscaleStep : uint8_t { None, First, Later, Soft };
 
 /// Returns the filter with this number, or `Adaptive` for unknown ones.
 ScalerFilter ToScalerFilter(uint32_t number);
@@ -38,13 +38,13 @@ public:
 
     /// Scales NV12 or P010 to either of these.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                 const SurfaceRect& from, ScalerFilter filter, ScalerStep step = ScalerStep::None);
+                 const SurfaceRect& from, ScalerFilter filter, DownscaleStep step = DownscaleStep::None);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors);
 
     /// Scales luma (`plane` 0, 8 taps) or chroma (1, 4 taps) with a kernel. Rectangles are in picture pixels.
     Status ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                         const SurfaceRect& from, size_t plane, ScalerStep step = ScalerStep::None);
+                         const SurfaceRect& from, size_t plane, DownscaleStep step = DownscaleStep::None);
     /// Scales chroma, resampled from `siting` to the centre. In pixels of the picture; `to` begins at 0, 0.
     Status ScaleChroma(const HwSurface& target, VideoSurface& source, const SurfaceRect& to,
                        const SurfaceRect& from, const ChromaSiting& siting);

@@ -112,7 +112,7 @@ Status RgbConversion::RunKernel() const {
 }
 
 bool RgbConversion::CanDrawCubic() const {
-    return options.isSmooth && options.weights && IsTwoPlane420(source.GetFormat()) && FindPlane(source, 1) &&
+    return options.fourTaps && options.weights && IsTwoPlane420(source.GetFormat()) && FindPlane(source, 1) &&
            source.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader);
 }
 
@@ -168,7 +168,7 @@ Status RgbConversion::Draw() const {
             work.sizes = SizesOf(work.images, from);
             break;
         default:
-            if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
+            if (options.fourTaps && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             work.images = {first, options.chromaOverride ? options.chromaOverride.plane : second};
             work.sizes = SizesOf(work.images, from);
             if (options.chromaOverride) work.sizes[1] = options.chromaOverride.size;

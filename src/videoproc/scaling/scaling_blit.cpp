@@ -41,7 +41,7 @@ bool IsCallingApplication(const AdapterInfo& adapter) {
 
 /// Tries kernels with many taps, then shaders with many taps, and then the four taps that every GPU has.
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                          const SurfaceRect& from, ScalerFilter filter, ScalerStep step, bool isOpaque) {
+                          const SurfaceRect& from, ScalerFilter filter, DownscaleStep step, bool isOpaque) {
     if (IsEmpty(to) || IsEmpty(from)) return Status::Failed;
     const bool havePlanes = IsTwoPlane420(destination.GetFormat()) && IsTwoPlane420(source.GetFormat());
     const auto ratios = RatiosOf(to, from);
@@ -49,8 +49,8 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
     // Kernels resample chroma while scaling; shaders need a resampled copy, which only looks better where a
     // side keeps its length. So downscaling prefers the kernel, unless the caller asks for another filter.
-    const bool resitesChroma = step != ScalerStep::None && filter == ScalerFilter::Taps88 && ratios[0] > 1 &&
-                               ratios[1] > 1 &&
+    const bool resitesChroma = step != DownscaleStep::None && filter == ScalerFilter::Taps88 &&
+                               ratios[0] > 1 && ratios[1] > 1 &&
                                (source.GetChromaSiting() != ChromaSiting::Middle ||
                                 destination.GetChromaSiting() != ChromaSiting::Middle);
     // Kernels always have eight taps for luma, which downscaled pictures need, and four for chroma.
@@ -74,9 +74,9 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     // Video gets four taps even if it keeps its size. Only RGB has weights for steps.
     const Status status =
         ScalePlanes(*target, *picture, to, from,
-                    {.isSmooth = havePlanes || !to.HasSizeOf(from),
+                    {.fourTaps = havePlanes || !to.HasSizeOf(from),
                      .isOpaque = isOpaque,
-                     .weights = FindWeights(to, from, havePlanes ? ScalerStep::None : step)});
+                     .weights = FindWeights(to, from, havePlanes ? DownscaleStep::None : step)});
     if (!UsesKernels(device_))
         DrawDebugText(destination, havePlanes ? "NV12toNV12 Bicubic" : "RGBtoRGB Bicubic",
                       {.x = 10, .y = 10});
@@ -116,8 +116,8 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
     const PerfScope section(device_, perf_section::kScalingBlit);
     if (!SettingsOf(device_).IsOn(Setting::VForceFilter4)) return Status::Failed;
     return ConvertToRgb(destination, source, to, from,
-                        {.isSmooth = true,
-                         .weights = FindWeights(to, from, ScalerStep::None),
+                        {.fourTaps = true,
+                         .weights = FindWeights(to, from, DownscaleStep::None),
                          .matrix = &colors.matrix,
                          .gamma = colors.gamma});
 }
@@ -141,13 +141,13 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
 /// Returns weights of four taps for scaling from `from` to `to`, or null if there is no memory for them: for
 /// steps of downscaling, fitted to a sharpness (the default if `HasNewPrograms`), or cubic ones.
 const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const SurfaceRect& from,
-                                             ScalerStep step) {
+                                             DownscaleStep step) {
     AdapterCore& adapter = device_.Adapter();
     const TweakParameters& tweaks = adapter.Tweaks();
     const std::array<float, 2> ratios = RatiosOf(to, from);
     // All upscaled pictures get the same filter. To keep downscaled ones from aliasing, theirs has the ratio.
     Weights wanted{.ratios = {std::min(1 / ratios[0], 1.0f), std::min(1 / ratios[1], 1.0f)}};
-    const bool isStep = step != ScalerStep::None;
+    const bool isStep = step != DownscaleStep::None;
     if (isStep)
         wanted = {ratios, {}, step};
     else if (tweaks.GetBool("FittedTaps", adapter.Quality().HasNewPrograms()))
@@ -155,7 +155,7 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
     if (written_ == wanted) return weights_.get();
     written_.reset();
     constexpr float kStrength = 4;  // of sharpening, as in `FourTapWeights`
-    const Status status = isStep ? WriteStepWeights(device_, weights_, ratios, step != ScalerStep::Soft)
+    const Status status = isStep ? WriteStepWeights(device_, weights_, ratios, step != DownscaleStep::Soft)
                           : wanted.sharpness
                               ? WriteFittedWeights(device_, weights_, wanted.ratios, *wanted.sharpness)
                               : WriteWeights(device_, weights_, wanted.ratios, kStrength);

@@ -19,7 +19,7 @@ public:
     /// Scales NV12 or P010 to either, or others to the same format. `isOpaque`: as in `BlitOptions`.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None,
-                 ScalerStep step = ScalerStep::None, bool isOpaque = false);
+                 DownscaleStep step = DownscaleStep::None, bool isOpaque = false);
     /// Copies an NV12 or P010 picture without scaling it, and resamples its chroma for the target's siting.
     Status ResampleChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from);
@@ -34,13 +34,13 @@ private:
     struct Weights {
         std::array<float, 2> ratios{};     ///< new size by old size; for steps, old size by new size
         std::optional<float> sharpness{};  ///< as in `WriteFittedWeights`; empty for other weights
-        ScalerStep step{};
+        DownscaleStep step{};
 
         bool operator==(const Weights&) const = default;
     };
 
     bool IsDirectional(const VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from) const;
-    const VideoSurface* FindWeights(const SurfaceRect& to, const SurfaceRect& from, ScalerStep step);
+    const VideoSurface* FindWeights(const SurfaceRect& to, const SurfaceRect& from, DownscaleStep step);
 
     GpuDevice& device_;
     PolyphaseScaler polyphase_;
@@ -53,7 +53,7 @@ private:
 struct FilterChoice {
     ScalerFilter filter{};
     bool usesStepWeights = false;  ///< downscales with weights for steps, unless a developer chose the filter
-    bool isForced = false;         ///< converts to RGB with this filter even if the picture keeps its size
+    bool filtersUnscaled = false;  ///< converts to RGB with this filter even if the picture keeps its size
 };
 /// A video's own scaler, which keeps its weights from picture to picture, and the filter that it uses.
 struct VideoScaler {

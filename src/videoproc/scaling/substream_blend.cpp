@@ -271,7 +271,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     const float power = gamma != 0 ? gamma : GetOutputGamma(device);
     const RgbBlend blend{*out, *luma, centred, *overlay, region, video, over, borderColor, rows, power, size};
     const Status status = UsesKernels(device) ? blend.RunKernel() : blend.Draw();
-    if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
+    if (status != Status::Ok) TraceFailure(TraceCategory::Surfaces);
     return status;
 }
 

@@ -44,8 +44,8 @@ struct SurfaceBlit {
                 return CopyToFields();
             case Weave:  // from such a target
                 return WeaveFrame();
-            case ByPhases:  // downscales NV12 with six taps, and sharpens it
-                return Resources()->phaseScaler.Run(destination, source, to, from, options.rotation);
+            case ByVpScalePass:  // downscales NV12 with six taps, and sharpens it
+                return Resources()->vpScalePass.Run(destination, source, to, from, options.rotation);
             case ViaYuy2:
                 return ScaleUyvy();
             case ViaNv12:
@@ -82,9 +82,9 @@ struct SurfaceBlit {
     /// Scales with the video's own filter, which has other weights after a downscale by `PictureReader`.
     Status FilterVideo(VideoSurface& target, const SurfaceRect& place) const {
         const auto& [scaler, choice] = *options.videoScaler;
-        const ScalerStep step = !choice.usesStepWeights ? ScalerStep::None
-                                : picture.isSmaller     ? ScalerStep::Later
-                                                        : ScalerStep::First;
+        const DownscaleStep step = !choice.usesStepWeights ? DownscaleStep::None
+                                   : picture.isSmaller     ? DownscaleStep::Later
+                                                           : DownscaleStep::First;
         return scaler.Scale(target, source, place, from, choice.filter, step, options.isOpaque);
     }
     /// Copies the source to NV12, and blits that: for decode targets with one field after the other, P010 to
@@ -120,10 +120,10 @@ struct SurfaceBlit {
                                .surface = &source,
                                .source = from,
                                .destination = ToPixels(to),
-                               .wholeSource = from,
+                               .unclippedSource = from,
                                .replaces = true};
         Compositor& compositor = *Resources()->compositor;
-        const TargetColors colors{.tenBitsBeginWithRed = source.BeginsWithRed(), .toYuv = FromRgb()};
+        const TargetColors colors{.tenBitsBeginWithRed = source.TenBitsBeginWithRed(), .toYuv = FromRgb()};
         return compositor.Draw(
             Resources()->plan.Make({&layer, 1}, {.target = destination, .colors = colors}, compositor));
     }
@@ -171,7 +171,7 @@ struct SurfaceBlit {
         if (status == Status::Ok) status = keep(target, destination);
         if (status == Status::Ok) status = exchange(*video, source);
         if (status == Status::Ok && to != WholeRect(destination)) status = exchange(*target, destination);
-        if (status == Status::Ok) status = BlitSurface(*target, *video, to, from, {.isSmooth = true});
+        if (status == Status::Ok) status = BlitSurface(*target, *video, to, from, {.fourTaps = true});
         return status == Status::Ok ? exchange(destination, *target) : Status::NotSupported;
     }
     Status WeaveFrame() const {
@@ -201,7 +201,7 @@ Status Draw(VideoSurface& destination, const ReadPicture& picture, const Surface
 BlitResources::BlitResources(GpuDevice& device)
     : scaler(device),
       converter(device),
-      phaseScaler(device),
+      vpScalePass(device),
       reader(device),
       compositor(MakeCompositor(device, UsesKernels(device))) {}
 
@@ -230,7 +230,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     // Applications can ask that a picture isn't improved; then it doesn't get the better filter, either.
     // `ToRgb` also follows where `FilterToRgb` fails.
     if (way == CopyPlan::Way::ToRgb || way == CopyPlan::Way::FilterToRgb)
-        last.isSmooth &= !PictureFlags(source).isBypassed;
+        last.fourTaps &= !PictureFlags(source).isBypassed;
     const Status status = BlitRead(destination, read, shown, last);
     // Separate chroma has only one program. If that fails, as without memory, blit the original picture.
     return status == Status::Ok || !read.chromaOverride ? status
@@ -246,7 +246,7 @@ Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const Sur
     destination.MarkWritten();
     BlitOptions options = given;
     options.chromaOverride = picture.chromaOverride;
-    options.isSmooth &= !picture.chromaOverride;
+    options.fourTaps &= !picture.chromaOverride;
     Status status = Draw(destination, picture, to, options);
     if (status != Status::Ok && options.videoScaler) {  // its tables may lack memory
         options.videoScaler = nullptr;
@@ -264,7 +264,7 @@ Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const Sur
     const auto writer = device.MainWriter();
     // The host writes into this stream, which has to work on protected surfaces exactly if this thread does.
     if (!writer->MatchProtection()) return Status::Failed;
-    writer->SubmitAndTime();
+    writer->SubmitCommitted();
     if (!IsYuv(source.GetFormat()) || IsYuv(destination.GetFormat()))
         return device.GetBlitModule().HostBlt(destination, source, shown, part);
     const HostColorConversion colors = (options.matrix ? *options.matrix : CscMatrix(source)).ForHost();

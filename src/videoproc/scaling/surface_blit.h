@@ -36,7 +36,7 @@ public:
 
     ScalingBlit scaler;
     FormatConverter converter;
-    VpScalePass phaseScaler;
+    VpScalePass vpScalePass;
     PictureReader reader;
     const std::unique_ptr<Compositor> compositor;  ///< converts RGB to YUV
     ComposePlan plan;                              ///< for `compositor`

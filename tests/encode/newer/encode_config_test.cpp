@@ -41,7 +41,7 @@ TEST(EncodeConfig, FollowsThePciRevision) {
     struct Case {
         sim::Chip chip;
         uint32_t revision;
-        bool preEncodesUhd, keepsStreams;
+        bool preEncodesUhd, buffersCodedPictures;
     };
     const Case cases[] = {{sim::kChip146, 0, true, false},
                           {sim::kChip146, 40, true, true},
@@ -53,7 +53,7 @@ TEST(EncodeConfig, FollowsThePciRevision) {
         sim::Testbed bed({.chip = c.chip});
         const auto& config = bed.OpenDx9().Library()->Get<EncodeConfig>();
         EXPECT_EQ(config.preEncodesUhd, c.preEncodesUhd);
-        EXPECT_EQ(config.keepsStreams, c.keepsStreams);
+        EXPECT_EQ(config.buffersCodedPictures, c.buffersCodedPictures);
     }
 }
 

@@ -15,7 +15,7 @@ namespace {
 class Decoder {
 public:
     explicit Decoder(const H264ReferenceSettings& settings)
-        : frames_(settings.referenceFrames), numbers_(1u << H264Frames::NumberBitsFor(settings)) {}
+        : frames_(settings.referenceFrames), numbers_(1u << H264Frames::FrameNumberBits(settings)) {}
 
     /// The picture that a predicted one refers to, by its slice header.
     std::optional<uint32_t> ReferenceOf(const H264SliceHeader& slice) const {
@@ -195,7 +195,7 @@ TEST(H264References, PairFieldsOfTheSameFrame) {
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         encode_test::Dice dice(seed);
-        H264Fields fields({.refresh = {.byNumber = dice.Chance(20),
+        H264Fields fields({.refresh = {.byPictureNumber = dice.Chance(20),
                                        .period = dice.Chance(50) ? 0 : dice.Up(9),
                                        .numberPeriod = 1 + dice.Up(9)}});
         FieldDecoder decoder;
@@ -247,19 +247,20 @@ TEST(H264References, RefreshEachColumnOncePerWave) {
         for (uint32_t period = 1; period <= 12; ++period) {
             for (const uint32_t flags : {0u, 1u, 2u, 3u}) {
                 SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
-                const H264ReferenceSettings settings{.refresh = {.byNumber = (flags & 1) != 0,
+                const H264ReferenceSettings settings{.refresh = {.byPictureNumber = (flags & 1) != 0,
                                                                  .period = 30,
                                                                  .numberPeriod = 5,
                                                                  .intraRefreshMode = 2,
                                                                  .intraRefreshLength = period,
                                                                  .columns = columns,
-                                                                 .overlaps = (flags & 2) == 0}};
+                                                                 .refreshesNextColumn = (flags & 2) == 0}};
                 H264Frames frames(settings, 1);
                 uint32_t number = 0;
                 for (int i = 0; i < 2; ++i) {
                     std::vector<std::array<uint32_t, 3>> wave(period);
                     for (auto& band : wave) band = frames.Next({.frameNumber = number++})->refresh;
-                    ASSERT_TRUE(encode_test::CoverOnce(wave, columns, settings.refresh.overlaps ? 1 : 0));
+                    ASSERT_TRUE(
+                        encode_test::CoverOnce(wave, columns, settings.refresh.refreshesNextColumn ? 1 : 0));
                 }
             }
         }
@@ -306,9 +307,9 @@ TEST(H264References, PromiseTheEndOfWavesInTheNumbersOfNewLayers) {
 /// If intra refresh replaces IDR pictures, each period begins with one cycle, however pictures are counted.
 TEST(H264References, RefreshOnceAPeriod) {
     constexpr uint32_t kPeriod = 30, kWave = 8, kColumns = 120;
-    for (const bool byNumber : {false, true}) {
-        SCOPED_TRACE(byNumber);
-        H264Frames frames({.refresh = {.byNumber = byNumber,
+    for (const bool byPictureNumber : {false, true}) {
+        SCOPED_TRACE(byPictureNumber);
+        H264Frames frames({.refresh = {.byPictureNumber = byPictureNumber,
                                        .period = kPeriod,
                                        .numberPeriod = kPeriod,
                                        .intraRefreshMode = 1,

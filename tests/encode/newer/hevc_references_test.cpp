@@ -15,15 +15,16 @@ TEST(HevcReferences, RefreshEachColumnOncePerWave) {
         for (uint32_t period = 1; period <= 12; ++period) {
             for (uint32_t flags = 0; flags < kCases; ++flags) {
                 SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
-                const HevcReferences::Settings settings{.isInterface106 = (flags & kOwnInterface) != 0,
-                                                        .refresh = {.byNumber = (flags & kByNumber) != 0,
-                                                                    .period = 30,
-                                                                    .numberPeriod = 30,
-                                                                    .intraRefreshMode = 2,
-                                                                    .intraRefreshLength = period,
-                                                                    .columns = columns,
-                                                                    .overlaps = (flags & kUnfiltered) == 0}};
-                const uint32_t overlap = settings.refresh.overlaps ? 1 : 0;
+                const HevcReferences::Settings settings{
+                    .isInterface106 = (flags & kOwnInterface) != 0,
+                    .refresh = {.byPictureNumber = (flags & kByNumber) != 0,
+                                .period = 30,
+                                .numberPeriod = 30,
+                                .intraRefreshMode = 2,
+                                .intraRefreshLength = period,
+                                .columns = columns,
+                                .refreshesNextColumn = (flags & kUnfiltered) == 0}};
+                const uint32_t overlap = settings.refresh.refreshesNextColumn ? 1 : 0;
                 HevcReferences references(settings);
                 for (int i = 0; i < 2; ++i) {
                     std::vector<std::array<uint32_t, 3>> wave;
@@ -44,7 +45,7 @@ TEST(HevcReferences, RefreshOnceAPeriod) {
     constexpr uint32_t kWave = 8, kColumns = 30;
     for (const uint32_t period : {3u, 30u}) {
         SCOPED_TRACE(period);
-        HevcReferences references({.refresh = {.byNumber = true,
+        HevcReferences references({.refresh = {.byPictureNumber = true,
                                                .numberPeriod = period,
                                                .intraRefreshMode = 1,
                                                .intraRefreshLength = kWave,

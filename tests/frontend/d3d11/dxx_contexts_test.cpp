@@ -134,7 +134,7 @@ TEST(DxxContext, LeavesStreamsOfABusyEngineToTheEndOfTheirContext) {
         writer->BeginCommands(100, false);
         writer->WriteEngineData0(0);
         writer->EndCommands();
-        writer->SubmitAndTime();
+        writer->SubmitCommitted();
         writer->Context().Close(stream);
         EXPECT_EQ(bed.journal.Last(kCloseFence) != nullptr, !isBusy);
         if (isBusy) bed.gpu.Release();

@@ -220,7 +220,7 @@ TEST(DxxDevice, FollowsABufferThatALockHasMoved) {
         writer->BeginCommands(500, false);
         writer->WriteWriteData(plane.allocation, plane.GetGpuAddress(), std::array{value});
         writer->EndCommands();
-        writer->SubmitAndTime();
+        writer->SubmitCommitted();
     };
     bed.gpu.Hold();
     write(1);

@@ -54,7 +54,7 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
         const uint64_t last = plane.GetGpuAddress() + uint64_t{row.width} * row.height - 4;
         writer->WriteWriteData(plane.allocation, last, std::array{7u});
         writer->EndCommands();
-        writer->SubmitAndTime();
+        writer->SubmitCommitted();
         if (row.allocations != 0) {
             EXPECT_EQ(surface->Lock(0), Status::Failed) << "the CPU doesn't see it";
         }
@@ -253,10 +253,10 @@ TEST(DxxSurfaces, AreGoneOnlyAfterWorkThatTheHostHeldBack) {
     };
     fill(gone);
     bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
-    writer->SubmitAndTime();
+    writer->SubmitCommitted();
     device.DestroySurface(gone);
     fill(kept);
-    writer->SubmitAndTime();
+    writer->SubmitCommitted();
 }
 
 /// The same for decode targets, also if the picture was reported as failed.

@@ -484,14 +484,14 @@ TEST(ToolCommands, KnowWhatTheHostTold) {
     for (const Guid& guid : {ShaderTestCommand::kGuid, StabilizationCommand::kGuid}) {
         Application app(guid);
         AdapterCore& adapter = app.dx9.Library()->Adapter();
-        adapter.Quality().AddHoldReference();
+        adapter.Quality().AddVideoProcessor();
         constexpr uint32_t kStateEvent = 6;
         constexpr std::array<uint32_t, 16> kOn{0, 1};
         app.bed.Entries().PostEvent(app.dx9.Library(), kStateEvent, kOn.data());
         EXPECT_FALSE(adapter.Computer().IsProtected());
         app.Send(nullptr);
         EXPECT_TRUE(adapter.Computer().IsProtected());
-        adapter.Quality().ReleaseHoldReference();
+        adapter.Quality().RemoveVideoProcessor();
     }
 }
 

@@ -303,7 +303,7 @@ TEST(DecodeEntries, AnnounceDecoders) {
     ASSERT_EQ(dx9.Call<DestroyDecodeDevice>(request.decoder), kOk);
     EXPECT_THAT(listener.begins, testing::ElementsAre(true, false, true, false));
     EXPECT_TRUE(other.begins.empty());
-    EXPECT_TRUE(dx9.Library()->WaitEvent(NoticeKind::DecodeDevice, platform::ms(0)));
+    EXPECT_TRUE(dx9.Library()->WaitForOtherWork(NoticeKind::DecodeDevice, platform::ms(0)));
 }
 
 TEST(DecodeEntries, SurviveRefusalsOfTheHost) {

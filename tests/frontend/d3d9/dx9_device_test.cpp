@@ -32,7 +32,7 @@ TEST(Dx9Device, SendsCommandsOnEveryFamily) {
                 device->MainWriter()->WriteNop();
             }
             EXPECT_EQ(bed.journal.submissions.size(), size_t(frame));
-            device->MainWriter()->SubmitAndTime();
+            device->MainWriter()->SubmitCommitted();
         }
         EXPECT_EQ(bed.journal.submissions.size(), 3u) << chip.family;
     }
@@ -47,7 +47,7 @@ TEST(Dx9Device, SteadyFramesAllocateNothing) {
             const CommandScope scope(device);
             device.MainWriter()->WriteWriteData(0, 0, std::array{1u, 2u});
         }
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
     };
     EXPECT_EQ(AllocationsOnceSteady(drawFrame, 1, 100), 0u);
 }
@@ -92,7 +92,7 @@ TEST(Dx9Device, SeveralWorkAtOnce) {
                     const CommandScope scope(device);
                     device.MainWriter()->WriteNop();
                 }
-                device.MainWriter()->SubmitAndTime();
+                device.MainWriter()->SubmitCommitted();
                 decoder.Close(stream);
             }
             bed.CloseDx9(*dx9);
@@ -198,13 +198,13 @@ TEST(Dx9Device, FollowsNotices) {
 TEST(Dx9Device, WaitsForAnnouncedWork) {
     Testbed bed;
     GpuDevice& device = *bed.OpenDx9().Library();
-    const auto isIdle = [&](NoticeKind kind) { return device.WaitEvent(kind, platform::ms(0)); };
-    device.SetEventState({.kind = NoticeKind::DecodeDevice, .flag = true});
+    const auto isIdle = [&](NoticeKind kind) { return device.WaitForOtherWork(kind, platform::ms(0)); };
+    device.OnWorkNotice({.kind = NoticeKind::DecodeDevice, .flag = true});
     EXPECT_FALSE(isIdle(NoticeKind::DecodeDevice));
     EXPECT_TRUE(isIdle(NoticeKind::Decoding));
-    device.SetEventState({.kind = NoticeKind::DecodeDevice});
+    device.OnWorkNotice({.kind = NoticeKind::DecodeDevice});
     EXPECT_TRUE(isIdle(NoticeKind::DecodeDevice));
-    device.SetEventState({.kind = NoticeKind::PowerSetting, .flag = true});  // announces no work
+    device.OnWorkNotice({.kind = NoticeKind::PowerSetting, .flag = true});  // announces no work
 }
 
 TEST(Dx9Device, TellsWhatEncodersAsk) {

@@ -134,7 +134,7 @@ TEST(Dx9GpuContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
         writer->BeginCommands(100, false);
         writer->WriteNop();
         writer->EndCommands();
-        writer->SubmitAndTime();
+        writer->SubmitCommitted();
         return bed.journal.submissions.size();
     };
     bed.faults.Fail(Callback::AcquireCommandBuffer);
@@ -178,7 +178,7 @@ TEST(Dx9GpuContext, DecodesForTheOldestHosts) {
     bed.faults.Without(Callback::AddAllocationRefEx).Without(Callback::AddAllocationRefEx2);
     Host().HostAddAllocationRefEx = nullptr;
     Host().HostAddAllocationRefEx2 = nullptr;
-    Host().queriesExtendedHandles = false;
+    Host().queriesExtendedAddresses = false;
     sim::ClipPlayer player(bed.OpenDx9(), MainFilm());
     EXPECT_EQ(player.DecodeNext(), 0u);
     const std::vector<sim::Frame> shown = player.Show();

@@ -117,18 +117,18 @@ TEST(Dx9Surface, IsReplacedByTheOneThatItIsLinkedTo) {
     const auto resolve = [&] { return Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0); };
     Dx9VideoSurface* own = resolve();
     Dx9VideoSurface* other = bed.Create({.width = 64, .height = 48});
-    own->LinkTo(other);
+    own->RedirectTo(other);
     EXPECT_EQ(resolve(), other);
     EXPECT_EQ(bed.dx9.Facts(handle).link, bed.HandleOf(*other));
-    own->LinkTo(nullptr);
+    own->RedirectTo(nullptr);
     EXPECT_EQ(resolve(), own);
     EXPECT_FALSE(bed.dx9.Facts(handle).link);
 
-    own->LinkTo(other);
+    own->RedirectTo(other);
     bed.dx9.DestroySurface(bed.HandleOf(*other));
     EXPECT_EQ(resolve(), own);
     other = bed.Create({.width = 64, .height = 48});
-    other->LinkTo(own);
+    other->RedirectTo(own);
     bed.dx9.DestroySurface(bed.HandleOf(*other));
     EXPECT_EQ(resolve(), own);
 }
@@ -192,7 +192,7 @@ TEST(Dx9Surface, OutlivesTheCommandsThatNameIt) {
     std::ranges::fill(bed.dx9.View(handle).Row(0, 10), std::byte{99});
     BlitSurface(*copy, *Dx9VideoSurface::FindForGpu(bed.device, handle.resource, 0));
     bed.dx9.DestroySurface(handle);
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     EXPECT_EQ(bed.Look(*copy).Row(0, 10)[20], std::byte{99});
 }
 

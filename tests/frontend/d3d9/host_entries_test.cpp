@@ -42,20 +42,20 @@ TEST_F(HandOver, KeepsCallbacksThatALaterRecordLeavesOut) {
     record_.HostQueryAllocationInfo = [](HostHandle, HostHandle, uint32_t, uint32_t, void*) {};
     record_.HostAddAllocationRefEx = [](HostHandle, const HostAllocationRef*) { return 1u; };
     mmdllInitUMDFuncs(&record_, &table_);
-    EXPECT_TRUE(Host().queriesExtendedHandles);
+    EXPECT_TRUE(Host().queriesExtendedAddresses);
 
     MmdllHostRecord empty;
     mmdllInitUMDFuncs(&empty, &table_);
     EXPECT_TRUE(Host().HostCreateResource);
     EXPECT_TRUE(Host().HostAcquireObject);
-    EXPECT_TRUE(Host().queriesExtendedHandles);
+    EXPECT_TRUE(Host().queriesExtendedAddresses);
     EXPECT_FALSE(Host().HostDeviceFromHandle);
 
     MmdllHostRecord older;
     older.HostQueryAllocationInfo = record_.HostQueryAllocationInfo;
     older.HostDestroyContext = record_.HostDestroyContext;
     mmdllInitUMDFuncs(&older, &table_);
-    EXPECT_FALSE(Host().queriesExtendedHandles);
+    EXPECT_FALSE(Host().queriesExtendedAddresses);
     EXPECT_FALSE(Host().HostAcquireObject);
 }
 

@@ -316,7 +316,7 @@ TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
         });
         ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
         const auto plane = player.bed.device.Get<DisplayPlane>();
-        ASSERT_EQ(plane->FlipsByStream(), flipsByStream);
+        ASSERT_EQ(plane->FlipsWithoutCallback(), flipsByStream);
         for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
         player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });
         EXPECT_EQ(player.Move(8, At(100, 50)), kOk);

@@ -31,7 +31,7 @@ struct DrawBed : SurfaceBed {
                 all.push_back(std::to_integer<uint8_t>(value));
         return all;
     }
-    void Submit() { device.MainWriter()->SubmitAndTime(); }
+    void Submit() { device.MainWriter()->SubmitCommitted(); }
 
     /// Records a fill of the whole plane, without submitting it.
     Status Fill(const HwSurface& plane, HwFormat format, const std::array<float, 4>& color) {

@@ -110,9 +110,9 @@ TEST(Draw, FollowsCommandsThatTheHostDoesntLetRun) {
     const auto copy = [&] { return ScalePlane(*second->MainPlane(), *first->MainPlane(), all, all); };
     EXPECT_EQ(fill(), Status::Ok);
     bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
-    dx11.Library()->MainWriter()->SubmitAndTime();
+    dx11.Library()->MainWriter()->SubmitCommitted();
     EXPECT_EQ(copy(), Status::Ok);
-    dx11.Library()->MainWriter()->SubmitAndTime();
+    dx11.Library()->MainWriter()->SubmitCommitted();
     const auto& shown = static_cast<const DxxVideoSurface&>(*second);
     EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], std::byte{4});
 }
@@ -129,7 +129,7 @@ TEST(Draw, DoesntRunCodeThatWasLostMeanwhile) {
     bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
     constexpr int kUntilBlocksAreFull = 100;
     for (int i = 0; i < kUntilBlocksAreFull; ++i) FillPlane(*surface->MainPlane(), {0, 0, 32, 8}, 0x01020304);
-    dx11.Library()->MainWriter()->SubmitAndTime();
+    dx11.Library()->MainWriter()->SubmitCommitted();
     const auto& shown = static_cast<const DxxVideoSurface&>(*surface);
     EXPECT_EQ(dx11.View({shown.Resource(), 0}).Row(0, 7)[31 * 4], std::byte{4});
 }

@@ -62,7 +62,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
     // The user's settings and the features of the GPU's class are left out here.
     RecordBlit(film, params);
     EXPECT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     std::vector<std::byte> bytes;
     for (size_t plane = 0; plane < (IsTwoPlane420(format) ? 2u : 1u); ++plane)
         for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {

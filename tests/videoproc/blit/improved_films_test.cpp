@@ -48,7 +48,7 @@ struct FilmsBed : PictureBed {
         : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
         // The available features depend on the stream, so it is described first.
         QualityManager& manager = QualityOf(device);
-        manager.AddHoldReference();
+        manager.AddVideoProcessor();
         const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
         BlitParams params{.wantedDeinterlacer = DeintMode::FiveFields};
         BlitSample sample{0, kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
@@ -56,13 +56,13 @@ struct FilmsBed : PictureBed {
         AddSamples(params, {sample});
         manager.SetStreamInfoDX9(device, DescribeStreams(params, *target));
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
-        manager.TellProvider(device.SerialNumber(), 1);
+        manager.ReportModesToProvider(device.SerialNumber(), 1);
         PoolOf(device)->Flush(WorkerKind::CapabilityRequests, &device);
         EXPECT_NE(manager.QueryCurrent(VqFeature::Denoise), 0u);
         for (int film = 0; film < 2; ++film)
             for (int time = 0; time < kPictures; ++time) films[film].push_back(Shoot(film, time));
     }
-    ~FilmsBed() { QualityOf(device).ReleaseHoldReference(); }
+    ~FilmsBed() { QualityOf(device).RemoveVideoProcessor(); }
 
     /// The settings of a user who has switched on every feature.
     static Settings WithUser(Settings settings) {
@@ -116,7 +116,7 @@ struct FilmsBed : PictureBed {
         return bed.journal.Count(sim::Callback::CreateResource, begin);
     }
     Bytes BytesOf(const VideoSurface& surface) {
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         Bytes bytes;
         for (size_t plane = 0; plane < 2; ++plane)
             for (uint32_t y = 0; y < surface.GetHeight() >> plane; ++y)
@@ -170,7 +170,7 @@ TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
             for (int i = kFirst; i < kEnd; ++i)
                 ASSERT_EQ(bed.Show(late, *targets[static_cast<size_t>(i - kFirst)], 0, i, hasFields),
                           Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             bed.bed.gpu.Release();
             expectWanted("on a GPU that lags");
         }
@@ -251,7 +251,7 @@ TEST(ImprovedFilms, GetTheirContrastAlsoWhereTheyAreSteadied) {
             std::array<int, 6> contrasts;
             for (int time = 0; int& contrast : contrasts) {
                 ASSERT_EQ(bed.Show(process, *target, 0, time++, false), Status::Ok);
-                bed.device.MainWriter()->SubmitAndTime();
+                bed.device.MainWriter()->SubmitCommitted();
                 contrast =
                     bed.At(*target, 0, width / 2, height * 3 / 4) - bed.At(*target, 0, width / 2, height / 4);
             }
@@ -656,7 +656,7 @@ TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {
             AddSamples(params, samples, 1);
             ASSERT_EQ(process.Blit(*target, params), Status::Ok);
         }
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 0; y < 123; ++y)
             for (uint32_t i = 0; i < 4 * 261; i += i % 4 == 2 ? 2 : 1)
                 ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]),

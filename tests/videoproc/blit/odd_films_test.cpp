@@ -64,7 +64,7 @@ TEST(VideoProcess, KeepsTheDepthOfFilmsBelowTexts) {
         AddSamples(params, samples);
         RecordBlit(*video, params);  // no feature improves it
         ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         for (const uint32_t y : {2u, 5u, 12u})
             for (uint32_t x = 0; x < kWidth; ++x) {
                 const int got = bed.At(*target, 0, 2 * x + 1, y) << 8 | bed.At(*target, 0, 2 * x, y);
@@ -107,7 +107,7 @@ TEST(VideoProcess, ShowsTextsOverFilmsOfAnySize) {
                 samples[1].format.fields = HostSampleFormat::Overlay;
                 AddSamples(params, samples);
                 ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
-                bed.device.MainWriter()->SubmitAndTime();
+                bed.device.MainWriter()->SubmitCommitted();
                 for (size_t plane = 0; FindPlane(*target, plane); ++plane) {
                     const HwSurface& shown = *FindPlane(*target, plane);
                     const uint32_t pixelBytes = shown.bytesPerElement / shown.columnsOfPixels;
@@ -140,7 +140,7 @@ TEST(VideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
             samples[1].format.fields = HostSampleFormat::Overlay;
             AddSamples(params, samples);
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             for (uint32_t y = kBegin; y < end; ++y)
                 for (uint32_t i = 2 * kBegin; i < 2 * kWidth; ++i)
                     ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]), ValueIn(YUY2, 0, i, kFilm),
@@ -164,7 +164,7 @@ TEST(VideoProcess, ColorsEnlargedFilmsUpToTheLastPixelOfPackedTargets) {
             samples[0].format.fields = HostSampleFormat::Progressive;
             AddSamples(params, samples);
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             for (uint32_t i = 2 * left + 2; i < 2 * kWidth + 2; ++i) {
                 if (i == 2 * kWidth) continue;  // luma of no pixel
                 ASSERT_NEAR(bed.At(*target, 0, i, 9), ValueIn(YUY2, 0, i, kFilm), 2)
@@ -189,7 +189,7 @@ TEST(VideoProcess, KeepsTheColorsOfAdjustedFilmsInPlace) {
                                  .destination = {x, y, x + static_cast<float>(width), y + kHeight},
                                  .format = PictureFormat(2)}});
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             for (uint32_t row = top / 2 + 1; row < (top + kHeight) / 2; ++row)
                 for (uint32_t i = left / 2 * 2 + 2; i < (left + width) / 2 * 2; ++i)
                     ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 1, row)[i]),
@@ -224,7 +224,7 @@ TEST(VideoProcess, ShowsFieldsOfAnyWidthInTheirColors) {
             AddSamples(params, {sample});
             ASSERT_TRUE(params.ShowsField());
             ASSERT_EQ(VideoProcess(bed.device).Blit(*target, params), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             for (size_t plane = 0; FindPlane(*target, plane); ++plane)
                 for (uint32_t y = 0; y < FindPlane(*target, plane)->height; ++y) {
                     const auto row = bed.Row(*target, plane, y);

@@ -97,7 +97,7 @@ struct SmallFilmBed : PictureBed {
         const std::vector<BlitSample> samples{{0, 400, &picture, from, WholeRect(target)}};
         AddSamples(params, samples);
         const Status status = process.Blit(target, params);
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         return status;
     }
 };
@@ -303,7 +303,7 @@ TEST(SmallFilms, KeepTheirPictureWhileOtherThreadsCopyOthers) {
         const std::vector<std::byte> alone = show();
         std::atomic<bool> isDone = false;
         std::thread reader([&] {
-            while (!isDone) EXPECT_EQ(BlitSurface(*copy, *other, {.isSmooth = true}), Status::Ok);
+            while (!isDone) EXPECT_EQ(BlitSurface(*copy, *other, {.fourTaps = true}), Status::Ok);
         });
         for (int i = 0; i < 60; ++i) EXPECT_TRUE(show() == alone) << chip.family;
         isDone = true;

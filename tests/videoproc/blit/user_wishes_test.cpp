@@ -42,9 +42,9 @@ int StairsAt(uint32_t x) {
 struct Player : FeatureBed {
     explicit Player(const sim::Chip& chip, const Settings& settings)
         : FeatureBed(sim::HostDescription{.chip = chip, .settings = settings}) {
-        device.Adapter().Quality().AddHoldReference();
+        device.Adapter().Quality().AddVideoProcessor();
     }
-    ~Player() { device.Adapter().Quality().ReleaseHoldReference(); }
+    ~Player() { device.Adapter().Quality().RemoveVideoProcessor(); }
 
     /// The left half has the colour of skin in greenish light, the right half is green.
     OwnedSurface Shoot(Fault fault) {
@@ -93,10 +93,10 @@ struct Player : FeatureBed {
             AdapterCore& adapter = device.Adapter();
             adapter.Quality().SetStreamInfoDX9(device, DescribeStreams(params, *target));
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
-            adapter.Quality().TellProvider(device.SerialNumber(), 1);
+            adapter.Quality().ReportModesToProvider(device.SerialNumber(), 1);
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
             EXPECT_EQ(process.Blit(*target, params), Status::Ok);
-            device.MainWriter()->SubmitAndTime();
+            device.MainWriter()->SubmitCommitted();
         }
         return target;
     }
@@ -111,7 +111,7 @@ using Measure = double (*)(Player& player, const VideoSurface& shown);
 
 double MeanOf(Player& player, const VideoSurface& shown,
               double (*value)(std::span<const std::byte> row, size_t x)) {
-    player.device.MainWriter()->SubmitAndTime();
+    player.device.MainWriter()->SubmitCommitted();
     double sum = 0;
     for (uint32_t y = 8; y < kHeight - 8; ++y) {
         const std::span<const std::byte> row = player.Row(shown, 0, y);
@@ -149,7 +149,7 @@ double Contrast(Player& player, const VideoSurface& shown) {
 }
 /// Measured by the means of columns, as steps may be dithered.
 double Smoothness(Player& player, const VideoSurface& shown) {
-    player.device.MainWriter()->SubmitAndTime();
+    player.device.MainWriter()->SubmitCommitted();
     std::vector<double> means(kWidth);
     for (uint32_t y = 0; y < kHeight; ++y) {
         const std::span<const std::byte> row = player.Row(shown, 0, y);

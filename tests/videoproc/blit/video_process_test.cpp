@@ -499,7 +499,7 @@ TEST(VideoProcess, ScalesWithTheFilterThatToolsWant) {
             tool.Set(0, "ScalerFilter", filter);
             programs.clear();
             EXPECT_EQ(process.Blit(*target, bed.Show(picture.get(), {0, 0, 64, 32}, place)), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             EXPECT_TRUE(std::ranges::count(programs, program)) << filter << ", " << place.right;
         }
 }
@@ -516,7 +516,7 @@ TEST(VideoProcess, SharpensEnlargedPicturesOnce) {
         BlitParams params = bed.Show(&picture, WholeRect(picture), all);
         params.target = all;
         EXPECT_EQ(process.Blit(*target, params), Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         return target;
     };
     const auto isSame = [&](const VideoSurface& a, const VideoSurface& b) {
@@ -550,7 +550,7 @@ TEST(VideoProcess, KeepsTheColorsOfCopiesInPlace) {
         params.wantedDeinterlacer = params.deinterlacer = DeintMode::Bob;
         params.pictures[0].format.fields = HostSampleFormat::EvenFieldFirst;
         EXPECT_EQ(process.Blit(*target, params), Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         const auto row = bed.Row(*target, 0, 31);
         return std::vector(row.begin(), row.end());
     };
@@ -630,7 +630,7 @@ TEST(VideoProcess, SmoothsFilmThatItFinds) {
         for (VideoSurface* const shown : {window.get(), target.get()})
             ASSERT_EQ(process.Blit(*shown, params), Status::Ok);
         if (frame < kFrames - 15) continue;
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         const auto row = bed.Row(*target, 0, 48);
         std::array<double, 100> errors{};
         const uint32_t first = (frame - 12) * 2 * kStep / 5;

@@ -38,7 +38,7 @@ struct ZoomBed : PictureBed {
         samples[1].format.fields = HostSampleFormat::Overlay;
         AddSamples(params, samples);
         EXPECT_EQ(process.Blit(target, params), Status::Ok);
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         const auto bytes = Look(target).bytes;
         return {bytes.begin(), bytes.end()};
     }

@@ -62,7 +62,7 @@ TEST(DebugText, LiesOnWindowsWithHighDynamicRange) {
             // Blue with a fifth of red, on orange.
             const DebugTextStyle style{.x = 5, .y = 1, .foreground = 0xFF0033FF, .background = 0x0080FFFF};
             ASSERT_EQ(DrawDebugText(*surface, "I", style), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             const size_t size = format == SurfaceFormat::RGB2101010 ? 4 : 8;
             const auto at = [&](uint32_t x, uint32_t y) {
                 uint64_t pixel = 0;

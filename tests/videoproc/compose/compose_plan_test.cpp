@@ -86,7 +86,7 @@ TEST(ComposePlan, LooksAsIfAllWereBlendedAtOnce) {
                 EXPECT_LE(steps.size(), layers.size());
             }
             ASSERT_EQ(bed.compositor->Draw(steps), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             for (int32_t y = 50; y < kHeight; y += 100)
                 for (int32_t x = 50; x < kWidth; x += 100) {
                     const Color wanted = ColorAt(layers, sheets, x, y, before),
@@ -149,7 +149,7 @@ TEST(FrameLayer, ShowsPartsOfItsSourceInPartsOfItsPlace) {
 TEST(FrameLayer, HasNoSurroundingsBeforeItsPicture) {
     for (int32_t width = 10; width <= 100; ++width) {
         FrameLayer layer{.source = {0, 0, 200, 200}, .destination = {-1, -1, width - 1, width - 1}};
-        layer.wholeSource = layer.source;
+        layer.unclippedSource = layer.source;
         ASSERT_TRUE(layer.ClipTo({0, 0, width, width}));
         const SurfaceRect part = layer.WithMargin(1).source;
         EXPECT_TRUE(part.left >= 0 && part.top >= 0) << width;

@@ -70,7 +70,7 @@ struct Scene : PictureBed {
             ComposePlan plan;
             EXPECT_EQ(compositor->Draw(plan.Make(layers, {*target}, *compositor)), Status::Ok);
         }
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         std::vector<int> all;
         const size_t planes = IsTwoPlane420(format) ? 2 : 1;
         const size_t valueBytes =
@@ -323,7 +323,7 @@ TEST(Compositors, KeepWhiteAndGreyInOtherDepths) {
             KernelCompositor compositor(scene.device);
             ComposePlan plan;
             ASSERT_EQ(compositor.Draw(plan.Make(layers, {*target}, compositor)), Status::Ok);
-            scene.device.MainWriter()->SubmitAndTime();
+            scene.device.MainWriter()->SubmitCommitted();
             for (size_t plane = 0; plane < 2; ++plane) {
                 const auto row = scene.Row(*target, plane, 9);
                 const int code = std::to_integer<int>(row[21]);

@@ -331,7 +331,7 @@ size_t CountNamed(FrameBed& bed, const Draw& draw) {
     sim::Journal& journal = bed.bed.journal;
     journal.submissions.clear();
     EXPECT_EQ(draw(), Status::Ok);
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     size_t named = 0;
     for (const sim::SentWork& sent : journal.submissions) named += sent.references.size();
     return named;

@@ -117,7 +117,7 @@ TEST(FrameComposer, FillsTwoPlanesOfAnySize) {
                                          .colors = kColors,
                                          .streams = streams}),
                       Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
 
             const auto valueAt = [&](size_t plane, int x, int y) {
                 const size_t bytes = format == P010 ? 2 : 1;  // the lower byte first

@@ -59,7 +59,7 @@ TEST(FeatureFailures, AreNotedWhereTheyHappen) {
          }},
         {"src/videoproc/features/frc/motion_estimator.cpp",
          [](NotedBed& bed, VideoSurface&, VideoSurface& picture) {
-             return MotionEstimator(bed.device, MotionEstimator::kWithModel, 5).PushFrame(picture);
+             return MotionEstimator(bed.device, MotionEstimator::kGlobalMotion, 5).PushFrame(picture);
          }},
     };
     for (const auto& [file, work] : kCases) {

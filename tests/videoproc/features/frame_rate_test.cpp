@@ -64,7 +64,7 @@ struct RateBed : PictureBed {
         }
     }
     double Quality(VideoSurface& picture, const Film& film, float time, const Area& area = kInner) {
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         std::vector<std::span<std::byte>> rows(area.bottom);
         for (uint32_t y = area.top; y < area.bottom; ++y) rows[y] = Row(picture, 0, y);
         return LikenessOf(area, film, time, [&](uint32_t x, uint32_t y) {
@@ -76,7 +76,7 @@ struct RateBed : PictureBed {
 /// All motion vectors but those at the edges must be correct to a pixel.
 TEST(MotionEstimator, FindsWhatMoves) {
     for (const auto& [kernels, levels] :
-         {std::pair{MotionEstimator::kPlain, 5u}, {MotionEstimator::kWithModel, 5u}}) {
+         {std::pair{MotionEstimator::kPlain, 5u}, {MotionEstimator::kGlobalMotion, 5u}}) {
         RateBed bed(sim::kChip130);
         MotionEstimator estimator(bed.device, kernels, levels);
         OwnedSurface noChange = bed.Make(64, 1, SurfaceFormat::X8);
@@ -95,7 +95,7 @@ TEST(MotionEstimator, FindsWhatMoves) {
                 ASSERT_EQ(estimator.SearchFinestLevel(), Status::Ok);
             }
         }
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         for (const auto direction : {MotionEstimator::kToOlder, MotionEstimator::kToNewer}) {
             const MotionField& field = estimator.FinestField(direction);
             const int sign = direction == MotionEstimator::kToOlder ? 1 : -1;
@@ -133,7 +133,7 @@ struct Converter : RateBed {
     void Show(const Film& film, uint32_t width = kWidth, uint32_t height = kHeight) {
         phase = phase % (ratio == RateRatio::TwoForOne ? 2 : 5) + 1;
         if (!output || output->GetWidth() != width) output = Make(width, height, SurfaceFormat::NV12);
-        device.MainWriter()->SubmitAndTime();  // the last frame may still be written to the target
+        device.MainWriter()->SubmitCommitted();  // the last frame may still be written to the target
         const bool isNew = RateConverter::IsNewInputPhase(ratio, phase);
         if (isNew) Draw(*output, film, static_cast<float>(++newest));
         ASSERT_EQ(history.Add(*output, isNew), Status::Ok);

@@ -539,7 +539,7 @@ TEST(HdrBlit, TellsDevelopersWhatIsDoneToThePicture) {
                   Status::Ok);
         ASSERT_EQ(FillSurface(*wanted, 0xFF000000), Status::Ok);
         ASSERT_EQ(DrawDebugText(*wanted, text, {.x = 10, .y = 250}), Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 250; y < 261; ++y)
             for (uint32_t x = 0; x < kWidth; ++x)
                 ASSERT_NEAR(bed.At(*shown, x, y)[0], bed.At(*wanted, x, y)[0], 3) << text << ", " << x;

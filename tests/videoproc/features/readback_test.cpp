@@ -32,7 +32,7 @@ struct ReadbackBed : SurfaceBed {
                       .Target(*target)
                       .Run({4, 1}, {16, 4}),
                   Status::Ok);
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
     }
 
     OwnedSurface source;
@@ -76,7 +76,7 @@ TEST(ClearOnGpu, ClearsAllTilesAndNothingElse) {
     ASSERT_TRUE(surface->FitPicture(kWidth, 6));
     surface->MainPlane()->tileSwizzle = 2;
     ASSERT_EQ(ClearOnGpu(*surface), Status::Ok);
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     const SurfaceLock lock(*surface);
     ASSERT_EQ(lock.Bytes().size(), kWidth * kRows * 4);
     EXPECT_EQ(std::ranges::count(lock.Bytes(), std::byte{}), kWidth * kRows * 4);

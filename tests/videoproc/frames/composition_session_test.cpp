@@ -796,7 +796,7 @@ struct WavesBed : SessionBed {
         EXPECT_EQ(session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
         EXPECT_EQ(SetStreams(), Ok);
         EXPECT_EQ(session.Blit({}), Ok);
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         const auto line = Row(screen, 0, 90);
         return {line.begin(), line.end()};
     }
@@ -871,7 +871,8 @@ TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
         QualityManager& manager = bed.device.Adapter().Quality();
         const auto holds = [&] {
             uint32_t count = 0;
-            manager.WithEngine([&](const CapabilityEngine& engine) { count = engine.GetHoldCount(); });
+            manager.WithEngine(
+                [&](const CapabilityEngine& engine) { count = engine.GetVideoProcessorCount(); });
             return count;
         };
         EXPECT_EQ(holds(), 1u);
@@ -913,13 +914,13 @@ TEST(CompositionSession, TellsHowMuchItsVideosCover) {
         AdapterCore& adapter = bed.device.Adapter();
         std::array<uint32_t, 256> battery{0, 1, 2};
         bed.bed.Entries().PostEvent(&bed.device, 1, battery.data());
-        adapter.Dispatcher().HandleQueued(bed.device);
+        adapter.Dispatcher().HandleQueuedEvents(bed.device);
         QualityManager& manager = adapter.Quality();
         manager.OpenDevice(bed.device, true);
         ASSERT_EQ(manager.RegisterDecodeStream(bed.device,
                                                {.width = 1920, .height = 1080, .codec = CodecFlag::H264}, 1),
                   Status::Ok);
-        manager.TouchDecodeStream(bed.device, 1);
+        manager.NoteDecodedPicture(bed.device, 1);
         bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
         if (width != 0)
             bed.Add(&bed.Video(150), {0, 0, 2 * width, 24}, Stream::kSecondVideo).source = {0, 0, width, 12};

@@ -97,7 +97,7 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
         {"of bright light, behind a key",
          {.format = P010, .colors = kPq, .hasKey = true, .needsHdrConversion = true},
          {.format = RGB2101010, .colors = kPlain, .hdrSupport = kFirst, .userRange = RgbRange::Studio},
-         {Light::ConvertedKeyed, Range::ByMatrix, false, P010}},
+         {Light::ConvertedKeyed, Range::LimitedByMatrix, false, P010}},
         {"on a bright display",
          {.format = NV12, .colors = kPlain, .needsHdrConversion = true},
          {R16G16B16A16F, {Matrix::Bt709, false, TransferFunction::Linear}, kFirst},
@@ -134,12 +134,12 @@ TEST(FramePlan, SaysWhoLimitsTheRangeOfRgb) {
         Range range;
     } cases[] = {
         {film, {XRGB8888, kPlain}, Range::Unchanged},
-        {film, {XRGB8888, kStudio}, Range::ByMatrix},
+        {film, {XRGB8888, kStudio}, Range::LimitedByMatrix},
         {film, {.format = XRGB8888, .colors = kStudio, .userRange = RgbRange::Full}, Range::Unchanged},
-        {film, {.format = XRGB8888, .colors = kPlain, .userRange = RgbRange::Studio}, Range::ByMatrix},
-        {film, {.format = XRGB8888, .colors = kStudio, .gamma = 0.5f}, Range::ByGreyLayer},
+        {film, {.format = XRGB8888, .colors = kPlain, .userRange = RgbRange::Studio}, Range::LimitedByMatrix},
+        {film, {.format = XRGB8888, .colors = kStudio, .gamma = 0.5f}, Range::LimitedByGreyLayer},
         {film, {.format = NV12, .colors = kPlain, .userRange = RgbRange::Studio}, Range::Unchanged},
-        {wide, {XRGB8888, kStudio}, Range::ByGreyLayer},
+        {wide, {XRGB8888, kStudio}, Range::LimitedByGreyLayer},
         {wide, {.format = RGB2101010, .colors = kPq, .userRange = RgbRange::Studio}, Range::Unchanged}};
     for (const auto& [stream, frame, range] : cases)
         EXPECT_EQ(PlanRange(stream, frame), range) << int(frame.format) << ' ' << int(stream.format);

@@ -83,7 +83,7 @@ TEST(AdaptationJobs, CopyRowsToMemory) {
                       });
         const OwnedSurface copy = bed.Make(picture->GetWidth(), picture->GetHeight(), X8);
         EXPECT_EQ(bed.Run(72, {copy.get(), picture.get()}), Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 0; y < picture->GetHeight(); y += 7)
             EXPECT_TRUE(std::ranges::equal(bed.Row(*copy, 0, y).first(bed.kWidth),
                                            bed.Row(*picture, 0, y).first(bed.kWidth)));

@@ -233,14 +233,14 @@ TEST(BlitJobs, UseTheirOwnBytesAlone) {
     for (const std::optional<size_t> size : {std::optional<size_t>(), {1}}) {
         std::ranges::fill(bed.Row(*frame, 0, 9), std::byte{7});
         Bytes bytes{1, 5, 5, 5};
-        EXPECT_TRUE(RunShaderTest(bed.device, 343, pair, {.data = bytes.data(), .bytes = size}));
+        EXPECT_TRUE(RepeatVideoJob(bed.device, 343, pair, {.data = bytes.data(), .bytes = size}));
         EXPECT_EQ(bed.At(*frame, 0, 9, 9), 90);
         EXPECT_EQ(bytes, (Bytes{1, 5, 5, 5}));
     }
     Bytes bytes{1, 0, 5, 5};
-    RunShaderTest(bed.device, 1, fields, {.data = bytes.data(), .bytes = 3});
+    RepeatVideoJob(bed.device, 1, fields, {.data = bytes.data(), .bytes = 3});
     EXPECT_EQ(bytes, (Bytes{1, 0, 1, 5}));
-    EXPECT_FALSE(RunShaderTest(bed.device, 1, fields, {.data = bytes.data(), .bytes = 2}));
+    EXPECT_FALSE(RepeatVideoJob(bed.device, 1, fields, {.data = bytes.data(), .bytes = 2}));
 }
 
 /// Compute kernels can't rotate pictures, but older GPUs can draw instead.
@@ -279,7 +279,7 @@ TEST(BlitJobs, RefuseToTurnPicturesWithKernels) {
         words[10] = Word(degrees);
         for (const auto& [job, target] : {std::pair{21u, copy.get()}, {39u, rgb.get()}}) {
             const std::array surfaces{target, video.get()};
-            EXPECT_EQ(RunShaderTest(bed.device, job, surfaces, {.data = std::vector(words).data()}),
+            EXPECT_EQ(RepeatVideoJob(bed.device, job, surfaces, {.data = std::vector(words).data()}),
                       degrees == 0)
                 << job;
         }
@@ -293,7 +293,7 @@ TEST(BlitJobs, RunAgainWithTheWordsThatTheyWereGiven) {
     const OwnedSurface video = bed.Plain(YV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888);
     std::vector<uint32_t> words(12, Word(1));
     const std::array surfaces{rgb.get(), video.get()};
-    ASSERT_TRUE(RunShaderTest(bed.device, 61, surfaces, {.data = words.data()}, 3));
+    ASSERT_TRUE(RepeatVideoJob(bed.device, 61, surfaces, {.data = words.data()}, 3));
     EXPECT_NEAR(bed.At(*rgb, 0, 20, 9), (128 - 16) * 1.164, 1);
     EXPECT_NEAR(std::bit_cast<float>(words[0]), 1.164f, 0.001f);
 }

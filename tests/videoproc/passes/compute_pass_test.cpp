@@ -37,7 +37,7 @@ TEST(ComputePass, CopiesPlanesInOneSubmission) {
         };
         EXPECT_EQ(copy(first, second), Status::Ok);
         EXPECT_EQ(copy(second, third), Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         EXPECT_EQ(bed.Row(*third, 0, 11)[63], std::byte{99});
         EXPECT_EQ(bed.Row(*third, 0, 12)[63], std::byte{0});
     }

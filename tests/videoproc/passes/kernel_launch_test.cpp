@@ -34,7 +34,7 @@ TEST(KernelLaunch, KeepsItsArgumentsWhileOtherThreadsRunTheKernel) {
         EXPECT_EQ(launch.Run(kWidth, kHeight), Status::Ok);
     }
     EXPECT_EQ(other.get(), Status::Ok);
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     EXPECT_EQ(bed.Look(*film).Row(0, 20)[40], std::byte{51});
     EXPECT_EQ(bed.Look(*copy).Row(0, 20)[40], std::byte{204});
 }

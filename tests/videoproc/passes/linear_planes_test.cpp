@@ -23,7 +23,7 @@ TEST(LinearPlanes, HoldWhatLiesBesideThePicture) {
         VideoSurface* const memory = bed.Create({.width = 8, .height = 16, .format = sim::kArgb8888});
         ASSERT_FALSE(memory->MainPlane()->IsLinear());
         const auto bytesOf = [&](const VideoSurface& surface) {
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             return bed.Look(surface).bytes.first(memory->MainPlane()->GetSizeBytes());
         };
         const auto tiles = bytesOf(*memory);
@@ -60,7 +60,7 @@ TEST(LinearPlanes, KeepThePitchOfTilesInMemory) {
         ASSERT_NE(memory, nullptr);
         EXPECT_TRUE(memory->IsLinear());
         EXPECT_EQ(memory->pitch, plane.pitch);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         bed.Look(*surface);  // waits for the GPU
         const auto bytes =
             bed.bed.gpu.GetMemory().Resolve(memory->GetGpuAddress(), size_t{plane.pitch} * kHeight);
@@ -69,7 +69,7 @@ TEST(LinearPlanes, KeepThePitchOfTilesInMemory) {
 
         bytes[31 * plane.pitch + 99] = std::byte{5};
         EXPECT_EQ(linear.WriteBack(), Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         EXPECT_EQ(bed.Look(*surface).Row(0, 31)[99], std::byte{5});
         EXPECT_EQ(bed.Look(*surface).Row(0, 30)[99], std::byte(3 * 99 + 7 * 30));
     }
@@ -99,7 +99,7 @@ TEST(LinearPlanes, ServeSeveralThreads) {
     std::thread other([&] { copyFields(films[0]); });
     copyFields(films[1]);
     other.join();
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     EXPECT_EQ(bed.Look(*films[0].to).Row(0, 31)[63], std::byte{50});
     EXPECT_EQ(bed.Look(*films[1].to).Row(0, 63)[31], std::byte{90});
 }
@@ -119,7 +119,7 @@ TEST(LinearPlanes, AreAFailureWhileTheHostRefusesThem) {
     bed.bed.faults.Fail(sim::Callback::CreateResource);
     EXPECT_EQ(copyField(), Status::OutOfMemory);
     EXPECT_EQ(copyField(), Status::Ok);
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     EXPECT_EQ(bed.Look(*to).Row(0, 5)[63], std::byte{99});
 }
 

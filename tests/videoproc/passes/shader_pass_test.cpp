@@ -57,7 +57,7 @@ struct PassBed : SurfaceBed {
     }
     void Run(const ShaderPass& pass, const PassWork& work) {
         EXPECT_EQ(RunPass(device, pass, work), Status::Ok);
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
     }
 };
 
@@ -202,7 +202,7 @@ TEST(OverlayPass, ShowsAVideoWithItsBorderBelowAnOverlay) {
                              {*overlay, {0, 0, 8, 8}, {12, 4, 20, 12}}, 0x108080,
                              CscMatrix(ColorConversion::Bt601ToRgb), 1),
                   Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         EXPECT_NEAR(bed.At(*target, 0, 4 * 1, 8), 0, 1);
         EXPECT_EQ(bed.At(*target, 0, 4 * 6, 8), 255);
         EXPECT_EQ(bed.At(*target, 0, 4 * 12, 8), 98);

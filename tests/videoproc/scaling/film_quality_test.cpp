@@ -78,7 +78,7 @@ Filter Weights(const char* name, float half, float larger, WriteTable write) {
                 EXPECT_EQ(write(target.Device(), weights, std::min(ratio, 1.0f)), Status::Ok);
                 return ScalePlanes(*target.GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame),
                                    WholeRect(target), WholeRect(source),
-                                   {.isSmooth = true, .weights = weights.get()});
+                                   {.fourTaps = true, .weights = weights.get()});
             },
             [](uint32_t family) { return family < 143; }};
 }
@@ -98,7 +98,7 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
          [](uint32_t family) { return family != 125; }},
         {"plain", 31.9f, 38.9f,
          [](VideoSurface& target, VideoSurface& source) {
-             return BlitSurface(target, source, WholeRect(target), WholeRect(source), {.isSmooth = true});
+             return BlitSurface(target, source, WholeRect(target), WholeRect(source), {.fourTaps = true});
          }},
         {"blit", 39.1f, 46.3f,
          [](VideoSurface& target, VideoSurface& source) {
@@ -130,7 +130,7 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
                              << filter.name << " on " << chip.family << " to " << newWidth);
                 const OwnedSurface target = bed.Make(newWidth, newHeight, SurfaceFormat::NV12);
                 ASSERT_EQ(filter.scale(*target, *bed.picture), Status::Ok);
-                bed.device.MainWriter()->SubmitAndTime();
+                bed.device.MainWriter()->SubmitCommitted();
                 double sum = 0;
                 for (uint32_t y = 0; y < newHeight; ++y) {
                     const std::span<std::byte> row = bed.Row(*target, 0, y);

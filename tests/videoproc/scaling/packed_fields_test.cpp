@@ -35,7 +35,7 @@ TEST(PackedFields, ServeSeveralThreads) {
         std::thread other([&] { pack(films[0]); });
         pack(films[1]);
         other.join();
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         for (const Film& film : films)
             EXPECT_TRUE(std::ranges::equal(bed.Look(*film.packed).bytes, bed.Look(*film.alone).bytes));
     }

@@ -39,7 +39,7 @@ struct PictureBed : SurfaceBed {
         return picture;
     }
     std::vector<std::byte> BytesOf(const VideoSurface& picture, size_t plane) {
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         std::vector<std::byte> bytes;
         for (uint32_t y = 0; y < picture.GetHeight() >> plane; ++y) {
             const auto row = Row(picture, plane, y).first(picture.GetWidth());
@@ -50,7 +50,7 @@ struct PictureBed : SurfaceBed {
     /// PSNR of the second picture against the first one, in dB; 99 if they are equal. The second one may be
     /// wider.
     float Likeness(const VideoSurface& a, const VideoSurface& b, size_t plane = 0) {
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         const uint32_t width = a.GetWidth(), height = a.GetHeight() >> plane;
         double sum = 0;
         for (uint32_t y = 0; y < height; ++y) {
@@ -65,7 +65,7 @@ struct PictureBed : SurfaceBed {
 
     /// PSNR of an NV12 picture against the waves, in dB. `from` is the part of the waves that fills it.
     float Quality(const VideoSurface& picture, const SurfaceRect& from, size_t plane = 0) {
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         const uint32_t width = picture.GetWidth(), height = picture.GetHeight() / (plane == 0 ? 1 : 2);
         const float stepX = (from.right - from.left) / static_cast<float>(width);
         const float stepY = (from.bottom - from.top) / static_cast<float>(picture.GetHeight());

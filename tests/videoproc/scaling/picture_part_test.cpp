@@ -20,7 +20,7 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
     constexpr uint32_t kEnd = 20;
     struct Case {
         SurfaceFormat from, to;
-        bool isSmooth = false;
+        bool fourTaps = false;
         bool needsDraw = false;  ///< newer GPUs leave it to the host
         uint32_t begin = 8;
     };
@@ -49,10 +49,10 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
                                                 : 2u;
     };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
-        for (const auto& [from, to, isSmooth, needsDraw, begin] : kCases) {
+        for (const auto& [from, to, fourTaps, needsDraw, begin] : kCases) {
             if (needsDraw && chip.family >= 143) continue;
             SCOPED_TRACE(testing::Message() << chip.family << ", " << GetSurfaceFormatName(from) << " to "
-                                            << GetSurfaceFormatName(to) << isSmooth);
+                                            << GetSurfaceFormatName(to) << fourTaps);
             BlitBed bed(chip);
             const OwnedSurface source = bed.MakePlain(from, kOutside), plain = bed.MakePlain(from, kInside);
             for (size_t plane = 0; FindPlane(*source, plane); ++plane)
@@ -76,10 +76,10 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
                     ASSERT_EQ(from == YUY2 && to == NV12
                                   ? ConvertPackedToNv12(*FindPlane(*target, 0), *FindPlane(*target, 1),
                                                         *FindPlane(picture, 0), place, part)
-                                  : BlitSurface(*target, picture, place, part, {.isSmooth = isSmooth}),
+                                  : BlitSurface(*target, picture, place, part, {.fourTaps = fourTaps}),
                               Status::Ok);
                 }
-                bed.device.MainWriter()->SubmitAndTime();
+                bed.device.MainWriter()->SubmitCommitted();
                 for (size_t plane = 0; FindPlane(*targets[0], plane); ++plane)
                     for (uint32_t y = 0; y < kHeight >> (plane != 0); ++y) {
                         const auto row = [&](const OwnedSurface& target) {
@@ -102,7 +102,7 @@ TEST(SurfaceBlit, KeepsChromaInPlaceOnOddPictures) {
     for (const auto& [target, odd] : {std::pair{rgb.get(), 0u}, {same.get(), 1u}}) {
         const OwnedSurface video = bed.MakeNv12(kEvenWidth - odd, kEvenHeight - odd);
         ASSERT_EQ(BlitSurface(*target, *video, WholeRect(*video), WholeRect(*video)), Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
     }
     for (uint32_t y = 0; y < kEvenHeight - kEdge; ++y)
         for (uint32_t i = 0; i < 4 * (kEvenWidth - kEdge); ++i)
@@ -126,7 +126,7 @@ TEST(SurfaceBlit, EnlargesOddPicturesWithChromaInPlace) {
                           ? ConvertToRgb(*target, *video, to, from, {.matrix = &asIs, .gamma = 1})
                           : BlitSurface(*target, *video, to, from),
                       Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             const uint32_t shares = format == YUY2 ? 2 : 1;
             for (uint32_t y = kEdge; y < kScale * kOddHeight - kEdge; ++y)
                 for (uint32_t x = kEdge; x < kScale * kOddWidth - kEdge; x += shares) {
@@ -180,9 +180,9 @@ TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
                     const SurfaceRect to = WholeRect(*target);
                     std::ranges::fill(bed.Look(*target).bytes, std::byte{0});
                     ASSERT_EQ(BlitSurface(*target, *source, to, isScaled ? WholeRect(*source) : to,
-                                          {.isSmooth = isScaled}),
+                                          {.fourTaps = isScaled}),
                               Status::Ok);
-                    bed.device.MainWriter()->SubmitAndTime();
+                    bed.device.MainWriter()->SubmitCommitted();
                     for (size_t plane = 0; FindPlane(*target, plane); ++plane)
                         for (uint32_t y = 0; y < (plane == 0 ? height : (height + 1) / 2); ++y) {
                             const auto row = bed.Row(*target, plane, y);
@@ -256,7 +256,7 @@ TEST(SurfaceBlit, ColorsOfOddPartsStayInPlace) {
     constexpr uint32_t kSize = 96;
     constexpr float kShown = 79;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141})
-        for (const bool isSmooth : {false, true}) {
+        for (const bool fourTaps : {false, true}) {
             BlitBed bed(chip);
             const OwnedSurface source = bed.MakePlain(NV12, {128, 128, 128}, kSize, kSize);
             for (uint32_t y = 0; y < kSize / 2; ++y)
@@ -264,11 +264,11 @@ TEST(SurfaceBlit, ColorsOfOddPartsStayInPlace) {
                     bed.Row(*source, 1, y)[2 * x] = std::byte(x < 36 ? 90 : 166);
             const OwnedSurface target = bed.Make(2 * kSize, 2 * kSize, XRGB8888);
             const SurfaceRect to{0, 0, 2 * kShown, 2 * kShown};
-            EXPECT_EQ(BlitSurface(*target, *source, to, {0, 0, kShown, kShown}, {.isSmooth = isSmooth}),
+            EXPECT_EQ(BlitSurface(*target, *source, to, {0, 0, kShown, kShown}, {.fourTaps = fourTaps}),
                       Status::Ok);
             // The edge is between the pixels 71 and 72, so blue must be symmetric around it.
             const auto blueAt = [&](uint32_t x) { return bed.At(*target, 0, 4 * x, 150); };
-            EXPECT_NEAR(blueAt(143) + blueAt(144), blueAt(120) + blueAt(157), 6) << chip.family << isSmooth;
+            EXPECT_NEAR(blueAt(143) + blueAt(144), blueAt(120) + blueAt(157), 6) << chip.family << fourTaps;
         }
 }
 

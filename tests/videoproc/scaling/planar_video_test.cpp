@@ -47,7 +47,7 @@ TEST_P(PlanarVideo, GetsItsPlanesFromOthersAndFills) {
                            planes = bed.Make(size.width, size.height, YV12);
         ASSERT_EQ(BlitSurface(*planes, *video), Status::Ok);
         const auto expectPlanes = [&](auto isFilled) {
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             for (size_t plane = 0; plane < 3; ++plane)
                 for (uint32_t y = 0; y < size.height >> (plane != 0); ++y) {
                     const auto row = bed.Row(*planes, plane, y);
@@ -81,10 +81,10 @@ TEST_P(PlanarVideo, KeepsWhatLiesBesideAPlaceThatTheHostLost) {
             SCOPED_TRACE(testing::Message() << callback << ' ' << refused);
             const OwnedSurface planes = bed.Make(kSize.width, kSize.height, YV12);
             std::ranges::fill(bed.Look(*planes).bytes, kOld);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             bed.bed.faults.Fail(callback, 1, refused);
             FillByDrawing(*planes, {8, 60, 40, 70}, 0x00102030);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             left = bed.bed.faults.TakeFailure(callback);
             bed.bed.faults = {};
             for (uint32_t y = 0; y < 30; ++y) {
@@ -101,7 +101,7 @@ TEST_P(PlanarVideo, BecomesOtherFormats) {
             SCOPED_TRACE(testing::Message() << size.width << ' ' << static_cast<uint32_t>(format));
             const OwnedSurface video = MakePlanes(size), target = bed.Make(size.width, size.height, format);
             ASSERT_EQ(BlitSurface(*target, *video), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             const CscMatrix matrix(*video);
             for (uint32_t y = 4; y < size.height - 4; ++y) {
                 const auto row = bed.Row(*target, 0, y);
@@ -129,7 +129,7 @@ TEST_P(PlanarVideo, IsDeinterlaced) {
             const OwnedSurface video = MakePlanes(size), frame = bed.Make(size.width, size.height, YV12);
             const FieldWindow window = FieldBed::Around({video.get(), video.get(), video.get()}, isOdd);
             ASSERT_EQ(DeintStage(bed.device).Deinterlace(DeintMode::Bob, *frame, window), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             for (size_t plane = 0; plane < 3; ++plane)
                 for (uint32_t y = 2; y + 3 < size.height >> (plane != 0); ++y) {
                     const bool isShown = y % 2 == uint32_t{isOdd};

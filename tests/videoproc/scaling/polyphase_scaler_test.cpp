@@ -198,7 +198,7 @@ TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
             return target;
         };
         const auto bytesOf = [&](const VideoSurface& picture) {
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             std::vector<std::byte> bytes;
             for (const size_t plane : {0u, 1u})
                 for (uint32_t y = 0; y < DivideUp(picture.GetHeight(), 1 + plane); ++y) {
@@ -211,7 +211,7 @@ TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
         std::vector<OwnedSurface> targets;
         bed.bed.gpu.Hold();
         for (uint32_t i = 0; i < kPictures; ++i) targets.push_back(scale(scaler, i));
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         bed.bed.gpu.Release();
         for (uint32_t i = 0; i < kPictures; ++i) {
             PolyphaseScaler fresh(bed.device);

@@ -61,7 +61,7 @@ TEST(ScalingBlit, KeepsFineDetailOfFilmsThatShrink) {
                 bed.Row(*source, 0, y)[x] = std::byte(std::lround(waveAt(float(x) + 0.5f, float(y) + 0.5f)));
         ASSERT_EQ(ScalingBlit(bed.device)
                       .Scale(*target, *source, WholeRect(*target), WholeRect(*source), ScalerFilter::Taps88,
-                             ScalerStep::First),
+                             DownscaleStep::First),
                   Status::Ok);
         double sum = 0;
         for (uint32_t y = kEdge; y < kSmaller - kEdge; ++y)
@@ -83,11 +83,11 @@ TEST(ScalingBlit, ShrinksPlanesWithTheFilterThatIsWanted) {
     const ProgramWatch watch(bed.bed, [&](const RawProgram& got) { programs.push_back(got.Number()); });
     for (const auto& [filter, program] :
          {std::pair{Taps22, 1172u}, {Taps44, 1171u}, {Taps84, 1170u}, {Adaptive, 1168u}}) {
-        EXPECT_EQ(
-            ScalingBlit(bed.device)
-                .Scale(*target, *source, WholeRect(*target), WholeRect(*source), filter, ScalerStep::First),
-            Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        EXPECT_EQ(ScalingBlit(bed.device)
+                      .Scale(*target, *source, WholeRect(*target), WholeRect(*source), filter,
+                             DownscaleStep::First),
+                  Status::Ok);
+        bed.device.MainWriter()->SubmitCommitted();
         EXPECT_TRUE(std::ranges::count(programs, program)) << program;
     }
 }
@@ -186,9 +186,9 @@ TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
                                target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
             for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(*target, 1, y), kOther);
             const Status status = byTaps ? ScalingBlit(bed.device).Scale(*target, *source, to, from)
-                                         : BlitSurface(*target, *source, to, from, {.isSmooth = true});
+                                         : BlitSurface(*target, *source, to, from, {.fourTaps = true});
             ASSERT_EQ(status, Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             for (uint32_t y = 0; y < kHeight / 2; ++y)
                 for (uint32_t x = 0; x < kWidth / 2; ++x) {
                     const float column = static_cast<float>(2 * x + 1), line = static_cast<float>(2 * y + 1);
@@ -261,7 +261,7 @@ TEST(ScalingBlit, KernelsKeepToThePart) {
             status = ConvertToRgb(*target, *source, all, part, {.matrix = &grey});
         }
         ASSERT_EQ(status, Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 0; y < 48; ++y) {
             const auto row = bed.Row(*target, 0, y);
             const uint32_t bytes = way == ByTaps ? 1 : 4;
@@ -359,7 +359,7 @@ TEST(ScalingBlit, UnpacksOddPicturesPixelByPixel) {
         ASSERT_EQ(ConvertPackedToNv12(*FindPlane(*planes, 0), *FindPlane(*planes, 1), *FindPlane(*packed, 0),
                                       all, all),
                   Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x)
                 ASSERT_EQ(std::to_integer<uint32_t>(bed.Row(*planes, 0, y)[x]), lumaAt(x, y))

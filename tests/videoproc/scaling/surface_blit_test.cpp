@@ -114,10 +114,10 @@ TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
             }
             const OwnedSurface deep = bed.Make(2 * kWidth, kHeight, P010),
                                shallow = bed.Make(2 * kWidth, kHeight, NV12);
-            ASSERT_EQ(BlitSurface(*deep, *source, {.isSmooth = true}), Status::Ok);
+            ASSERT_EQ(BlitSurface(*deep, *source, {.fourTaps = true}), Status::Ok);
             EXPECT_EQ(bed.At(*deep, 0, 20, 9), 0);
             EXPECT_EQ(bed.At(*deep, 0, 21, 9), kLuma);
-            ASSERT_EQ(BlitSurface(*shallow, *source, {.isSmooth = true}), Status::Ok);
+            ASSERT_EQ(BlitSurface(*shallow, *source, {.fourTaps = true}), Status::Ok);
             EXPECT_EQ(bed.At(*shallow, 0, 20, 9), kLuma);
         }
 }
@@ -171,7 +171,7 @@ TEST(SurfaceBlit, FindsChromaWhereItLies) {
             const auto blueOf = [&](ChromaSiting siting) {
                 video->SetChromaSiting(siting);
                 EXPECT_EQ(ConvertToRgb(*rgb, *video, WholeRect(*rgb), WholeRect(*video),
-                                       {.isSmooth = scale != 1, .weights = weights.get()}),
+                                       {.fourTaps = scale != 1, .weights = weights.get()}),
                           Status::Ok);
                 return bed.At(*rgb, 0, 4 * scale * 15, scale * 10);
             };
@@ -194,7 +194,7 @@ TEST(SurfaceBlit, KeepsColorsThatLieAtLeftPixels) {
         const SurfaceRect to = WholeRect(*rgb), from = WholeRect(film);
         OwnedSurface weights;
         ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
-        const BlitOptions options{.isSmooth = width != kWidth, .weights = weights.get(), .matrix = &matrix};
+        const BlitOptions options{.fourTaps = width != kWidth, .weights = weights.get(), .matrix = &matrix};
         ASSERT_EQ(filter == None
                       ? ConvertToRgb(*rgb, film, to, from, options)
                       : PolyphaseScaler(bed.device).ScaleToRgb(*rgb, film, to, from, filter, matrix),
@@ -310,10 +310,10 @@ TEST(SurfaceBlit, ScalesSmoothlyWhereAsked) {
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(192, 128);
         for (const auto& [width, height] : {std::pair{96u, 64u}, {192u, 128u}, {288u, 192u}, {138u, 90u}})
-            for (const bool isSmooth : {false, true}) {
-                SCOPED_TRACE(testing::Message() << chip.family << ' ' << width << ' ' << isSmooth);
+            for (const bool fourTaps : {false, true}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ' ' << width << ' ' << fourTaps);
                 const OwnedSurface target = bed.Make(width, height, NV12);
-                EXPECT_EQ(BlitSurface(*target, *source, {.isSmooth = isSmooth}), Status::Ok);
+                EXPECT_EQ(BlitSurface(*target, *source, {.fourTaps = fourTaps}), Status::Ok);
                 EXPECT_GT(bed.Quality(*target, WholeRect(*source)), width == 192 ? 58 : 42);
                 EXPECT_GT(bed.Quality(*target, WholeRect(*source), 1), 42);
             }
@@ -344,7 +344,7 @@ TEST(SurfaceBlit, TheSamplersOwnTapsScaleWhereThereIsNoMemoryForOthers) {
         // From a video to RGB.
         EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.matrix = &grey, .gamma = 1}), Status::Ok);
         const float plain = errorOf(*large);
-        EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.isSmooth = true, .matrix = &grey, .gamma = 1}),
+        EXPECT_EQ(ConvertToRgb(*large, *video, to, all, {.fourTaps = true, .matrix = &grey, .gamma = 1}),
                   Status::Ok);
         EXPECT_NE(errorOf(*large), plain);
         EXPECT_LT(errorOf(*large), 2);
@@ -372,8 +372,8 @@ TEST(SurfaceBlit, LeavesBypassedVideosToTheBilinearFilter) {
         return bed.BytesOf(*target, 0);
     };
     ScalingBlit scaler(bed.device);
-    const VideoScaler videoScaler{scaler, {.isForced = true}};
-    const BlitOptions overlay{.isSmooth = true, .videoScaler = &videoScaler};
+    const VideoScaler videoScaler{scaler, {.filtersUnscaled = true}};
+    const BlitOptions overlay{.fourTaps = true, .videoScaler = &videoScaler};
     const std::vector<std::byte> bilinear = shownWith({});
     EXPECT_NE(shownWith(overlay), bilinear);
     PictureRecordOf(*video)[kBypassedByte] = std::byte{1};
@@ -523,7 +523,7 @@ TEST(SurfaceBlit, StretchesFramesWhoseFieldsLieApart) {
         const OwnedSurface frame = bed.MakeNv12(96, 64), fields = bed.Make(96, 64, NV12Stacked),
                            target = bed.Make(144, 96, NV12);
         ASSERT_EQ(BlitSurface(*fields, *frame), Status::Ok);
-        ASSERT_EQ(BlitSurface(*target, *fields, {.isSmooth = true}), Status::Ok) << chip.family;
+        ASSERT_EQ(BlitSurface(*target, *fields, {.fourTaps = true}), Status::Ok) << chip.family;
         EXPECT_GT(bed.Quality(*target, WholeRect(*frame)), 40) << chip.family;
         EXPECT_GT(bed.Quality(*target, WholeRect(*frame), 1), 34) << chip.family;
     }
@@ -546,7 +546,7 @@ TEST(SurfaceBlit, FiltersPicturesOfAnyKindThatItScales) {
                         PictureBed::Sample(0, static_cast<float>(x), static_cast<float>(y));
             for (const uint32_t size : {64u, 160u}) {
                 const OwnedSurface target = bed.Make(size, size, wanted);
-                ASSERT_EQ(BlitSurface(*target, *picture, {.isSmooth = true}), Status::Ok);
+                ASSERT_EQ(BlitSurface(*target, *picture, {.fourTaps = true}), Status::Ok);
                 const float step = static_cast<float>(kSize) / static_cast<float>(size);
                 for (uint32_t place = 8; place < size - 8; ++place) {
                     const auto at = [&](uint32_t pixel) {
@@ -571,7 +571,7 @@ TEST(SurfaceBlit, ColorsScaledPackedPicturesUpToTheirLastPixel) {
             const OwnedSurface picture = bed.Make(kColumns, kRows, format),
                                target = bed.Make(kLast + 1, 2 * kRows, format);
             for (uint32_t y = 0; y < kRows; ++y) std::ranges::fill(bed.Row(*picture, 0, y), std::byte{180});
-            ASSERT_EQ(BlitSurface(*target, *picture, {.isSmooth = true}), Status::Ok);
+            ASSERT_EQ(BlitSurface(*target, *picture, {.fourTaps = true}), Status::Ok);
             for (uint32_t byte = 0; byte < 2; ++byte)
                 EXPECT_NEAR(bed.At(*target, 0, 2 * kLast + byte, 20), 180, 1)
                     << GetSurfaceFormatName(format) << " on " << chip.family;
@@ -590,7 +590,7 @@ TEST(SurfaceBlit, ShrinksEachSideAsMuchAsItHasTo) {
             for (uint32_t x = 0; x < 64; ++x)
                 bed.Row(*picture, 0, y)[4 * x] = std::byte(x % 4 < 2 ? 60 : 200);
         const SurfaceRect part{0, 0, kColumns + 0.7f, 5 * kRows};
-        ASSERT_EQ(BlitSurface(*target, *picture, WholeRect(*target), part, {.isSmooth = true}), Status::Ok);
+        ASSERT_EQ(BlitSurface(*target, *picture, WholeRect(*target), part, {.fourTaps = true}), Status::Ok);
         for (uint32_t x = 4; x + 8 < kColumns; x += 4) {
             const auto at = [&](uint32_t column) { return bed.At(*target, 0, 4 * (x + column), 20); };
             const auto [least, most] = std::minmax({at(0), at(1), at(2), at(3)});
@@ -629,7 +629,7 @@ TEST(SurfaceBlit, ShowsPicturesThatWereMadeSmallerBefore) {
             std::ranges::fill(bed.Row(*film, 0, y).subspan(2 * kSide, 2 * kSide), std::byte{235});
         const SurfaceRect to = WholeRect(*window);
         const ReadPicture read = bed.device.Get<BlitResources>()->reader.Read(
-            *film, WholeRect(*film), to, {.hasFullChroma = true, .isOneSurface = true});
+            *film, WholeRect(*film), to, {.writesFullChroma = true, .readsOneSurface = true});
         ASSERT_TRUE(read.isSmaller);
         ASSERT_EQ(BlitRead(*window, read, to), Status::Ok);
         for (const uint32_t x : {4u, 12u, 20u, 28u})
@@ -679,7 +679,7 @@ TEST(SurfaceBlit, NeverShowsPicturesUnturnedInstead) {
     const OwnedSurface fields = bed.Make(kWidth, kHeight, NV12Stacked), frame = bed.MakeNv12(kWidth, kHeight);
     const OwnedSurface target = bed.Make(kWidth, kHeight, NV12);
     for (const OwnedSurface* const source : {&fields, &frame})
-        EXPECT_EQ(BlitSurface(*target, **source, {.shrinksByPhases = true, .rotation = 180}), Status::Failed);
+        EXPECT_EQ(BlitSurface(*target, **source, {.usesVpScalePass = true, .rotation = 180}), Status::Failed);
 }
 
 /// Each field would be rotated separately.
@@ -704,7 +704,7 @@ TEST(SurfaceBlit, ShrinksAsWellWhereOneAllocationIsRefused) {
                 for (uint32_t x = 0; x < 320; ++x)
                     bed.Row(*source, 0, y)[x] = std::byte((7 * x * x + 3 * y * y) % 200 + 20);
             if (refused >= 0) bed.bed.faults.Fail(sim::Callback::CreateResource, 1, refused);
-            ASSERT_EQ(BlitSurface(*target, *source, {.isSmooth = true}), Status::Ok);
+            ASSERT_EQ(BlitSurface(*target, *source, {.fourTaps = true}), Status::Ok);
             const std::vector<std::byte> shown = bed.BytesOf(*target, 0);
             if (refused < 0) expected = shown;
             EXPECT_EQ(shown, expected) << chip.family << ", " << refused;
@@ -722,7 +722,7 @@ TEST(SurfaceBlit, LeavesNoChromaOfPackedPicturesInCaches) {
     const HwSurface &luma = *FindPlane(*planes, 0), &chroma = *FindPlane(*planes, 1);
     const SurfaceRect all = WholeRect(*planes);
     ASSERT_EQ(ConvertPackedToNv12(luma, chroma, *packed->MainPlane(), all, all), Status::Ok);
-    device.MainWriter()->SubmitAndTime();
+    device.MainWriter()->SubmitCommitted();
 
     constexpr uint32_t kSync = 0xC0034300, kComputes = 2, kUnit = 256;
     uint32_t end = 0;

@@ -209,7 +209,7 @@ ClientStatus H264Handler::Query(ClientRecord in, ClientRecord out) const {
             return ClientStatus::Ok;
         }
         case Asked::kDisplays:
-            answer.Put(kFirstField, config.CodesDisplays() ? 1u : 2u);  // 2: no
+            answer.Put(kFirstField, config.EncodesDisplays() ? 1u : 2u);  // 2: no
             return ClientStatus::Ok;
         case Asked::kNotices:
             answer.Put(kFirstField, uint32_t{config.notifiesApplications});

@@ -53,7 +53,7 @@ ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag, size_t bytes) {
         }
         at += itemSize;
     }
-    if (at != size) TracePoint(TraceCategory::Encoders);
+    if (at != size) TraceFailure(TraceCategory::Encoders);
     return {};
 }
 
@@ -254,7 +254,7 @@ ClientStatus H264Handler::Encode(Client& client, ClientRecord in, ClientRecord o
     }
     uint32_t frameId = 0;
     const Status status = client.stream->Encode(picture, frameId);
-    if (status != Status::Ok && status != Status::Busy) TracePoint(TraceCategory::Encoders);
+    if (status != Status::Ok && status != Status::Busy) TraceFailure(TraceCategory::Encoders);
     out.Put(kFirstField, frameId);
     return ClientStatusOf(status);
 }

@@ -173,7 +173,7 @@ ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
         case EncodeH264Codec::Plain:
             if (version_ >= kFirstWithLayers) {
                 if (client.hasOldLayers) {  // a newer version was chosen after the session's creation
-                    TracePoint(TraceCategory::Encoders);
+                    TraceFailure(TraceCategory::Encoders);
                 } else if (params.Get(&EncodeH264StreamChange::hasOldLayers) != 0) {
                     return ClientStatus::InvalidArgument;
                 }
@@ -207,7 +207,7 @@ ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
             return ClientStatus::InvalidArgument;
     }
     const Status status = client.stream->ReInitialize(request);
-    if (status != Status::Ok) TracePoint(TraceCategory::Encoders);
+    if (status != Status::Ok) TraceFailure(TraceCategory::Encoders);
     return ClientStatusOf(status);
 }
 

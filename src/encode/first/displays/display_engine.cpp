@@ -213,7 +213,7 @@ void DisplayEngine::TakeReports() {
     for (const uint32_t written = WrittenIndex(); nextReport_ != written;
          nextReport_ = (nextReport_ + 1) % reportCount_) {
         const DisplayReport report = Report(nextReport_);
-        if (report.fault != 0) TracePoint(TraceCategory::Encoding);
+        if (report.fault != 0) TraceFailure(TraceCategory::Encoding);
         const bool hasOutput = report.hasFirst != 0 || report.hasSecond != 0;
         if (hasOutput) pictures_.push_back(nextReport_);
         // Reports without output are about settings, or about a picture's sound while there is none. They
@@ -356,7 +356,7 @@ Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
             output.status = Output::kDone;
             if (record && (this->*read)(*record, output)) return;
             output = lost;
-            TracePoint(TraceCategory::Encoding);
+            TraceFailure(TraceCategory::Encoding);
         };
         // A picture without a report is listed with one output, as lost.
         const DisplayReport report = record ? Report(*record) : DisplayReport{.hasFirst = 1};

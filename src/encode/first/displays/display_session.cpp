@@ -15,7 +15,7 @@ DisplaySession::~DisplaySession() {
     if (engine_) {
         Task task;
         task.kind = TaskKind::End;
-        if (engine_->Send(task) != Status::Ok) TracePoint(TraceCategory::Encoding);
+        if (engine_->Send(task) != Status::Ok) TraceFailure(TraceCategory::Encoding);
     }
     engine_.reset();
 }
@@ -24,7 +24,7 @@ DisplaySession::~DisplaySession() {
 bool DisplaySession::Validate() {
     const auto caps = QueryModeCaps(device_, EncodeMode::Display);
     DisplayStream& stream = request_.stream;
-    if (!caps || !config_.CodesDisplays() || stream.rateDenominator == 0) return false;
+    if (!caps || !config_.EncodesDisplays() || stream.rateDenominator == 0) return false;
     caps_ = *caps;
     constexpr ValueRange kRates{23, 60};  // frames per second, rounded down
     if (!kRates.Has(stream.rateNumerator / stream.rateDenominator) ||
@@ -125,9 +125,9 @@ Status DisplaySession::SetParams(EncodeParams params) {
         task.kind = TaskKind::Settings;
         if (!merged.Write(task.blocks, context_)) return Status::Failed;
         if (const Status status = engine_->Send(task); status != Status::Ok) return status;
-        // `OnChange` has these groups sent again after each loss, even if the engine didn't need them before.
-        sent_.OnChange(merged.changed);
-        sent_.OnSent(merged.changed);
+        // `MarkDue` has these groups sent again after each loss, even if the engine didn't need them before.
+        sent_.MarkDue(merged.changed);
+        sent_.MarkSent(merged.changed);
         merged.changed = 0;
         context_.wasSent = true;
         params_ = merged;
@@ -153,7 +153,7 @@ Status DisplaySession::RequestIdr() {
     if (!engine_->HasRoom()) return Status::Busy;
     if (engine_->MissesStart()) {
         if (const Status status = SendStart(); status != Status::Ok) return status;
-        sent_.OnLoss();
+        sent_.MarkAllDue();
     }
     if (sent_.Due() != 0) {
         if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;

@@ -47,7 +47,7 @@ void CheckLayoutWord(uint32_t word) {
     constexpr Code kCodes[] = {{kBankWidth, 3, 3}, {kBankHeight, 3, 3}, {kBanks, 3, 3}, {kAspectRatio, 3, 3},
                                {kTileType, 3, 3},  {kSplitSize, 4, 6},  {kPipes, 5, 11}};
     for (const auto& [first, bits, most] : kCodes)
-        if (MoveBits(word, first, bits, 0) > most) TracePoint(TraceCategory::Encoding);
+        if (MoveBits(word, first, bits, 0) > most) TraceFailure(TraceCategory::Encoding);
 }
 
 /// The codes that RGB and tiled NV12 surfaces have in the same bits of the engine's word.
@@ -74,7 +74,7 @@ Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use
     if (IsWindowRgb(surface.GetFormat())) colors_ = use.colors;
     copies_ = use.isProtected || surface.IsProtected() ? &source.protectedCopies : &source.copies;
     if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) {
-        TracePoint(TraceCategory::Encoding);
+        TraceFailure(TraceCategory::Encoding);
         return Status::Failed;
     }
     return use.copies || !IsReadable(surface, view_) ? Detach() : Status::Ok;

@@ -83,7 +83,7 @@ size_t Playback::Load(std::span<uint32_t> words, std::vector<PacketAddress>& add
     if (!file || file->Size() > words.size_bytes()) return 0;
     const auto bytes = std::as_writable_bytes(words).first(static_cast<size_t>(file->Size()));
     if (file->Read(bytes) != bytes.size()) return 0;
-    if (bytes.size() % 4 != 0) TracePoint(TraceCategory::Encoding);
+    if (bytes.size() % 4 != 0) TraceFailure(TraceCategory::Encoding);
 
     if (task.input.Surface() && !LoadPicture(task.input)) return 0;
     if (!ApplyPatches({bytes, addresses, buffers, task})) return 0;

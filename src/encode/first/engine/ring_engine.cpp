@@ -263,17 +263,17 @@ bool RingEngine::FindLost() {
 }
 
 /// Records that a picture was lost, and marks those that depend on it as lost, too.
-void RingEngine::Lose(uint64_t position) {
+void RingEngine::MarkLost(uint64_t position) {
     if (session_.playback) return;  // recorded pictures don't follow from those before them
     if (TaskAt(position).blocks.Get<engine::Picture>(kPictureSlot).isReference == 0) return;
     hasLoss_ = missesReference_ = true;
-    if (std::exchange(lastIsLost_, true)) knowsStream_ = false;  // two in a row
-    while (++position < head_) LoseIfDependent(position);
+    if (std::exchange(lastIsLost_, true)) engineKnowsSession_ = false;  // two in a row
+    while (++position < head_) MarkLostIfDependent(position);
 }
 
 /// Marks a picture as lost if a reference before it was. That ends with an IDR picture, and spares pictures
 /// with references of their own (`Task::direct`). But after lost settings, all pictures are lost.
-void RingEngine::LoseIfDependent(uint64_t position) {
+void RingEngine::MarkLostIfDependent(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
     Task& task = TaskAt(position);
     if (!missesSettings_) {
@@ -285,7 +285,7 @@ void RingEngine::LoseIfDependent(uint64_t position) {
 }
 
 /// Records that the submitted tasks from `first` on didn't reach the engine.
-void RingEngine::Miss(uint64_t first) {
+void RingEngine::MarkUnsent(uint64_t first) {
     const bool lastWasLost = lastIsLost_;
     for (uint64_t position = first; position < submitted_; ++position) {
         Task& task = TaskAt(position);
@@ -299,14 +299,14 @@ void RingEngine::Miss(uint64_t first) {
         }
         hasLoss_ = missesReference_ = true;
     }
-    for (uint64_t position = submitted_; position < head_; ++position) LoseIfDependent(position);
+    for (uint64_t position = submitted_; position < head_; ++position) MarkLostIfDependent(position);
     // The engine doesn't know the session if it has missed the start. Else the reports of good pictures will
     // show whether it does. Without any, two losses in a row mean that it has forgotten the session.
     const bool hasGoodPictures = HasGoodPictures();
     if (missesStart_ || (lastWasLost && !hasGoodPictures)) {
-        knowsStream_ = false;
+        engineKnowsSession_ = false;
     } else if (hasGoodPictures) {
-        knowsStream_ = true;
+        engineKnowsSession_ = true;
     }
 }
 
@@ -318,7 +318,7 @@ void RingEngine::CheckSettings(uint64_t position) {
     if (isWritten || !reportsSettings_ || TaskAt(position).kind != TaskKind::Settings) return;
     SetStatus(position, 0);  // so that it isn't found again
     hasLoss_ = missesReference_ = missesSettings_ = true;
-    while (++position < head_) LoseIfDependent(position);
+    while (++position < head_) MarkLostIfDependent(position);
 }
 
 /// Releases all tasks before `end`. `keepsStatistics`: writes their reports to the file for tools.
@@ -377,10 +377,10 @@ void RingEngine::GiveUpWaiting(size_t unsubmitted) {
 }
 
 /// Submits a picture that `ApplyForcedPairs` lets wait for a second one, as none will come.
-void RingEngine::StopPairing() {
+void RingEngine::SubmitWithoutPair() {
     if (!HasWaitingTasks() || submitted_ != retired_) return;
     submitsSingly_ = true;
-    if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
+    if (Submit() != Status::Ok) TraceFailure(TraceCategory::Encoding);
 }
 
 Task* RingEngine::AcquireTask() {
@@ -402,7 +402,7 @@ Status RingEngine::Commit() {
     }
     if (status == Status::Ok) {
         // The picture depends on lost ones, unless it is an IDR picture that isn't lost itself.
-        if (!TaskAt(head_ - 1).output) LoseIfDependent(head_ - 1);
+        if (!TaskAt(head_ - 1).output) MarkLostIfDependent(head_ - 1);
     } else if (submitted_ < head_) {
         --head_;
     }
@@ -449,7 +449,7 @@ bool RingEngine::Recover(Status& status) {
 /// Finds the free space in the output buffer. Pictures that are being encoded count with the most that they
 /// can take, `outputPerTask_`, as only the engine knows how large they become.
 RingEngine::FreeOutput RingEngine::FindFreeOutput() {
-    if (Completed() > submitted_) TracePoint(TraceCategory::Encoding);  // a wrong report
+    if (Completed() > submitted_) TraceFailure(TraceCategory::Encoding);  // a wrong report
     const uint64_t completed = std::min(Completed(), submitted_);
     FreeOutput free{
         .bytes = {buffers_.outputAreaBytes, session_.singleInstance ? 0 : buffers_.outputAreaBytes}};
@@ -485,7 +485,7 @@ bool RingEngine::ApplyForcedPairs(FreeOutput& free) {
     } else if (!IsPicture(submitted_)) {
         free.bytes = kNoPictures;  // other tasks don't wait for a pair
     } else {
-        return submitsSingly_;  // else the picture waits for a second one, or for `StopPairing`
+        return submitsSingly_;  // else the picture waits for a second one, or for `SubmitWithoutPair`
     }
     return true;
 }
@@ -598,12 +598,12 @@ Status RingEngine::Send(Batch& batch) {
         isMissed = submitter_.MissesLast();
         if (hasStart) missesStart_ = isMissed;
     } else if (!isMissed && config_.tossPoints & Config::kTossOutputs) {
-        PretendDone(count);
+        ReportAsDone(count);
     }
 
     submitted_ += count;
     picturesSubmitted_ += pictures;
-    if (isMissed) Miss(submitted_ - count);
+    if (isMissed) MarkUnsent(submitted_ - count);
     if (pictures == 0) return Status::Ok;
     stream_.SignalFence(lastFence_);
     if (worker_) worker_->Push(submitted_);
@@ -611,7 +611,7 @@ Status RingEngine::Send(Batch& batch) {
 }
 
 /// Reports the next tasks as done, to measure the library's own time without an engine.
-void RingEngine::PretendDone(uint32_t count) {
+void RingEngine::ReportAsDone(uint32_t count) {
     for (uint64_t position = submitted_; position < submitted_ + count; ++position) {
         const std::span<std::byte> bytes = FeedbackRecord(position);
         std::ranges::fill(bytes, std::byte{0});
@@ -640,13 +640,13 @@ std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
     constexpr std::array<uint32_t, 4> kTypes{3, 4, 2, 1};  // of P, B, I and IDR pictures
     const auto type = static_cast<size_t>(report.type);
     Output output{.frameId = task.frameId};
-    if (report.instance != task.instance) TracePoint(TraceCategory::Encoding);
+    if (report.instance != task.instance) TraceFailure(TraceCategory::Encoding);
     if (report.status < kStatuses.size()) output.status = kStatuses[report.status];
     const uint32_t unused = std::min(report.unusedBytes, report.bytes);
     const auto data = ReadRegion(task.instance, report.start, report.bytes - unused, task.joined);
     const auto second = ReadRegion(task.instance, report.secondStart, report.secondBytes, task.joinedSecond);
     if (!data || !second || type >= kTypes.size()) {
-        TracePoint(TraceCategory::Encoding);
+        TraceFailure(TraceCategory::Encoding);
         return {};
     }
     output.data = *data;
@@ -676,10 +676,10 @@ void RingEngine::WaitForOutput() {
     const auto isOver = [&] {
         if (config_.submitsNothing || !HasPictures() || hasOutput()) return true;
         Reclaim();
-        StopPairing();
+        SubmitWithoutPair();
         return false;
     };
-    if (!platform::WaitUntil(isOver, kLongestWait)) TracePoint(TraceCategory::Encoding);
+    if (!platform::WaitUntil(isOver, kLongestWait)) TraceFailure(TraceCategory::Encoding);
 }
 
 /// Goes through the completed tasks. Outputs stay listed until `Retire`.
@@ -694,7 +694,7 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
         if (WasNotExecuted(position)) {
             if (!stalled_) {
                 stalled_ = position;
-                if (!session_.singleInstance) TracePoint(TraceCategory::Encoding);
+                if (!session_.singleInstance) TraceFailure(TraceCategory::Encoding);
             }
             break;
         }
@@ -706,14 +706,14 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
         if (!task.output) {
             const bool isDone = HasData(position);
             if (isDone) {
-                knowsStream_ = true;
+                engineKnowsSession_ = true;
                 lastIsLost_ = false;
                 task.output = ReadOutput(position);
             }
             // Without a report, or with a wrong one, the picture is lost. It is listed all the same, so that
             // the application can release it and get those after it.
             if (!task.output) task.output = Output{.frameId = task.frameId};
-            if (task.output->status == Output::kUnknown) Lose(position);
+            if (task.output->status == Output::kUnknown) MarkLost(position);
         }
         if (outputs.data()) outputs[count] = *task.output;
         ++count;
@@ -745,7 +745,7 @@ Status RingEngine::Retire(uint32_t frameId) {
     }
     for (++end; end < completed && HasNoOutput(end); ++end) CheckSettings(end);
     RetireUpTo(end, /*keepsStatistics=*/true);
-    if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
+    if (Submit() != Status::Ok) TraceFailure(TraceCategory::Encoding);
     return Status::Ok;
 }
 
@@ -754,13 +754,13 @@ void RingEngine::Flush(bool waits) {
     while (head_ != submitted_) TaskAt(--head_).Reset();
     const auto isIdle = [&] { return config_.submitsNothing || Completed() >= submitted_ || FindLost(); };
     hasHung_ = !platform::WaitUntil(isIdle, waits && !hasHung_ ? kLongestWait : platform::ms{0});
-    if (hasHung_) TracePoint(TraceCategory::Encoding);
+    if (hasHung_) TraceFailure(TraceCategory::Encoding);
     const uint64_t completed = std::min(Completed(), submitted_);
     bool isStalled = stalled_.has_value();
     for (uint64_t position = retired_; position < completed; ++position)
         isStalled |= WasNotExecuted(position);
     // A stopped engine has to execute the session's end, which comes next.
-    if (isStalled && SendFlush() != Status::Ok) TracePoint(TraceCategory::Encoding);
+    if (isStalled && SendFlush() != Status::Ok) TraceFailure(TraceCategory::Encoding);
     stalled_.reset();
     RetireUpTo(completed, /*keepsStatistics=*/false);
 }

@@ -78,7 +78,7 @@ public:
     /// Whether tasks wait until the engine has space for their output.
     bool HasWaitingTasks() const { return submitted_ != head_; }
     /// Submits a picture that waits to be encoded together with the next one, as none will come.
-    void StopPairing();
+    void SubmitWithoutPair();
     /// Number of tasks that can be added before an output is released.
     uint32_t FreeTaskCount();
     /// The most that `FreeTaskCount` can return.
@@ -98,7 +98,7 @@ public:
     }
     /// Whether the engine knows the session: it has reported about a picture since the last start, or has
     /// some left to report. False once two in a row were lost, as the GPU may have been reset.
-    bool KnowsStream() const { return knowsStream_; }
+    bool EngineKnowsSession() const { return engineKnowsSession_; }
     Status Retire(uint32_t frameId);
     /// Calls `onPicture` for pictures that will never be encoded: those that wait here, and as many
     /// `unsubmitted` ones that only the session has.
@@ -142,9 +142,9 @@ private:
     bool HasNoOutput(uint64_t position);
     bool DiscardsWork() const;
     bool FindLost();
-    void Lose(uint64_t position);
-    void LoseIfDependent(uint64_t position);
-    void Miss(uint64_t first);
+    void MarkLost(uint64_t position);
+    void MarkLostIfDependent(uint64_t position);
+    void MarkUnsent(uint64_t first);
     void CheckSettings(uint64_t position);
     void RetireUpTo(uint64_t end, bool keepsStatistics);
     void Reclaim();
@@ -157,7 +157,7 @@ private:
     Batch ChooseBatch();
     void Pair(Batch& batch);
     Status Send(Batch& batch);
-    void PretendDone(uint32_t count);
+    void ReportAsDone(uint32_t count);
     void WaitForOutput();
     std::optional<Output> ReadOutput(uint64_t position);
     std::optional<std::span<std::byte>> ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
@@ -187,12 +187,12 @@ private:
     uint32_t nextFrameId_;
     uint32_t picturesSubmitted_ = 0;
     uint32_t lastFence_ = 0;
-    bool submitsSingly_ = false;    ///< the next picture goes without a second one, to the emptier instance
-    bool hasHung_ = false;          ///< the engine didn't finish the last time it was waited for
-    bool hasLoss_ = false;          ///< for `TakeLoss`
-    bool knowsStream_ = false;      ///< for `KnowsStream`
-    bool missesStart_ = false;      ///< the engine hasn't got the session's start
-    bool lastIsLost_ = false;       ///< the last reference was lost; two in a row end `knowsStream_`
+    bool submitsSingly_ = false;  ///< the next picture goes without a second one, to the emptier instance
+    bool hasHung_ = false;        ///< the engine didn't finish the last time it was waited for
+    bool hasLoss_ = false;        ///< for `TakeLoss`
+    bool engineKnowsSession_ = false;  ///< for `EngineKnowsSession`
+    bool missesStart_ = false;         ///< the engine hasn't got the session's start
+    bool lastIsLost_ = false;       ///< the last reference was lost; two in a row end `engineKnowsSession_`
     bool missesReference_ = false;  ///< pictures are lost until an IDR picture comes
     bool missesSettings_ = false;   ///< settings were lost; the session doesn't know yet
     bool reportsSettings_ = false;  ///< the engine also writes reports for tasks other than pictures

@@ -55,7 +55,7 @@ public:
 
     bool HasMode(EncodeMode mode) const { return modes >> static_cast<uint32_t>(mode) & 1; }
     /// Whether applications can encode what a display shows.
-    bool CodesDisplays() const { return displayEngine && !blocksDisplays && HasMode(EncodeMode::Display); }
+    bool EncodesDisplays() const { return displayEngine && !blocksDisplays && HasMode(EncodeMode::Display); }
 
     const EncoderCaps caps;
     /// Engines for streams to wireless displays, and for what a display shows. Empty if the host has none.

@@ -75,7 +75,7 @@ EncoderCaps::EncoderCaps(const AdapterInfo& info) : isOldest_(info.GetFamilyId()
 size_t EncoderCaps::LookupLimits(size_t row, std::span<uint32_t> out) {
     constexpr size_t kRows = 5;
     if (row >= kRows) {
-        TracePoint(TraceCategory::Encoding);
+        TraceFailure(TraceCategory::Encoding);
         return 0;
     }
     const std::array limits{0u, static_cast<uint32_t>(row) + 1};

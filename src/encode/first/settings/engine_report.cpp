@@ -18,7 +18,7 @@ void EngineReport::Refresh() {
 
 EngineReport::EngineInfo EngineReport::QueryEngineInfo() const {
     // Hosts that send a table of clocks have sent the first two values with the adapter's properties.
-    if (device_.UsesClockTable()) {
+    if (device_.UsesHostClockTable()) {
         const AdapterInfo& info = InfoOf(device_);
         return {.values = {info.Hardware().encodeEngineWord, info.Hardware().encodeEngines}};
     }

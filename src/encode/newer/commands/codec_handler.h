@@ -94,7 +94,7 @@ constexpr auto WithCommonOutputs(const std::array<CodecHandler::OutputProperty, 
         {at(LongTermIndex), PropertyType::Signed,
          [](const EncodeOutput& o) { return uint64_t{static_cast<uint32_t>(o.picture.longTermIndex)}; }},
         {at(LongTermMask), PropertyType::Unsigned,
-         [](const EncodeOutput& o) { return uint64_t{o.picture.longTermMask}; }},
+         [](const EncodeOutput& o) { return uint64_t{o.picture.usedLongTerm}; }},
     }};
     std::copy(own.begin(), own.end(), all.begin() + kCommon);
     return all;

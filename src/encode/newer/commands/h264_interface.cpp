@@ -21,7 +21,7 @@ static_assert(kH264Commands[static_cast<size_t>(PropertyEncoderCommand::Encode) 
 uint64_t KindOfPicture(const EncodeOutput& output) {
     enum Kind : uint64_t { kIdr = 0, kIntra = 1, kPredicted = 2 };
     if (output.picture.type != PictureKind::Intra) return kPredicted;
-    const bool isIdr = output.picture.code == 1;
+    const bool isIdr = output.picture.pictureTypeCode == 1;
     return isIdr ? kIdr : kIntra;
 }
 

@@ -19,7 +19,7 @@ constexpr auto kHevcCommands = [] {
 constexpr size_t kCommands106 = 16;
 
 /// The value of the output property `kOutputType`: that of the `HevcPictureType`, but counted from 1.
-uint64_t TypeOfPicture(const EncodeOutput& output) { return output.picture.code + 1; }
+uint64_t TypeOfPicture(const EncodeOutput& output) { return output.picture.pictureTypeCode + 1; }
 
 using Output = CodecHandler::OutputProperty;
 
@@ -52,7 +52,7 @@ std::unique_ptr<EncodeSession> CreateHevc102Session(GpuDevice& device, uint32_t 
 std::unique_ptr<EncodeSession> CreateHevc106Session(GpuDevice& device, uint32_t instance) {
     if (!device.Get<Hevc106Config>().isEnabled) return nullptr;
     const EncodeSession::EngineInstance engine{.packets = PacketEngine::Interface106,
-                                               .kind = EngineBehind(EngineKind::EncodingDecode, instance),
+                                               .kind = EngineAfter(EngineKind::EncodingDecode, instance),
                                                .instance = instance};
     return std::make_unique<Hevc106Session>(device, engine);
 }

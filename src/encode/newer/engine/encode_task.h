@@ -18,14 +18,14 @@ namespace mmd {
 
 /// What a session has decided about a picture. Applications read it with the output.
 struct PictureDecision {
-    uint32_t type = 0;           ///< a `PictureKind`
-    bool isEntry = false;        ///< random access point: an IDR or CRA picture
-    uint32_t code = 0;           ///< H.264: 1 for an IDR picture; HEVC: a `HevcPictureType`
-    uint32_t layer = 0;          ///< temporal layer
-    int32_t longTermIndex = -1;  ///< number of the long-term reference that the picture becomes; -1: none
+    uint32_t type = 0;             ///< a `PictureKind`
+    bool isEntry = false;          ///< random access point: an IDR or CRA picture
+    uint32_t pictureTypeCode = 0;  ///< H.264: 1 for an IDR picture; HEVC: a `HevcPictureType`
+    uint32_t layer = 0;            ///< temporal layer
+    int32_t longTermIndex = -1;    ///< number of the long-term reference that the picture becomes; -1: none
     /// The long-term reference from which the picture is predicted. H.264 has a bit for its number; 0: none.
     /// HEVC has the number itself; 0xFFFF: none. Fields, which have no such references, also have 0xFFFF.
-    uint32_t longTermMask = 0;
+    uint32_t usedLongTerm = 0;
 };
 
 /// A piece of the coded stream, as the application gets it.

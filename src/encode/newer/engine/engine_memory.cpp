@@ -12,13 +12,15 @@ namespace {
 
 using enum SurfaceRequest::Flags;
 
-// Layouts, as flags of a request. Without `kSwizzle`, the host chooses one.
-constexpr uint32_t kHostsLayout = kUseHeapType, kLinearLayout = kUseHeapType | kSwizzle;
+// Layouts, as flags of a request. Without `kUseLayout`, the host chooses one.
+constexpr uint32_t kHostsLayout = kUseHeapType, kLinearLayout = kUseHeapType | kUseLayout;
 
 constexpr SurfaceRequest Requested(HeapType heap, uint32_t flags, CpuUse cpuUse = CpuUse::None) {
-    constexpr uint32_t kLinearMode = 1u << 0;  // `alignment` has a bit for each swizzle mode; 0 is linear
-    return {
-        .heapType = heap, .flags = flags, .alignment = flags & kSwizzle ? kLinearMode : 0, .cpuUse = cpuUse};
+    constexpr uint32_t kLinearMode = 1u << 0;  // a bit for each swizzle mode; 0 is linear
+    return {.heapType = heap,
+            .flags = flags,
+            .layoutOrAlignment = flags & kUseLayout ? kLinearMode : 0,
+            .cpuUse = cpuUse};
 }
 
 /// For results that the engine writes and the CPU reads, in cached system memory.

@@ -38,15 +38,15 @@ AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFor
             pool.isProtected == isProtected)
             return *pool.surfaces;
     }
-    constexpr uint32_t kLinearMode = 1u << 0;  // `alignment` has a bit for each swizzle mode; 0 is linear
+    constexpr uint32_t kLinearMode = 1u << 0;  // a bit for each swizzle mode; 0 is linear
     const uint32_t protection = isProtected ? uint32_t{SurfaceRequest::kProtected} : 0;
     const AllocationPool::Kind kind{
         .width = width,
         .height = height,
         .format = format,
         .request = {.heapType = HeapType::Visible,
-                    .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle | protection,
-                    .alignment = kLinearMode}};
+                    .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kUseLayout | protection,
+                    .layoutOrAlignment = kLinearMode}};
     pools_.push_back({width, height, format, isProtected, std::make_unique<AllocationPool>(device_, kind)});
     return *pools_.back().surfaces;
 }

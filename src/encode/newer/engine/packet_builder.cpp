@@ -69,8 +69,8 @@ void PacketBuilder::DisablePacket(Packet packet) {
 void PacketBuilder::Begin(const TaskBegin& begin) {
     status_ = Status::Ok;
     used_ = addressCount_ = 0;
-    isSubmission_ = begin.isSubmission && dialect_.FormOf(Packet::Submission).bytes != 0;
-    if (isSubmission_) Write(Packet::Submission, packet::Submission{});
+    hasSubmissionPacket_ = begin.hasSubmissionPacket && dialect_.FormOf(Packet::Submission).bytes != 0;
+    if (hasSubmissionPacket_) Write(Packet::Submission, packet::Submission{});
     if (dialect_.IsDecodeEngine()) {
         // Only through interface 106 does the decode engine get a stream id.
         const packet::DecodeSession session{.stream = dialect_.IsInterface106() ? begin.streamId : 0,
@@ -90,7 +90,7 @@ Status PacketBuilder::Finish() {
     constexpr size_t kSubmissionLength =
         kHeaderWords + offsetof(packet::Submission, bytes) / sizeof(uint32_t);
     constexpr size_t kTaskLength = kHeaderWords + offsetof(packet::Task, bytes) / sizeof(uint32_t);
-    if (isSubmission_) words_[kSubmissionLength] = static_cast<uint32_t>(used_ * sizeof(uint32_t));
+    if (hasSubmissionPacket_) words_[kSubmissionLength] = static_cast<uint32_t>(used_ * sizeof(uint32_t));
     words_[task_ + kTaskLength] = static_cast<uint32_t>((used_ - task_) * sizeof(uint32_t));
     return Status::Ok;
 }

@@ -32,7 +32,7 @@ public:
         uint32_t records = 0;  ///< how many reports the engine writes about it
         /// Whether to begin with the packet `Submission`, which tells some engines the total length. Analysis
         /// doesn't have it.
-        bool isSubmission = true;
+        bool hasSubmissionPacket = true;
     };
     /// Begins the packets of a new task; drops those of the last one.
     void Begin(const TaskBegin& begin);
@@ -101,7 +101,7 @@ private:
     Status status_ = Status::Ok;
     size_t used_ = 0;  ///< how many of `words_` have been written
     size_t task_ = 0;  ///< index in `words_` of the packet `Task`, into which `Finish` writes a length
-    bool isSubmission_ = false;  ///< the packets begin with `Submission`, which also gets a length
+    bool hasSubmissionPacket_ = false;  ///< the packets begin with `Submission`, which also gets a length
     size_t addressCount_ = 0;
     std::array<uint32_t, EncodeSubmitter::kMostDwords> words_;
     std::array<PacketAddress, EncodeSubmitter::kMostAddresses> addresses_;

@@ -101,7 +101,7 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
                                                .size = size,
                                                .analysisMode = frames.analysis,
                                                .flag10 = frames.initFlag,
-                                               .isLastInstance = frames.isLastInstance});
+                                               .usesLastEngine = frames.usesLastEngine});
         case PacketEngine::Interface106:
             return write(packet::FrameSize106{.size = size,
                                               .lumaPitch = frames.Pitch(),
@@ -117,7 +117,7 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
                                            .size = size,
                                            .analysisMode = frames.analysis,
                                            .flag10 = frames.initFlag,
-                                           .isLastInstance = frames.isLastInstance});
+                                           .usesLastEngine = frames.usesLastEngine});
     }
 }
 

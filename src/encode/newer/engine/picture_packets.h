@@ -25,7 +25,7 @@ struct FrameSize {
     uint32_t analysis = 0;
     bool initFlag = false;
     bool initFlag106 = false;
-    bool isLastInstance = false;  ///< the last of the three encode engines is used; told for H.264 only
+    bool usesLastEngine = false;  ///< the last of the three encode engines is used; told for H.264 only
     bool codesHevc = false;
 
     /// The size rounded up to multiples of both steps.

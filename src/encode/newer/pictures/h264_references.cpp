@@ -56,7 +56,7 @@ H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLay
 }
 
 /// How many bits frame_num needs.
-uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
+uint32_t H264Frames::FrameNumberBits(const H264ReferenceSettings& settings) {
     constexpr uint32_t kUsualBits = 4, kMostBits = 16;
     // With intra refresh, players that join the stream count frame numbers up to the end of the refresh, and
     // can't begin with number 0 unless it is an IDR picture: so numbers mustn't wrap around often. With
@@ -109,7 +109,7 @@ std::optional<uint32_t> H264Frames::FindRecoveryPoint(uint32_t layers) const {
     const std::optional<uint32_t> refreshFrames = schedule_.BeginningIntraRefresh();
     if (!refreshFrames) return {};
     const uint32_t numbers = (*refreshFrames - 1) * PatternOf(layers).back().number;
-    return numbers < 1u << NumberBitsFor(settings_) ? std::optional(numbers) : std::nullopt;
+    return numbers < 1u << FrameNumberBits(settings_) ? std::optional(numbers) : std::nullopt;
 }
 
 /// Chooses the long-term index for the next frame of the lowest layer, if it gets one. False if the
@@ -207,7 +207,7 @@ void H264Frames::FindReference(H264Picture& picture) {
             const auto orderOf = [this](int32_t at) { return stored_[static_cast<size_t>(at)].orderCount; };
             if (place != kNone && orderOf(longTerm_[i]) < orderOf(place)) continue;
             place = longTerm_[i];
-            picture.longTermMask = 1u << i;
+            picture.usedLongTerm = 1u << i;
             picture.slice.longTermReference = i;
         }
     }
@@ -287,7 +287,7 @@ void H264Frames::Advance(const H264Picture& picture) {
 /// Decides whether the field is an IDR picture, and counts the fields before it, including missing ones.
 bool H264Fields::BeginField(const H264PictureRequest& request) {
     // Is an IDR picture due, by the period, or because the application or a restart needs it?
-    const bool isPeriodOver = settings_.refresh.byNumber
+    const bool isPeriodOver = settings_.refresh.byPictureNumber
                                   ? request.frameNumber - lastIdrNumber_ >= settings_.refresh.numberPeriod
                                   : settings_.refresh.period != 0 && periodPosition_ == 0;
     isIdrRequested_ |= request.type == H264PictureRequest::kIdr;
@@ -322,7 +322,7 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     H264Picture picture;
     picture.type = isIdr ? uint32_t{PictureKind::Intra} : KindFor(request.type);
     picture.place = place_;
-    picture.longTermMask = 0xFFFF;  // what applications get for fields, which have no long-term references
+    picture.usedLongTerm = 0xFFFF;  // what applications get for fields, which have no long-term references
     picture.isFirst = pictures_ == 0;
     picture.startsRefresh = isIdr;
     picture.isRequestedIdr = isIdr && isIdrRequested_;
@@ -342,8 +342,8 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
                        .givenNumber = request.frameNumber};
 
     if (isIdr) ++idrId_;
-    if (isIdr && settings_.refresh.byNumber) lastIdrNumber_ = request.frameNumber;
-    if (!settings_.refresh.byNumber && settings_.refresh.period != 0)
+    if (isIdr && settings_.refresh.byPictureNumber) lastIdrNumber_ = request.frameNumber;
+    if (!settings_.refresh.byPictureNumber && settings_.refresh.period != 0)
         periodPosition_ = (periodPosition_ + 1) % settings_.refresh.period;
     ++pictures_;
     ++fields_;

@@ -61,7 +61,7 @@ struct H264Picture {
     bool startsRefresh = false;   ///< an IDR picture, or the first one of an intra refresh
     bool isRequestedIdr = false;  ///< an IDR picture that the application has asked for
     int32_t longTermIndex = -1;   ///< under which the picture is kept; -1: it isn't
-    uint32_t longTermMask = 0;    ///< the bit of the long-term reference that it refers to
+    uint32_t usedLongTerm = 0;    ///< the bit of the long-term reference that it refers to
     RefreshSchedule::Columns refresh{};
     /// If players can join the stream here: recovery_frame_cnt, after which pictures are complete.
     std::optional<uint32_t> recoveryFrameCount{};
@@ -77,7 +77,7 @@ public:
     static uint32_t PlacesFor(const H264ReferenceSettings& settings);
 
     /// How many bits frame_num needs, so that the frames that decoders keep have different numbers.
-    static uint32_t NumberBitsFor(const H264ReferenceSettings& settings);
+    static uint32_t FrameNumberBits(const H264ReferenceSettings& settings);
 
     /// Frames of the kind `OtherPredicted` can't become long-term references: `Next` refuses them. This
     /// remembers the long-term index for the next frame instead. To be called before `Next`.

@@ -48,8 +48,8 @@ void HevcReferences::ReleaseLongTerm(uint32_t keptMask) {
 /// The `PictureKind` for a `Request::Type`. Random access points are intra pictures, whatever this returns.
 uint32_t HevcReferences::KindFor(uint32_t request) const {
     if (request == Request::kIntra) return PictureKind::Intra;
-    const bool isOther = request == Request::kOtherPredicted && !settings_.isInterface106;
-    return isOther ? PictureKind::OtherPredicted : PictureKind::Predicted;
+    const bool isOtherPredicted = request == Request::kOtherPredicted && !settings_.isInterface106;
+    return isOtherPredicted ? PictureKind::OtherPredicted : PictureKind::Predicted;
 }
 
 /// Remembers the long-term index for the next picture if this one can't have it because of its kind.

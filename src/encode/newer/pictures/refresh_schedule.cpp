@@ -12,7 +12,7 @@ bool RefreshSchedule::BeginPicture(uint32_t number) {
         wasRequested_ = true;
         return true;
     }
-    if (settings_.byNumber) {
+    if (settings_.byPictureNumber) {
         if (number - lastNumber_ < settings_.numberPeriod) return false;
         // Players have to be able to join the stream in each period, so begin a new cycle of intra refresh,
         // but not before the current one is complete. With `kAlways`, cycles follow each other anyway.
@@ -28,7 +28,7 @@ bool RefreshSchedule::BeginPicture(uint32_t number) {
 /// Pictures in a cycle of intra refresh: `intraRefreshLength`, or fewer if the period is shorter.
 uint32_t RefreshSchedule::CycleLength() const {
     // If periods count the application's numbers, `period` has no meaning, even if it is set.
-    if (settings_.byNumber || settings_.period == 0) return settings_.intraRefreshLength;
+    if (settings_.byPictureNumber || settings_.period == 0) return settings_.intraRefreshLength;
     return std::clamp(settings_.period / settings_.layerStep, 1u, settings_.intraRefreshLength);
 }
 
@@ -42,7 +42,8 @@ bool RefreshSchedule::IsInCycle() const {
 std::optional<uint32_t> RefreshSchedule::BeginningIntraRefresh() const {
     const uint32_t length = CycleLength();
     const uint32_t lastPicture = sinceRefresh_ + (length - 1) * settings_.layerStep;
-    const bool isCutShort = !settings_.byNumber && settings_.period != 0 && lastPicture >= settings_.period;
+    const bool isCutShort =
+        !settings_.byPictureNumber && settings_.period != 0 && lastPicture >= settings_.period;
     const bool isStart = IsInCycle() && cyclePosition_ % length == 0;
     return isStart && !isCutShort ? std::optional(length) : std::nullopt;
 }
@@ -50,7 +51,7 @@ std::optional<uint32_t> RefreshSchedule::BeginningIntraRefresh() const {
 /// Which columns of this picture the engine intra-codes for the current cycle.
 RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) const {
     constexpr uint32_t kOff = 0, kColumns = 2;  // the engine's modes
-    const uint32_t overlap = settings_.overlaps ? 1 : 0;
+    const uint32_t overlap = settings_.refreshesNextColumn ? 1 : 0;
     // Without a refresh, the engine also expects the overlap as the number of columns; why isn't known.
     if (!IsInCycle() || !isInFirstLayer) return {kOff, 0, overlap};
     const uint32_t length = CycleLength();
@@ -63,15 +64,15 @@ RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) const
 
 /// Counts the picture in its period and its cycle, and ends the period if it was the last one.
 void RefreshSchedule::EndPicture(uint32_t number, bool startedRefresh, bool wasIdr, bool wasInFirstLayer) {
-    const uint32_t period = settings_.byNumber ? 0 : settings_.period;
+    const uint32_t period = settings_.byPictureNumber ? 0 : settings_.period;
     // With `kAlways`, each period begins with an IDR picture if cycles are shorter than periods.
     const bool beginsWithIdr = settings_.intraRefreshMode == kAlways && settings_.intraRefreshLength < period;
     if (beginsWithIdr && (sinceRefresh_ + 1) % period == 0) isRequested_ = true;
-    if (startedRefresh && settings_.byNumber) lastNumber_ = number;
+    if (startedRefresh && settings_.byPictureNumber) lastNumber_ = number;
     if (wasIdr) {
         isRequested_ = false;
         sinceRefresh_ = 0;
-        if (HasPeriods()) cyclePosition_ = 0;  // without periods, cycles go on where they were
+        if (IsPeriodic()) cyclePosition_ = 0;  // without periods, cycles go on where they were
     }
     ++sinceRefresh_;
     if (wasInFirstLayer) ++cyclePosition_;

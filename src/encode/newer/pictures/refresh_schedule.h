@@ -16,16 +16,16 @@ public:
     /// Values of `intraRefreshMode`: no intra refresh, one cycle in each period, or one cycle after another.
     enum Mode : uint32_t { kNone = 0, kOncePerPeriod = 1, kAlways = 2 };
     struct Settings {
-        bool byNumber = false;      ///< periods count the application's own picture numbers, not pictures
-        uint32_t period = 0;        ///< pictures between refreshes; 0: only on request
-        uint32_t numberPeriod = 0;  ///< between refreshes, in the application's numbers (`byNumber`)
+        bool byPictureNumber = false;  ///< periods count the application's own picture numbers, not pictures
+        uint32_t period = 0;           ///< pictures between refreshes; 0: only on request
+        uint32_t numberPeriod = 0;  ///< between refreshes, in the application's numbers (`byPictureNumber`)
         uint32_t intraRefreshMode = kNone;  ///< a `Mode`
         /// Pictures of a cycle. Only those of the lowest temporal layer count, to which later pictures refer.
         uint32_t intraRefreshLength = 8;
         uint32_t layerStep = 1;  ///< from one picture of the lowest layer to the next, in pictures
         uint32_t columns = 0;    ///< block columns of a picture
         /// The deblocking filter mixes a column with the next one, which is then refreshed as well.
-        bool overlaps = true;
+        bool refreshesNextColumn = true;
     };
     /// For the engine: mode (0 off, 2 columns), first column, number of columns.
     using Columns = std::array<uint32_t, 3>;
@@ -37,7 +37,7 @@ public:
     /// Has the next picture restart the stream, like the first one.
     void RestartStream() {
         pictures_ = 0;
-        if (!HasPeriods()) cyclePosition_ = 0;  // with periods, `EndPicture` does that after the IDR picture
+        if (!IsPeriodic()) cyclePosition_ = 0;  // with periods, `EndPicture` does that after the IDR picture
     }
     /// Has the next picture be an IDR picture, in whichever temporal layer: a viewer may wait for it.
     void Request() { isRequested_ = true; }
@@ -54,7 +54,7 @@ public:
     void EndPicture(uint32_t number, bool startedRefresh, bool wasIdr, bool wasInFirstLayer);
 
 private:
-    bool HasPeriods() const { return settings_.byNumber || settings_.period != 0; }
+    bool IsPeriodic() const { return settings_.byPictureNumber || settings_.period != 0; }
     uint32_t CycleLength() const;
     bool IsInCycle() const;
 

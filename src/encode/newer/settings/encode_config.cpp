@@ -50,7 +50,7 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     readsOtherFormats = chip.Has(ChipTrait::ReadsOtherFormats);
     rateMethod4 = chip.Has(ChipTrait::RateMethod4);
     adaptiveQpMode2 = chip.Has(ChipTrait::AdaptiveQpMode2);
-    keepsStreams = chip.Has(ChipTrait::KeepsStreams);
+    buffersCodedPictures = chip.Has(ChipTrait::BuffersCodedPictures);
 
     // Settings override what the chip says. "Zam", "Zam2" and "Zam3" are generations B, C and D.
     OverrideBy(settings, Setting::KelEnableHevc, hevcEnabled);
@@ -59,7 +59,7 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     OverrideBy(settings, Setting::KelEnableZam, generationB);
     OverrideBy(settings, Setting::KelEnableZam2, generationC);
     OverrideBy(settings, Setting::KelEnableZam3, generationD);
-    OverrideBy(settings, Setting::KelHevcNumWorstCaseOutputs, worstCaseOutputs);
+    OverrideBy(settings, Setting::KelHevcNumWorstCaseOutputs, outputBufferPictures);
     logDumpEnabled = settings.IsOn(Setting::KelEnableLogDump);
     OverrideBy(settings, Setting::KelHevcFeedbackRingSize, feedbackRingSize);
     OverrideBy(settings, Setting::KelEnableAsw, canAnalyze);
@@ -75,14 +75,14 @@ std::optional<EngineKind> EncodeConfig::EngineOf(uint32_t instance) const {
     const EngineKind first = !HasEngine()          ? EngineKind::EncodingDecode
                              : encodeInstance != 0 ? EngineKind::OtherNewEncode
                                                    : EngineKind::NewEncode;
-    return EngineBehind(first, instance);
+    return EngineAfter(first, instance);
 }
 
-/// Returns `pictureBytes`, rounded up, or less if `worstCaseOutputs` such pictures wouldn't fit into the
+/// Returns `pictureBytes`, rounded up, or less if `outputBufferPictures` such pictures wouldn't fit into the
 /// largest output buffer.
 uint32_t EncodeConfig::MaxPictureBytes(uint64_t pictureBytes) const {
     constexpr uint64_t kLargestBuffer = 0x4000000, kStep = 256;  // pictures take a multiple of `kStep` bytes
-    const uint64_t share = kLargestBuffer / std::max(worstCaseOutputs, 1u) / kStep * kStep;
+    const uint64_t share = kLargestBuffer / std::max(outputBufferPictures, 1u) / kStep * kStep;
     return static_cast<uint32_t>(std::min(share, AlignUp(pictureBytes, kStep)));
 }
 
@@ -91,7 +91,7 @@ Hevc106Config::Hevc106Config(GpuDevice& device) {
     // The setting alone decides, also where the GPU doesn't report such an encoder.
     isEnabled = settings.IsOn(Setting::HevcEncEnable);
     tellsSwizzleMode = VariantOf(device) >= GpuVariant::Gpu141a;  // older GPUs have no swizzle modes
-    OverrideBy(settings, Setting::HevcEncWorstCaseNumOutputs, worstCaseOutputs);
+    OverrideBy(settings, Setting::HevcEncWorstCaseNumOutputs, outputBufferPictures);
     dumpsLog = settings.IsOn(Setting::HevcEncEnableLogDump);
     fixesChroma = settings.IsOn(Setting::HevcEncEnableChromaBugWA);
 }

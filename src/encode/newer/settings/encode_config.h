@@ -32,11 +32,11 @@ struct EncodeConfig : ForAnyThread {
     bool generationC = false;
     bool generationD = false;
 
-    uint32_t worstCaseOutputs = 3;   ///< how many of the largest coded pictures fit into the output buffer
-    uint32_t feedbackRingSize = 16;  ///< how many reports fit into their ring
-    bool logDumpEnabled = false;     ///< the engine's statistics are written into a file
-    bool tellsSwizzleMode = false;   ///< the decode engine gets each input picture's swizzle mode
-    uint32_t blocksPerSecond = 0;    ///< throughput with HEVC, in blocks of 64 x 64 samples
+    uint32_t outputBufferPictures = 3;  ///< how many of the largest coded pictures fit into the output buffer
+    uint32_t feedbackRingSize = 16;     ///< how many reports fit into their ring
+    bool logDumpEnabled = false;        ///< the engine's statistics are written into a file
+    bool tellsSwizzleMode = false;      ///< the decode engine gets each input picture's swizzle mode
+    uint32_t blocksPerSecond = 0;       ///< throughput with HEVC, in blocks of 64 x 64 samples
 
     bool canPreEncode = false;  ///< the engine can encode a smaller copy of each picture first
     bool preEncodesUhd = true;  ///< the last of three engines can also do so with 3840 x 2160 and more
@@ -49,7 +49,7 @@ struct EncodeConfig : ForAnyThread {
     bool readsOtherFormats = false;   ///< the engine reads formats that the stream doesn't have, such as RGB
     bool rateMethod4 = false;         ///< the property `kRateControlMethod` may be 4
     bool adaptiveQpMode2 = false;     ///< the property `kAdaptiveQp` may be 2
-    bool keepsStreams = false;        ///< the last of three engines needs memory for two coded pictures
+    bool buffersCodedPictures = false;  ///< the last of three engines needs memory for two coded pictures
 };
 
 /// Settings for the decode engine's own HEVC encoder: `EncoderInterface::DecodeEngineHevc`, number 106.
@@ -57,10 +57,10 @@ struct Hevc106Config : ForAnyThread {
     explicit Hevc106Config(GpuDevice& device);
 
     bool isEnabled = false;
-    bool tellsSwizzleMode = false;  ///< the engine gets each input picture's swizzle mode
-    uint32_t worstCaseOutputs = 8;  ///< how many of the largest coded pictures fit into the output buffer
-    bool dumpsLog = false;          ///< the engine's statistics are written into a file
-    bool fixesChroma = false;       ///< the engine works around a fault with chroma
+    bool tellsSwizzleMode = false;      ///< the engine gets each input picture's swizzle mode
+    uint32_t outputBufferPictures = 8;  ///< how many of the largest coded pictures fit into the output buffer
+    bool dumpsLog = false;              ///< the engine's statistics are written into a file
+    bool fixesChroma = false;           ///< the engine works around a fault with chroma
 };
 
 }  // namespace mmd

@@ -46,7 +46,7 @@ void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) co
     session_.WriteIfDue(ConfigPart::RateControl, [&](const PropertyReader& read) {
         WriteMethod(packets, read);
         if (!isInterface106) WriteOptions(packets, read);
-        session_.Sent().OnSent(ConfigPart::AllLayers);
+        session_.Sent().MarkSent(ConfigPart::AllLayers);
         for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
             WriteLayerRate(packets, each);
             ReadLayerQp(each, isIntra);  // the QP is due again once one of the properties read here changes

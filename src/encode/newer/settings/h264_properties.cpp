@@ -134,8 +134,8 @@ constexpr PropertyRule kH264Rules[] = {
 
 }  // namespace
 
-SessionProperties::Description H264Property::Describe(const EncodeConfig& config, bool isLastInstance) {
-    const bool limitsPreEncoding = isLastInstance && !config.preEncodesUhd;
+SessionProperties::Description H264Property::Describe(const EncodeConfig& config, bool usesLastEngine) {
+    const bool limitsPreEncoding = usesLastEngine && !config.preEncodesUhd;
     const size_t rules = limitsPreEncoding ? std::size(kH264Rules) : std::size(kH264Rules) - 1;
     return {.properties = kH264Properties,
             .rules = std::span(kH264Rules).first(rules),

@@ -130,7 +130,7 @@ ClientStatus SessionProperties::Set(uint32_t id, const PropertyValue& value) {
         slot = old;
         return ClientStatus::InvalidArgument;
     }
-    sent_.OnChange(slot.readers);  // so that these parts of the configuration are sent again
+    sent_.MarkDue(slot.readers);  // so that these parts of the configuration are sent again
     return ClientStatus::Ok;
 }
 

@@ -191,7 +191,7 @@ private:
 template <std::invocable<const PropertyReader&> Write>
 void SessionProperties::WriteIfDue(uint32_t part, Write write) {
     if ((sent_.Due() & part) == 0) return;
-    sent_.OnSent(part);
+    sent_.MarkSent(part);
     write(PropertyReader(*this, part));
 }
 

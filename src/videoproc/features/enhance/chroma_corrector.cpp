@@ -9,8 +9,8 @@ namespace mmd {
 
 bool ChromaCorrectorStage::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
-    level_ = features.Tuned("ChromaCorrectorLevel",
-                            static_cast<uint32_t>(features.Strengths().chromaCorrection / 10));
+    level_ = features.TweakOr("ChromaCorrectorLevel",
+                              static_cast<uint32_t>(features.Strengths().chromaCorrection / 10));
     return request.choice.correctsChroma && level_ != 0 && features.HasShaders({Shader::CorrectChroma});
 }
 

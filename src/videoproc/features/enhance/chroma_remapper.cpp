@@ -16,29 +16,30 @@
 namespace mmd {
 namespace {
 
-/// Reads how the user wants colours: `Tuned` returns its second argument unless a developer's tool has set
-/// another value. `LevelOf` converts sliders to 0 to 1.
+/// Reads how the user wants colours: `TweakOr` returns its second argument unless a developer's tool has set
+/// another value. `ToFraction` converts sliders to 0 to 1.
 ChromaChange ReadChange(const FeatureSettings& settings) {
-    const float vivid = LevelOf(settings.Strengths().colorVibrance);
-    const float skin = LevelOf(settings.Strengths().fleshtone);
-    const auto tuned = [&](std::string_view name, float usual) { return settings.Tuned(name, usual); };
+    const float vivid = ToFraction(settings.Strengths().colorVibrance);
+    const float skin = ToFraction(settings.Strengths().fleshtone);
+    const auto tweakOr = [&](std::string_view name, float usual) { return settings.TweakOr(name, usual); };
     const bool isSkinWanted = settings.IsOn(VqFeature::FleshtoneEnhance);
     constexpr ChromaChange::Pull kUsual{};
-    return {.isVivid = settings.IsOn(VqFeature::ColorVibrance),
-            .vividness = {.red = tuned("VividRed", vivid),
-                          .green = tuned("VividGreen", vivid),
-                          .blue = tuned("VividBlue", vivid),
-                          .yellow = tuned("VividYellow", vivid),
-                          .inner = tuned("VividInner", ChromaChange::Vividness{}.inner),
-                          .outer = tuned("VividOuter", vivid)},
-            .pullsHues = tuned("SkinPull", isSkinWanted ? 1.0f : 0.0f) > 0.1f,  // a switch
-            .pull = {.centre = {tuned("SkinU", kUsual.centre[0]), tuned("SkinV", kUsual.centre[1])},
-                     .width = tuned("SkinWidth", kUsual.width),
-                     .strength = tuned("SkinStrength", skin),
-                     .distance = tuned("SkinDistance", kUsual.distance),
-                     .sharpness = tuned("SkinSharpness", kUsual.sharpness),
-                     .snap = tuned("SkinSnap", kUsual.snap),
-                     .hues = {tuned("SkinHueAbove", kUsual.hues[0]), tuned("SkinHueBelow", kUsual.hues[1])}}};
+    return {
+        .isVivid = settings.IsOn(VqFeature::ColorVibrance),
+        .vividness = {.red = tweakOr("VividRed", vivid),
+                      .green = tweakOr("VividGreen", vivid),
+                      .blue = tweakOr("VividBlue", vivid),
+                      .yellow = tweakOr("VividYellow", vivid),
+                      .inner = tweakOr("VividInner", ChromaChange::Vividness{}.inner),
+                      .outer = tweakOr("VividOuter", vivid)},
+        .pullsHues = tweakOr("SkinPull", isSkinWanted ? 1.0f : 0.0f) > 0.1f,  // a switch
+        .pull = {.centre = {tweakOr("SkinU", kUsual.centre[0]), tweakOr("SkinV", kUsual.centre[1])},
+                 .width = tweakOr("SkinWidth", kUsual.width),
+                 .strength = tweakOr("SkinStrength", skin),
+                 .distance = tweakOr("SkinDistance", kUsual.distance),
+                 .sharpness = tweakOr("SkinSharpness", kUsual.sharpness),
+                 .snap = tweakOr("SkinSnap", kUsual.snap),
+                 .hues = {tweakOr("SkinHueAbove", kUsual.hues[0]), tweakOr("SkinHueBelow", kUsual.hues[1])}}};
 }
 
 /// Copies the table, two bytes an entry, into a surface, whose rows may be longer.
@@ -96,9 +97,9 @@ bool ChromaRemapper::Prepare(const EnhancementRequest& request) {
     if (!hasProgram(program)) return false;
     Use({program,
          change,
-         {settings.Tuned("BlueWhitesFrom", 0.5859375f), settings.Tuned("BlueWhitesTo", 0.75f),
-          settings.Tuned("BlueWhitesDistance", 0.2f), settings.Tuned("BlueWhitesBlue", 0.6f),
-          settings.Tuned("BlueWhitesRed", 0.7f)}});
+         {settings.TweakOr("BlueWhitesFrom", 0.5859375f), settings.TweakOr("BlueWhitesTo", 0.75f),
+          settings.TweakOr("BlueWhitesDistance", 0.2f), settings.TweakOr("BlueWhitesBlue", 0.6f),
+          settings.TweakOr("BlueWhitesRed", 0.7f)}});
     return true;
 }
 

@@ -93,29 +93,29 @@ bool ColorEnhancer::Prepare(const EnhancementRequest& request) {
     isRepeated_ = request.isRepeated;
     wanted_ = {};
     const auto isOn = [&](const char* name, VqFeature feature) {
-        return features.Tuned(name, features.IsOn(feature));  // unless a developer's tool decides
+        return features.TweakOr(name, features.IsOn(feature));  // unless a developer's tool decides
     };
     if (!request.choice.enhancesColor ||
         !features.HasShaders({Shader::ChangeColors, Shader::MakeSectorTables}))
         return false;
     const FeatureStrengths& strengths = features.Strengths();
-    wanted_ = {.learnsOnCpu = !features.Tuned("ColorStatisticsOnGpu", true),
+    wanted_ = {.learnsOnCpu = !features.TweakOr("ColorStatisticsOnGpu", true),
                .stretchesWhite = isOn("BlueStretch", VqFeature::BlueStretch)};
     if (isOn("ColorStretch", VqFeature::ColorStretch)) {
         std::array<SectorAdjustment, programs::kColorSectors> adjustments;
         for (size_t i = 0; i < adjustments.size(); ++i) {
             const auto& [angle, percent] = strengths.colorStretch[i];
-            adjustments[i] = {angle, features.Tuned("ColorStretchGain", percent / 100)};
+            adjustments[i] = {angle, features.TweakOr("ColorStretchGain", percent / 100)};
         }
         wanted_.sectors = MakeOwnSectors(adjustments);
     } else if (isOn("ColorVibrance", VqFeature::ColorVibrance)) {
-        const float level = features.Tuned("ColorVibranceLevel", LevelOf(strengths.colorVibrance));
+        const float level = features.TweakOr("ColorVibranceLevel", ToFraction(strengths.colorVibrance));
         wanted_.sectors = MakeUniformSectors(1 + 0.25f * level);
     }
     if (isOn("Fleshtone", VqFeature::FleshtoneEnhance) &&
         features.HasShaders(
             {Shader::CountColors, Shader::PackColorCounts, Shader::LearnSkin, Shader::FindSkinColors}))
-        wanted_.skin = LevelOf(strengths.fleshtone);
+        wanted_.skin = ToFraction(strengths.fleshtone);
     return wanted_.IsOn();
 }
 
@@ -138,13 +138,13 @@ Status ColorEnhancer::MakeSurfaces(bool isProtected) {
 Status ColorEnhancer::UpdateTables(const ColorSectors& sectors) {
     if (last_ && AreEqual(*last_, sectors)) return Status::Ok;
     last_.reset();                         // a failure below leaves no valid tables
-    const SequenceWatch watch;             // notices commands that the host refuses or has no space for
+    const CommandLossWatch watch;          // notices commands that the host refuses or has no space for
     const ArrivalWatch arrivals(device_);  // notices commands that the host drops silently
     Status status = WriteBytes(*sectors_, std::as_bytes(std::span(&sectors, 1)));
     if (status == Status::Ok)
         status = MakeSectorTables(*colors_->MainPlane(), *weights_->MainPlane(), *sectors_->MainPlane());
-    device_.MainWriter()->SubmitAndTime();
-    status = watch.Judge(status);  // a failure if there were such commands
+    device_.MainWriter()->SubmitCommitted();
+    status = watch.FailIfLost(status);  // a failure if there were such commands
     // If the host has dropped the commands, the next picture makes the tables again.
     if (status == Status::Ok && arrivals.HasAllArrived()) last_ = sectors;
     return status;

@@ -133,17 +133,17 @@ DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDe
     const bool hasPrograms = UsesKernels(device)
                                  ? settings.HasKernels({KernelName::DenoiseField, KernelName::DenoiseFrame})
                                  : settings.HasShaders({Shader::DenoiseWithHistory, Shader::Denoise});
-    const bool isOn =
-        settings.Tuned("Denoise", settings.IsOn(VqFeature::Denoise, DenoiseModes::kPlain)) &&
-        !settings.Tuned("DenoiseBypass", settings.IsOn(VqFeature::Denoise, DenoiseModes::kAlongMotion));
-    const float tuned = settings.Tuned("DenoiseLevel", -1.0f);  // unless a developer's tool sets it
+    const bool isOn = settings.TweakOr("Denoise", settings.IsOn(VqFeature::Denoise, DenoiseModes::kPlain)) &&
+                      !settings.TweakOr("DenoiseBypass",
+                                        settings.IsOn(VqFeature::Denoise, DenoiseModes::kMotionCompensated));
+    const float tuned = settings.TweakOr("DenoiseLevel", -1.0f);  // unless a developer's tool sets it
     const bool measures =
-        settings.Tuned("NoiseEstimator", settings.AdaptsItself(FeatureSettings::Adaptive::Denoise));
+        settings.TweakOr("NoiseEstimator", settings.AdaptsItself(FeatureSettings::Adaptive::Denoise));
     return {
         .isOn = isOn && hasPrograms,
         .measures = isOn && measures && tuned < 0 &&
                     settings.HasShaders({Shader::CompareFrames, Shader::SumNoise, Shader::FindNoiseLevel}),
-        .level = tuned >= 0 ? tuned : LevelOf(settings.Strengths().denoise)};
+        .level = tuned >= 0 ? tuned : ToFraction(settings.Strengths().denoise)};
 }
 
 void Denoiser::Restart() {

@@ -61,28 +61,29 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
     // Levels of 0.1 and 1 have the low and the high values; others lie on the line through both.
     const float part = (level - 1) / (1 - kLowest);
     const auto between = [&](float low, float high) { return high + part * (high - low); };
-    const float lowGain = settings.Tuned("DetailGainLow", 3.0f) * (level < kHalved ? 0.5f : 1);
-    const float highOvershoot = settings.Tuned("OvershootHigh", 0.95f);  // unless a developer's tool sets it
-    DetailLimits limits{.zeroCrossing = between(settings.Tuned("ZeroCrossingLow", 10.0f / 255),
-                                                settings.Tuned("ZeroCrossingHigh", 25.0f / 255)),
-                        .edgeStrength = between(settings.Tuned("EdgeStrengthLow", 40.0f / 255),
-                                                settings.Tuned("EdgeStrengthHigh", 1.0f / 3)),
+    const float lowGain = settings.TweakOr("DetailGainLow", 3.0f) * (level < kHalved ? 0.5f : 1);
+    const float highOvershoot =
+        settings.TweakOr("OvershootHigh", 0.95f);  // unless a developer's tool sets it
+    DetailLimits limits{.zeroCrossing = between(settings.TweakOr("ZeroCrossingLow", 10.0f / 255),
+                                                settings.TweakOr("ZeroCrossingHigh", 25.0f / 255)),
+                        .edgeStrength = between(settings.TweakOr("EdgeStrengthLow", 40.0f / 255),
+                                                settings.TweakOr("EdgeStrengthHigh", 1.0f / 3)),
                         // The lowest levels have half of the highest value. With less above them, 20 on the
                         // slider would sharpen less than 10.
-                        .overshoot = std::max(between(settings.Tuned("OvershootLow", 0.1f), highOvershoot),
+                        .overshoot = std::max(between(settings.TweakOr("OvershootLow", 0.1f), highOvershoot),
                                               highOvershoot / 2),
-                        .gain = between(lowGain, settings.Tuned("DetailGainHigh", 6.0f))};
+                        .gain = between(lowGain, settings.TweakOr("DetailGainHigh", 6.0f))};
 
     // Features that remove noise and artefacts also blur, so detail gets more gain with them.
-    if (settings.IsOn(Denoise, DenoiseModes::kPlain | DenoiseModes::kAlongMotion))
-        limits.gain *= settings.Tuned("GainWithDenoise", 1.1f);
+    if (settings.IsOn(Denoise, DenoiseModes::kPlain | DenoiseModes::kMotionCompensated))
+        limits.gain *= settings.TweakOr("GainWithDenoise", 1.1f);
     if (settings.IsOn(MosquitoNR, ArtefactModes::kByContent))
-        limits.gain *= settings.Tuned("GainWithMosquitoNoise", 1.05f);
-    if (settings.IsOn(DeBlock)) limits.gain *= settings.Tuned("GainWithDeblocking", 1.05f);
+        limits.gain *= settings.TweakOr("GainWithMosquitoNoise", 1.05f);
+    if (settings.IsOn(DeBlock)) limits.gain *= settings.TweakOr("GainWithDeblocking", 1.05f);
     if (settings.IsOn(FalseContour, ArtefactModes::kByContent))
-        limits.gain *= settings.Tuned("GainWithFalseContours", 1.05f);
+        limits.gain *= settings.TweakOr("GainWithFalseContours", 1.05f);
     if (settings.Modes(DynamicContrast) != 0)
-        limits.overshoot *= settings.Tuned("OvershootWithContrast", 0.75f);
+        limits.overshoot *= settings.TweakOr("OvershootWithContrast", 0.75f);
 
     // Enlarged pictures get less, as their details are larger.
     constexpr float kLargestRatio = 6;
@@ -98,13 +99,13 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
     constexpr double kStandard = 768 * 576, kHigh = 1920 * 1088, kHighest = 4096 * 4096;
     const double source = AreaOf(from), target = AreaOf(to);
     if (source >= 1 && source <= kStandard) {
-        limits.gain *= settings.Tuned("GainOfSmallPictures", 0.65f);
+        limits.gain *= settings.TweakOr("GainOfSmallPictures", 0.65f);
         if (target > kHigh && target <= kHighest)
-            limits.edgeStrength *= settings.Tuned("EdgesOfEnlargedPictures", 0.55f);
+            limits.edgeStrength *= settings.TweakOr("EdgesOfEnlargedPictures", 0.55f);
     }
-    return {settings.Tuned("ZeroCrossing", limits.zeroCrossing),
-            settings.Tuned("EdgeStrength", limits.edgeStrength),
-            settings.Tuned("Overshoot", limits.overshoot), settings.Tuned("DetailGain", limits.gain)};
+    return {settings.TweakOr("ZeroCrossing", limits.zeroCrossing),
+            settings.TweakOr("EdgeStrength", limits.edgeStrength),
+            settings.TweakOr("Overshoot", limits.overshoot), settings.TweakOr("DetailGain", limits.gain)};
 }
 
 /// Samples a Laplacian of Gaussian. The mean is subtracted, so that even areas give 0.
@@ -131,9 +132,10 @@ LaplacianFilter BuildLaplacianFilter(float sigma) {
 }
 
 Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps,
-                  const LaplacianFilter* filter, bool isSmall) {
+                  const LaplacianFilter* filter, bool isSmallPicture) {
     // The kernels that apply a filter read luma as integers, and run in larger groups.
-    const KernelName further = isSmall ? KernelName::FindDetailFurtherSmall : KernelName::FindDetailFurther;
+    const KernelName further =
+        isSmallPicture ? KernelName::FindDetailFurtherSmall : KernelName::FindDetailFurther;
     KernelLaunch launch(device, filter ? further : KernelName::FindDetail);
     SetPictures(launch, luma, maps,
                 filter ? compute::ChannelType::UnsignedInt8 : compute::ChannelType::UnormInt8);
@@ -157,15 +159,15 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
                               KernelName::FindDetailFurtherSmall}))
         return false;
     const PicturePlace shown = request.blit.ShownPlace();
-    const float level = LevelOf(settings.Strengths().detail);
+    const float level = ToFraction(settings.Strengths().detail);
     Use({.limits = FindDetailLimits(level, settings, shown.destination, shown.source),
-         .looksFurther = settings.Tuned("DetailLooksFurther", (modes & DetailModes::kFurther) != 0),
-         .isSmall = settings.Tuned("DetailOfSmallPictures", false),
-         .sigma = settings.Tuned("DetailSigma", DetailSettings{}.sigma),
-         .showsLimits = settings.Tuned("ShowDetailLimits", false)});
+         .hasWideFilter = settings.TweakOr("DetailLooksFurther", (modes & DetailModes::kByWideKernels) != 0),
+         .isSmallPicture = settings.TweakOr("DetailOfSmallPictures", false),
+         .sigma = settings.TweakOr("DetailSigma", DetailSettings{}.sigma),
+         .showsLimits = settings.TweakOr("ShowDetailLimits", false)});
     // Logs kernels that aren't among the modes, which only a developer's tool can choose.
-    if (!settings_.looksFurther && (modes & DetailModes::kByKernels) == 0)
-        TracePoint(TraceCategory::VideoProcessing);
+    if (!settings_.hasWideFilter && (modes & DetailModes::kByKernels) == 0)
+        TraceFailure(TraceCategory::VideoProcessing);
     return true;
 }
 
@@ -190,15 +192,16 @@ Status DetailEnhancer::Run(const EnhancementStep& step) {
         if (status != Status::Ok) return status;
     }
     const DetailMaps maps{*maps_[0]->MainPlane(), *maps_[1]->MainPlane(), *maps_[2]->MainPlane()};
-    status = FindDetail(device_, luma, maps, settings_.looksFurther ? &filter_ : nullptr, settings_.isSmall);
+    status = FindDetail(device_, luma, maps, settings_.hasWideFilter ? &filter_ : nullptr,
+                        settings_.isSmallPicture);
     if (status != Status::Ok) return status;
     status = AddDetail(device_, target, luma, maps, settings_.limits);
     if (status == Status::Ok) status = ExtendPicture(target, target.width, rows);
     if (settings_.showsLimits) ShowLimits(step.to);
     if (ShowsDebugText(device_)) {
-        const char* const title = !settings_.looksFurther ? "Detail Enhancement Ver2 Simple"
-                                  : settings_.isSmall     ? "Detail Enhancement Ver2 Advanced SD"
-                                                          : "Detail Enhancement Ver2 Advanced";
+        const char* const title = !settings_.hasWideFilter   ? "Detail Enhancement Ver2 Simple"
+                                  : settings_.isSmallPicture ? "Detail Enhancement Ver2 Advanced SD"
+                                                             : "Detail Enhancement Ver2 Advanced";
         DrawDebugText(step.to, title, {10, 10, /*foreground=*/0xFA8072, /*background=*/0xB0E0E6});
     }
     return status;

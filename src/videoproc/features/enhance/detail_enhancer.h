@@ -15,10 +15,10 @@ struct DetailLimits {
 };
 struct DetailSettings {
     DetailLimits limits{};
-    bool looksFurther = false;  ///< the filter covers 11 by 11 pixels instead of 3 by 3
-    bool isSmall = false;       ///< with `looksFurther`: runs the kernel's variant for small pictures
-    float sigma = 0.35f;        ///< with `looksFurther`: of the Gaussian, in pixels
-    bool showsLimits = false;   ///< writes the limits into the picture, for developers
+    bool hasWideFilter = false;   ///< the filter covers 11 by 11 pixels instead of 3 by 3
+    bool isSmallPicture = false;  ///< with `hasWideFilter`: runs the kernel's variant for small pictures
+    float sigma = 0.35f;          ///< with `hasWideFilter`: of the Gaussian, in pixels
+    bool showsLimits = false;     ///< writes the limits into the picture, for developers
 };
 /// Returns the limits for a picture that is scaled from `from` to `to`. `level` is 0 to 1.
 DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, const SurfaceRect& to,
@@ -35,9 +35,9 @@ struct DetailMaps {
     const HwSurface& most;         ///< the brightest of the 3 by 3 pixels
     const HwSurface& least;        ///< the darkest of them
 };
-/// Measures `luma`. With a `filter`, `differences` are what that gives. `isSmall` is as in `DetailSettings`.
+/// Measures `luma`. With a `filter`, `differences` are what that gives. `isSmallPicture` chooses a variant.
 Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps,
-                  const LaplacianFilter* filter = nullptr, bool isSmall = false);
+                  const LaplacianFilter* filter = nullptr, bool isSmallPicture = false);
 /// Writes the sharpened `luma` into `target`.
 Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
                  const DetailLimits& limits);

@@ -138,19 +138,19 @@ namespace {
 
 /// Lets a developer's tool replace single weights.
 ArtefactWeights TuneWeights(const FeatureSettings& settings, const ArtefactWeights& usual) {
-    const auto tuned = [&](const char* name, float value) { return settings.Tuned(name, value); };
+    const auto tweakOr = [&](const char* name, float value) { return settings.TweakOr(name, value); };
     // What the user has switched off stays off.
-    const auto part = [&](const char* name, float value) { return value != 0 ? tuned(name, value) : 0; };
-    return {.width = tuned("ArtefactWidth", usual.width),
-            .edge = tuned("ArtefactEdge", usual.edge),
-            .ringing = tuned("ArtefactRinging", usual.ringing),
-            .sharpness = tuned("ArtefactSharpness", usual.sharpness),
-            .smoothing = tuned("ArtefactSmoothing", usual.smoothing),
-            .blockLimit = tuned("ArtefactBlockLimit", usual.blockLimit),
+    const auto part = [&](const char* name, float value) { return value != 0 ? tweakOr(name, value) : 0; };
+    return {.width = tweakOr("ArtefactWidth", usual.width),
+            .edge = tweakOr("ArtefactEdge", usual.edge),
+            .ringing = tweakOr("ArtefactRinging", usual.ringing),
+            .sharpness = tweakOr("ArtefactSharpness", usual.sharpness),
+            .smoothing = tweakOr("ArtefactSmoothing", usual.smoothing),
+            .blockLimit = tweakOr("ArtefactBlockLimit", usual.blockLimit),
             .ringingPart = part("ArtefactRingingPart", usual.ringingPart),
             .blockPart = part("ArtefactBlockPart", usual.blockPart),
-            .ringingOffset = tuned("ArtefactRingingOffset", usual.ringingOffset),
-            .blockOffset = tuned("ArtefactBlockOffset", usual.blockOffset)};
+            .ringingOffset = tweakOr("ArtefactRingingOffset", usual.ringingOffset),
+            .blockOffset = tweakOr("ArtefactBlockOffset", usual.blockOffset)};
 }
 
 }  // namespace
@@ -164,12 +164,13 @@ bool DrawnDetailEnhancer::Prepare(const EnhancementRequest& request) {
                                              Shader::SmoothSmallLuma, Shader::FindSteps, Shader::LimitSteps});
     if (!choice.enhancesDetail || choice.enhancesDetailByKernels) return false;
     std::optional<float> detail;
-    if (hasDetail && settings.Tuned("LegacyDetail", enhances))
-        detail = settings.Tuned("LegacyDetailLevel", LevelOf(settings.Strengths().detail));
-    Use(detail, {.removesRinging = cleans && choice.removesMosquitoNoiseFirst,
-                 .removesBlocks = cleans && choice.removesBlocksFirst,
-                 .ringing = settings.Tuned("MosquitoNoiseLevel", LevelOf(settings.Strengths().mosquitoNoise)),
-                 .blocks = LevelOf(settings.Strengths().deblocking)});
+    if (hasDetail && settings.TweakOr("LegacyDetail", enhances))
+        detail = settings.TweakOr("LegacyDetailLevel", ToFraction(settings.Strengths().detail));
+    Use(detail,
+        {.removesRinging = cleans && choice.removesMosquitoNoiseFirst,
+         .removesBlocks = cleans && choice.removesBlocksFirst,
+         .ringing = settings.TweakOr("MosquitoNoiseLevel", ToFraction(settings.Strengths().mosquitoNoise)),
+         .blocks = ToFraction(settings.Strengths().deblocking)});
     weights_ = TuneWeights(settings, weights_);
     return detail_ || artefacts_.removesRinging || artefacts_.removesBlocks;
 }

@@ -94,7 +94,7 @@ bool MosquitoNoiseReducer::Prepare(const EnhancementRequest& request) {
                    ? static_cast<uint32_t>(std::clamp(value, 0.0f, 100.0f))
                    : 0;
     };
-    Use(strength(VqFeature::MosquitoNR, 100 * LevelOf(settings.Strengths().mosquitoNoise)),
+    Use(strength(VqFeature::MosquitoNR, 100 * ToFraction(settings.Strengths().mosquitoNoise)),
         strength(VqFeature::FalseContour, settings.Strengths().falseContour));
     return true;
 }

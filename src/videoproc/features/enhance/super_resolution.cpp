@@ -68,19 +68,19 @@ std::array<DetailBand, 3> FindDetailBands(uint32_t level, uint32_t width, float 
 SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uint32_t width,
                                             float enlargement, RgbRange range) {
     const auto level = static_cast<uint32_t>(std::clamp(settings.Strengths().superResolution, 0.0f, 10.0f));
-    SuperResolutionSettings result{.bandCount = std::min(settings.Tuned("DetailBands", 3u), 3u),
+    SuperResolutionSettings result{.bandCount = std::min(settings.TweakOr("DetailBands", 3u), 3u),
                                    .bands = FindDetailBands(level, width, enlargement)};
     for (size_t i = 0; i < result.bands.size(); ++i) {
         const std::string number = std::to_string(i + 1);
         DetailBand& band = result.bands[i];  // a developer's tool may replace its numbers
-        band = {settings.Tuned("BandStrength" + number, band.strength),
-                settings.Tuned("BandFactor" + number, band.factor),
-                settings.Tuned("BandThreshold" + number, band.threshold)};
+        band = {settings.TweakOr("BandStrength" + number, band.strength),
+                settings.TweakOr("BandFactor" + number, band.factor),
+                settings.TweakOr("BandThreshold" + number, band.threshold)};
     }
     if (range == RgbRange::Full) std::tie(result.low, result.high) = std::pair{0.0f, 255.0f};
     if (range == RgbRange::From48To208) std::tie(result.low, result.high) = std::pair{48.0f, 208.0f};
     const uint32_t comparison =  // the demo mode compares by itself
-        settings.Modes(VqFeature::DemoMode) != 0 ? 0 : settings.Tuned("DetailComparison", 0u);
+        settings.Modes(VqFeature::DemoMode) != 0 ? 0 : settings.TweakOr("DetailComparison", 0u);
     if (comparison <= static_cast<uint32_t>(DetailComparison::MiddleTwice))
         result.comparison = static_cast<DetailComparison>(comparison);
     else
@@ -89,7 +89,7 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
 }
 
 bool SuperResolution::IsWanted(const FeatureSettings& settings) {
-    return settings.Tuned("SharpensEnlarged", settings.DetailModes() == DetailModes::kAfterScaling) &&
+    return settings.TweakOr("SharpensEnlarged", settings.DetailModes() == DetailModes::kAfterScaling) &&
            settings.HasShaders(
                {Shader::ApplyBands, Shader::AddFineBand, Shader::AddMiddleBand, Shader::AddCoarseBand});
 }

@@ -22,14 +22,15 @@ uint32_t FindMissedPhase(const RateConversion& last, const RateConversion& now) 
 }  // namespace
 
 /// Returns which converter settings and GPU allow, the newer one if possible; `None` if neither may run.
-/// `Tuned` returns the developer's setting of that name or, if it isn't set, the second argument.
+/// `TweakOr` returns the developer's setting of that name or, if it isn't set, the second argument.
 FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSettings& settings) {
     // Not for stabilised videos, which show earlier pictures instead of new ones.
-    if (settings.Tuned("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;
-    if (settings.Tuned("FrcWithModel", settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kWithModel)) &&
+    if (settings.TweakOr("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;
+    if (settings.TweakOr("FrcWithModel",
+                         settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kGlobalMotion)) &&
         NewerRateConverter::IsAvailable(settings))
         return Method::Newer;
-    return settings.Tuned("FrcPlain", settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kPlain)) &&
+    return settings.TweakOr("FrcPlain", settings.IsOn(VqFeature::FrameRateConv, FrameRateModes::kPlain)) &&
                    OlderRateConverter::IsAvailable(settings)
                ? Method::Older
                : Method::None;
@@ -68,10 +69,10 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const BlitParams& par
     }
     const RateConversion last = std::exchange(lastConversion_, conversion);
     if (restarts) Restart();
-    if (settings.Tuned("FrcCountsPhases", false))
+    if (settings.TweakOr("FrcCountsPhases", false))
         conversion.phase = countedPhase_ = countedPhase_ % CountPhases(RateRatio::FiveForTwo) + 1;
     // The converter's history of motion has a gap where frames aren't converted, so it begins anew.
-    if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
+    if (!conversion.IsWanted() || (conversion.isRepeated && !settings.TweakOr("FrcKeepsRepeated", true)))
         converter_->Reset();
     // If the player has missed a single frame, the converter still runs for it, with this picture, as the
     // motion search is spread over the frames.

@@ -205,8 +205,8 @@ Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurfa
 
 constinit const MotionEstimator::Kernels MotionEstimator::kPlain{
     KernelName::OlderFilterVectors, KernelName::OlderRefineVectors, /*hasModel=*/false},
-    MotionEstimator::kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors,
-                                /*hasModel=*/true};
+    MotionEstimator::kGlobalMotion{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors,
+                                   /*hasModel=*/true};
 
 /// Makes the vector fields of all levels. Each has half as many blocks across and down as the one before.
 Status MotionEstimator::MakeFields(Fields& fields) {

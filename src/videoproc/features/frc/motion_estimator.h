@@ -97,7 +97,7 @@ public:
         KernelName median, refine;  ///< for `FilterVectors` and `RefineVectors`
         bool hasModel;              ///< searches by `SearchWithModel`, else by `SearchWithHistory`
     };
-    static const Kernels kPlain, kWithModel;
+    static const Kernels kPlain, kGlobalMotion;
 
     MotionEstimator(GpuDevice& device, const Kernels& kernels, uint32_t levels)
         : device_(device), kernels_(kernels), levels_(levels) {}

@@ -49,20 +49,20 @@ uint32_t NewerRateConverter::GetHistoryDepth(RateRatio ratio) const {
 /// chose it, so they need `FrcEven` to return to the best one. All other options follow the settings at once.
 void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
     Options options{.quality = options_.quality};
-    if (settings.Tuned("FrcFast", false))
+    if (settings.TweakOr("FrcFast", false))
         options.quality = Quality::Fast;
-    else if (settings.Tuned("FrcEven", false))
+    else if (settings.TweakOr("FrcEven", false))
         options.quality = Quality::Best;
-    else if (settings.Tuned("FrcBlendOnly", false))
+    else if (settings.TweakOr("FrcBlendOnly", false))
         options.quality = Quality::BlendOnly;
     estimator_.SearchAllLevels(options.quality == Quality::Best);
     if (options.quality == Quality::Fast) options.analysisLevel = 2;
-    usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
+    usesSceneChange_ = settings.TweakOr("FrcSceneChange", true);
     const auto strength = static_cast<uint32_t>(settings.Strengths().frameRateConversion * 100);
-    options.fallbackStrength = ToPercent(settings.Tuned("FrcStrength", strength));
-    options.drawsMarks = settings.Tuned("FrcMarks", false);
-    options.isEvenlySpaced = settings.Tuned("FrcEvenPhases", options.quality == Quality::Best);
-    options.findsDifficultBlocks = settings.Tuned("FrcJudgesBlocks", options.quality == Quality::Fast);
+    options.fallbackStrength = ToPercent(settings.TweakOr("FrcStrength", strength));
+    options.drawsMarks = settings.TweakOr("FrcMarks", false);
+    options.isEvenlySpaced = settings.TweakOr("FrcEvenPhases", options.quality == Quality::Best);
+    options.findsDifficultBlocks = settings.TweakOr("FrcJudgesBlocks", options.quality == Quality::Fast);
     options_ = options;
 }
 
@@ -79,7 +79,7 @@ Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
                            {difficult_, static_cast<uint32_t>(AlignUp(blocks, 4)), blocksDown},
                            {accumulator_, 1024},
                            {statistics_, 1024},
-                           {noChange_, 64},
+                           {noSceneChange_, 64},
                            {fallback_, 64}},
                           PictureRequest(input.IsProtected()));
 }

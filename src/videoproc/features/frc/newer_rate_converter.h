@@ -12,7 +12,7 @@ namespace mmd {
 class NewerRateConverter final : public RateConverter {
 public:
     explicit NewerRateConverter(GpuDevice& device)
-        : RateConverter(device, MotionEstimator::kWithModel, /*comparesByKernels=*/true) {}
+        : RateConverter(device, MotionEstimator::kGlobalMotion, /*comparesByKernels=*/true) {}
     static bool IsAvailable(const FeatureSettings& settings);
 
     Status Filter(const FilterRequest& request, VideoSurface*& shown) override;

@@ -63,7 +63,7 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
     // These hold numbers for kernels. Sizes are in bytes; how many of these are used isn't known.
     if (status == Status::Ok)
         status = EnsureSurfaces(
-            device_, {{statistics_, 1024}, {kernelOutput_, 1024}, {accumulator_, 256}, {noChange_, 64}},
+            device_, {{statistics_, 1024}, {kernelOutput_, 1024}, {accumulator_, 256}, {noSceneChange_, 64}},
             WorkspaceRequest(isProtected));
     if (status != Status::Ok) return status;
     if (fallback_ && fallback_->IsProtected() == isProtected) return Status::Ok;
@@ -78,13 +78,13 @@ Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
 void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
     const FeatureSettings& settings = request.settings;
     const uint32_t byDefault = SettingsOf(device_).GetValue(Setting::FRCStrengthDefault);
-    usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
+    usesSceneChange_ = settings.TweakOr("FrcSceneChange", true);
     const uint32_t requested =
         request.rates.strength != 0 ? static_cast<uint32_t>(request.rates.strength * 100) : byDefault;
-    const uint32_t smoothness = ToPercent(settings.Tuned("FrcStrength", requested));
-    fallbackStrength_ = ToPercent(settings.Tuned("FrcFallbackStrength", fallbackStrength_));
+    const uint32_t smoothness = ToPercent(settings.TweakOr("FrcStrength", requested));
+    fallbackStrength_ = ToPercent(settings.TweakOr("FrcFallbackStrength", fallbackStrength_));
     constexpr std::array<uint32_t, 3> kPresets{0, 50, 100};
-    const auto preset = static_cast<int32_t>(settings.Tuned("FrcFallbackPreset", ~0u));  // -1: none
+    const auto preset = static_cast<int32_t>(settings.TweakOr("FrcFallbackPreset", ~0u));  // -1: none
     if (preset >= 0) fallbackStrength_ = kPresets[std::min<size_t>(static_cast<size_t>(preset), 2)];
     if (smoothness == smoothness_) return;
     smoothness_ = smoothness;
@@ -114,7 +114,7 @@ void OlderRateConverter::CheckPhase(const FilterRequest& request) {
 Status OlderRateConverter::Filter(const FilterRequest& request, VideoSurface*& shown) {
     const VideoSurface* const newest = request.history.At(0);
     if (!newest) {
-        TracePoint(TraceCategory::Jobs);
+        TraceFailure(TraceCategory::Jobs);
         return Status::Failed;
     }
     Status status = EnsureResources(*newest);
@@ -276,17 +276,17 @@ Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t olde
                                     .block = kVectorBlock,
                                     .hasHistory = true,
                                     .usesStill = true,
-                                    .drawsMarks = request.settings.Tuned("FrcMarks", false)},
+                                    .drawsMarks = request.settings.TweakOr("FrcMarks", false)},
                                    /*usesHidden=*/false, &request.area);
 }
 
 /// Reads whether motion explained the last pictures, if a developer's setting says so.
 void OlderRateConverter::ReadFallback(const FeatureSettings& settings) {
     uint32_t fallback = 0;
-    if (settings.Tuned("FrcReadsFallback", false)) {
+    if (settings.TweakOr("FrcReadsFallback", false)) {
         const SurfaceLock lock(*fallback_, VideoSurface::kReadOnly);
         if (!ReadRecord(lock.Bytes(), fallback)) {
-            TracePoint(TraceCategory::Jobs);
+            TraceFailure(TraceCategory::Jobs);
             return;
         }
     }
@@ -295,7 +295,7 @@ void OlderRateConverter::ReadFallback(const FeatureSettings& settings) {
 
 /// Writes wrong phases and failed motion searches into the frame, for developers.
 void OlderRateConverter::ShowStates(const FilterRequest& request, VideoSurface*& shown) {
-    const bool areShown = request.settings.Tuned("FrcLabels", false);
+    const bool areShown = request.settings.TweakOr("FrcLabels", false);
     if (areShown && shown != &request.output && BlitSurface(request.output, *shown) == Status::Ok)
         shown = &request.output;
     if (areShown && wrongPhase_.hard != 0)

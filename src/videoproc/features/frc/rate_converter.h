@@ -49,7 +49,7 @@ protected:
     /// How much the scene has changed, up to 1, as a float on the GPU; 0 if developers have disabled this.
     const HwSurface& SceneChange() const {
         const HwSurface* const measured = usesSceneChange_ ? detector_.Result() : nullptr;
-        return measured ? *measured : *noChange_->MainPlane();
+        return measured ? *measured : *noSceneChange_->MainPlane();
     }
 
     GpuDevice& device_;
@@ -59,7 +59,7 @@ protected:
     OwnedSurface stillHistory_;              ///< for how many pictures each pixel has been static
     OwnedSurface statistics_, accumulator_;  ///< what the kernels themselves keep from picture to picture
     OwnedSurface fallback_;  ///< not 0 if motion doesn't explain the pictures, so that they are only blended
-    OwnedSurface noChange_;  ///< zeros, which replace the result of `detector_`
+    OwnedSurface noSceneChange_;  ///< zeros, which replace the result of `detector_`
     bool usesSceneChange_ = true;
 };
 

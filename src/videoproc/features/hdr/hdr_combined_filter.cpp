@@ -380,7 +380,7 @@ void HdrCombinedFilter::UpdateWeights(float ratio) {
         weights_ = ScalerTaps({.response = SelectFourTapResponse(1 / ratio),
                                .taps = kTaps,
                                .phases = kPhases,
-                               .window = FilterWindow::Growing});
+                               .window = FilterWindow::GrowsWithTaps});
         return;
     }
     // In the middle between two pixels, half of each.

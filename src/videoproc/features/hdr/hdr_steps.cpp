@@ -58,7 +58,7 @@ Status HdrToRgbF16Converter::Run(const HdrConversion& conversion, float factor, 
         weights_ = ScalerTaps({.response = SelectScalerResponse(1 / ratio[0], 0),
                                .taps = 4,
                                .phases = 128,
-                               .window = FilterWindow::Growing});
+                               .window = FilterWindow::GrowsWithTaps});
         ratio_ = ratio[0];
     }
     // The PQ values between which the kernel maps tones. It takes eight; what the last four are isn't known.

@@ -51,9 +51,9 @@ BarEdges FindBarEdges(std::span<const uint8_t> marks) {
 void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& settings) {
     const Picture now{static_cast<int32_t>(mean),
                       static_cast<int32_t>(std::sqrt(static_cast<float>(variance)))};
-    const auto meanWeight = static_cast<int32_t>(settings.Tuned("ShakeMeanWeight", 7.0f));
-    const auto deviationWeight = static_cast<int32_t>(settings.Tuned("ShakeDeviationWeight", 15.0f));
-    const bool takesLarger = settings.Tuned("ShakeLargerChange", 1.0f) > 0;
+    const auto meanWeight = static_cast<int32_t>(settings.TweakOr("ShakeMeanWeight", 7.0f));
+    const auto deviationWeight = static_cast<int32_t>(settings.TweakOr("ShakeDeviationWeight", 15.0f));
+    const bool takesLarger = settings.TweakOr("ShakeLargerChange", 1.0f) > 0;
     // A difference of one is noise.
     const auto compare = [&](const Picture& other) {
         const int32_t means = (std::abs(now.mean - other.mean) - 1) * meanWeight;
@@ -62,8 +62,8 @@ void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& s
         return static_cast<uint32_t>(std::clamp(change, 0, static_cast<int32_t>(kMost)));
     };
     level_ = hasStarted_ ? std::min(compare(before_[0]), compare(before_[1])) : kMost;
-    if (mean < static_cast<uint32_t>(settings.Tuned("ShakeDark", 32.0f)) &&
-        variance < static_cast<uint32_t>(settings.Tuned("ShakeFlat", 70.0f)))
+    if (mean < static_cast<uint32_t>(settings.TweakOr("ShakeDark", 32.0f)) &&
+        variance < static_cast<uint32_t>(settings.TweakOr("ShakeFlat", 70.0f)))
         level_ = kMost;
     before_[1] = hasStarted_ ? before_[0] : now;
     before_[0] = now;
@@ -76,10 +76,10 @@ void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& s
 void BarKeeper::SmoothEdges(BlackBars& found, std::array<int32_t, 2> size, const FeatureSettings& settings) {
     constexpr float kLeastActive = 0.7f;
     const uint32_t means =
-        std::clamp(settings.Tuned("BarMeans", uint32_t{kMostAveraged}), 1u, uint32_t{kMostAveraged});
+        std::clamp(settings.TweakOr("BarMeans", uint32_t{kMostAveraged}), 1u, uint32_t{kMostAveraged});
     const uint32_t window =
-        std::clamp(settings.Tuned("BarFrames", uint32_t{kMostWindow}), 1u, uint32_t{kMostWindow});
-    const float speed = settings.Tuned("BarSpeed", 0.01f);
+        std::clamp(settings.TweakOr("BarFrames", uint32_t{kMostWindow}), 1u, uint32_t{kMostWindow});
+    const float speed = settings.TweakOr("BarSpeed", 0.01f);
     const uint32_t averaged = std::min(frames_ + 1, means), windowed = std::min(frames_ + 1, window);
     ActiveArea& area = found.active;
     for (size_t i = 0; i < kEdges.size(); ++i) {
@@ -112,7 +112,7 @@ BlackBars BarKeeper::Add(BlackBars found, uint32_t brightness, std::array<int32_
     constexpr std::array kRatios{1.3333334f, 1.7777778f, 1.85f, 2.3333333f};  // 4:3, 16:9, cinema and 21:9
     constexpr float kLeastMatch = 0.93f;                                      // up to 7 % off
     const ActiveArea whole{0, size[0] - 1, 0, size[1] - 1}, &area = found.active;
-    const bool isBright = brightness > settings.Tuned("BarBrightness", 60u);
+    const bool isBright = brightness > settings.TweakOr("BarBrightness", 60u);
     if (isBright && found.exist) SmoothEdges(found, size, settings);
     if (isBright) {
         const float downToAcross = static_cast<float>(area.bottom - area.top + 1) /
@@ -121,12 +121,12 @@ BlackBars BarKeeper::Add(BlackBars found, uint32_t brightness, std::array<int32_
                           const float match = downToAcross * usual;
                           return match >= kLeastMatch && match <= 1 / kLeastMatch;
                       });
-        confidence_ += ((found.exist ? 1.0f : 0.0f) - confidence_) * settings.Tuned("BarTrust", 0.02f);
+        confidence_ += ((found.exist ? 1.0f : 0.0f) - confidence_) * settings.TweakOr("BarTrust", 0.02f);
     }
     if (!sure_.exist) {
-        sure_.exist = confidence_ >= settings.Tuned("BarEnter", 0.8f);
+        sure_.exist = confidence_ >= settings.TweakOr("BarEnter", 0.8f);
         sure_.active = sure_.exist ? area : whole;
-    } else if (confidence_ < settings.Tuned("BarLeave", 0.5f)) {
+    } else if (confidence_ < settings.TweakOr("BarLeave", 0.5f)) {
         sure_ = {whole, false};
         frames_ = 0;
     } else if (isBright && found.exist) {
@@ -182,7 +182,7 @@ Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& set
     status = MeasureRows(device_, *rows, luma);
     if (status == Status::Ok) status = MeasureColumns(device_, columns, luma, width);
     const auto limit = [&](std::string_view name, float usual) {
-        return static_cast<uint32_t>(settings.Tuned(name, usual));
+        return static_cast<uint32_t>(settings.TweakOr(name, usual));
     };
     const std::array limits{limit("BarDark", 35), limit("BarFlat", 70), limit("BarBlack", 16),
                             limit("BarNoise", 70)};
@@ -192,7 +192,7 @@ Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& set
 
 /// Whether opposite bars are nearly equal. Others are dark parts, as are up to two columns only at the right.
 bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
-    const float percent = settings.Tuned("BarEvenness", 6.0f);
+    const float percent = settings.TweakOr("BarEvenness", 6.0f);
     const auto isEven = [&](int32_t first, int32_t last, int32_t size) {
         return std::abs(size - 1 - last - first) <
                std::abs(static_cast<int32_t>(static_cast<float>(size) * percent / 100));

@@ -289,7 +289,7 @@ CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size
     }
     if (output >= window.end) result.raw = static_cast<float>(position);
     const double all = fit.Weight();
-    for (uint32_t round = 0; round < std::max(settings_.fitRounds, 1u); ++round) {
+    for (uint32_t round = 0; round < std::max(settings_.mostRemoved, 1u); ++round) {
         const std::array curve = fit.Solve(settings_.degree);
         // No farther than the camera itself has been, or the smooth path would overshoot at the end of a pan.
         result.smooth = static_cast<float>(std::clamp(curve[0], least, most));

@@ -127,7 +127,7 @@ bool LogoOverlay::Load() {
     isLoaded_ = status == Status::Ok;
     isMissing_ = status == Status::NotSupported;  // after other failures, the next picture tries again
     if (!isLoaded_) {
-        TracePoint(TraceCategory::Motion);
+        TraceFailure(TraceCategory::Motion);
         logos_ = {};
     }
     return isLoaded_;

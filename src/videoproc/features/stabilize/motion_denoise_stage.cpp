@@ -8,10 +8,10 @@ namespace mmd {
 bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
     features_ = &request.settings;
     settings_ = {};
-    level_ = LevelOf(request.settings.Strengths().denoise);
+    level_ = ToFraction(request.settings.Strengths().denoise);
     measures_ =
-        request.settings.Tuned("NoiseEstimator",
-                               request.settings.AdaptsItself(FeatureSettings::Adaptive::Denoise)) &&
+        request.settings.TweakOr("NoiseEstimator",
+                                 request.settings.AdaptsItself(FeatureSettings::Adaptive::Denoise)) &&
         request.settings.HasShaders({Shader::CompareFrames, Shader::SumNoise, Shader::FindNoiseLevel});
     // At level 0 hardly any noise is removed, which isn't worth a motion search.
     if (request.choice.denoisesOverTime && (level_ > 0 || measures_) &&
@@ -25,20 +25,20 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
 /// The weights for `BlockDenoiser`, by the measured noise or the user's level.
 BlockWeights MotionDenoiseStage::Weights() const {
     const BlockWeights usual = FindBlockWeights(measures_ ? noise_.Level().value_or(level_) : level_);
-    if (!features_->Tuned("DenoiseByWeights", false)) return usual;
-    return {features_->Tuned("DenoiseWeight1", usual[0]), features_->Tuned("DenoiseWeight2", usual[1]),
-            features_->Tuned("DenoiseWeight3", usual[2])};
+    if (!features_->TweakOr("DenoiseByWeights", false)) return usual;
+    return {features_->TweakOr("DenoiseWeight1", usual[0]), features_->TweakOr("DenoiseWeight2", usual[1]),
+            features_->TweakOr("DenoiseWeight3", usual[2])};
 }
 
 /// Measures the noise of the picture, and searches the motion of its blocks.
 void MotionDenoiseStage::MeasureMotion(VideoSurface& picture) {
     // If this fails, the last measurement still holds.
-    if (measures_ && noise_.Measure(*picture.MainPlane()) != Status::Ok) TracePoint(TraceCategory::Motion);
+    if (measures_ && noise_.Measure(*picture.MainPlane()) != Status::Ok) TraceFailure(TraceCategory::Motion);
     if (restarts_) denoiser_.Restart();
     StabilizationFrameRecord record;
     const Status status = search_.Process(picture, *features_, settings_, record, restarts_);
     restarts_ = status != Status::Ok;
-    if (restarts_) TracePoint(TraceCategory::Motion);
+    if (restarts_) TraceFailure(TraceCategory::Motion);
 }
 
 Status MotionDenoiseStage::Run(const EnhancementStep& step) {

@@ -331,7 +331,7 @@ PooledVector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vect
     blocks.reserve(vectors.size());
     for (const programs::BlockVector& found : vectors) {
         std::array costs{found.least, found.next, found.most};
-        if (!std::ranges::is_sorted(costs)) TracePoint(TraceCategory::Motion);
+        if (!std::ranges::is_sorted(costs)) TraceFailure(TraceCategory::Motion);
         if (options.flattensCosts)
             for (int32_t& cost : costs) cost = Flatten(cost);
         const auto x = static_cast<float>(found.middle[0]), y = static_cast<float>(found.middle[1]);

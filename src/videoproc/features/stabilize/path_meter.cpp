@@ -88,9 +88,9 @@ uint32_t PackShade(Shade shade, SurfaceFormat format) {
 
 Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features) {
     constexpr uint32_t kShownModels = 4, kParts = 1, kShared = 2, kHeight = 79;
-    if (!features.Tuned("ShakeMeter", false)) return Status::Ok;
-    const uint32_t models = std::min(features.Tuned("ShakeMeterBars", kShownModels), kShownModels);
-    const uint32_t style = features.Tuned("ShakeMeterStyle", kShared);
+    if (!features.TweakOr("ShakeMeter", false)) return Status::Ok;
+    const uint32_t models = std::min(features.TweakOr("ShakeMeterBars", kShownModels), kShownModels);
+    const uint32_t style = features.TweakOr("ShakeMeterStyle", kShared);
     const uint32_t width = target.GetWidth(), height = target.GetHeight();
     const uint32_t needed = style == kParts ? kBarDistance * models + 24 : 34;  // the panel's
     if ((style != kParts && style != kShared) || height <= kHeight || width <= needed) return Status::Ok;

@@ -33,33 +33,33 @@ Preset PresetFor(float strength) {
 ModelSettings ReadModels(const FeatureSettings& features, Kind kind) {
     ModelSettings models;
     models.count =
-        std::clamp(features.Tuned("ShakeModels", kind == Kind::SeparateParts ? 2u : uint32_t{kMostModels}),
+        std::clamp(features.TweakOr("ShakeModels", kind == Kind::SeparateParts ? 2u : uint32_t{kMostModels}),
                    1u, uint32_t{kMostModels});
-    models.errorLimit = features.Tuned("ShakeErrorLimit", models.errorLimit);
-    models.leastShare = features.Tuned("ShakeLeastShare", models.leastShare);
-    models.outlierDistance = features.Tuned("ShakeOutliers", models.outlierDistance);
-    models.outlierRounds = features.Tuned("ShakeOutlierRounds", 0u);
-    models.nearness = features.Tuned("ShakeNearness", models.nearness);
-    models.labelRounds = features.Tuned("ShakeLabelRounds", models.labelRounds);
+    models.errorLimit = features.TweakOr("ShakeErrorLimit", models.errorLimit);
+    models.leastShare = features.TweakOr("ShakeLeastShare", models.leastShare);
+    models.outlierDistance = features.TweakOr("ShakeOutliers", models.outlierDistance);
+    models.outlierRounds = features.TweakOr("ShakeOutlierRounds", 0u);
+    models.nearness = features.TweakOr("ShakeNearness", models.nearness);
+    models.labelRounds = features.TweakOr("ShakeLabelRounds", models.labelRounds);
     models.peakRadius = static_cast<int32_t>(
-        std::min(features.Tuned("ShakePeakRadius", static_cast<uint32_t>(models.peakRadius)), 32u));
+        std::min(features.TweakOr("ShakePeakRadius", static_cast<uint32_t>(models.peakRadius)), 32u));
     return models;
 }
 
 /// Reads the windows and limits, which follow the user's strength.
 void ReadLimits(const FeatureSettings& features, PathSettings& path) {
-    const Preset preset = PresetFor(features.Tuned("ShakeStrength", features.Strengths().shakeStrength));
+    const Preset preset = PresetFor(features.TweakOr("ShakeStrength", features.Strengths().shakeStrength));
     const auto usualWindow = static_cast<uint32_t>(std::lround(preset.window));
-    const uint32_t window = features.Tuned("ShakeWindow", usualWindow);
-    path.windows = {features.Tuned("ShakeScaleWindow", path.windows[0]),
-                    features.Tuned("ShakeAngleWindow", usualWindow), window, window};
+    const uint32_t window = features.TweakOr("ShakeWindow", usualWindow);
+    path.windows = {features.TweakOr("ShakeScaleWindow", path.windows[0]),
+                    features.TweakOr("ShakeAngleWindow", usualWindow), window, window};
     for (uint32_t& frames : path.windows) frames = std::max(frames, 1u);
-    path.limitsCorrection = features.Tuned("ShakeLimits", path.limitsCorrection);
-    path.limits = {features.Tuned("ShakeScaleLimit", preset.turnLimit),
-                   features.Tuned("ShakeAngleLimit", preset.turnLimit),
-                   features.Tuned("ShakeAcrossLimit", path.limits[2]),
-                   features.Tuned("ShakeDownLimit", path.limits[3])};
-    path.limitMargin = features.Tuned("ShakeLimitMargin", preset.margin);
+    path.limitsCorrection = features.TweakOr("ShakeLimits", path.limitsCorrection);
+    path.limits = {features.TweakOr("ShakeScaleLimit", preset.turnLimit),
+                   features.TweakOr("ShakeAngleLimit", preset.turnLimit),
+                   features.TweakOr("ShakeAcrossLimit", path.limits[2]),
+                   features.TweakOr("ShakeDownLimit", path.limits[3])};
+    path.limitMargin = features.TweakOr("ShakeLimitMargin", preset.margin);
 }
 
 }  // namespace
@@ -69,18 +69,18 @@ PathSettings ReadPathSettings(const FeatureSettings& features, Kind kind) {
     constexpr float kWidth = 1920;  // developers set distances in pixels of this width
     PathSettings path;
     // Replaces a value by a developer's.
-    const auto tune = [&](std::string_view name, auto& value) { value = features.Tuned(name, value); };
+    const auto tune = [&](std::string_view name, auto& value) { value = features.TweakOr(name, value); };
     const auto tunePixels = [&](std::string_view name, float& value) {
-        value = features.Tuned(name, value * kWidth) / kWidth;
+        value = features.TweakOr(name, value * kWidth) / kWidth;
     };
     // Developers may also choose the older way with the newer search.
     path.kind = kind;
-    if (kind == Kind::SharedMotion && features.Tuned("ShakeVersion", 2u) != 2)
+    if (kind == Kind::SharedMotion && features.TweakOr("ShakeVersion", 2u) != 2)
         path.kind = Kind::SeparateParts;
     path.models = ReadModels(features, path.kind);
     tune("ShakeLeastSpan", path.matches.leastSpan);
     tune("ShakeDoubtfulWeight", path.matches.doubtfulWeight);
-    path.zoom = std::clamp(features.Tuned("ShakeZoom", features.Strengths().shakeZoom / 100), 0.1f, 100.0f);
+    path.zoom = std::clamp(features.TweakOr("ShakeZoom", features.Strengths().shakeZoom / 100), 0.1f, 100.0f);
     path.delay = static_cast<uint32_t>(std::max(features.Strengths().shakeDelay, 0.0f));
 
     tune("ShakeChangeLimit", path.changeLimit);
@@ -98,7 +98,7 @@ PathSettings ReadPathSettings(const FeatureSettings& features, Kind kind) {
     tune("ShakeDegree", path.degree);
     tune("ShakeFitError", path.fitErrorLimit);
     tune("ShakeFitShare", path.keptShare);
-    tune("ShakeFitRounds", path.fitRounds);
+    tune("ShakeFitRounds", path.mostRemoved);
     tune("ShakeWeights", path.usesWeights);
     ReadLimits(features, path);
 
@@ -107,7 +107,7 @@ PathSettings ReadPathSettings(const FeatureSettings& features, Kind kind) {
     tune("ShakeStrengthDown", path.strengthDown);
     tune("ShakeOvershoot", path.overshoot);
     tune("ShakeFade", path.fadeFrames);
-    path.reportsShake = features.Tuned("ShakeReport", features.Strengths().showsShakeLogo);
+    path.reportsShake = features.TweakOr("ShakeReport", features.Strengths().showsShakeLogo);
     tune("ShakeSmoothing", path.shakeSmoothing);
     tune("ShakeLeak", path.shakeLeak);
     tune("ShakeLeast", path.shakeRange[0]);

@@ -39,9 +39,9 @@ struct PathSettings {
     std::array<uint32_t, 4> windows{8, 16, 16, 16};  ///< frames after which a position counts little
     uint32_t degree = 2;                             ///< of the polynomial, 0 to 2
     float fitErrorLimit = 0.05f;                     ///< positions that the fit misses by more are removed
-    float keptShare = 1;       ///< the part of all weights that has to stay; 1: the path is fitted only once
-    uint32_t fitRounds = 813;  ///< the most positions that are removed; never reached, as paths have 256
-    bool usesWeights = true;   ///< positions count by the weight of their blocks
+    float keptShare = 1;  ///< the part of all weights that has to stay; 1: the path is fitted only once
+    uint32_t mostRemoved = 813;  ///< the most positions that are removed; never reached, as paths have 256
+    bool usesWeights = true;     ///< positions count by the weight of their blocks
 
     // How far the smooth path is followed.
     bool adaptsStrength = true;    ///< less while the parts of the picture move in different directions

@@ -29,8 +29,8 @@ Status ScaleWholePlane(const HwSurface& to, const HwSurface& from) {
 /// Reads the size of the smallest picture that is searched, in blocks, for `LevelSettings::smallest`.
 std::array<uint32_t, 2> ReadSmallestSize(const FeatureSettings& features) {
     constexpr uint32_t kMost = 15;
-    return {std::min(features.Tuned("ShakeBlockWidth", 1u), kMost),
-            std::min(features.Tuned("ShakeBlockHeight", 1u), kMost)};
+    return {std::min(features.TweakOr("ShakeBlockWidth", 1u), kMost),
+            std::min(features.TweakOr("ShakeBlockHeight", 1u), kMost)};
 }
 
 /// Reads how blocks are searched, for the method that `settings` has.
@@ -38,27 +38,28 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
     LevelSettings& levels = settings.levels;
     const bool findsParts = settings.method == Method::Field;
     const uint32_t defaultMode = findsParts ? programs::kBlocks16 : programs::kBlocks32;
-    if (settings.method != Method::Older) levels.mode = features.Tuned("ShakeBlocks", defaultMode);
+    if (settings.method != Method::Older) levels.mode = features.TweakOr("ShakeBlocks", defaultMode);
     if (levels.mode > programs::kAlsoBlocks8) levels.mode = defaultMode;
     levels.smallest = ReadSmallestSize(features);
     // For `DoubleLevels`: unless the mode is that for 32 pixels, the six smallest levels get blocks of 16
     // pixels, and only larger levels keep 32.
-    levels.smallBlocks = features.Tuned("ShakeSmallBlocks", levels.mode == programs::kBlocks32 ? 0 : 0x3Fu);
-    levels.coarsest = features.Tuned("ShakeCoarsest", findsParts ? 1 : levels.coarsest);
-    if (const uint32_t finest = features.Tuned("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
+    levels.smallBlocks = features.TweakOr("ShakeSmallBlocks", levels.mode == programs::kBlocks32 ? 0 : 0x3Fu);
+    levels.coarsest = features.TweakOr("ShakeCoarsest", findsParts ? 1 : levels.coarsest);
+    if (const uint32_t finest = features.TweakOr("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
         levels.finest = static_cast<int32_t>(finest);
-    levels.parameter = features.Tuned("ShakeParameter", findsParts ? 2u : 1u);  // what it does isn't known
-    settings.searchMode = features.Tuned("ShakeSearch", settings.searchMode);
-    settings.filtersVectors = features.Tuned("ShakeFilter", false);
-    settings.predictsOnGpu = settings.method != Method::Older && features.Tuned("ShakePredictsOnGpu", true);
-    settings.predictor = settings.method == Method::Older                ? PredictorSource::Model
-                         : features.Tuned("ShakeResamples", true)        ? PredictorSource::Blocks
-                         : features.Tuned("ShakeFollowsModel", false)    ? PredictorSource::Model
-                         : features.Tuned("ShakeFollowsMeasured", false) ? PredictorSource::MovedBlocks
-                                                                         : PredictorSource::Frequent;
-    settings.nearness = features.Tuned("ShakeFrequentNearness", settings.nearness);
-    settings.view = {features.Tuned("ShakeShowsBlocks", false), /*mode=*/features.Tuned("ShakeBlockView", 2u),
-                     features.Tuned("ShakeDoubtful", 25u), features.Tuned("ShakeLost", 40u)};
+    levels.parameter = features.TweakOr("ShakeParameter", findsParts ? 2u : 1u);  // what it does isn't known
+    settings.searchMode = features.TweakOr("ShakeSearch", settings.searchMode);
+    settings.filtersVectors = features.TweakOr("ShakeFilter", false);
+    settings.predictsOnGpu = settings.method != Method::Older && features.TweakOr("ShakePredictsOnGpu", true);
+    settings.predictor = settings.method == Method::Older                  ? PredictorSource::Model
+                         : features.TweakOr("ShakeResamples", true)        ? PredictorSource::Blocks
+                         : features.TweakOr("ShakeFollowsModel", false)    ? PredictorSource::Model
+                         : features.TweakOr("ShakeFollowsMeasured", false) ? PredictorSource::MovedBlocks
+                                                                           : PredictorSource::Frequent;
+    settings.nearness = features.TweakOr("ShakeFrequentNearness", settings.nearness);
+    settings.view = {features.TweakOr("ShakeShowsBlocks", false),
+                     /*mode=*/features.TweakOr("ShakeBlockView", 2u), features.TweakOr("ShakeDoubtful", 25u),
+                     features.TweakOr("ShakeLost", 40u)};
 }
 
 }  // namespace
@@ -66,26 +67,27 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
 /// Reads whether and how the camera's path is found, also if videos are only watched for shaking.
 StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features) {
     StabilizerSettings settings;
-    settings.reportsShake = features.Tuned("ShakeWatches", features.WatchesForShake());
+    settings.reportsShake = features.TweakOr("ShakeWatches", features.WatchesForShake());
     if (!features.HasShaders(
             {Shader::SearchLargeBlocks, Shader::MeasureRows, Shader::MeasureColumns, Shader::FindDarkLines}))
         return settings;
-    if (features.Tuned("ShakeOlder", features.IsOn(VqFeature::CameraShake, ShakeModes::kOlder)))
+    if (features.TweakOr("ShakeOlder", features.IsOn(VqFeature::CameraShake, ShakeModes::kOlder)))
         settings.method = Method::Older;
-    else if (features.Tuned("ShakeNewer", features.IsOn(VqFeature::CameraShake, ShakeModes::kNewer)) ||
+    else if (features.TweakOr("ShakeNewer", features.IsOn(VqFeature::CameraShake, ShakeModes::kNewer)) ||
              settings.reportsShake)
         settings.method = Method::Newer;
     if (settings.method == Method::None) return settings;
     ReadSearch(features, settings);
-    settings.findsPath = settings.method == Method::Older || features.Tuned("ShakePath", true);
+    settings.findsPath = settings.method == Method::Older || features.TweakOr("ShakePath", true);
     settings.path =
         ReadPathSettings(features, settings.method == Method::Older ? PathSettings::Kind::SeparateParts
                                                                     : PathSettings::Kind::SharedMotion);
     settings.path.reportsShake = settings.path.reportsShake || settings.reportsShake;
     // The CPU reads vectors one frame late, when the GPU is done with them, so that it needn't wait.
-    settings.readsLate = settings.method == Method::Newer && features.Tuned("ShakeReadsLate", true);
-    settings.measuresBorders = features.Tuned("ShakeBorders", true);
-    settings.measuresChange = features.Tuned("ShakeChange", true);
+    settings.readsWithNextFrame =
+        settings.method == Method::Newer && features.TweakOr("ShakeReadsLate", true);
+    settings.measuresBorders = features.TweakOr("ShakeBorders", true);
+    settings.measuresChange = features.TweakOr("ShakeChange", true);
     return settings;
 }
 
@@ -98,13 +100,13 @@ StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features) {
     settings.method = Method::Field;
     settings.findsPath = false;
     ReadSearch(features, settings);
-    settings.readsLate = false;
-    const uint32_t view = features.Tuned("ShakeHalfView", 0u);  // 4 and more aren't views, and show none
-    settings.refinement = {.isOn = features.Tuned("ShakeRefines", true),
-                           .makesHalves = features.Tuned("ShakeMakesHalves", true),
-                           .makesDiagonal = features.Tuned("ShakeMakesDiagonal", true),
-                           .movesVectors = features.Tuned("ShakeMovesVectors", true),
-                           .margin = features.Tuned("ShakeHalfMargin", 32u),
+    settings.readsWithNextFrame = false;
+    const uint32_t view = features.TweakOr("ShakeHalfView", 0u);  // 4 and more aren't views, and show none
+    settings.refinement = {.isOn = features.TweakOr("ShakeRefines", true),
+                           .makesHalves = features.TweakOr("ShakeMakesHalves", true),
+                           .makesDiagonal = features.TweakOr("ShakeMakesDiagonal", true),
+                           .movesVectors = features.TweakOr("ShakeMovesVectors", true),
+                           .margin = features.TweakOr("ShakeHalfMargin", 32u),
                            .view = static_cast<RefinementSettings::View>(std::min(view, 4u))};
     return settings;
 }
@@ -270,9 +272,9 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
     const PerfScope section(device_, perf_section::kCameraPath);
     // If vectors are read late, the path ends with the frame before, and output is delayed by one more frame.
     PathSettings path = settings.path;
-    record.lag = settings.readsLate ? 1 : 0;
+    record.lag = settings.readsWithNextFrame ? 1 : 0;
     path.delay = std::min(path.delay, StabilizationFrameRecord::kFrames - 1 - record.lag);
-    if (settings.readsLate) turn_ = 1 - turn_;
+    if (settings.readsWithNextFrame) turn_ = 1 - turn_;
     PooledVector<programs::BlockVector> vectors;
     const Status status = ReadVectors(VectorsOf(levels_.finest), levels_.finest, vectors);
     if (status != Status::Ok) return status;

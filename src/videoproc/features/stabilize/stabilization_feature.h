@@ -33,11 +33,11 @@ struct StabilizerSettings {
     bool predictsOnGpu = true;  ///< the GPU decides where searches begin, else the CPU, by the next two
     PredictorSource predictor{};
     float nearness = PredictorInput{}.nearness;
-    bool readsLate = true;        ///< the CPU reads vectors with the next frame, so that it needn't wait
-    bool measuresBorders = true;  ///< looks for black bars
-    bool measuresChange = true;   ///< looks for scene changes
-    bool filtersVectors = false;  ///< runs `SmoothVectors` on each level
-    uint32_t searchMode = 32;     ///< passed on to the shader; what it does there isn't known
+    bool readsWithNextFrame = true;  ///< the CPU reads vectors with the next frame, so that it needn't wait
+    bool measuresBorders = true;     ///< looks for black bars
+    bool measuresChange = true;      ///< looks for scene changes
+    bool filtersVectors = false;     ///< runs `SmoothVectors` on each level
+    uint32_t searchMode = 32;        ///< passed on to the shader; what it does there isn't known
     RefinementSettings refinement{};
     BlockViewSettings view{};
     bool reportsShake = false;  ///< tells the control panel whether the video shakes

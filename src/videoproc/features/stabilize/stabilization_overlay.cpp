@@ -41,10 +41,10 @@ std::array<float, 4> ColorOf(uint32_t background, size_t plane) {
 
 /// Reads the correction that developers try out. Positions of 1 leave the frame where it is.
 FrameCorrection ReadTest(const FeatureSettings& features) {
-    const float scale = features.Tuned("ShakeTestScale", 1.0f);
-    const float angle = features.Tuned("ShakeTestAngle", 0.0f) / 180 * std::numbers::pi_v<float>;
-    return MakeCorrection(scale, angle, 1 - features.Tuned("ShakeTestX", 1.0f),
-                          1 - features.Tuned("ShakeTestY", 1.0f));
+    const float scale = features.TweakOr("ShakeTestScale", 1.0f);
+    const float angle = features.TweakOr("ShakeTestAngle", 0.0f) / 180 * std::numbers::pi_v<float>;
+    return MakeCorrection(scale, angle, 1 - features.TweakOr("ShakeTestX", 1.0f),
+                          1 - features.TweakOr("ShakeTestY", 1.0f));
 }
 
 }  // namespace
@@ -54,19 +54,19 @@ SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t back
     const bool showsHalf = features.IsOn(VqFeature::DemoMode, DemoModes::kHalf);
     const bool showsOriginal = features.Strengths().showsShakeBesideOriginal;
     SteadySettings settings{.background = background};
-    const float filling = features.Tuned("ShakeFusion", 3.0f);
+    const float filling = features.TweakOr("ShakeFusion", 3.0f);
     settings.filling =
         filling >= 1 && filling < 6 ? static_cast<GapFilling>(filling) : GapFilling::Background;
-    settings.usesLag = features.Tuned("ShakeUsesLag", true);
+    settings.usesLag = features.TweakOr("ShakeUsesLag", true);
     settings.byKernel = features.UsesComputeShaders();
     // The left half shows the original: from a blit of its own in demonstrations, or from this one if users
-    // want to compare both (`comparison`). Why only that condition includes `kNewerLast` isn't known.
+    // want to compare both (`comparison`). Why only that condition includes `kNewerAsFallback` isn't known.
     settings.isBesideOriginal =
         showsHalf && !(features.IsOn(VqFeature::CameraShake, ShakeModes::kNewer) && showsOriginal);
-    settings.comparison.weight = features.Tuned(
+    settings.comparison.weight = features.TweakOr(
         "ShakeComparison",
         showsOriginal && features.IsOn(VqFeature::CameraShake, ShakeModes::kAnyNewer) ? 1.0f : 0.0f);
-    settings.isTest = features.Tuned("ShakeTest", 0.0f) != 0;
+    settings.isTest = features.TweakOr("ShakeTest", 0.0f) != 0;
     if (settings.isTest) settings.test = ReadTest(features);
     return settings;
 }

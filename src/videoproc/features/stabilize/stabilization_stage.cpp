@@ -27,13 +27,13 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     // The older method shows no logo, and some GPUs have no shader for it.
     showsLogo_ = request.settings.Strengths().showsShakeLogo &&
                  request.settings.HasShaders({Shader::BlendLogo}) &&
-                 !request.settings.Tuned("ShakeHidesLogo",
-                                         request.settings.IsOn(VqFeature::CameraShake, ShakeModes::kOlder));
+                 !request.settings.TweakOr("ShakeHidesLogo",
+                                           request.settings.IsOn(VqFeature::CameraShake, ShakeModes::kOlder));
     if (stabilizes_ && !hasStabilized) {
         // The path that was found while the video was only watched for shaking may be kept. By default that
         // is so if `VForceFRC` is 1; what frame rate conversion has to do with it isn't known.
         const bool keepsPath = SettingsOf(device_).GetValue(Setting::VForceFRC) == 1;
-        restarts_ = restarts_ || !request.settings.Tuned("ShakeKeepsPath", keepsPath);
+        restarts_ = restarts_ || !request.settings.TweakOr("ShakeKeepsPath", keepsPath);
         overlay_.Restart();
     }
     isRepeated_ = request.isRepeated && !restarts_;
@@ -46,7 +46,7 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
     timesTaken_ = 0;
     const auto take = [&] {
         if (stabilizer_.Process(picture, *features_, settings_, record_, restarts_) != Status::Ok) {
-            TracePoint(TraceCategory::Motion);
+            TraceFailure(TraceCategory::Motion);
             record_.isValid = false;
         }
         restarts_ = !record_.isValid && settings_.findsPath;
@@ -55,7 +55,7 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
     // Output is delayed. A picture that has to show at once is taken again until it comes out, as if the
     // camera stood still. `CombinedEnhancer` delays what `Run` gets, too: picture 4 when the player is at 5.
     // If it pauses there, `Run` gets 5 only with a repetition, which therefore counts as a new picture.
-    if (!isRepeated_) isDelayedBefore_ = !isImmediate_ && features_->UsesLargePrograms();
+    if (!isRepeated_) isDelayedBefore_ = !isImmediate_ && features_->UsesCombinedEnhancer();
     if (!isRepeated_ || (isImmediate_ && isDelayedBefore_)) take();
     if (isImmediate_ && record_.isValid)
         for (uint32_t late = record_.lag + record_.delay; late > 0; --late) take();

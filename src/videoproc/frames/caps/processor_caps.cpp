@@ -66,7 +66,7 @@ std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDesc
     std::vector<Guid> kinds;
     for (size_t i = isProgressive ? 0 : std::size(kProcessors) - 1; i > 0; --i) {
         const auto mode = static_cast<DeintMode>(i);
-        const bool isThere = mode == DeintMode::Bob || (features & DeinterlacingOf(mode)) != 0;
+        const bool isThere = mode == DeintMode::Bob || (features & DeintBit(mode)) != 0;
         if (isThere && TakesInput(mode, input)) kinds.push_back(kProcessors[i].kind);
     }
     kinds.push_back(processor::kProgressive);
@@ -111,7 +111,7 @@ NeighbouringPictures NeighboursFor(DeintMode processor) { return ProcessorOf(pro
 
 DeintMode BestForFields(const AdapterCore& adapter) {
     const uint32_t features = adapter.Quality().QueryAvailable(VqFeature::Deinterlace);
-    return std::max(DearestDeintMode(features), DeintMode::Bob);
+    return std::max(BestDeintMode(features), DeintMode::Bob);
 }
 
 /// Columns of the ranges: least, most, usual, step.

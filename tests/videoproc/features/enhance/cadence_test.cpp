@@ -134,7 +134,7 @@ TEST(CadenceDetector, KnowsFilmsWhileTheGpuLags) {
         std::ranges::rotate(pictures, pictures.begin() + 1);
         pictures[2] = bed.Pair(field / 2 + 2);
     }
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     bed.bed.gpu.Release();
     EXPECT_GT(woven.size(), 50u);
     for (const auto& [frame, time] : woven) EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), 99);

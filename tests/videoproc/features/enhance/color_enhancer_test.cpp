@@ -44,7 +44,7 @@ TEST(ColorEnhancer, StrengthensAllColorsButTheFilmsSkin) {
                                                            128 + std::lround(length * std::sin(angle)));
                                            });
     const auto skinStrength = [&](const VideoSurface& surface) {
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         double sum = 0;
         for (uint32_t y = 0; y < 96; ++y)
             for (uint32_t x = 0; x < 128; x += 2) {
@@ -110,7 +110,7 @@ TEST(ColorEnhancer, MakesDullColorsMoreVividWithEachStep) {
         ASSERT_EQ(enhancer.Process(*target, *picture, WholeRect(*picture),
                                    {.sectors = MakeUniformSectors(static_cast<float>(gain))}),
                   Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         double u = 0, v = 0;
         for (uint32_t y = 0; y < 64; ++y)
             for (uint32_t x = 0; x < 64; x += 2) {
@@ -155,7 +155,7 @@ TEST(ColorEnhancer, BringsSkinBackToItsHueAndLeavesOtherColors) {
                                                                128 + std::lround(length * std::sin(angle)));
                                                });
         const auto distance = [&](const VideoSurface& surface) {
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             double sum = 0;
             for (uint32_t y = 40; y < 56; ++y)
                 for (uint32_t x = 0; x < 128; x += 2)
@@ -291,7 +291,7 @@ TEST(ColorEnhancer, MakesLostTablesAnew) {
             ColorEnhancer enhancer(bed.device);
             bed.bed.faults.Fail(callback, 1, call);
             show(enhancer, *target);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             bed.bed.faults.Fail(callback, 1, INT_MAX);
             ASSERT_EQ(show(enhancer, *target), Status::Ok);
             EXPECT_EQ(bed.Likeness(*target, *wanted, 1), 99) << sim::NameOf(callback) << ' ' << call;

@@ -147,7 +147,7 @@ TEST(CombinedEnhancer, KnowsTenBits) {
         ASSERT_EQ(fine.Process(*deepTarget, *deep, WholeRect(*deep), settings), Status::Ok);
     }
     EXPECT_LT(bed.Likeness(*target, *picture), 40);
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     int furthest = 0;
     forEach([&](size_t plane, uint32_t y, uint32_t x) {
         const int got = std::to_integer<int>(bed.Row(*deepTarget, plane, y)[2 * x + 1]);

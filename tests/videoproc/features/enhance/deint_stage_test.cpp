@@ -50,7 +50,7 @@ TEST_P(DeintStageTest, KeepsStillScenesWholeAndMovingOnesFreeOfCombs) {
     };
     for (const bool isOdd : {false, true}) {
         EXPECT_LT(run(still, Bob, isOdd), 30);
-        for (const DeintMode mode : {MA2, CAF7Y}) {
+        for (const DeintMode mode : {MA2, EdgeAdaptive}) {
             EXPECT_GT(run(still, mode, isOdd), 98) << int(mode);
             EXPECT_GT(bed.Likeness(*frame, *still.truth[isOdd], 1), 98);
         }
@@ -59,7 +59,7 @@ TEST_P(DeintStageTest, KeepsStillScenesWholeAndMovingOnesFreeOfCombs) {
         EXPECT_LT(woven, 26);
         // a further picture makes the result no worse
         EXPECT_GT(run(moving, MA1, isOdd), bob - 0.5f) << isOdd;
-        for (const DeintMode mode : {MA2, CAF7Y}) {
+        for (const DeintMode mode : {MA2, EdgeAdaptive}) {
             EXPECT_GT(run(moving, mode, isOdd), std::max(woven, bob) + 3) << int(mode) << isOdd;
         }
     }
@@ -76,7 +76,7 @@ TEST_P(DeintStageTest, FollowsMotionThroughOtherFramesSizesAndABusyGpu) {
     bed.bed.gpu.Hold();
     const OwnedSurface first = show(stage, small, false), second = show(stage, small, true);
     const OwnedSurface other = show(stage, large, false), again = show(stage, small, false);
-    bed.device.MainWriter()->SubmitAndTime();
+    bed.device.MainWriter()->SubmitCommitted();
     bed.bed.gpu.Release();
 
     DeintStage fresh(bed.device);
@@ -179,7 +179,7 @@ TEST(DeintStage, LeavesNoDotsWhereItRains) {
         };
         const OwnedSurface truth = film({3, 3});
         const float spread = bed.Likeness(*DeinterlaceMiddle(bed, Bob, film), *truth);
-        for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
+        for (const DeintMode mode : {MA2, EdgeAdaptive, FiveFields}) {
             if (mode == FiveFields && chip.family == 143) continue;
             EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, mode, film), *truth), spread + 5) << int(mode);
         }
@@ -190,7 +190,7 @@ TEST(DeintStage, LeavesNoDotsWhereItRains) {
 TEST(DeintStage, KeepsDropsWholeThatFallWhereOthersWere) {
     constexpr uint32_t kColumn = 21;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const DeintMode mode : {MA2, CAF7Y, FiveFields}) {
+        for (const DeintMode mode : {MA2, EdgeAdaptive, FiveFields}) {
             if (mode == FiveFields && chip.family == 143) continue;
             FieldBed bed(chip);
             std::vector<OwnedSurface> pictures;
@@ -224,7 +224,7 @@ TEST(DeintStage, FollowsSlantingEdges) {
             });
         };
         const OwnedSurface truth = film({3, 3});
-        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, CAF7Y, film), *truth),
+        EXPECT_GT(bed.Likeness(*DeinterlaceMiddle(bed, EdgeAdaptive, film), *truth),
                   bed.Likeness(*DeinterlaceMiddle(bed, MA2, film), *truth) + 3);
     }
 }
@@ -258,9 +258,10 @@ TEST(DeintStage, DoesWhatFormatAndFieldsAllow) {
     const DeintStage stage(bed.device);
     const auto choose = [&](SurfaceFormat format, bool hasNext) {
         const OwnedSurface a = bed.Make(64, 32, format), b = bed.Make(64, 32, format);
-        return stage.Choose(CAF7Y, FieldBed::Around({a.get(), b.get(), hasNext ? a.get() : nullptr}, true));
+        return stage.Choose(EdgeAdaptive,
+                            FieldBed::Around({a.get(), b.get(), hasNext ? a.get() : nullptr}, true));
     };
-    EXPECT_EQ(choose(SurfaceFormat::NV12, true), CAF7Y);
+    EXPECT_EQ(choose(SurfaceFormat::NV12, true), EdgeAdaptive);
     EXPECT_EQ(choose(SurfaceFormat::NV12, false), MA1);
     EXPECT_EQ(choose(SurfaceFormat::YUY2, true), MA1);
     EXPECT_EQ(choose(SurfaceFormat::P010, true), None);

@@ -52,16 +52,16 @@ TEST(DetailEnhancer, MakesTexturesStandOutAndKeepsFlatAreasAndEdges) {
     const OwnedSurface texture = bed.Draw(Texture), target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const OwnedSurface edge = bed.Draw([](int x, int) { return x < 60 ? 40 : 200; });
     DetailEnhancer enhancer(bed.device);
-    for (const bool looksFurther : {false, true}) {
+    for (const bool hasWideFilter : {false, true}) {
         float last = bed.Contrast(*texture);
         for (const float gain : {2.5f, 4.0f, 6.0f}) {
-            enhancer.Use({.limits = {10.0f / 255, 1.0f / 3, 0.95f, gain}, .looksFurther = looksFurther});
+            enhancer.Use({.limits = {10.0f / 255, 1.0f / 3, 0.95f, gain}, .hasWideFilter = hasWideFilter});
             ASSERT_EQ(enhancer.Run(bed.Step(*target, *texture)), Status::Ok);
             EXPECT_GT(bed.Contrast(*target), last * 1.05f) << gain;
             last = bed.Contrast(*target);
         }
         // With an overshoot limit of 0, a sharp edge stays as it is.
-        enhancer.Use({.limits = {10.0f / 255, 1.0f / 3, 0, 6}, .looksFurther = looksFurther});
+        enhancer.Use({.limits = {10.0f / 255, 1.0f / 3, 0, 6}, .hasWideFilter = hasWideFilter});
         ASSERT_EQ(enhancer.Run(bed.Step(*target, *edge)), Status::Ok);
         EXPECT_EQ(bed.Likeness(*target, *edge), 99);
     }
@@ -101,7 +101,8 @@ TEST(DetailEnhancer, GivesSharpAndSoftPicturesMoreWithEachStepOfTheSlider) {
     for (VideoSurface* const picture : {sharp.get(), soft.get()}) {
         float last = bed.Contrast(*picture);
         for (int step = 10; step <= 100; step += 10) {
-            enhancer.Use({.limits = FindDetailLimits(LevelOf(static_cast<float>(step)), settings, all, all)});
+            enhancer.Use(
+                {.limits = FindDetailLimits(ToFraction(static_cast<float>(step)), settings, all, all)});
             ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
             EXPECT_GT(bed.Contrast(*target), last * 1.01f) << step;
             last = bed.Contrast(*target);
@@ -122,7 +123,7 @@ TEST(DetailEnhancer, LeavesNoDotsAlongBlurredEdgesOfSoftPictures) {
     const OwnedSurface picture = bed.Draw([&](int x, int y) { return edge(x, y) + grain(x, y); }, kWide),
                        target = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
     DetailEnhancer enhancer(bed.device);
-    enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .looksFurther = true});
+    enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .hasWideFilter = true});
     ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
     const std::vector<std::byte> luma = bed.BytesOf(*target, 0);
     float worst = 0;
@@ -243,7 +244,7 @@ TEST(DrawnDetailEnhancer, DrawsTheSameInEachWidth) {
             for (uint32_t x = 0; x < width; ++x)
                 bed.Row(*picture, 0, y)[x] = std::byte(100 + std::min(x, 848u) * 7 % 19);
         EXPECT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         const auto row = bed.Row(*target, 0, 9);
         return std::vector(row.begin(), row.begin() + 853);
     };

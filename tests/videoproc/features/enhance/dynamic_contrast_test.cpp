@@ -146,7 +146,7 @@ TEST(DynamicContrast, FollowsWhatWasShownOfThePictureBefore) {
             for (const SurfaceRect& area : {before, now})
                 EXPECT_EQ(contrast.Process(*target, film, area, {.table = {.maker = maker}}, false, shown),
                           Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             const auto row = bed.Row(*target, 0, 10);
             return std::vector(row.begin(), row.begin() + kColumns);
         };

@@ -49,7 +49,7 @@ struct FeatureBed : PictureBed {
     std::array<int, 256> CurveOf(const VideoSurface& target, const VideoSurface& source) {
         std::array<int, 256> curve;
         curve.fill(-1);
-        device.MainWriter()->SubmitAndTime();
+        device.MainWriter()->SubmitCommitted();
         for (uint32_t y = 0; y < source.GetHeight(); ++y) {
             const auto from = Row(source, 0, y), to = Row(target, 0, y);
             for (uint32_t x = 0; x < source.GetWidth(); ++x)
@@ -110,7 +110,7 @@ void ExpectOwnPicturesOnly(const sim::Chip& chip, MakeFeature make) {
         auto other = make(bed);
         bed.bed.gpu.Hold();
         play(other, late);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         bed.bed.gpu.Release();
         expectSame(plain, late);
     }

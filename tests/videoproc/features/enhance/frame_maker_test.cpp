@@ -262,7 +262,7 @@ TEST(FrameMaker, LetsDevelopersReplaceTheMethodThatFollowsEdges) {
     StreamBed bed(sim::HostDescription{.settings = {{"TPActive", "1"}}});
     BlitParams film = bed.Around(1, false);
     for (const auto& [chosen, wanted] : {std::pair{DeintMode::FiveFields, DeintMode::FiveFields},
-                                         {DeintMode::CAF7Y, DeintMode::Bob},
+                                         {DeintMode::EdgeAdaptive, DeintMode::Bob},
                                          {DeintMode::MA2, DeintMode::MA2}}) {
         film.deinterlacer = chosen;
         EXPECT_EQ(ReadFrameSettings(FeatureSettings(bed.device), bed.device, film).deinterlacing, wanted)
@@ -381,7 +381,7 @@ TEST(FrameMaker, MixesNoLinesFromBesideAPartWithIt) {
 TEST(FrameMaker, StillScenesStayWholeWhereTheOrderOfFieldsChanges) {
     using enum HostSampleFormat;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const DeintMode mode : {DeintMode::MA2, DeintMode::CAF7Y, DeintMode::FiveFields})
+        for (const DeintMode mode : {DeintMode::MA2, DeintMode::EdgeAdaptive, DeintMode::FiveFields})
             for (const int first : {0, 1})
                 for (int field = 0; field < 4; ++field) {
                     StreamBed bed(chip);
@@ -404,7 +404,7 @@ TEST(FrameMaker, StillScenesStayWholeWhereTheOrderOfFieldsChanges) {
 /// seen.
 TEST(FrameMaker, StillScenesAreWholeFromTheFirstPictureOn) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const DeintMode mode : {DeintMode::MA2, DeintMode::CAF7Y, DeintMode::FiveFields}) {
+        for (const DeintMode mode : {DeintMode::MA2, DeintMode::EdgeAdaptive, DeintMode::FiveFields}) {
             StreamBed bed(chip);
             bed.isVideo = true;
             bed.speed = 0;
@@ -470,7 +470,7 @@ TEST(FrameMaker, ShowsNoOtherFieldsWhereSurfacesAreUsedInTurn) {
 TEST(FrameMaker, InterlacedFilmsHaveNoDotsAfterJumps) {
     constexpr int kDot = 30;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const DeintMode mode : {DeintMode::MA2, DeintMode::CAF7Y, DeintMode::FiveFields}) {
+        for (const DeintMode mode : {DeintMode::MA2, DeintMode::EdgeAdaptive, DeintMode::FiveFields}) {
             StreamBed bed(chip);
             bed.isVideo = true;
             bed.speed = 12;

@@ -79,7 +79,7 @@ TEST(LumaPyramid, TakesNoNumbersThatNoPictureHas) {
         for (int i = 0; i < 2; ++i) {
             ASSERT_EQ(counter.Count(*picture->MainPlane(), WholeRect(*picture), counts), Status::Ok);
             ASSERT_EQ(meter.Measure(*picture->MainPlane(), WholeRect(*picture), measures), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             for (const sim::HostCall& call : bed.bed.journal.calls) {
                 if (call.callback != sim::Callback::CreateResource) continue;
                 const auto view = bed.bed.allocations.View({call.result});
@@ -141,7 +141,7 @@ TEST(HistogramContrast, KeepsItsCurveWhileAPictureIsZoomed) {
         const auto rangeFor = [&](float edge) {
             const SurfaceRect area{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
             EXPECT_EQ(contrast.Process(*target, *dull, area, Settings(usesHistogram)), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             const auto row = bed.Row(*target, 0, 96);
             const auto [low, high] = std::minmax_element(row.begin() + 60, row.begin() + 260);
             return std::to_integer<int>(*high) - std::to_integer<int>(*low);
@@ -169,7 +169,7 @@ TEST(HistogramContrast, CountsNoBarsBesideWhatIsShown) {
         for (int i = 0; i < 2; ++i)
             EXPECT_EQ(contrast.Process(*target, film, WholeRect(film), Settings(true), false, shown),
                       Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         const auto row = bed.Row(*target, 0, 96);
         return std::vector(row.begin(), row.end());
     };

@@ -81,7 +81,7 @@ TEST(Deblocker, SmoothsFaintBlocksABitMoreWithEachStrength) {
     for (int strength = 10; strength <= 100; strength += 10) {
         ASSERT_EQ(analyzer.Analyze(*sky, WholeRect(*target), static_cast<float>(strength) / 100), Status::Ok);
         ASSERT_EQ(analyzer.Run(*target, *sky, WholeRect(*target)), Status::Ok);
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         EXPECT_LT(steps(*target), last) << strength;
         last = steps(*target);
     }
@@ -260,7 +260,7 @@ TEST(Debander, SmoothsStepsButNotDrawings) {
     const OwnedSurface target = bed.Target();
     // The largest difference between the means of neighbouring columns.
     const auto largestStep = [&](const VideoSurface& picture) {
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         std::vector<double> means(FeatureBed::kWidth);
         for (uint32_t y = 0; y < FeatureBed::kHeight; ++y)
             for (uint32_t x = 0; x < means.size(); ++x)

@@ -27,7 +27,7 @@ void ExpectOfStage(const sim::Chip& chip, const Settings&... settings) {
 
 TEST(DetailFeatures, KnowNothingOfOtherPictures) {
     ExpectOfStage<DetailEnhancer>(sim::kChip130,
-                                  DetailSettings{.limits = {0.04f, 0.3f, 0.5f, 4}, .looksFurther = true});
+                                  DetailSettings{.limits = {0.04f, 0.3f, 0.5f, 4}, .hasWideFilter = true});
     ExpectOfStage<MosquitoNoiseReducer>(sim::kChip130, 60u, 40u);
     ExpectOfStage<DrawnDetailEnhancer>(
         sim::kChip110, std::optional(0.5f),
@@ -86,7 +86,7 @@ TEST(Features, DoNotWaitForAGpuThatLags) {
         const uint64_t first = bed.bed.gpu.Submit({});
         for (int i = 0; i < 6; ++i) ASSERT_EQ(show(*target, *picture, i % 2 == 1), Status::Ok);
         EXPECT_FALSE(bed.bed.gpu.IsDone(first)) << &show - shows;
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         bed.bed.gpu.Release();
     }
 }

@@ -87,7 +87,7 @@ TEST(ProcAmp, KeepsAllTenBits) {
             } else {
                 EXPECT_EQ(AdjustColors(*target, *source, all, all, kOthers), Status::Ok);
             }
-            bed.device.MainWriter()->SubmitAndTime();
+            bed.device.MainWriter()->SubmitCommitted();
             const auto luma = codes(*target, 0), chroma = codes(*target, 1);
             for (uint32_t x = 0; x < kWidth; ++x) {
                 EXPECT_NEAR(luma[x] / 64.0, 1.25 * (200.0 + x - 64) + 64 + 12, 1) << x;
@@ -108,7 +108,7 @@ TEST(ProcAmp, MakesTenBitsOfEight) {
         VideoSurface* const surfaces[] = {target.get(), source.get()};
         for (const uint32_t job : {36u, 37u})
             EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Ok) << job;
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         EXPECT_NEAR(bed.At(*target, 0, 17, 6), 120, 1);
         EXPECT_NEAR(bed.At(*target, 1, 17, 6), 164, 1);
         EXPECT_NEAR(bed.At(*target, 1, 19, 6), 109, 1);

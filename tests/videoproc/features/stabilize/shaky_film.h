@@ -90,7 +90,7 @@ struct ShakyFilm {
         return best;
     }
     static Place Find(FeatureBed& bed, const VideoSurface& picture, float zoom, const Place& near) {
-        bed.device.MainWriter()->SubmitAndTime();
+        bed.device.MainWriter()->SubmitCommitted();
         const auto at = [&](uint32_t x, uint32_t y) {
             return static_cast<float>(std::to_integer<int>(bed.Row(picture, 0, y)[x]));
         };

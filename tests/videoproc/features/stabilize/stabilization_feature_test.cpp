@@ -22,7 +22,7 @@ StabilizerSettings SettingsFor(Method method, uint32_t delay = 1) {
         method == Method::Older ? PathSettings::Kind::SeparateParts : PathSettings::Kind::SharedMotion;
     if (method == Method::Older) {
         settings.path.models.count = 2;
-        settings.predictsOnGpu = settings.readsLate = false;
+        settings.predictsOnGpu = settings.readsWithNextFrame = false;
         settings.predictor = PredictorSource::Model;
     } else {
         settings.path.models.count = 4;
@@ -336,7 +336,7 @@ TEST(StabilizationFeature, TellsHowPartsMoved) {
                                                 cinema.record, false),
                       Status::Ok);
         }
-        cinema.device.MainWriter()->SubmitAndTime();
+        cinema.device.MainWriter()->SubmitCommitted();
         const std::optional<BlockMotion> motion = cinema.stabilizer.Motion();
         ASSERT_TRUE(motion);
         EXPECT_EQ(motion->blocksAcross, width / 16);

@@ -38,10 +38,10 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
                                                       const SurfaceRect& from, const SurfaceRect& to,
                                                       bool usesKernels) {
     // A feature's mode `kLarge` stands for the large program that this class runs.
-    if (!features.IsOn(VqFeature::Denoise, DenoiseModes::kLarge)) modes &= ~kCleans;
-    if ((features.DetailModes() & DetailModes::kLarge) == 0) modes &= ~kSharpens;
-    if (!features.IsOn(VqFeature::DynamicContrast, ContrastModes::kLarge)) modes &= ~kAdjusts;
-    modes = features.Tuned("dcvModeMask", modes);  // a developer's tool may replace them
+    if (!features.IsOn(VqFeature::Denoise, DenoiseModes::kCombined)) modes &= ~kCleans;
+    if ((features.DetailModes() & DetailModes::kCombined) == 0) modes &= ~kSharpens;
+    if (!features.IsOn(VqFeature::DynamicContrast, ContrastModes::kCombined)) modes &= ~kAdjusts;
+    modes = features.TweakOr("dcvModeMask", modes);  // a developer's tool may replace them
     if (!features.HasShaders({Shader::CopySingles, Shader::CopyPairs,
                               modes & kAdjusts ? Shader::EnhanceDelayedByTable : Shader::EnhanceDelayed}))
         return {};
@@ -52,37 +52,37 @@ CombinedEnhancerSettings ReadCombinedEnhancerSettings(const FeatureSettings& fea
     const float zoom = (scale - 1) / scale;  // 0 for pictures that aren't enlarged, up to 5 / 6
     const bool isSmall = width * height <= static_cast<float>(kSmallPicture);
     constexpr float kBend = 1.0f / 11;  // up to this level the strength rises to 0.4, from there on to 0.94
-    const float wanted = LevelOf(features.Strengths().detail);
-    float detail = features.Tuned("dcvStrength",
-                                  wanted <= kBend ? wanted / kBend * 0.4f : (wanted - 0.1f) * 0.6f + 0.4f);
+    const float wanted = ToFraction(features.Strengths().detail);
+    float detail = features.TweakOr("dcvStrength",
+                                    wanted <= kBend ? wanted / kBend * 0.4f : (wanted - 0.1f) * 0.6f + 0.4f);
     // Scaling enlarges details, so enlarged pictures are sharpened less: small ones, and all with
     // a new contrast. Why not the others isn't known.
     if (isSmall || (modes & kAdjusts) != 0)
-        detail *= std::max(0.0f, 1 - (1 - features.Tuned("dcvZoomKeep", 0.3f)) * zoom);
-    if (isSmall) detail *= features.Tuned("dcvSmallSourceScale", 0.95f);
+        detail *= std::max(0.0f, 1 - (1 - features.TweakOr("dcvZoomKeep", 0.3f)) * zoom);
+    if (isSmall) detail *= features.TweakOr("dcvSmallSourceScale", 0.95f);
 
     CombinedEnhancerSettings settings{
         .hasContrast = (modes & kAdjusts) != 0,
         .noiseLevel = (modes & kCleans) != 0
-                          ? features.Tuned("dcvDetailLevel", LevelOf(features.Strengths().denoise))
+                          ? features.TweakOr("dcvDetailLevel", ToFraction(features.Strengths().denoise))
                           : 0,
         .detailLevel = (modes & kSharpens) != 0 ? detail : 0,
         // The stronger the sharpener, the smaller the differences that it sharpens fully.
-        .detailRange = {features.Tuned("dcvLowLevel", (1 - detail) * 50 + 5),
-                        features.Tuned("dcvHighLevel", 50.0f)},
+        .detailRange = {features.TweakOr("dcvLowLevel", (1 - detail) * 50 + 5),
+                        features.TweakOr("dcvHighLevel", 50.0f)},
         .table = ReadContrastTableSettings(features, usesKernels, /*onlyCurve=*/true),
-        .keepsChroma = features.Tuned("dcChromaGainOverride", 0u) == 1,
-        .showsCurve = features.Tuned("dcCurveGraphOn", false)};
+        .keepsChroma = features.TweakOr("dcChromaGainOverride", 0u) == 1,
+        .showsCurve = features.TweakOr("dcCurveGraphOn", false)};
     const float keptZoom =
-        isSmall ? std::max(0.0f, 1 - (1 - features.Tuned("dcvZoomKeepSmall", 0.45f)) * zoom) : 1;
+        isSmall ? std::max(0.0f, 1 - (1 - features.TweakOr("dcvZoomKeepSmall", 0.45f)) * zoom) : 1;
     // What the shader does with these isn't known.
-    settings.others = {.numberA = features.Tuned("dcvParamA", 1.0f),
-                       .numbersEToG = {features.Tuned("dcvParamE", detail * 0.12f),
-                                       features.Tuned("dcvParamF", 0.15f) * keptZoom,
-                                       features.Tuned("dcvParamG", 0.15f) * keptZoom},
-                       .modesBToD = {features.Tuned("dcvParamB", 2u), features.Tuned("dcvParamC", 1u),
-                                     features.Tuned("dcvParamD", 0u)}};
-    settings.table.equaliser.strength = features.Tuned("dcvContrastStrength", 1.0f);
+    settings.others = {.numberA = features.TweakOr("dcvParamA", 1.0f),
+                       .numbersEToG = {features.TweakOr("dcvParamE", detail * 0.12f),
+                                       features.TweakOr("dcvParamF", 0.15f) * keptZoom,
+                                       features.TweakOr("dcvParamG", 0.15f) * keptZoom},
+                       .modesBToD = {features.TweakOr("dcvParamB", 2u), features.TweakOr("dcvParamC", 1u),
+                                     features.TweakOr("dcvParamD", 0u)}};
+    settings.table.equaliser.strength = features.TweakOr("dcvContrastStrength", 1.0f);
     return settings;
 }
 

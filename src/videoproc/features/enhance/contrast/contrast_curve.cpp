@@ -69,7 +69,7 @@ float MoveLevel(float level, float next, float usualPercent, float percent) {
 
 /// Compares a picture with the last two, and finds a new scene if it differs from both. If it only differs
 /// from the last one, which seemed to begin a scene, that was a flash, and the scene before goes on.
-ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t spread) {
+ContrastCurve::Scene ContrastCurve::SceneDetector::ClassifyScene(uint32_t mean, uint32_t spread) {
     const Picture now{mean, spread};
     // Pictures differ if their means are 80 apart, their spreads 179, or both accordingly less. Where these
     // weights are from isn't known.
@@ -92,7 +92,7 @@ ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t
 /// Returns the next picture's weight in the smoothed values, of 1024: all if a scene begins, else `slowly`.
 /// After a flash, `smooth_` continues with the values from before it.
 uint32_t ContrastCurve::FollowScene(uint32_t mean, uint32_t spread, uint32_t slowly) {
-    const Scene scene = scenes_.Judge(mean, spread);
+    const Scene scene = scenes_.ClassifyScene(mean, spread);
     if (scene == Scene::New) beforeScene_ = smooth_;
     if (scene == Scene::Back) smooth_ = beforeScene_;
     return scene == Scene::New ? kAtOnce : slowly;

@@ -98,7 +98,7 @@ private:
     /// Finds scene changes by the mean and the standard deviation of luma.
     class SceneDetector {
     public:
-        Scene Judge(uint32_t mean, uint32_t spread);
+        Scene ClassifyScene(uint32_t mean, uint32_t spread);
 
     private:
         struct Picture {

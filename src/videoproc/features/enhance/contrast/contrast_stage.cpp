@@ -33,7 +33,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     const bool adjustsGamma = choice.adjustsGamma && choice.steadies == onlyForStabilised_;
     const float gamma = adjustsGamma ? GetOutputGamma(device_) : 1;
 
-    if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
+    if (features.TweakOr("contrastByShaders", features.HasNewPrograms())) {
         if (adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
         if (gamma_ != 1) toRgb_ = MatrixForGamma(device_, request.blit);

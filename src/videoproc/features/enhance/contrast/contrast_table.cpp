@@ -15,18 +15,18 @@ namespace mmd {
 ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features, bool usesKernels,
                                                 bool onlyCurve) {
     using enum ContrastTableSettings::Maker;
-    const bool wantsCurve = features.Tuned("dcHistogramCurve", features.IsOn(VqFeature::DynamicContrast,
-                                                                             ContrastModes::kByCurve)) ||
+    const bool wantsCurve = features.TweakOr("dcHistogramCurve", features.IsOn(VqFeature::DynamicContrast,
+                                                                               ContrastModes::kByCurve)) ||
                             onlyCurve;
     ContrastTableSettings settings{
-        .equaliser = {.displacementScale = features.Tuned("dcDisplacementScale", 0.5f),
-                      .fadesHighlights = features.Tuned("dcHighlightFade", true)},
-        .chromaGainScale = features.Tuned("dcChromaGainScale", 1.0f),  // unless a developer's tool sets it
-        .mix = features.Tuned("dcEqualisationMix", features.Strengths().contrastShare),
-        .firstBin = std::min(features.Tuned("dcEqualiseFirstBin", 16u), 254u),
-        .endBin = std::min(features.Tuned("dcEqualiseEndBin", 240u), 255u)};
+        .equaliser = {.displacementScale = features.TweakOr("dcDisplacementScale", 0.5f),
+                      .fadesHighlights = features.TweakOr("dcHighlightFade", true)},
+        .chromaGainScale = features.TweakOr("dcChromaGainScale", 1.0f),  // unless a developer's tool sets it
+        .mix = features.TweakOr("dcEqualisationMix", features.Strengths().contrastShare),
+        .firstBin = std::min(features.TweakOr("dcEqualiseFirstBin", 16u), 254u),
+        .endBin = std::min(features.TweakOr("dcEqualiseEndBin", 240u), 255u)};
     settings.endBin = std::max(settings.endBin, settings.firstBin + 1);
-    if (!wantsCurve && features.Tuned("dcGpuLut", true) && features.HasShaders({Shader::MakeLumaTable}))
+    if (!wantsCurve && features.TweakOr("dcGpuLut", true) && features.HasShaders({Shader::MakeLumaTable}))
         settings.maker = EqualiserShader;
     else if (usesKernels && features.HasKernels({KernelName::MakeContrastTable}))
         settings.maker = CurveKernel;

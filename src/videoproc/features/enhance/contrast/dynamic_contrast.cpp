@@ -22,21 +22,22 @@ SurfaceRect OnFours(const SurfaceRect& rect) {
 
 /// Reads the user's settings. A developer's tool may replace each value that has a name here.
 DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& features, bool usesKernels) {
-    const bool followsLuma = features.Tuned("dcChromaFromLuma", false);  // unless a developer's tool sets it
+    const bool followsLuma =
+        features.TweakOr("dcChromaFromLuma", false);  // unless a developer's tool sets it
     DynamicContrastSettings settings{
         .isOn = features.Modes(VqFeature::DynamicContrast) != 0 &&
                 features.HasShaders({Shader::CountLumas, Shader::MapLumas,
                                      followsLuma ? Shader::ScaleChromaByLuma : Shader::ScaleChroma}),
         .table = ReadContrastTableSettings(features, usesKernels),
         .followsLuma = followsLuma,
-        .showsCurve = features.Tuned("dcCurveGraphOn", false)};
-    settings.table.equaliser.strength = features.Tuned("dcStrengthGain", 1.0f);
-    if (const float gain = features.Tuned("dcChromaGainOverride", 0.0f); gain != 0)
+        .showsCurve = features.TweakOr("dcCurveGraphOn", false)};
+    settings.table.equaliser.strength = features.TweakOr("dcStrengthGain", 1.0f);
+    if (const float gain = features.TweakOr("dcChromaGainOverride", 0.0f); gain != 0)
         settings.chromaGain = gain;
     constexpr std::array kNames{"dcChromaParam1", "dcChromaParam2", "dcChromaParam3", "dcChromaParam4",
                                 "dcChromaParam5", "dcChromaParam6", "dcChromaParam7", "dcChromaParam8"};
     for (size_t i = 0; i < kNames.size(); ++i)
-        settings.lumaLimits[i] = features.Tuned(kNames[i], settings.lumaLimits[i]);
+        settings.lumaLimits[i] = features.TweakOr(kNames[i], settings.lumaLimits[i]);
     return settings;
 }
 

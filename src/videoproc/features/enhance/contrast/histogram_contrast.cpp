@@ -38,38 +38,38 @@ private:
 ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     ContrastTuning tuning(32);
     if (usesHistogram) tuning.smoothingFrames = 1;
-    if (!features.Tuned("contrastTuneOverride", false)) return tuning;
+    if (!features.TweakOr("contrastTuneOverride", false)) return tuning;
     // A tool may set any number, also a negative one. The histogram has 32 bins.
     const auto bin = [&](const char* name, uint32_t usual) {
-        const auto tuned = static_cast<int32_t>(features.Tuned(name, usual));
+        const auto tuned = static_cast<int32_t>(features.TweakOr(name, usual));
         return static_cast<uint32_t>(std::clamp(tuned, 0, 32));
     };
     const auto part = [&](const char* name, float usual) {
-        return std::clamp(features.Tuned(name, usual), 0.0f, 1.0f);
+        return std::clamp(features.TweakOr(name, usual), 0.0f, 1.0f);
     };
     EqualisationTuning& equalisation = tuning.equalisation;
     // Mode 0 takes only the equalised curve, others mix it with a straight line. That sets most defaults.
-    const bool blends = features.Tuned("contrastMode", 1u) != 0;
+    const bool blends = features.TweakOr("contrastMode", 1u) != 0;
     equalisation.blendsLinear = blends;
     equalisation.nodePlace = static_cast<EqualisationTuning::NodePlace>(
-        std::min(features.Tuned("contrastParamA", blends ? 2u : 0u), 2u));
-    equalisation.strength = features.Tuned("contrastParamB", blends ? 1.0f : 0.75f);
-    equalisation.rollsOffDark = features.Tuned("contrastSwitchC", !blends);
-    equalisation.clips = features.Tuned("contrastParamD", blends ? 2u : 0u) != 0;  // 1 and 2 do the same
+        std::min(features.TweakOr("contrastParamA", blends ? 2u : 0u), 2u));
+    equalisation.strength = features.TweakOr("contrastParamB", blends ? 1.0f : 0.75f);
+    equalisation.rollsOffDark = features.TweakOr("contrastSwitchC", !blends);
+    equalisation.clips = features.TweakOr("contrastParamD", blends ? 2u : 0u) != 0;  // 1 and 2 do the same
     equalisation.firstBin = bin("contrastParamE", blends ? 2 : 0);
     equalisation.endBin = std::max(bin("contrastParamF", blends ? 30 : 32), equalisation.firstBin);
-    equalisation.clipPercent = features.Tuned("contrastParamG", blends ? 100.0f : 2.8f);
-    equalisation.mix = features.Tuned("contrastParamI", 0.35f);
+    equalisation.clipPercent = features.TweakOr("contrastParamG", blends ? 100.0f : 2.8f);
+    equalisation.mix = features.TweakOr("contrastParamI", 0.35f);
     equalisation.maxDeviation = part("contrastParamJ", 0.05f);
     equalisation.spreadFirstBin = bin("contrastParamL", 8);
     equalisation.spreadEndBin = bin("contrastParamM", 24);
     equalisation.clipFraction = part("contrastParamN", 0.05f);
-    tuning.output.low = std::min(features.Tuned("contrastLumaLow", 0u), 511u);
-    tuning.output.high = std::clamp(features.Tuned("contrastLumaHigh", 1020u), 512u, 1024u);
-    tuning.smoothingFrames = std::max(features.Tuned("contrastSmoothingFrames", 128u), 1u);
-    tuning.smoothsNodes = features.Tuned("contrastSwitchK", true);
-    if (!features.Tuned("contrastAdaptiveChroma", true)) {
-        const uint32_t gain = features.Tuned("contrastFixedChromaGain", kUnitSlope);
+    tuning.output.low = std::min(features.TweakOr("contrastLumaLow", 0u), 511u);
+    tuning.output.high = std::clamp(features.TweakOr("contrastLumaHigh", 1020u), 512u, 1024u);
+    tuning.smoothingFrames = std::max(features.TweakOr("contrastSmoothingFrames", 128u), 1u);
+    tuning.smoothsNodes = features.TweakOr("contrastSwitchK", true);
+    if (!features.TweakOr("contrastAdaptiveChroma", true)) {
+        const uint32_t gain = features.TweakOr("contrastFixedChromaGain", kUnitSlope);
         tuning.fixedChromaGain = gain != 0 ? gain : kUnitSlope;
     }
     return tuning;
@@ -124,8 +124,8 @@ HistogramContrast::~HistogramContrast() {
 HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& features, bool adjustsContrast,
                                                         float gamma) {
     // The setting's name is that of a side effect: `WriteTable` then takes the video's range into account.
-    const bool keepsHue = features.Tuned("curveVideoRange", gamma != 1);
-    const bool usesHistogram = features.Tuned("contrastByHistogram", true);
+    const bool keepsHue = features.TweakOr("curveVideoRange", gamma != 1);
+    const bool usesHistogram = features.TweakOr("contrastByHistogram", true);
     const bool canMeasure =
         usesHistogram
             ? features.HasShaders({Shader::CountBlockLumas, Shader::JoinBlockCounts, Shader::SumBlockCounts})
@@ -138,15 +138,15 @@ HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& f
                                        .gamma = canDraw ? gamma : 1,
                                        .usesHistogram = usesHistogram,
                                        .keepsHue = keepsHue,
-                                       .hasDither = features.Tuned("curveDitherOn", true),
+                                       .hasDither = features.TweakOr("curveDitherOn", true),
                                        .tuning = ReadTuning(features, usesHistogram),
-                                       .showsCurve = features.Tuned("curveGraphOn", false),
-                                       .showsHistogram = features.Tuned("contrastHistogramGraphOn", false)};
+                                       .showsCurve = features.TweakOr("curveGraphOn", false),
+                                       .showsHistogram = features.TweakOr("contrastHistogramGraphOn", false)};
     settings.tuning.makesPlainCurve = settings.showsCurve;
     if (!usesHistogram) {
-        settings.tuning.lowerPercent = features.Tuned("CurveLowerPercent", 55u);
-        settings.tuning.upperPercent = features.Tuned("CurveUpperPercent", 75u);
-        if (!features.Tuned("CurveFullRange", true)) settings.tuning.output = {64, 940};
+        settings.tuning.lowerPercent = features.TweakOr("CurveLowerPercent", 55u);
+        settings.tuning.upperPercent = features.TweakOr("CurveUpperPercent", 75u);
+        if (!features.TweakOr("CurveFullRange", true)) settings.tuning.output = {64, 940};
     }
     return settings;
 }

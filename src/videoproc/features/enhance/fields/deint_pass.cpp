@@ -44,7 +44,7 @@ bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
         program == DeintProgram::UpdateMotion || planes.frame || (planes.missing && planes.own);
     const bool hasMaps = planes.newMap && (planes.frame || (planes.maps[0] && planes.maps[1]));
     return planes.present && hasTarget && (program == DeintProgram::Bob || planes.previous) &&
-           (!UsesMaps(program) || (planes.next && hasMaps));
+           (!UsesMotionMaps(program) || (planes.next && hasMaps));
 }
 
 /// The channels of planes for kernels: four bytes on older GPUs; on newer ones a byte of luma, or U and V.
@@ -52,7 +52,7 @@ bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
 ComputeChannelOrder ChooseOrder(const GpuDevice& device, DeintProgram program, const HwSurface& plane) {
     const ComputeChannelOrder order = DeintRowOf(program).order;
     if (VariantOf(device) < GpuVariant::Gpu143a) return ComputeChannelOrder::RGBA;  // an older GPU
-    if (order != ComputeChannelOrder::R || UsesMaps(program)) return order;
+    if (order != ComputeChannelOrder::R || UsesMotionMaps(program)) return order;
     return plane.owner->GetPlaneResource(0) == &plane ? order : ComputeChannelOrder::RG;
 }
 
@@ -145,17 +145,17 @@ Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& pla
         work.to.right = std::ceil(work.to.right / ratio);
     } else if (intoFrame) {
         work.targets = {planes.frame};
-        if (UsesMaps(program)) work.targets = {planes.frame, planes.newMap};
+        if (UsesMotionMaps(program)) work.targets = {planes.frame, planes.newMap};
     } else {
         work.targets = {planes.missing, planes.own};
-        if (UsesMaps(program)) work.targets = {planes.missing, planes.own, planes.newMap};
+        if (UsesMotionMaps(program)) work.targets = {planes.missing, planes.own, planes.newMap};
     }
 
     // Texture coordinates are relative to the lines that are worked on, so all images have to end with these.
     // Their widths stay (0). If the target is a whole frame, so is its map, the first image.
     const auto lines = static_cast<uint32_t>(bottom);
     for (size_t i = 0; i < work.images.size(); ++i)
-        work.sizes.push_back({0, intoFrame && UsesMaps(program) && i == 0 ? 2 * lines : lines});
+        work.sizes.push_back({0, intoFrame && UsesMotionMaps(program) && i == 0 ? 2 * lines : lines});
     const DeintFactors factors{static_cast<float>(present.GetWidthInFormat(HwFormat::R8G8B8A8)), bottom,
                                isOdd ? 1.0f : 0.0f};
     const ConstantList constants = MotionConstants(program, factors, intoFrame);
@@ -186,7 +186,7 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
     };
     if (program != Bob) image(*planes.previous);
     image(*planes.present);
-    if (UsesMaps(program)) {
+    if (UsesMotionMaps(program)) {
         image(*planes.next);
         // Kernels want the last field's map first; the other one belongs to the same lines as the new one.
         image(*planes.maps[1]);
@@ -208,7 +208,7 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
     const auto items = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(width), step));
     // The rectangle. Programs without maps count items across, others bytes. The height is the frame's.
     launch.Set(std::array{bytes(area.from.left), static_cast<int32_t>(area.from.top),
-                          UsesMaps(program) ? width : static_cast<int32_t>(items), 2 * lines});
+                          UsesMotionMaps(program) ? width : static_cast<int32_t>(items), 2 * lines});
     const auto left = static_cast<float>(bytes(area.to.x));
     // Lines of a field in a frame alternate with those of the other. A field with its own surface is `Frame`.
     const bool liesInFrame = planes.present->role != PlaneRole::Frame;

@@ -21,7 +21,7 @@ enum class DeintProgram : uint8_t {
     UpdateMotion,  ///< makes no lines, and only updates the motion map
 };
 /// Whether the program reads motion maps: for each byte of the field, how much the pixel has changed lately.
-constexpr bool UsesMaps(DeintProgram program) { return program >= DeintProgram::Motion; }
+constexpr bool UsesMotionMaps(DeintProgram program) { return program >= DeintProgram::Motion; }
 
 /// One plane of the fields, and its motion maps. Null where the program needs none.
 struct DeintPlanes {

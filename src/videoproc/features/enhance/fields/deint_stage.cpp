@@ -26,7 +26,7 @@ constexpr DeintModeRow kDeintModes[] = {
     {Bob, Bob, perf_section::kBob, perf_section::kDrawnBob},
     {Previous, Bob, perf_section::kMA1, perf_section::kDrawnMA1},             // MA1
     {Motion, MotionChroma, perf_section::kMA2, perf_section::kDrawnMA2},      // MA2
-    {Edges, MotionChroma, perf_section::kCAF7Y, perf_section::kDrawnCAF7Y}};  // CAF7Y
+    {Edges, MotionChroma, perf_section::kCAF7Y, perf_section::kDrawnCAF7Y}};  // EdgeAdaptive
 
 /// Measures the time of a mode.
 PerfScope MarkMode(GpuDevice& device, DeintMode mode) {
@@ -50,7 +50,7 @@ const HwSurface* PlaneOf(const SurfaceView* view, size_t plane) {
 Status KeepMap(GpuDevice& device, OwnedSurface& map, uint32_t width, uint32_t height, bool isProtected) {
     constexpr uint32_t kHostFlag = 0x4;  // only hosts know what it means
     SurfaceRequest request = PictureRequest(isProtected);
-    request.flags |= SurfaceRequest::kSwizzle | kHostFlag;
+    request.flags |= SurfaceRequest::kUseLayout | kHostFlag;
     return EnsureSurface(device, map, width, height, SurfaceFormat::XRGB8888, request);
 }
 
@@ -69,7 +69,7 @@ DeintMode DeintStage::Choose(DeintMode wanted, const FieldWindow& window) const 
                HasDeintProgram(device_, row.chroma, /*intoFrame=*/false);
     };
     if (wanted == DeintMode::FiveFields && fiveFields_.Knows(window)) return wanted;
-    for (auto mode = std::min(wanted, DeintMode::CAF7Y); mode != DeintMode::None;
+    for (auto mode = std::min(wanted, DeintMode::EdgeAdaptive); mode != DeintMode::None;
          mode = static_cast<DeintMode>(static_cast<uint8_t>(mode) - 1))
         if (serves(mode)) return mode;
     return DeintMode::None;
@@ -80,13 +80,13 @@ Status DeintStage::Deinterlace(DeintMode mode, VideoSurface& frame, const FieldW
     if (mode == DeintMode::FiveFields) return fiveFields_.Deinterlace(frame, window);
     if (mode == DeintMode::None) return Status::Failed;
     const PerfScope section = MarkMode(device_, mode);
-    if (mode < DeintMode::CAF7Y) return RunPlanes(mode, /*updatesOnly=*/false, &frame, window, area);
+    if (mode < DeintMode::EdgeAdaptive) return RunPlanes(mode, /*updatesOnly=*/false, &frame, window, area);
     const PerfScope inner = MarkMode(device_, DeintMode::MA2);  // it uses the same program for chroma
     return RunPlanes(mode, /*updatesOnly=*/false, &frame, window, area);
 }
 
 Status DeintStage::UpdateMotion(DeintMode mode, const FieldWindow& window) {
-    if (mode < DeintMode::MA2 || mode > DeintMode::CAF7Y) return Status::Ok;
+    if (mode < DeintMode::MA2 || mode > DeintMode::EdgeAdaptive) return Status::Ok;
     return RunPlanes(mode, /*updatesOnly=*/true, /*frame=*/nullptr, window, /*area=*/{});
 }
 
@@ -112,7 +112,7 @@ Status DeintStage::RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* fra
         if (!plane) break;
         const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
         DeintProgram program = i == 0 ? row.luma : hasPairs ? row.chroma : Bob;
-        const bool usesMaps = UsesMaps(program);
+        const bool usesMaps = UsesMotionMaps(program);
         if (updatesOnly && !usesMaps) continue;
         if (updatesOnly) program = DeintProgram::UpdateMotion;
 

@@ -20,9 +20,9 @@ namespace {
 
 /// Lets a developer's tool replace the mode that follows edges.
 DeintMode TuneMode(DeintMode mode, const FeatureSettings& settings) {
-    if (mode != DeintMode::CAF7Y) return mode;
-    if (settings.Tuned("FiveFieldsForEdges", 0u) != 0) return DeintMode::FiveFields;
-    return settings.Tuned("LinesForEdges", 0u) != 0 ? DeintMode::Bob : mode;
+    if (mode != DeintMode::EdgeAdaptive) return mode;
+    if (settings.TweakOr("FiveFieldsForEdges", 0u) != 0) return DeintMode::FiveFields;
+    return settings.TweakOr("LinesForEdges", 0u) != 0 ? DeintMode::Bob : mode;
 }
 
 /// Whether the programs for whole frames support the format.
@@ -36,13 +36,13 @@ DeintMode FindDeinterlacing(const FeatureSettings& settings) {
     const UserChoices& user = settings.Choices();
     if (!user.isDeinterlaceAutomatic && user.deinterlaceMethod == 0) return DeintMode::None;
     // Some GPUs may run no mode for this video. Bob is cheap, and without it the frame would show combs.
-    const uint32_t modes = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
-    return std::max(DeintMode::Bob, DearestDeintMode(modes));
+    const uint32_t modes = settings.TweakOr("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
+    return std::max(DeintMode::Bob, BestDeintMode(modes));
 }
 
-bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device) {
+bool LooksForPulldown(const FeatureSettings& settings, GpuDevice& device) {
     return CadenceDetector::IsAvailable(device) &&
-           (settings.Tuned("FindFilm24", false) || settings.Tuned("FindFilm30", false));
+           (settings.TweakOr("FindFilm24", false) || settings.TweakOr("FindFilm30", false));
 }
 
 /// Chooses what `FrameMaker` does with the present picture, by the user's settings and the GPU's programs.
@@ -58,21 +58,21 @@ FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& devi
     const uint32_t modes = kSharpensDelayed | kAdjustsDelayed | (joinsFields ? 0u : kCleansDelayed);
     // The modes are overridden for the original that demo modes show beside the improved video.
     const bool usesEnhancer =
-        settings.Tuned("ContrastOfFrames",
-                       settings.UsesLargePrograms() && KnowsPlanesOf(sample.surface->GetFormat())) &&
+        settings.TweakOr("ContrastOfFrames",
+                         settings.UsesCombinedEnhancer() && KnowsPlanesOf(sample.surface->GetFormat())) &&
         !QualityOf(device).IsOverridden();
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
     // Applications that ask for a rate ratio know their video's cadence.
     const bool isUnknown = knowsFilm && params.rates.ratio == RateRatio::None;
-    const bool finds24 = isUnknown && settings.Tuned("FindFilm24", false);
-    const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
+    const bool finds24 = isUnknown && settings.TweakOr("FindFilm24", false);
+    const bool finds30 = isUnknown && settings.TweakOr("FindFilm30", false);
     const bool removesPulldown = settings.IsOn(VqFeature::Pulldown);
     const DenoiseSettings denoise = ReadDenoiseSettings(settings, device);
     return {.deinterlacing = deinterlacing,
             .removesPulldown = knowsFilm && (removesPulldown || finds24 || finds30),
             .finds24 = finds24,
             .finds30 = finds30,
-            .showsNoise = settings.Tuned("ShowNoise", denoise.measures),
+            .showsNoise = settings.TweakOr("ShowNoise", denoise.measures),
             .denoise = denoise,
             .enhancer = usesEnhancer ? ReadCombinedEnhancerSettings(settings, modes, shown.source,
                                                                     shown.destination, UsesKernels(device))
@@ -148,7 +148,7 @@ void FrameMaker::Enhance(VideoSurface*& picture, const FrameSettings& settings, 
     if (status == Status::Ok) {
         picture = adjusted_.get();
     } else {
-        TracePoint(TraceCategory::VideoProcessing);
+        TraceFailure(TraceCategory::VideoProcessing);
         enhancer_.Invalidate();
     }
 }

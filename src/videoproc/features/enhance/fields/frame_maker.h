@@ -26,7 +26,7 @@ struct FrameSettings {
     CombinedEnhancerSettings enhancer{};
 };
 /// Whether `ReadFrameSettings` may return settings that look for film.
-bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device);
+bool LooksForPulldown(const FeatureSettings& settings, GpuDevice& device);
 /// Reads the settings for the present picture of a blit.
 FrameSettings ReadFrameSettings(const FeatureSettings& settings, GpuDevice& device, const BlitParams& params);
 

@@ -21,13 +21,13 @@ bool Debander::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     isRepeated_ = request.isRepeated;
     // Why the developers' setting for a noise estimator replaces the user's strength by 50 isn't known.
-    const uint32_t usual = features.Tuned("NoiseEstimator", false)
+    const uint32_t usual = features.TweakOr("NoiseEstimator", false)
                                ? 50
                                : static_cast<uint32_t>(features.Strengths().falseContour);
-    wanted_ = {.strength = std::min(features.Tuned("ContourStrength", usual), 100u),
-               .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true),  // unless a developer's tool sets it
-               .mode = (features.Tuned("ContourModeHigh", 0u) & 0xFF) << 8 |
-                       (features.Tuned("ContourModeLow", 0u) & 0xFF)};
+    wanted_ = {.strength = std::min(features.TweakOr("ContourStrength", usual), 100u),
+               .usesCpu = !features.TweakOr("FindsDrawingsOnGpu", true),  // unless a developer's tool sets it
+               .mode = (features.TweakOr("ContourModeHigh", 0u) & 0xFF) << 8 |
+                       (features.TweakOr("ContourModeLow", 0u) & 0xFF)};
     return request.choice.adaptation.removesFalseContours && wanted_.strength != 0 &&
            features.HasShaders({Shader::FindFlatBlocks, Shader::DrawSmoothAreas, Shader::WeakenForDrawings,
                                 Shader::SmoothFlatBlocks, Shader::CountLumas});

@@ -33,9 +33,10 @@ bool Deblocker::Prepare(const EnhancementRequest& request) {
     isRepeated_ = request.isRepeated;
     wanted_.reset();
     const bool adapts =
-        features.Tuned("NoiseEstimator", features.AdaptsItself(FeatureSettings::Adaptive::Deblocking));
-    if (!features.Tuned("MeasuresBlockiness", adapts)) wanted_ = LevelOf(features.Strengths().deblocking);
-    mode_ = features.Tuned("DeblockingMode", 0u);  // unless a developer's tool sets it
+        features.TweakOr("NoiseEstimator", features.AdaptsItself(FeatureSettings::Adaptive::Deblocking));
+    if (!features.TweakOr("MeasuresBlockiness", adapts))
+        wanted_ = ToFraction(features.Strengths().deblocking);
+    mode_ = features.TweakOr("DeblockingMode", 0u);  // unless a developer's tool sets it
     return request.choice.adaptation.removesBlocks &&
            features.HasShaders({Shader::MeasureBlockEdges, Shader::CompareBlockEdges, Shader::CopyBothPlanes,
                                 Shader::SmoothLeftEdges, Shader::SmoothUpperEdges, Shader::CountBlockEdges});

@@ -118,25 +118,25 @@ bool EdgeNoiseRemover::Prepare(const EnhancementRequest& request) {
     constexpr float kGoldenPart = 0.618034f;  // why the fixed strength is the golden ratio isn't known
     const FeatureSettings& features = request.settings;
     isRepeated_ = request.isRepeated;
-    const bool isFixed = features.Tuned("MosquitoNoiseFixedStrength",
-                                        features.AdaptsItself(FeatureSettings::Adaptive::MosquitoNoise)) ||
-                         features.Tuned("NoiseEstimator", false);
+    const bool isFixed = features.TweakOr("MosquitoNoiseFixedStrength",
+                                          features.AdaptsItself(FeatureSettings::Adaptive::MosquitoNoise)) ||
+                         features.TweakOr("NoiseEstimator", false);
     // `ComprArtifRemov`, against compression artefacts, looks for upscaled video, which has low detail.
-    wanted_ = {.removesNoise = features.Tuned(
+    wanted_ = {.removesNoise = features.TweakOr(
                    "RemovesMosquitoNoise", features.IsOn(VqFeature::MosquitoNR, ArtefactModes::kByContent)),
                .findsLowDetail =
-                   features.Tuned("FindsLowDetail", features.IsOn(VqFeature::ComprArtifRemov)) &&
+                   features.TweakOr("FindsLowDetail", features.IsOn(VqFeature::ComprArtifRemov)) &&
                    features.HasShaders({Shader::TakeSamples, Shader::FindSpectra, Shader::FindMeanPower,
                                         Shader::FindFiltered, Shader::AddFiltered}),
                .strength = isFixed ? kGoldenPart
-                                   : features.Tuned("MosquitoNoiseStrength",
-                                                    LevelOf(features.Strengths().mosquitoNoise)),
-               .mode = features.Tuned("MosquitoNoiseMode", 0u),  // unless a developer's tool sets it
-               .smallWidth = features.Tuned("LowDetailWidth", 720u),
-               .smallHeight = features.Tuned("LowDetailHeight", 480u),
-               .gamma = features.Tuned("LowDetailGamma", 2.2f),
-               .showsLowDetail = features.Tuned("ShowsLowDetail", false)};
-    if (const uint32_t known = features.Tuned("HasLowDetail", 2u); known < 2)
+                                   : features.TweakOr("MosquitoNoiseStrength",
+                                                      ToFraction(features.Strengths().mosquitoNoise)),
+               .mode = features.TweakOr("MosquitoNoiseMode", 0u),  // unless a developer's tool sets it
+               .smallWidth = features.TweakOr("LowDetailWidth", 720u),
+               .smallHeight = features.TweakOr("LowDetailHeight", 480u),
+               .gamma = features.TweakOr("LowDetailGamma", 2.2f),
+               .showsLowDetail = features.TweakOr("ShowsLowDetail", false)};
+    if (const uint32_t known = features.TweakOr("HasLowDetail", 2u); known < 2)
         wanted_.hasLowDetail = known == 1;
     return request.choice.adaptation.removesMosquitoNoise &&
            features.HasShaders({Shader::FindEdges, Shader::SpreadEdges, Shader::FindTexture,

@@ -9,12 +9,12 @@ namespace mmd {
 /// Keeps the choice of video features constant for a blit while this object lives: neither the library's
 /// worker thread nor blits on other threads can change it. Events that the host has queued are handled
 /// before, so that the blit follows them. The thread pool handles those that come during the blit.
-class BlitNotices {
+class HostEventPause {
 public:
-    explicit BlitNotices(GpuDevice& device) : device_(device), pause_(device) {}
-    BlitNotices(const BlitNotices&) = delete;
-    BlitNotices& operator=(const BlitNotices&) = delete;
-    ~BlitNotices() { DispatcherOf(device_).DeliverQueued(); }
+    explicit HostEventPause(GpuDevice& device) : device_(device), pause_(device) {}
+    HostEventPause(const HostEventPause&) = delete;
+    HostEventPause& operator=(const HostEventPause&) = delete;
+    ~HostEventPause() { DispatcherOf(device_).HandleQueuedEventsAsync(); }
 
 private:
     GpuDevice& device_;

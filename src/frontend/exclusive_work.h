@@ -11,16 +11,16 @@ namespace mmd {
 /// object lives. A lock ensures that. Objects that have registered for the kind are also notified when the
 /// work begins and ends, and keep an event of the device up to date. Nothing but this constructor waits for
 /// the event, which is always set once it has the lock.
-class AnnouncedWork {
+class ExclusiveWork {
 public:
-    AnnouncedWork(GpuDevice& device, NoticeKind kind)
+    ExclusiveWork(GpuDevice& device, NoticeKind kind)
         : lock_(device.LockOf(kind)), notice_{.kind = kind, .device = &device} {
-        device.WaitEvent(kind);
+        device.WaitForOtherWork(kind);
         Announce(true);
     }
-    AnnouncedWork(const AnnouncedWork&) = delete;
-    AnnouncedWork& operator=(const AnnouncedWork&) = delete;
-    ~AnnouncedWork() { Announce(false); }
+    ExclusiveWork(const ExclusiveWork&) = delete;
+    ExclusiveWork& operator=(const ExclusiveWork&) = delete;
+    ~ExclusiveWork() { Announce(false); }
 
 private:
     /// Notifies the registered objects. `begins` is false when the work has ended.
