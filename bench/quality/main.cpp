@@ -276,8 +276,7 @@ void Show(const sim::Chip& chip, const Settings& settings, const Feature& featur
     const Length length{feature.before, measured};
     switch (feature.way) {
         case Handling::Frames:
-        case Handling::Steadied:
-            return ShowFrames(screening, scene, damage, length, keep);
+        case Handling::Steadied: return ShowFrames(screening, scene, damage, length, keep);
         case Handling::Fields: {
             std::optional<Screening> plain;
             if (feature.setting) plain.emplace(chip, Settings{{feature.setting, "0"}}, film, shown);
@@ -290,11 +289,9 @@ void Show(const sim::Chip& chip, const Settings& settings, const Feature& featur
             return ShowFields(
                 screening, nullptr, scene, damage, length,
                 [](int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }, keep);
-        case Handling::Between:
-            return ShowBetween(screening, scene, length, keep);
+        case Handling::Between: return ShowBetween(screening, scene, length, keep);
         case Handling::Enlarged:
-        case Handling::Reduced:
-            return ShowSizes(screening, scene, film, shown, measured, keep);
+        case Handling::Reduced: return ShowSizes(screening, scene, film, shown, measured, keep);
     }
 }
 
@@ -332,15 +329,11 @@ int CountMeasured(const Options& options, const Feature& feature) {
         return feature.before < kBeforeTurn ? std::min(kBeforeTurn - feature.before, 10) : 10;
     switch (feature.way) {
         case Handling::Enlarged:
-        case Handling::Reduced:
-            return 3;
+        case Handling::Reduced: return 3;
         case Handling::Fields:
-        case Handling::FilmInFields:
-            return 10;
-        case Handling::Steadied:
-            return 20;
-        default:
-            return 8;
+        case Handling::FilmInFields: return 10;
+        case Handling::Steadied: return 20;
+        default: return 8;
     }
 }
 

@@ -230,22 +230,12 @@ sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
         case Motion::Waves:
         case Motion::Wind:
         case Motion::Rain:
-        case Motion::Snow:
-            part = See(main, 0, 0, 0);
-            break;
+        case Motion::Snow: part = See(main, 0, 0, 0); break;
         case Motion::SlowPan:
-        case Motion::Cuts:
-            part = See(main, time, 1.35, 0.4);
-            break;
-        case Motion::FastPan:
-            part = See(main, time, 9.3, 2.2);
-            break;
-        case Motion::Zoom:
-            part = See(main, time, 0, 0, 0.006);
-            break;
-        case Motion::Layers:
-            part = See(main, time, 3.2, 0.7);
-            break;
+        case Motion::Cuts: part = See(main, time, 1.35, 0.4); break;
+        case Motion::FastPan: part = See(main, time, 9.3, 2.2); break;
+        case Motion::Zoom: part = See(main, time, 0, 0, 0.006); break;
+        case Motion::Layers: part = See(main, time, 3.2, 0.7); break;
         case Motion::Shaking:
             part = See(main, 0, 0, 0);
             part.left += 30 + 14 * std::sin(time * 2.4) + 8 * std::sin(time * 1.1);

@@ -37,16 +37,11 @@ struct MonitorScramble {
 constexpr MonitorScramble MonitorScrambleOf(MonitorMessageKind kind) {
     switch (kind) {
         case MonitorMessageKind::SystemState:
-        case MonitorMessageKind::Fourth:
-            return {0x6B1F3C5D, 0x1D872B41};
-        case MonitorMessageKind::Second:
-            return {0x2E94A7C3, 0x3F58D46B};
-        case MonitorMessageKind::Performance:
-            return {0x93D2E817, 0x5A3C96E5};
-        case MonitorMessageKind::First65536:
-            return {0xC47B590F, 0x0B65F2A9};
-        case MonitorMessageKind::Second65536:
-            return {0x58E60DB1, 0x7719C38D};
+        case MonitorMessageKind::Fourth: return {0x6B1F3C5D, 0x1D872B41};
+        case MonitorMessageKind::Second: return {0x2E94A7C3, 0x3F58D46B};
+        case MonitorMessageKind::Performance: return {0x93D2E817, 0x5A3C96E5};
+        case MonitorMessageKind::First65536: return {0xC47B590F, 0x0B65F2A9};
+        case MonitorMessageKind::Second65536: return {0x58E60DB1, 0x7719C38D};
     }
     return {};
 }

@@ -90,15 +90,11 @@ constexpr uint32_t SizeOf(ValueType type) { return type == ValueType::Uchar ? 1 
 constexpr uint32_t BytesInBlock(const Argument& argument) {
     switch (argument.kind) {
         case ArgumentKind::ReadImage:
-        case ArgumentKind::WriteImage:
-            return 32;
+        case ArgumentKind::WriteImage: return 32;
         case ArgumentKind::Buffer:
-        case ArgumentKind::Constants:
-            return 8;
-        case ArgumentKind::Local:
-            return 4;
-        case ArgumentKind::Value:
-            break;
+        case ArgumentKind::Constants: return 8;
+        case ArgumentKind::Local: return 4;
+        case ArgumentKind::Value: break;
     }
     // Vectors with more than four bytes are divided into groups of four, each of which takes 16 bytes.
     const bool isSpread = SizeOf(argument.type) < 4 && argument.width > 4;
@@ -116,21 +112,12 @@ constexpr void ForEachArgument(const Kernel& kernel, Visit visit) {
     for (const Argument& argument : kernel.arguments) {
         ArgumentPlace place{offset, BytesInBlock(argument)};
         switch (argument.kind) {
-            case ArgumentKind::ReadImage:
-                place.slot = readImage++;
-                break;
-            case ArgumentKind::WriteImage:
-                place.slot = writeImage++;
-                break;
-            case ArgumentKind::Buffer:
-                place.slot = buffer++;
-                break;
-            case ArgumentKind::Constants:
-                place.slot = constants++;
-                break;
+            case ArgumentKind::ReadImage: place.slot = readImage++; break;
+            case ArgumentKind::WriteImage: place.slot = writeImage++; break;
+            case ArgumentKind::Buffer: place.slot = buffer++; break;
+            case ArgumentKind::Constants: place.slot = constants++; break;
             case ArgumentKind::Value:
-            case ArgumentKind::Local:
-                break;
+            case ArgumentKind::Local: break;
         }
         visit(argument, place);
         offset += (place.bytes + 15) / 16 * 16;

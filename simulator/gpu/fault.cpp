@@ -9,38 +9,22 @@ namespace {
 
 const char* NameOf(FaultKind kind) {
     switch (kind) {
-        case FaultKind::UnknownPacket:
-            return "UnknownPacket";
-        case FaultKind::CutPacket:
-            return "CutPacket";
-        case FaultKind::BadRegister:
-            return "BadRegister";
-        case FaultKind::Unmapped:
-            return "Unmapped";
-        case FaultKind::OutOfBounds:
-            return "OutOfBounds";
-        case FaultKind::NotReferenced:
-            return "NotReferenced";
-        case FaultKind::BadRelocation:
-            return "BadRelocation";
-        case FaultKind::Tiled:
-            return "Tiled";
-        case FaultKind::UnknownProgram:
-            return "UnknownProgram";
-        case FaultKind::BadArgument:
-            return "BadArgument";
-        case FaultKind::ExportMismatch:
-            return "ExportMismatch";
-        case FaultKind::LocalMemory:
-            return "LocalMemory";
-        case FaultKind::WaitNotMet:
-            return "WaitNotMet";
-        case FaultKind::BadMessage:
-            return "BadMessage";
-        case FaultKind::Unprotected:
-            return "Unprotected";
-        case FaultKind::OutputFull:
-            return "OutputFull";
+        case FaultKind::UnknownPacket: return "UnknownPacket";
+        case FaultKind::CutPacket: return "CutPacket";
+        case FaultKind::BadRegister: return "BadRegister";
+        case FaultKind::Unmapped: return "Unmapped";
+        case FaultKind::OutOfBounds: return "OutOfBounds";
+        case FaultKind::NotReferenced: return "NotReferenced";
+        case FaultKind::BadRelocation: return "BadRelocation";
+        case FaultKind::Tiled: return "Tiled";
+        case FaultKind::UnknownProgram: return "UnknownProgram";
+        case FaultKind::BadArgument: return "BadArgument";
+        case FaultKind::ExportMismatch: return "ExportMismatch";
+        case FaultKind::LocalMemory: return "LocalMemory";
+        case FaultKind::WaitNotMet: return "WaitNotMet";
+        case FaultKind::BadMessage: return "BadMessage";
+        case FaultKind::Unprotected: return "Unprotected";
+        case FaultKind::OutputFull: return "OutputFull";
     }
     return "?";
 }

@@ -27,21 +27,16 @@ std::optional<Engine> EngineOfType(uint32_t type) {
         case 0:
         case 3:
         case 7:
-        case 8:
-            return Engine::Graphics;
+        case 8: return Engine::Graphics;
         case 2:
         case 13:
         case 19:
-        case 24:
-            return Engine::Decode;
+        case 24: return Engine::Decode;
         case 9:
         case 14:
-        case 23:
-            return Engine::Jpeg;
-        case 22:
-            return Engine::Registers;
-        default:
-            return type < 38 ? std::optional(Engine::Packets) : std::nullopt;
+        case 23: return Engine::Jpeg;
+        case 22: return Engine::Registers;
+        default: return type < 38 ? std::optional(Engine::Packets) : std::nullopt;
     }
 }
 

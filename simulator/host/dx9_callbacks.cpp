@@ -125,10 +125,8 @@ void QueryAllocationInfo(Dx9Device& device, HostHandle resource, uint32_t subres
     const auto put = [&](auto value) { std::memcpy(answer, &value, sizeof(value)); };
     switch (static_cast<mmd::HostSurfaceQuery>(query)) {
         using enum mmd::HostSurfaceQuery;
-        case LibrarySurface:
-            return put(facts->library);
-        case Allocation:
-            return put(facts->allocation);
+        case LibrarySurface: return put(facts->library);
+        case Allocation: return put(facts->allocation);
         case Address:
         case ExtendedAddress:
             Expect(device,
@@ -137,24 +135,17 @@ void QueryAllocationInfo(Dx9Device& device, HostHandle resource, uint32_t subres
                    "addresses of this kind");
             return put(facts->address);
         case TileMode:
-        case SwizzleMode:
-            return put(facts->tiling);
+        case SwizzleMode: return put(facts->tiling);
         case TileSwizzle:
         case LayoutWordA:
-        case LayoutWordB:
-            return put(uint32_t{0});
-        case Pitch:
-            return put(facts->layout.Pitch());
-        case AllocationNumber:
-            return put(ShortNameOf(facts->allocation));
-        case Rows:
-            return put(facts->layout.Rows());
+        case LayoutWordB: return put(uint32_t{0});
+        case Pitch: return put(facts->layout.Pitch());
+        case AllocationNumber: return put(ShortNameOf(facts->allocation));
+        case Rows: return put(facts->layout.Rows());
         case Word13:
         case Word14:
-        case Word15:
-            return put(facts->hostWords[query - static_cast<uint32_t>(Word13)]);
-        default:
-            host.journal.Misuse("no query " + std::to_string(query));
+        case Word15: return put(facts->hostWords[query - static_cast<uint32_t>(Word13)]);
+        default: host.journal.Misuse("no query " + std::to_string(query));
     }
 }
 

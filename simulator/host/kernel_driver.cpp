@@ -222,14 +222,10 @@ constexpr size_t kNoAnswer = ~size_t{0};
 /// it. What counts as the size depends on the request.
 bool TellsRoom(uint32_t command, In answer) {
     switch (command) {
-        case request::kPowerSupport:
-            return Read(answer, 0) == 20 && Read(answer, 4) == 20;
-        case request::kClockLevels:
-            return Read(answer, 0) == 48 && Read(answer, 4) == 48;
-        case request::kSensors:
-            return Read(answer, 0) == 16;
-        default:
-            return Read(answer, 0) == answer.size() - 4;
+        case request::kPowerSupport: return Read(answer, 0) == 20 && Read(answer, 4) == 20;
+        case request::kClockLevels: return Read(answer, 0) == 48 && Read(answer, 4) == 48;
+        case request::kSensors: return Read(answer, 0) == 16;
+        default: return Read(answer, 0) == answer.size() - 4;
     }
 }
 
@@ -329,16 +325,10 @@ uint32_t OpenFence(DriverState& driver, In, Out out) {
 uint32_t KeepEngineWords(DriverState& driver, In in, Out out) {
     const auto wanted = Read<mmd::EngineWordsRequest>(in, 0);
     switch (wanted.operation) {
-        case wanted.kSetBoth:
-            driver.engineWords = wanted.words;
-            return 0;
-        case wanted.kSetFirst:
-            driver.engineWords[0] = wanted.words[0];
-            return 0;
-        case wanted.kRead:
-            return Give(out, mmd::EngineWordsAnswer{.words = driver.engineWords});
-        default:
-            return kRequestRefused;
+        case wanted.kSetBoth: driver.engineWords = wanted.words; return 0;
+        case wanted.kSetFirst: driver.engineWords[0] = wanted.words[0]; return 0;
+        case wanted.kRead: return Give(out, mmd::EngineWordsAnswer{.words = driver.engineWords});
+        default: return kRequestRefused;
     }
 }
 
@@ -585,12 +575,9 @@ bool HasFlagOf(uint32_t code, uint32_t flags) {
     switch (code) {
         case mmd::OverlayShowEscape::kCode:
         case mmd::OverlayMoveEscape::kCode:
-        case escape::kHideOverlay:
-            return (flags & 1) == 1;
-        case escape::kOverlayAbilities:
-            return (flags & 1) == 0;
-        default:
-            return true;
+        case escape::kHideOverlay: return (flags & 1) == 1;
+        case escape::kOverlayAbilities: return (flags & 1) == 0;
+        default: return true;
     }
 }
 

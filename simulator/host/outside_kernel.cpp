@@ -14,14 +14,10 @@ using Kind = OutsideKernel::Kind;
 /// The declaration of an argument, as programs of this build have it.
 programs::Argument Declare(const std::string& name, Kind kind) {
     switch (kind) {
-        case Kind::Buffer:
-            return programs::Buffer(name);
-        case Kind::ReadImage:
-            return programs::Read(name);
-        case Kind::WriteImage:
-            return programs::Write(name);
-        case Kind::Number:
-            break;
+        case Kind::Buffer: return programs::Buffer(name);
+        case Kind::ReadImage: return programs::Read(name);
+        case Kind::WriteImage: return programs::Write(name);
+        case Kind::Number: break;
     }
     return programs::U32(name);
 }
@@ -29,8 +25,7 @@ programs::Argument Declare(const std::string& name, Kind kind) {
 /// The value that a launch passes for an argument.
 OutsideKernel::Value Take(const Arguments& arguments, const OutsideKernel::Argument& argument) {
     switch (argument.kind) {
-        case Kind::Buffer:
-            return {.memory = Buffer(arguments[argument.name]).memory};
+        case Kind::Buffer: return {.memory = Buffer(arguments[argument.name]).memory};
         case Kind::ReadImage:
         case Kind::WriteImage: {
             const Texture texture = arguments[argument.name];
@@ -38,8 +33,7 @@ OutsideKernel::Value Take(const Arguments& arguments, const OutsideKernel::Argum
             return {
                 .memory = image.memory, .width = image.width, .height = image.height, .pitch = image.pitch};
         }
-        case Kind::Number:
-            break;
+        case Kind::Number: break;
     }
     return {.number = arguments[argument.name]};
 }

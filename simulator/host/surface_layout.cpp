@@ -53,18 +53,12 @@ Element ElementOf(uint32_t format, size_t plane, uint32_t color) {
     const auto u = static_cast<uint8_t>(color >> 8);
     const auto v = static_cast<uint8_t>(color);
     switch (format) {
-        case kNv12:
-            return plane == 0 ? Element{y} : Element{u, v};
-        case kP010:
-            return plane == 0 ? Element{0, y} : Element{0, u, 0, v};
-        case kYv12:
-            return {plane == 0 ? y : plane == 1 ? v : u};
-        case kYuy2:
-            return {y, u, y, v};
-        case kUyvy:
-            return {u, y, v, y};
-        default:
-            return {v, u, y, static_cast<uint8_t>(color >> 24)};
+        case kNv12: return plane == 0 ? Element{y} : Element{u, v};
+        case kP010: return plane == 0 ? Element{0, y} : Element{0, u, 0, v};
+        case kYv12: return {plane == 0 ? y : plane == 1 ? v : u};
+        case kYuy2: return {y, u, y, v};
+        case kUyvy: return {u, y, v, y};
+        default: return {v, u, y, static_cast<uint8_t>(color >> 24)};
     }
 }
 

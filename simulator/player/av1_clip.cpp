@@ -143,17 +143,10 @@ void Av1Clip::Take(const av1::Unit& unit) {
             if (auto sequence = av1::ReadSequence(unit.payload)) sequence_ = std::move(sequence);
             break;
         case av1::Unit::Header:
-        case av1::Unit::HeaderAgain:
-            TakeHeader(unit.payload);
-            break;
-        case av1::Unit::Frame:
-            TakeTiles(unit.payload.subspan(TakeHeader(unit.payload)));
-            break;
-        case av1::Unit::TileGroup:
-            TakeTiles(unit.payload);
-            break;
-        default:
-            break;
+        case av1::Unit::HeaderAgain: TakeHeader(unit.payload); break;
+        case av1::Unit::Frame: TakeTiles(unit.payload.subspan(TakeHeader(unit.payload))); break;
+        case av1::Unit::TileGroup: TakeTiles(unit.payload); break;
+        default: break;
     }
 }
 

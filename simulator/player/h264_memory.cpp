@@ -77,9 +77,7 @@ void H264Memory::Apply(const h264::MarkingCommand& command, const Newcomer& pict
     const uint32_t current = slice.field ? 2 * slice.frameNum + 1 : slice.frameNum;
     const PictureName shortTerm(static_cast<int32_t>(current - command.first - 1), slice);
     switch (command.operation) {
-        case kForget:
-            forget(false, shortTerm, number);
-            break;
+        case kForget: forget(false, shortTerm, number); break;
         case kForgetLongTerm:
             forget(true, PictureName(static_cast<int32_t>(command.first), slice),
                    [](const Reference& reference) { return static_cast<int32_t>(reference.frameNum); });
@@ -107,16 +105,13 @@ void H264Memory::Apply(const h264::MarkingCommand& command, const Newcomer& pict
         case kForgetLongTermFrom:
             forgetLongTerm([&](const Reference& r) { return r.frameNum >= command.first; });
             break;
-        case kForgetAll:
-            references_.clear();
-            break;
+        case kForgetAll: references_.clear(); break;
         case kKeepCurrent:
             forgetLongTerm([&](const Reference& r) {
                 return r.frameNum == command.first && r.picture != picture.frame;
             });
             break;
-        default:
-            break;
+        default: break;
     }
 }
 

@@ -59,8 +59,7 @@ void Mpeg2Clip::Read(ByteView stream) {
                 pictures_.back().header = mpeg2::ReadPicture(unit);
                 pictures_.back().inClosedGroup = isClosed;
                 break;
-            default:
-                break;
+            default: break;
         }
     }
 }

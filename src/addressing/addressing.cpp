@@ -15,31 +15,23 @@ namespace {
 /// Makes engine 10's object; families after 110 add a macro-tile table. Null for others or without memory.
 std::unique_ptr<SurfaceAddressingLib> NewEngine10(const SurfaceAddressingCreateInput& input) {
     switch (input.familyId) {
-        case 110:
-            return NewAddressingEngine<AddressingE10>(input);
+        case 110: return NewAddressingEngine<AddressingE10>(input);
         case 120:
         case 125:
         case 130:
-        case 135:
-            return NewAddressingEngine<AddressingE10Macro>(input);
-        default:
-            return nullptr;
+        case 135: return NewAddressingEngine<AddressingE10Macro>(input);
+        default: return nullptr;
     }
 }
 
 /// Makes the object for a graphics engine. Null for unknown engines and families, or without memory.
 std::unique_ptr<SurfaceAddressingLib> NewEngine(const SurfaceAddressingCreateInput& input) {
     switch (input.engine) {
-        case 6:
-            return NewAddressingEngine<AddressingE6>(input);
-        case 8:
-            return NewAddressingEngine<AddressingE8>(input);
-        case 10:
-            return NewEngine10(input);
-        case 13:
-            return NewSwizzledAddressing(input);
-        default:
-            return nullptr;
+        case 6: return NewAddressingEngine<AddressingE6>(input);
+        case 8: return NewAddressingEngine<AddressingE8>(input);
+        case 10: return NewEngine10(input);
+        case 13: return NewSwizzledAddressing(input);
+        default: return nullptr;
     }
 }
 

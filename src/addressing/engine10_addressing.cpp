@@ -16,14 +16,10 @@ using coord_bit::Y;
 /// Decodes the tile mode in a row of the table. Codes that aren't listed equal the values of TileMode.
 TileMode DecodeTileMode(uint32_t code) {
     switch (code) {
-        case 8:
-            return TileMode::MacroExtraThick;
-        case 14:
-            return TileMode::Macro3dExtraThick;
-        case 15:
-            return TileMode::PlainThin;
-        default:
-            return static_cast<TileMode>(code);
+        case 8: return TileMode::MacroExtraThick;
+        case 14: return TileMode::Macro3dExtraThick;
+        case 15: return TileMode::PlainThin;
+        default: return static_cast<TileMode>(code);
     }
 }
 
@@ -92,38 +88,21 @@ uint32_t AddressingE10::GetPipes(const TileInfo& info) const {
 BitRow AddressingE10::GetPipeBits(const TileInfo& info, bool) const {
     BitRow bits;
     switch (info.pipeConfig) {
-        case 1:
-            return {X(3) ^ Y(3)};
-        case 5:
-            return {X(4) ^ Y(3), X(3) ^ Y(4)};
-        case 6:
-            return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(4)};
-        case 7:
-            return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(5)};
-        case 8:
-            return {X(3) ^ Y(3) ^ X(5), X(5) ^ Y(5)};
-        case 9:
-            return {X(4) ^ Y(3) ^ X(5), X(3) ^ Y(5), X(4) ^ Y(4)};
-        case 10:
-            return {X(4) ^ Y(3) ^ X(5), X(3) ^ Y(4), X(4) ^ Y(5)};
-        case 11:
-            return {X(4) ^ Y(3) ^ X(5), X(3) ^ Y(4), X(5) ^ Y(5)};
-        case 12:
-            return {X(3) ^ Y(3) ^ X(4), X(5) ^ Y(4), X(4) ^ Y(5)};
-        case 13:
-            return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(4), X(5) ^ Y(5)};
-        case 14:
-            return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(6), X(5) ^ Y(5)};
-        case 15:
-            return {X(3) ^ Y(3) ^ X(5), X(6) ^ Y(5), X(5) ^ Y(6)};
-        case 17:
-            bits = {X(4) ^ Y(3), X(3) ^ Y(4), X(5) ^ Y(6), X(6) ^ Y(5)};
-            break;
-        case 18:
-            bits = {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(4), X(5) ^ Y(6), X(6) ^ Y(5)};
-            break;
-        default:
-            return {};
+        case 1: return {X(3) ^ Y(3)};
+        case 5: return {X(4) ^ Y(3), X(3) ^ Y(4)};
+        case 6: return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(4)};
+        case 7: return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(5)};
+        case 8: return {X(3) ^ Y(3) ^ X(5), X(5) ^ Y(5)};
+        case 9: return {X(4) ^ Y(3) ^ X(5), X(3) ^ Y(5), X(4) ^ Y(4)};
+        case 10: return {X(4) ^ Y(3) ^ X(5), X(3) ^ Y(4), X(4) ^ Y(5)};
+        case 11: return {X(4) ^ Y(3) ^ X(5), X(3) ^ Y(4), X(5) ^ Y(5)};
+        case 12: return {X(3) ^ Y(3) ^ X(4), X(5) ^ Y(4), X(4) ^ Y(5)};
+        case 13: return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(4), X(5) ^ Y(5)};
+        case 14: return {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(6), X(5) ^ Y(5)};
+        case 15: return {X(3) ^ Y(3) ^ X(5), X(6) ^ Y(5), X(5) ^ Y(6)};
+        case 17: bits = {X(4) ^ Y(3), X(3) ^ Y(4), X(5) ^ Y(6), X(6) ^ Y(5)}; break;
+        case 18: bits = {X(3) ^ Y(3) ^ X(4), X(4) ^ Y(4), X(5) ^ Y(6), X(6) ^ Y(5)}; break;
+        default: return {};
     }
     // The latest chips of family 130 number the same 16 pipes differently.
     return rotatesPipeBits_ ? BitRow{bits[1], bits[2], bits[3], bits[0]} : bits;
@@ -194,18 +173,11 @@ AddressingStatus AddressingE10::ResolveTileIndex(LayoutRequest& request, uint32_
 /// Replaces partially resident modes by ordinary ones with a flag, as this family's table lacks them.
 void AddressingE10::PrepareTileMode(LayoutRequest& request) const {
     switch (request.tileMode) {
-        case TileMode::PrtThin:
-            request.tileMode = TileMode::MacroThin;
-            break;
+        case TileMode::PrtThin: request.tileMode = TileMode::MacroThin; break;
         case TileMode::PrtThick:
-        case TileMode::PrtMacroThick:
-            request.tileMode = TileMode::MacroThick;
-            break;
-        case TileMode::Prt3dThick:
-            request.tileMode = TileMode::Macro3dThick;
-            break;
-        default:
-            return;  // also for PrtMacroThin and Prt3dThin; why these stay isn't known
+        case TileMode::PrtMacroThick: request.tileMode = TileMode::MacroThick; break;
+        case TileMode::Prt3dThick: request.tileMode = TileMode::Macro3dThick; break;
+        default: return;  // also for PrtMacroThin and Prt3dThin; why these stay isn't known
     }
     request.flags.prt = true;
 }

@@ -22,24 +22,15 @@ constexpr uint32_t kPrtMacroModes = 8;
 /// Decodes the tile mode in a row of the table. Codes that aren't listed equal the values of TileMode.
 TileMode DecodeMacroTileMode(uint32_t code) {
     switch (code) {
-        case 5:
-            return TileMode::PrtThin;
-        case 6:
-            return TileMode::PrtMacroThin;
-        case 8:
-            return TileMode::MacroExtraThick;
-        case 9:
-            return TileMode::PrtThick;
-        case 10:
-            return TileMode::PrtMacroThick;
-        case 11:
-            return TileMode::Prt3dThin;
-        case 14:
-            return TileMode::Macro3dExtraThick;
-        case 15:
-            return TileMode::Prt3dThick;
-        default:
-            return static_cast<TileMode>(code);
+        case 5: return TileMode::PrtThin;
+        case 6: return TileMode::PrtMacroThin;
+        case 8: return TileMode::MacroExtraThick;
+        case 9: return TileMode::PrtThick;
+        case 10: return TileMode::PrtMacroThick;
+        case 11: return TileMode::Prt3dThin;
+        case 14: return TileMode::Macro3dExtraThick;
+        case 15: return TileMode::Prt3dThick;
+        default: return static_cast<TileMode>(code);
     }
 }
 
@@ -73,8 +64,7 @@ uint32_t AddressingE10Macro::ClassifyFamily(uint32_t familyId, uint32_t revision
             alignsCompressed_ = isIn(60, 79);
             rotatesPipeBits_ = revision >= 110;
             return kFamily130;
-        default:
-            return kFamily130;
+        default: return kFamily130;
     }
 }
 
@@ -396,20 +386,13 @@ std::optional<uint32_t> AddressingE10Macro::ChooseEntry(const LayoutRequest& req
     const SurfaceLayoutFlags& flags = request.flags;
     const bool thickType = type == TileType::Thick || thickAsThin_;
     switch (mode) {
-        case TileMode::MicroThick:
-            return thickType ? 19 : 18;
-        case TileMode::MacroThick:
-            return thickType ? 20 : 24;
-        case TileMode::Macro3dThick:
-            return 21;
-        case TileMode::MacroExtraThick:
-            return 25;
-        case TileMode::Macro3dExtraThick:
-            return 26;
-        case TileMode::PrtThick:
-            return kPrtThickEntry;
-        default:
-            break;
+        case TileMode::MicroThick: return thickType ? 19 : 18;
+        case TileMode::MacroThick: return thickType ? 20 : 24;
+        case TileMode::Macro3dThick: return 21;
+        case TileMode::MacroExtraThick: return 25;
+        case TileMode::Macro3dExtraThick: return 26;
+        case TileMode::PrtThick: return kPrtThickEntry;
+        default: break;
     }
     struct Choice {
         TileType type = TileType::Display;

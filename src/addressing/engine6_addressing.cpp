@@ -18,49 +18,34 @@ using coord_bit::Y;
 uint32_t GetMacroAspect(TileMode mode) {
     switch (mode) {
         case TileMode::MacroThinAspect2:
-        case TileMode::MacroThinAspect2Swap:
-            return 2;
+        case TileMode::MacroThinAspect2Swap: return 2;
         case TileMode::MacroThinAspect4:
-        case TileMode::MacroThinAspect4Swap:
-            return 4;
-        default:
-            return 1;
+        case TileMode::MacroThinAspect4Swap: return 4;
+        default: return 1;
     }
 }
 
 /// The same mode without exchanged banks.
 TileMode DropBankSwap(TileMode mode) {
     switch (mode) {
-        case TileMode::MacroThinSwap:
-            return TileMode::MacroThin;
-        case TileMode::MacroThinAspect2Swap:
-            return TileMode::MacroThinAspect2;
-        case TileMode::MacroThinAspect4Swap:
-            return TileMode::MacroThinAspect4;
-        case TileMode::MacroThickSwap:
-            return TileMode::MacroThick;
-        case TileMode::Macro3dThinSwap:
-            return TileMode::Macro3dThin;
-        case TileMode::Macro3dThickSwap:
-            return TileMode::Macro3dThick;
-        default:
-            return mode;
+        case TileMode::MacroThinSwap: return TileMode::MacroThin;
+        case TileMode::MacroThinAspect2Swap: return TileMode::MacroThinAspect2;
+        case TileMode::MacroThinAspect4Swap: return TileMode::MacroThinAspect4;
+        case TileMode::MacroThickSwap: return TileMode::MacroThick;
+        case TileMode::Macro3dThinSwap: return TileMode::Macro3dThin;
+        case TileMode::Macro3dThickSwap: return TileMode::Macro3dThick;
+        default: return mode;
     }
 }
 
 /// The same mode with slices that begin on other banks, not on other pipes.
 TileMode DropPipeShift(TileMode mode) {
     switch (mode) {
-        case TileMode::Macro3dThin:
-            return TileMode::MacroThin;
-        case TileMode::Macro3dThick:
-            return TileMode::MacroThick;
-        case TileMode::Macro3dThinSwap:
-            return TileMode::MacroThinSwap;
-        case TileMode::Macro3dThickSwap:
-            return TileMode::MacroThickSwap;
-        default:
-            return mode;
+        case TileMode::Macro3dThin: return TileMode::MacroThin;
+        case TileMode::Macro3dThick: return TileMode::MacroThick;
+        case TileMode::Macro3dThinSwap: return TileMode::MacroThinSwap;
+        case TileMode::Macro3dThickSwap: return TileMode::MacroThickSwap;
+        default: return mode;
     }
 }
 
@@ -72,15 +57,11 @@ uint32_t AddressingE6::ClassifyFamily(uint32_t familyId, uint32_t) {
         case 70:
         case 71:
         case 72:
-        case 75:
-            options_.plainCubes = true;
-            return kFamily70;
+        case 75: options_.plainCubes = true; return kFamily70;
         case 81:
         case 82:
-        case 85:
-            return kFamily81;
-        default:
-            return kUnknownFamily;
+        case 85: return kFamily81;
+        default: return kUnknownFamily;
     }
 }
 
@@ -262,14 +243,10 @@ uint32_t AddressingE6::GetBankSwapWidth(TileMode mode, uint32_t bits, uint32_t s
 /// The coordinate bits whose XOR gives each bit of the pipe's number. Bits 0 to 2 are in a micro tile.
 BitRow AddressingE6::GetPipeBits(const TileInfo&, bool) const {
     switch (pipes_) {
-        case 2:
-            return {X(3) ^ Y(3)};
-        case 4:
-            return {X(4) ^ Y(3), X(3) ^ Y(4)};
-        case 8:
-            return {X(5) ^ Y(3), X(4) ^ X(5) ^ Y(4), X(3) ^ Y(5)};
-        default:
-            return {};
+        case 2: return {X(3) ^ Y(3)};
+        case 4: return {X(4) ^ Y(3), X(3) ^ Y(4)};
+        case 8: return {X(5) ^ Y(3), X(4) ^ X(5) ^ Y(4), X(3) ^ Y(5)};
+        default: return {};
     }
 }
 

@@ -20,16 +20,11 @@ bool IsColor(const SurfaceLayoutFlags& flags) { return !flags.depth && !flags.st
 /// coordinate bit that feeds each further address bit. Empty for sizes that the mode doesn't have.
 BitRow GetPlainTile(uint32_t bits) {
     switch (bits) {
-        case 8:
-            return {0, 0, 0, X(0), X(1), X(2), Y(1), Y(0), Y(2)};
-        case 16:
-            return {0, 0, 0, 0, X(0), X(1), X(2), Y(0), Y(1)};
-        case 32:
-            return {0, 0, 0, 0, 0, X(0), X(1), Y(0), X(2)};
-        case 64:
-            return {0, 0, 0, 0, 0, 0, X(0), Y(0), X(1)};
-        default:
-            return {};
+        case 8: return {0, 0, 0, X(0), X(1), X(2), Y(1), Y(0), Y(2)};
+        case 16: return {0, 0, 0, 0, X(0), X(1), X(2), Y(0), Y(1)};
+        case 32: return {0, 0, 0, 0, 0, X(0), X(1), Y(0), X(2)};
+        case 64: return {0, 0, 0, 0, 0, 0, X(0), Y(0), X(1)};
+        default: return {};
     }
 }
 
@@ -42,12 +37,9 @@ uint32_t AddressingE8::ClassifyFamily(uint32_t familyId, uint32_t revision) {
     switch (familyId) {
         case 90:
         case 91:
-        case 95:
-            return kEarlyEngine8;
-        case 100:
-            return revision < 20 || revision >= 80 ? kLateEngine8 : kEarlyEngine8;
-        default:
-            return kLateEngine8;
+        case 95: return kEarlyEngine8;
+        case 100: return revision < 20 || revision >= 80 ? kLateEngine8 : kEarlyEngine8;
+        default: return kLateEngine8;
     }
 }
 
@@ -266,18 +258,15 @@ bool AddressingE8::FitRowSize(const LayoutRequest& request, uint32_t samples, ui
 /// Callers can ask for the rule of the engine's first chips (PixelSurface::plainPipes).
 BitRow AddressingE8::GetPipeBits(const TileInfo&, bool plainPipes) const {
     switch (pipes_) {
-        case 2:
-            return {X(3) ^ Y(3)};
-        case 4:
-            return {X(4) ^ Y(3), X(3) ^ Y(4)};
+        case 2: return {X(3) ^ Y(3)};
+        case 4: return {X(4) ^ Y(3), X(3) ^ Y(4)};
         case 8:
             if (plainPipes || pipeRule_ == 1) {
                 return {X(4) ^ X(5) ^ Y(4), X(3) ^ Y(5), X(4) ^ Y(3) ^ Y(5)};
             }
             if (pipeRule2Form_ == 16) return {X(4) ^ X(5) ^ Y(3), X(3) ^ Y(5), X(4) ^ Y(4)};
             return {X(4) ^ X(5) ^ Y(3), X(3) ^ Y(4), X(5) ^ Y(5)};
-        default:
-            return {};
+        default: return {};
     }
 }
 

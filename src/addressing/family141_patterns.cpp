@@ -47,14 +47,10 @@ constexpr Tiles kThickStandardTiles =
 const Tiles& TilesFor(SwizzleType type, bool thick) {
     if (thick) return type == SwizzleType::Depth ? kThickDepthTiles : kThickStandardTiles;
     switch (type) {
-        case SwizzleType::Depth:
-            return kDepthTiles;
-        case SwizzleType::Display:
-            return kDisplayTiles;
-        case SwizzleType::Render:
-            return kRotatedTiles;
-        default:
-            return kStandardTiles;
+        case SwizzleType::Depth: return kDepthTiles;
+        case SwizzleType::Display: return kDisplayTiles;
+        case SwizzleType::Render: return kRotatedTiles;
+        default: return kStandardTiles;
     }
 }
 

@@ -19,12 +19,9 @@ constexpr uint32_t kVolumeModes = 0xF220221;  // these, S modes from 4 KiB on, a
 
 uint32_t ModesFor(ResourceKind kind) {
     switch (kind) {
-        case ResourceKind::Line:
-            return kLineModes;
-        case ResourceKind::Plane:
-            return kPlaneModes;
-        case ResourceKind::Volume:
-            return kVolumeModes;
+        case ResourceKind::Line: return kLineModes;
+        case ResourceKind::Plane: return kPlaneModes;
+        case ResourceKind::Volume: return kVolumeModes;
     }
     return 0;
 }
@@ -66,59 +63,35 @@ BitRow Family143Addressing::FindPatternRow(ResourceKind kind, uint32_t swizzleMo
     };
     if (kind == ResourceKind::Volume) {
         switch (swizzleMode) {
-            case 5:
-                return row(kPattern4kS3D);
-            case 9:
-                return row(kPattern64kS3D);
-            case 17:
-                return row(kPattern64kST3D);
-            case 21:
-                return row(kPattern4kSX3D);
-            case kDepthMode:
-                return row(kPattern64kZX[0]);
-            case 25:
-                return row(kPattern64kSX3D);
-            case 26:
-                return row(kPattern64kDX3D);
-            case kRenderMode:
-                return row(kPattern64kRX[0]);
-            default:
-                return {};
+            case 5: return row(kPattern4kS3D);
+            case 9: return row(kPattern64kS3D);
+            case 17: return row(kPattern64kST3D);
+            case 21: return row(kPattern4kSX3D);
+            case kDepthMode: return row(kPattern64kZX[0]);
+            case 25: return row(kPattern64kSX3D);
+            case 26: return row(kPattern64kDX3D);
+            case kRenderMode: return row(kPattern64kRX[0]);
+            default: return {};
         }
     }
     // Index of the table for 1, 2, 4 or 8 fragments.
     const size_t byFragments = fragments == 1 ? 0 : fragments == 2 ? 1 : fragments == 4 ? 2 : 3;
     switch (swizzleMode) {
-        case 1:
-            return row(kPattern256bS);
-        case 2:
-            return row(kPattern256bD);
-        case 5:
-            return row(kPattern4kS);
-        case 6:
-            return row(kPattern4kD);
-        case 9:
-            return row(kPattern64kS);
-        case 10:
-            return row(kPattern64kD);
-        case 17:
-            return row(kPattern64kST);
-        case 18:
-            return row(kPattern64kDT);
-        case 21:
-            return row(kPattern4kSX);
-        case 22:
-            return row(kPattern4kDX);
-        case kDepthMode:
-            return row(kPattern64kZX[byFragments]);
-        case 25:
-            return row(kPattern64kSX);
-        case 26:
-            return row(kPattern64kDX);
-        case kRenderMode:
-            return row(kPattern64kRX[byFragments]);
-        default:
-            return {};
+        case 1: return row(kPattern256bS);
+        case 2: return row(kPattern256bD);
+        case 5: return row(kPattern4kS);
+        case 6: return row(kPattern4kD);
+        case 9: return row(kPattern64kS);
+        case 10: return row(kPattern64kD);
+        case 17: return row(kPattern64kST);
+        case 18: return row(kPattern64kDT);
+        case 21: return row(kPattern4kSX);
+        case 22: return row(kPattern4kDX);
+        case kDepthMode: return row(kPattern64kZX[byFragments]);
+        case 25: return row(kPattern64kSX);
+        case 26: return row(kPattern64kDX);
+        case kRenderMode: return row(kPattern64kRX[byFragments]);
+        default: return {};
     }
 }
 
@@ -151,8 +124,7 @@ bool Family143Addressing::AcceptsSurface(const SwizzledSurface& surface) const {
     if (manyFragments && surface.swizzleMode != kDepthMode && surface.swizzleMode != kRenderMode)
         return false;
     switch (surface.kind) {
-        case ResourceKind::Line:
-            return !manyFragments && !flags.display && !flags.stereo;
+        case ResourceKind::Line: return !manyFragments && !flags.display && !flags.stereo;
         case ResourceKind::Plane:
             return !((manyFragments || flags.stereo) && surface.mipLevels > 1) &&
                    !(flags.stereo && manyFragments);

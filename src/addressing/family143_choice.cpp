@@ -71,10 +71,8 @@ Types PossibleTypes(const SwizzleModeRequest& request, uint32_t block) {
 uint32_t ModeOf(uint32_t block, SwizzleType type, bool noXor, bool partiallyResident) {
     const uint32_t offset = static_cast<uint32_t>(type);
     switch (block) {
-        case kBlock256:
-            return type == SwizzleType::Display ? 2 : 1;
-        case kBlock4k:
-            return (type == SwizzleType::Display ? 6 : 5) + (noXor ? 0 : 16);
+        case kBlock256: return type == SwizzleType::Display ? 2 : 1;
+        case kBlock4k: return (type == SwizzleType::Display ? 6 : 5) + (noXor ? 0 : 16);
         default:
             if (type == SwizzleType::Depth || type == SwizzleType::Render) return 24 + offset;
             return (noXor ? 8 : partiallyResident ? 16 : 24) + offset;

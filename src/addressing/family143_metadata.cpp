@@ -97,8 +97,7 @@ AddressingStatus Family143Addressing::CheckMetaAddress(MetadataKind kind, const 
         case MetadataKind::Depth:
             if (surface.mipLevels > 1) return AddressingStatus::UnsupportedMipCount;
             break;
-        case MetadataKind::Mask:
-            break;
+        case MetadataKind::Mask: break;
     }
     return surface.linear ? AddressingStatus::InvalidParameter : AddressingStatus::Success;
 }

@@ -70,17 +70,12 @@ SwizzleMode SwizzledAddressing::Mode(uint32_t swizzleMode) const {
 /// The size of a mode's blocks, as 2^n bytes. 0 if the family doesn't have the mode.
 uint32_t SwizzledAddressing::BlockLog2(uint32_t swizzleMode) const {
     switch (Mode(swizzleMode).block) {
-        case SwizzleMode::Block::None:
-            return 0;
+        case SwizzleMode::Block::None: return 0;
         case SwizzleMode::Block::Linear:  // laid out like blocks of 256 bytes
-        case SwizzleMode::Block::Bytes256:
-            return 8;
-        case SwizzleMode::Block::Bytes4k:
-            return 12;
-        case SwizzleMode::Block::Bytes64k:
-            return 16;
-        case SwizzleMode::Block::Variable:
-            return varBlockLog2_;
+        case SwizzleMode::Block::Bytes256: return 8;
+        case SwizzleMode::Block::Bytes4k: return 12;
+        case SwizzleMode::Block::Bytes64k: return 16;
+        case SwizzleMode::Block::Variable: return varBlockLog2_;
     }
     return 0;
 }

@@ -7,13 +7,10 @@ namespace mmd {
 std::unique_ptr<SurfaceAddressingLib> NewSwizzledAddressing(const SurfaceAddressingCreateInput& input) {
     switch (input.familyId) {
         case 141:
-        case 142:
-            return NewAddressingEngine<Family141Addressing>(input);
+        case 142: return NewAddressingEngine<Family141Addressing>(input);
         case 143:
-        case 146:
-            return NewAddressingEngine<Family143Addressing>(input);
-        default:
-            return nullptr;
+        case 146: return NewAddressingEngine<Family143Addressing>(input);
+        default: return nullptr;
     }
 }
 

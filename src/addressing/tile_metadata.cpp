@@ -27,35 +27,21 @@ struct TileOrder {
 /// The order for a pipe configuration, which decides which tiles share a pipe (TileInfo::pipeConfig).
 TileOrder GetTileOrder(uint32_t pipeConfig) {
     switch (pipeConfig) {
-        case 1:
-            return {3, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1, kTileX1}};
-        case 5:
-            return {2, {kTileX1 ^ kTileY1, kTileX1}};
-        case 6:
-            return {2, {kTileX1 ^ kTileY0, kTileX1}};
-        case 7:
-            return {2, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1}};
-        case 8:
-            return {2, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1, kTileX1}};
-        case 9:
-            return {1, {kTileX1}};
+        case 1: return {3, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1, kTileX1}};
+        case 5: return {2, {kTileX1 ^ kTileY1, kTileX1}};
+        case 6: return {2, {kTileX1 ^ kTileY0, kTileX1}};
+        case 7: return {2, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1}};
+        case 8: return {2, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1, kTileX1}};
+        case 9: return {1, {kTileX1}};
         case 10:
-        case 12:
-            return {1, {kTileX0}};
-        case 11:
-            return {1, {kTileX1 ^ kTileY1, kTileX1}};
-        case 13:
-            return {1, {kTileX1 ^ kTileY0, kTileX1}};
-        case 14:
-            return {1, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1}};
-        case 15:
-            return {1, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1, kTileX1}};
-        case 17:
-            return {0, {kTileX1 ^ kTileY1, kTileX1}};
-        case 18:
-            return {0, {kTileX1 ^ kTileY0, kTileX1}};
-        default:
-            return {};  // the GPU has no others; KnowsPipes refuses them
+        case 12: return {1, {kTileX0}};
+        case 11: return {1, {kTileX1 ^ kTileY1, kTileX1}};
+        case 13: return {1, {kTileX1 ^ kTileY0, kTileX1}};
+        case 14: return {1, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1}};
+        case 15: return {1, {kTileX1 ^ kTileY0, kTileX1 ^ kTileY1, kTileX1}};
+        case 17: return {0, {kTileX1 ^ kTileY1, kTileX1}};
+        case 18: return {0, {kTileX1 ^ kTileY0, kTileX1}};
+        default: return {};  // the GPU has no others; KnowsPipes refuses them
     }
 }
 

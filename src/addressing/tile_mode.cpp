@@ -49,26 +49,17 @@ TileModeTraits GetTileModeTraits(TileMode mode) {
 
 TileMode ThinMode(TileMode mode) {
     switch (mode) {
-        case TileMode::MicroThick:
-            return TileMode::MicroThin;
+        case TileMode::MicroThick: return TileMode::MicroThin;
         case TileMode::MacroThick:
-        case TileMode::MacroExtraThick:
-            return TileMode::MacroThin;
-        case TileMode::MacroThickSwap:
-            return TileMode::MacroThinSwap;
+        case TileMode::MacroExtraThick: return TileMode::MacroThin;
+        case TileMode::MacroThickSwap: return TileMode::MacroThinSwap;
         case TileMode::Macro3dThick:
-        case TileMode::Macro3dExtraThick:
-            return TileMode::Macro3dThin;
-        case TileMode::Macro3dThickSwap:
-            return TileMode::Macro3dThinSwap;
-        case TileMode::PrtThick:
-            return TileMode::PrtThin;
-        case TileMode::PrtMacroThick:
-            return TileMode::PrtMacroThin;
-        case TileMode::Prt3dThick:
-            return TileMode::Prt3dThin;
-        default:
-            return mode;
+        case TileMode::Macro3dExtraThick: return TileMode::Macro3dThin;
+        case TileMode::Macro3dThickSwap: return TileMode::Macro3dThinSwap;
+        case TileMode::PrtThick: return TileMode::PrtThin;
+        case TileMode::PrtMacroThick: return TileMode::PrtMacroThin;
+        case TileMode::Prt3dThick: return TileMode::Prt3dThin;
+        default: return mode;
     }
 }
 

@@ -53,19 +53,14 @@ BitRow ElementOrder(uint32_t bits, TileType type, uint32_t thickness) {
                 order = BitRow(kThickOrder[index < 2 ? 0 : index == 2 ? 1 : 2]);
             }
             break;
-        case TileType::Display:
-            order = BitRow(kDisplayOrder[index]);
-            break;
+        case TileType::Display: order = BitRow(kDisplayOrder[index]); break;
         case TileType::Rotated:
             if (index >= std::size(kRotatedOrder)) return {};
             order = BitRow(kRotatedOrder[index]);
             break;
         case TileType::Thin:
-        case TileType::Depth:
-            order = BitRow(kPlainOrder);
-            break;
-        default:
-            return {};
+        case TileType::Depth: order = BitRow(kPlainOrder); break;
+        default: return {};
     }
     // Other types put the slices of a thick tile after each other.
     if (thickness > 1 && type != TileType::Thick) {

@@ -80,8 +80,7 @@ std::optional<FeatureModes> FindModes(CapabilityQuestion question, const Capabil
                 modes = engine.ReadUserModes(PanelOf(device).GetUserChoices());
             });
             return modes;
-        default:
-            break;
+        default: break;
     }
     if (video.reserved16 != 0) return {};  // programs have to leave it 0
     const bool isInterlaced = video.isInterlaced != 0;

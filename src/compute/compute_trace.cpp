@@ -31,14 +31,10 @@ private:
     /// Does the action. Returns false if `ThreadTrace` refuses it.
     bool Run(ThreadTrace& trace) {
         switch (action_) {
-            case Action::Begin:
-                return Begin(trace);
-            case Action::End:
-                return trace.Stop();
-            case Action::Pause:
-                return trace.IsPaused() || trace.Pause();
-            case Action::Resume:
-                return trace.Resume();
+            case Action::Begin: return Begin(trace);
+            case Action::End: return trace.Stop();
+            case Action::Pause: return trace.IsPaused() || trace.Pause();
+            case Action::Resume: return trace.Resume();
         }
         return false;
     }
@@ -138,10 +134,8 @@ bool TraceObject::IsPossible(Action action) const {
         case Action::Begin:
             return std::ranges::all_of(buffers_, [](const auto& buffer) { return bool(buffer); });
         case Action::End:
-        case Action::Pause:
-            return state_ != State::Idle;
-        case Action::Resume:
-            return state_ == State::Paused;
+        case Action::Pause: return state_ != State::Idle;
+        case Action::Resume: return state_ == State::Paused;
     }
     return false;
 }

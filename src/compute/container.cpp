@@ -60,34 +60,20 @@ bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
     bool hasName = false;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
-            case Fourcc("ANAM"):
-                return hasName = ReadText(value, argument.name);
-            case Fourcc("ATYP"):
-                return ReadNumber(value, argument.type, kArgTypes);
-            case Fourcc("AACC"):
-                return ReadNumber(value, argument.access, kArgAccesses);
-            case Fourcc("ASIZ"):
-                return ReadNumber(value, argument.width);
-            case Fourcc("ASID"):
-                return ReadNumber(value, argument.resource);
-            case Fourcc("CBNU"):
-                return ReadNumber(value, argument.constantBuffer);
-            case Fourcc("CBOF"):
-                return ReadNumber(value, argument.offset);
-            case Fourcc("MEMT"):
-                return ReadNumber(value, argument.memory, kMemoryKinds);
-            case Fourcc("BUFN"):
-                return ReadNumber(value, argument.bufferSlot);
-            case Fourcc("DALG"):
-                return ReadNumber(value, argument.elementBytes);
-            case Fourcc("VOLO"):
-                return ReadNumber(value, argument.isVolatile);
-            case Fourcc("REST"):
-                return ReadNumber(value, argument.isRestrict);
-            case Fourcc("POIN"):
-                return ReadNumber(value, argument.isPointer);
-            default:
-                return true;
+            case Fourcc("ANAM"): return hasName = ReadText(value, argument.name);
+            case Fourcc("ATYP"): return ReadNumber(value, argument.type, kArgTypes);
+            case Fourcc("AACC"): return ReadNumber(value, argument.access, kArgAccesses);
+            case Fourcc("ASIZ"): return ReadNumber(value, argument.width);
+            case Fourcc("ASID"): return ReadNumber(value, argument.resource);
+            case Fourcc("CBNU"): return ReadNumber(value, argument.constantBuffer);
+            case Fourcc("CBOF"): return ReadNumber(value, argument.offset);
+            case Fourcc("MEMT"): return ReadNumber(value, argument.memory, kMemoryKinds);
+            case Fourcc("BUFN"): return ReadNumber(value, argument.bufferSlot);
+            case Fourcc("DALG"): return ReadNumber(value, argument.elementBytes);
+            case Fourcc("VOLO"): return ReadNumber(value, argument.isVolatile);
+            case Fourcc("REST"): return ReadNumber(value, argument.isRestrict);
+            case Fourcc("POIN"): return ReadNumber(value, argument.isPointer);
+            default: return true;
         }
     });
     if (!isWhole || !hasName || kernel.arguments.size() == kMostArguments) return false;
@@ -112,14 +98,10 @@ bool ReadSampler(Bytes chunk, KernelInfo& kernel) {
         switch (tag) {
             case Fourcc("SANA"):
                 return hasName = ReadText(value, sampler.name) && sampler.name.size() <= kMostSamplerName;
-            case Fourcc("SAID"):
-                return ReadNumber(value, sampler.index);
-            case Fourcc("SALO"):
-                return ReadNumber(value, location);
-            case Fourcc("SAVA"):
-                return ReadNumber(value, sampler.value);
-            default:
-                return true;
+            case Fourcc("SAID"): return ReadNumber(value, sampler.index);
+            case Fourcc("SALO"): return ReadNumber(value, location);
+            case Fourcc("SAVA"): return ReadNumber(value, sampler.value);
+            default: return true;
         }
     });
     if (!isWhole || !hasName || kernel.samplers.size() == kMostSamplers) return false;
@@ -148,19 +130,13 @@ bool ReadCode(Bytes chunk, KernelInfo& kernel) {
     bool isRunnable = true;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
-            case Fourcc("SCRA"):
-                return ReadNumber(value, code.scratchDwords);
-            case Fourcc("REGS"):
-                registers = value;
-                return true;
-            case Fourcc("UECO"):
-                return ReadNumber(value, userDataCount);
+            case Fourcc("SCRA"): return ReadNumber(value, code.scratchDwords);
+            case Fourcc("REGS"): registers = value; return true;
+            case Fourcc("UECO"): return ReadNumber(value, userDataCount);
             case Fourcc("UETA"):  // ignored unless its count came before
                 if (userDataCount != 0) isRunnable = ReadUserData(value, userDataCount, code.userData);
                 return true;
-            case Fourcc("ISAB"):
-                code.code.assign(value.begin(), value.end());
-                return true;
+            case Fourcc("ISAB"): code.code.assign(value.begin(), value.end()); return true;
             // Statistics for tools, of which only the size is checked.
             case Fourcc("VGPR"):
             case Fourcc("SGPR"):
@@ -168,10 +144,8 @@ bool ReadCode(Bytes chunk, KernelInfo& kernel) {
             case Fourcc("TFEI"):
             case Fourcc("VFEI"):
             case Fourcc("CFLI"):
-            case Fourcc("MEEI"):
-                return value.size() == sizeof(uint32_t);
-            default:
-                return true;
+            case Fourcc("MEEI"): return value.size() == sizeof(uint32_t);
+            default: return true;
         }
     });
     if (!isWhole) return false;
@@ -215,24 +189,17 @@ bool ReadKernel(Bytes chunk, ProgramBinary& binary) {
         }
         if (!kernel) return false;
         switch (tag) {
-            case Fourcc("CSDA"):
-                return ReadCode(value, *kernel);
-            case Fourcc("KARG"):
-                return ReadArgument(value, *kernel);
-            case Fourcc("SAAI"):
-                return ReadSampler(value, *kernel);
-            case Fourcc("LDSS"):
-                return ReadNumber(value, kernel->localBytes);
-            case Fourcc("PRIS"):
-                return ReadNumber(value, kernel->privateBytes);
-            case Fourcc("DSUA"):
-                return ReadNumber(value, kernel->dataSlot);
+            case Fourcc("CSDA"): return ReadCode(value, *kernel);
+            case Fourcc("KARG"): return ReadArgument(value, *kernel);
+            case Fourcc("SAAI"): return ReadSampler(value, *kernel);
+            case Fourcc("LDSS"): return ReadNumber(value, kernel->localBytes);
+            case Fourcc("PRIS"): return ReadNumber(value, kernel->privateBytes);
+            case Fourcc("DSUA"): return ReadNumber(value, kernel->dataSlot);
             case Fourcc("WGRO"):
             case Fourcc("WREG"):  // another tag for the same
                 kernel->hasWorkGroupSize = true;
                 return ReadWords(value, kernel->workGroupSize);
-            default:
-                return true;
+            default: return true;
         }
     });
     return isWhole && (!kernel || MarkSamplerArguments(*kernel));
@@ -242,15 +209,10 @@ bool ReadDataSegment(Bytes chunk, DataSegment& data) {
     data = {};
     return ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
-            case Fourcc("DSLO"):
-                return ReadNumber(value, data.binding, kDataBindings);
-            case Fourcc("DSCB"):
-                return ReadNumber(value, data.slot);
-            case Fourcc("DASE"):
-                data.bytes.assign(value.begin(), value.end());
-                return true;
-            default:
-                return true;
+            case Fourcc("DSLO"): return ReadNumber(value, data.binding, kDataBindings);
+            case Fourcc("DSCB"): return ReadNumber(value, data.slot);
+            case Fourcc("DASE"): data.bytes.assign(value.begin(), value.end()); return true;
+            default: return true;
         }
     });
 }

@@ -76,14 +76,10 @@ bool Overlap(uint64_t first, uint64_t second, uint64_t size) {
 ImageFormat BitsOf(const ImageFormat& format) {
     const ChannelOrder order = format.type == ChannelType::UnormInt101010 ? ChannelOrder::R : format.order;
     switch (ChannelTypeSize(format.type)) {
-        case 1:
-            return {order, ChannelType::UnsignedInt8};
-        case 2:
-            return {order, ChannelType::UnsignedInt16};
-        case 4:
-            return {order, ChannelType::UnsignedInt32};
-        default:
-            return format;
+        case 1: return {order, ChannelType::UnsignedInt8};
+        case 2: return {order, ChannelType::UnsignedInt16};
+        case 4: return {order, ChannelType::UnsignedInt32};
+        default: return format;
     }
 }
 
@@ -110,14 +106,11 @@ KernelName FillOf(ChannelType type) {
     switch (type) {
         case ChannelType::UnsignedInt8:
         case ChannelType::UnsignedInt16:
-        case ChannelType::UnsignedInt32:
-            return KernelName::FillImageUint;
+        case ChannelType::UnsignedInt32: return KernelName::FillImageUint;
         case ChannelType::SignedInt8:
         case ChannelType::SignedInt16:
-        case ChannelType::SignedInt32:
-            return KernelName::FillImageInt;
-        default:
-            return KernelName::FillImageFloat;
+        case ChannelType::SignedInt32: return KernelName::FillImageInt;
+        default: return KernelName::FillImageFloat;
     }
 }
 

@@ -29,20 +29,14 @@ CallStatus AnswerText(const InfoQuery& query, std::string_view text) {
 /// generations' numbers are fixed, and don't follow the order of the families.
 uint32_t GenerationOf(uint32_t family) {
     switch (family) {
-        case 110:
-            return 0x21003;
-        case 120:
-            return 0x21006;
-        case 125:
-            return 0x21004;
+        case 110: return 0x21003;
+        case 120: return 0x21006;
+        case 125: return 0x21004;
         case 130:
-        case 135:
-            return 0x21005;
+        case 135: return 0x21005;
         case 141:
-        case 142:
-            return 0x21007;
-        default:
-            return 0x21002;
+        case 142: return 0x21007;
+        default: return 0x21002;
     }
 }
 
@@ -114,18 +108,12 @@ CallStatus Device::GetInfo(const InfoQuery& query) const {
     };
     const AdapterInfo& info = InfoOf(hostDevice_);
     switch (query.parameter) {
-        case kComputeUnits:
-            return query.Answer(info.Hardware().activeUnitCount);
-        case kWorkItemSizes:
-            return query.Answer(std::array<uint64_t, 3>{256, 256, 256});
-        case kLargestAllocation:
-            return query.Answer(uint64_t{info.Hardware().memorySize} / 4);
-        case kMemorySize:
-            return query.Answer(uint64_t{info.Hardware().memorySize});
-        case kGeneration:
-            return query.Answer(GenerationOf(info.GetFamilyId()));
-        default:
-            break;
+        case kComputeUnits: return query.Answer(info.Hardware().activeUnitCount);
+        case kWorkItemSizes: return query.Answer(std::array<uint64_t, 3>{256, 256, 256});
+        case kLargestAllocation: return query.Answer(uint64_t{info.Hardware().memorySize} / 4);
+        case kMemorySize: return query.Answer(uint64_t{info.Hardware().memorySize});
+        case kGeneration: return query.Answer(GenerationOf(info.GetFamilyId()));
+        default: break;
     }
     if (const auto text = std::ranges::find(kTexts, query.parameter, &Text::parameter);
         text != std::end(kTexts))

@@ -134,21 +134,16 @@ constexpr ElementRow kElements[] = {
 NumberKind NumberOf(Type type) {
     switch (type) {
         case Type::SnormInt8:
-        case Type::SnormInt16:
-            return NumberKind::SignedNormalized;
+        case Type::SnormInt16: return NumberKind::SignedNormalized;
         case Type::SignedInt8:
         case Type::SignedInt16:
-        case Type::SignedInt32:
-            return NumberKind::SignedInteger;
+        case Type::SignedInt32: return NumberKind::SignedInteger;
         case Type::UnsignedInt8:
         case Type::UnsignedInt16:
-        case Type::UnsignedInt32:
-            return NumberKind::UnsignedInteger;
+        case Type::UnsignedInt32: return NumberKind::UnsignedInteger;
         case Type::HalfFloat:
-        case Type::Float:
-            return NumberKind::Float;
-        default:
-            return NumberKind::UnsignedNormalized;
+        case Type::Float: return NumberKind::Float;
+        default: return NumberKind::UnsignedNormalized;
     }
 }
 
@@ -156,29 +151,19 @@ NumberKind NumberOf(Type type) {
 ComponentSelects SelectsOf(Order order) {
     using enum ComponentSelect;
     switch (order) {
-        case Order::A:
-            return {Zero, Zero, Zero, X};
+        case Order::A: return {Zero, Zero, Zero, X};
         case Order::RG:
-        case Order::RGx:
-            return {X, Y, Zero, One};
-        case Order::RA:
-            return {X, Zero, Zero, Y};
+        case Order::RGx: return {X, Y, Zero, One};
+        case Order::RA: return {X, Zero, Zero, Y};
         case Order::RGB:
-        case Order::RGBx:
-            return {X, Y, Z, One};
+        case Order::RGBx: return {X, Y, Z, One};
         case Order::RGBA:
-        case Order::Yuy2:
-            return {X, Y, Z, W};
-        case Order::BGRA:
-            return {Z, Y, X, W};
-        case Order::ARGB:
-            return {Y, Z, W, X};
-        case Order::Intensity:
-            return {X, X, X, X};
-        case Order::Luminance:
-            return {X, X, X, One};
-        default:
-            return {X, Zero, Zero, One};
+        case Order::Yuy2: return {X, Y, Z, W};
+        case Order::BGRA: return {Z, Y, X, W};
+        case Order::ARGB: return {Y, Z, W, X};
+        case Order::Intensity: return {X, X, X, X};
+        case Order::Luminance: return {X, X, X, One};
+        default: return {X, Zero, Zero, One};
     }
 }
 
@@ -189,21 +174,18 @@ uint32_t ChannelTypeSize(ChannelType type) {
         case Type::SnormInt8:
         case Type::UnormInt8:
         case Type::SignedInt8:
-        case Type::UnsignedInt8:
-            return 1;
+        case Type::UnsignedInt8: return 1;
         case Type::SnormInt16:
         case Type::UnormInt16:
         case Type::UnormShort565:
         case Type::UnormShort555:
         case Type::SignedInt16:
         case Type::UnsignedInt16:
-        case Type::HalfFloat:
-            return 2;
+        case Type::HalfFloat: return 2;
         case Type::UnormInt101010:
         case Type::SignedInt32:
         case Type::UnsignedInt32:
-        case Type::Float:
-            return 4;
+        case Type::Float: return 4;
     }
     return 0;
 }
@@ -213,17 +195,14 @@ uint32_t ImageElementSize(const ImageFormat& format) {
     switch (format.order) {
         case Order::RG:
         case Order::RA:
-        case Order::RGx:
-            return 2 * size;
+        case Order::RGx: return 2 * size;
         case Order::RGBA:
         case Order::BGRA:
         case Order::ARGB:
-        case Order::Yuy2:
-            return 4 * size;
+        case Order::Yuy2: return 4 * size;
         case Order::RGBx:  // four bytes; 5-5-5 and 10-10-10 are packed in one number
             return size == 1 ? 4 : size;
-        default:
-            return size;
+        default: return size;
     }
 }
 

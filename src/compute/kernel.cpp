@@ -32,15 +32,12 @@ uint32_t ElementSize(ArgType type) {
         case ArgType::Bool:
         case ArgType::Int:
         case ArgType::Uint:
-        case ArgType::Float:
-            return 4;
+        case ArgType::Float: return 4;
         case ArgType::Short:
-        case ArgType::Ushort:
-            return 2;
+        case ArgType::Ushort: return 2;
         case ArgType::Long:
         case ArgType::Ulong:
-        case ArgType::Double:
-            return 8;
+        case ArgType::Double: return 8;
         default:  // of structures the width counts bytes
             return 1;
     }

@@ -115,20 +115,16 @@ CallStatus Program::GetInfo(const InfoQuery& query) const {
         kKernelNames
     };
     switch (query.parameter) {
-        case kReferenceCount:
-            return query.Answer(GetRefCount());
-        case kContext:
-            return query.Answer(&context_);
-        case kDeviceCount:
-            return query.Answer(uint32_t{1});
+        case kReferenceCount: return query.Answer(GetRefCount());
+        case kContext: return query.Answer(&context_);
+        case kDeviceCount: return query.Answer(uint32_t{1});
         case kDevices:
             if (query.value) return CallStatus::InvalidValue;  // only the answer's size is told
             return query.Answer(uint64_t{});
         case kSource:
             if (source_.empty()) return CallStatus::InvalidValue;
             return query.AnswerBytes(source_);
-        case kBinarySizes:
-            return query.Answer(uint64_t{builtBytes_});
+        case kBinarySizes: return query.Answer(uint64_t{builtBytes_});
         case kBinaries: {  // the value points to a list with an address for the only device's binary
             if (query.value && query.size < sizeof(void*)) return CallStatus::InvalidValue;
             void* place = nullptr;
@@ -137,15 +133,13 @@ CallStatus Program::GetInfo(const InfoQuery& query) const {
             if (query.sizeOut) *query.sizeOut = sizeof(place);
             return CallStatus::Success;
         }
-        case kKernelCount:
-            return query.Answer(uint64_t{Kernels().size()});
+        case kKernelCount: return query.Answer(uint64_t{Kernels().size()});
         case kKernelNames: {
             const std::string names = JoinNames(Kernels());
             if (Kernels().empty()) return CallStatus::InvalidValue;
             return query.AnswerBytes(std::as_bytes(std::span(names.c_str(), names.size() + 1)));
         }
-        default:
-            return CallStatus::InvalidValue;
+        default: return CallStatus::InvalidValue;
     }
 }
 

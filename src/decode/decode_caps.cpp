@@ -179,8 +179,7 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
     switch (codec) {
         case Mpeg2Idct:
         case Private6:
-        case Vc1Idct:
-            return ForMacroblocks(width, height, /*hasDeblocking=*/codec == Vc1Idct);
+        case Vc1Idct: return ForMacroblocks(width, height, /*hasDeblocking=*/codec == Vc1Idct);
         case Mpeg2:
             return {{PictureParamsData, kParameters},
                     {InverseQuantizationData, sizeof(HostMpegMatrices)},
@@ -210,12 +209,10 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
                     {SliceControlData, SliceRows<HostShortSlice>(kRows)},
                     bitstream};
         case Mpeg4Vendor:
-        case MotionJpeg:
-            return {{PictureParamsData, kParameters}, bitstream};
+        case MotionJpeg: return {{PictureParamsData, kParameters}, bitstream};
         case EncoderCommands:
         case Private14:
-        case ComputeCommands:
-            return {{PictureParamsData, kParameters}};
+        case ComputeCommands: return {{PictureParamsData, kParameters}};
         case Hevc:
         case HevcMain10:
             return {{PictureParamsData, sizeof(HostHevcParameters)},
@@ -231,8 +228,7 @@ DecodeBufferRequirements DecodeCaps::GetBufferRequirements(CodecFlag codec, uint
             return {{PictureParamsData, sizeof(HostAv1Parameters)},
                     bitstream,
                     {SliceControlData, kMostAv1Tiles * sizeof(HostAv1Tile)}};
-        default:
-            return {};
+        default: return {};
     }
 }
 

@@ -225,8 +225,7 @@ void DecodeMessage::WriteDestroy(std::span<std::byte> buffer) const {
 uint32_t DecodeMessage::OffsetOf(Field field) const {
     const FieldPlace& place = kFields[static_cast<size_t>(field)];
     switch (layout_) {
-        case Layout::Block:
-            return place.block;
+        case Layout::Block: return place.block;
         case Layout::MotionJpeg: {
             const uint32_t offset = place.motionJpeg != kNowhere ? place.motionJpeg : place.block;
             return offset < kMotionJpegBytes ? offset : kNowhere;

@@ -100,8 +100,7 @@ Status DecodeOutputConverter::Convert(OutputConversion conversion, PlaneRole lin
     const CommandLossWatch watch;  // notices if commands for the passes don't get to the GPU
     Status status = Status::Failed;
     switch (conversion) {
-        case OutputConversion::None:
-            return Status::Ok;
+        case OutputConversion::None: return Status::Ok;
         case OutputConversion::ToYuy2:
             if (passes_.pack) status = passes_.pack(target, picture, lines);
             break;

@@ -198,17 +198,14 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
         case Gpu141b:
             if (info.Hardware().hasVisibleBitstreams) traits.heaps.bitstream = HeapType::Visible;
             break;
-        case Gpu135a:
-            traits.features.Set(ShortTargetDescription, info.GetRevisionId() == 1);
-            break;
+        case Gpu135a: traits.features.Set(ShortTargetDescription, info.GetRevisionId() == 1); break;
         case Gpu142b:
         case Gpu146:
             traits.features.Set(ThirdHostHeap, info.Hardware().hasThirdHostHeap);
             traits.features.Set(FourthHostHeap, info.Hardware().hasFourthHostHeap);
             if (variant == Gpu142b && info.Hardware().stagesDecoding) traits.heaps = AllIn(HeapType::Staging);
             break;
-        default:
-            break;
+        default: break;
     }
     // Move messages from `Dynamic` to `Visible`, unless the host wants them to stay, or forbids requests to
     // the kernel-mode driver. Why these matter here isn't known.

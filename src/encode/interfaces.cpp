@@ -13,24 +13,15 @@ namespace mmd {
 std::unique_ptr<InterfaceHandler> InterfaceHandler::Create(GpuDevice& device, uint32_t interfaceId) {
     switch (static_cast<EncoderInterface>(interfaceId)) {
         using enum EncoderInterface;
-        case Libraries:
-            return std::make_unique<LibraryLoader>(device);
-        case FirstH264:
-            return std::make_unique<first::H264Handler>(device);
-        case Hevc:
-            return std::make_unique<CodecHandler>(device, kHevcInterface);
-        case H264:
-            return std::make_unique<CodecHandler>(device, kH264Interface);
-        case Simple:
-            return std::make_unique<SimpleHandler>(device);
-        case DecodeEngineHevc:
-            return std::make_unique<CodecHandler>(device, kDecodeEngineHevcInterface);
-        case Analysis:
-            return std::make_unique<AnalysisHandler>(device);
-        case External:
-            return std::make_unique<ExternalHandler>(device);
-        default:
-            return nullptr;
+        case Libraries: return std::make_unique<LibraryLoader>(device);
+        case FirstH264: return std::make_unique<first::H264Handler>(device);
+        case Hevc: return std::make_unique<CodecHandler>(device, kHevcInterface);
+        case H264: return std::make_unique<CodecHandler>(device, kH264Interface);
+        case Simple: return std::make_unique<SimpleHandler>(device);
+        case DecodeEngineHevc: return std::make_unique<CodecHandler>(device, kDecodeEngineHevcInterface);
+        case Analysis: return std::make_unique<AnalysisHandler>(device);
+        case External: return std::make_unique<ExternalHandler>(device);
+        default: return nullptr;
     }
 }
 

@@ -34,14 +34,10 @@ constexpr uint32_t PowerStateFlags(uint32_t handle) { return (handle & 0x1F) << 
 constexpr uint32_t EncoderFlags(EngineKind kind) {
     switch (kind) {
         case EngineKind::OldDisplayEncode:
-        case EngineKind::Encode11:
-            return 0x1;
-        case EngineKind::DisplayEncode:
-            return 0x100;
-        case EngineKind::Encode10:
-            return 0x40;
-        default:
-            return 0;
+        case EngineKind::Encode11: return 0x1;
+        case EngineKind::DisplayEncode: return 0x100;
+        case EngineKind::Encode10: return 0x40;
+        default: return 0;
     }
 }
 

@@ -19,14 +19,10 @@ bool IsOffered(const CodecProfile& row, const AdapterCore& adapter, ProfileOrder
     switch (row.offer) {
         case WithoutMpeg2Idct:  // a profile for MPEG-1 and 2; why it has this condition isn't known
             return !caps.HasCodec(CodecFlag::Mpeg2Idct);
-        case StandardDefinitionOnly:
-            return caps.GetForceMpeg2SdOnly();
-        case Level51:
-            return caps.GetH264Level51Mode() != 0;
-        case PublicHevc:
-            return IsHevcProfileEnabled(adapter.GetSettings(), row.profile);
-        default:
-            return true;
+        case StandardDefinitionOnly: return caps.GetForceMpeg2SdOnly();
+        case Level51: return caps.GetH264Level51Mode() != 0;
+        case PublicHevc: return IsHevcProfileEnabled(adapter.GetSettings(), row.profile);
+        default: return true;
     }
 }
 

@@ -58,24 +58,16 @@ const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
                                     .limitsSwizzleModes = true};
 
     switch (variant) {
-        case Gpu130c:
-            return k130c;
+        case Gpu130c: return k130c;
         case Gpu141a:
-        case Gpu141b:
-            return k141;
-        case Gpu142a:
-            return k142a;
-        case Gpu142b:
-            return k142b;
-        case Gpu143a:
-            return k143a;
+        case Gpu141b: return k141;
+        case Gpu142a: return k142a;
+        case Gpu142b: return k142b;
+        case Gpu143a: return k143a;
         case Gpu143b:
-        case Gpu146:
-            return k143b;
-        case Gpu143c:
-            return k143c;
-        default:
-            return kOlder;
+        case Gpu146: return k143b;
+        case Gpu143c: return k143c;
+        default: return kOlder;
     }
 }
 
@@ -96,8 +88,7 @@ void ChipQuirks::Init(const AdapterInfo& info) {
     };
 
     switch (check_) {
-        case ChipCheck::None:
-            break;
+        case ChipCheck::None: break;
         case ChipCheck::ByDevice141:
             if (device == 0x686C) traits_.Set(ChipTrait::Chip686C, true);
             break;

@@ -18,24 +18,15 @@ HeapPreference HeapsFor(HeapType heapType) {
     // memory.
     enum Heap : uint32_t { kVisible = 0, kHidden = 1, kSystem = 2, kCached = 3 };
     switch (heapType) {
-        case HeapType::HostsChoice:
-            return {4, {kSystem, kCached, kHidden, kVisible}};
-        case HeapType::System:
-            return {1, {kSystem}};
-        case HeapType::Visible:
-            return {1, {kVisible}};
-        case HeapType::Video:
-            return {2, {kHidden, kVisible}};
-        case HeapType::Upload:
-            return {2, {kSystem, kVisible}};
-        case HeapType::GpuOnly:
-            return {3, {kHidden, kVisible, kSystem}};
-        case HeapType::Cached:
-            return {1, {kCached}};
-        case HeapType::Staging:
-            return {3, {kCached, kSystem, kVisible}};
-        case HeapType::Dynamic:
-            break;
+        case HeapType::HostsChoice: return {4, {kSystem, kCached, kHidden, kVisible}};
+        case HeapType::System: return {1, {kSystem}};
+        case HeapType::Visible: return {1, {kVisible}};
+        case HeapType::Video: return {2, {kHidden, kVisible}};
+        case HeapType::Upload: return {2, {kSystem, kVisible}};
+        case HeapType::GpuOnly: return {3, {kHidden, kVisible, kSystem}};
+        case HeapType::Cached: return {1, {kCached}};
+        case HeapType::Staging: return {3, {kCached, kSystem, kVisible}};
+        case HeapType::Dynamic: break;
     }
     return {2, {kVisible, kSystem}};
 }

@@ -71,18 +71,14 @@ bool HwSurface::IsRectDwordAligned(const SurfaceRect& rect) const {
                std::fmod(rect.right - rect.left, elements) == 0;
     };
     switch (format) {
-        case HwFormat::R8:
-            return isAligned(4);
+        case HwFormat::R8: return isAligned(4);
         case HwFormat::R16:
-        case HwFormat::R8G8:
-            return isAligned(2);
+        case HwFormat::R8G8: return isAligned(2);
         case HwFormat::R8G8B8A8:
         case HwFormat::TiledLuma:
         case HwFormat::TiledChroma:
-        case HwFormat::R16G16:
-            return true;
-        default:
-            return false;
+        case HwFormat::R16G16: return true;
+        default: return false;
     }
 }
 

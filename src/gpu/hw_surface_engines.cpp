@@ -56,16 +56,13 @@ uint32_t PixelOrder(uint32_t swizzleMode) {
         case 5:
         case 9:
         case 21:
-        case 25:
-            return kStandard;
+        case 25: return kStandard;
         case 2:
         case 6:
         case 10:
         case 22:
-        case 26:
-            return kDisplay;
-        default:
-            return 0;
+        case 26: return kDisplay;
+        default: return 0;
     }
 }
 
@@ -316,12 +313,9 @@ private:
 template <typename Engine>
 void Program(const Engine& engine, JpegUse use, const EngineMemory& memory, const JpegPicture& picture) {
     switch (use) {
-        case JpegUse::Picture:
-            return engine.Decode(memory, picture);
-        case JpegUse::Completion:
-            return engine.SignalCompletion(memory);
-        case JpegUse::Bitstream:
-            return engine.SetBitstream(memory, picture);
+        case JpegUse::Picture: return engine.Decode(memory, picture);
+        case JpegUse::Completion: return engine.SignalCompletion(memory);
+        case JpegUse::Bitstream: return engine.SetBitstream(memory, picture);
     }
 }
 
@@ -365,16 +359,14 @@ void HwSurface::ProgramJpegEngine(JpegUse use, uint32_t start, const JpegPicture
     if (!writer->EnsureRoom(kMostDwords)) return;
     const EngineMemory memory(allocation, GetGpuAddress() + start);
     switch (rules_.jpeg) {
-        case JpegSet::None:
-            break;
+        case JpegSet::None: break;
         case JpegSet::From130:
         case JpegSet::From130c:
             return Program(PacketJpegEngine(*writer, rules_.jpeg == JpegSet::From130c), use, memory, picture);
         case JpegSet::From141:
         case JpegSet::From142a:
             return Program(BlockJpegEngine(*writer, rules_.jpeg == JpegSet::From142a), use, memory, picture);
-        case JpegSet::From142b:
-            return Program(OwnJpegEngine(*writer), use, memory, picture);
+        case JpegSet::From142b: return Program(OwnJpegEngine(*writer), use, memory, picture);
     }
 }
 

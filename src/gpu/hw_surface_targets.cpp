@@ -163,15 +163,9 @@ void HwSurface::BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat
     if (targetPitch - 1 >= kMostElements) return writer.Bindings().Refuse();
     const uint32_t info = DescribeTarget(targetFormat, number, order);
     switch (rules_.descriptors) {
-        case DescriptorSet::From110:
-            WriteTarget110({writer, target}, *this, targetPitch, info);
-            break;
-        case DescriptorSet::From141:
-            WriteTarget141({writer, target}, *this, targetPitch, info);
-            break;
-        case DescriptorSet::From143:
-            WriteTarget143(writer, target, *this, targetPitch, info);
-            break;
+        case DescriptorSet::From110: WriteTarget110({writer, target}, *this, targetPitch, info); break;
+        case DescriptorSet::From141: WriteTarget141({writer, target}, *this, targetPitch, info); break;
+        case DescriptorSet::From143: WriteTarget143(writer, target, *this, targetPitch, info); break;
     }
     const auto exportFormat = ExportFormat(targetFormat, number, order);
     if (!exportFormat) TraceFailure(TraceCategory::Surfaces);

@@ -178,22 +178,14 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
                                 ? std::span(write.values).first(write.count)
                                 : std::span(&value, 1);
         switch (write.kind) {
-            case StateWrite::Kind::Context:
-                SetContextRegRange(write.first, values);
-                break;
-            case StateWrite::Kind::Shader:
-                SetShRegRange(write.first, values);
-                break;
+            case StateWrite::Kind::Context: SetContextRegRange(write.first, values); break;
+            case StateWrite::Kind::Shader: SetShRegRange(write.first, values); break;
             case StateWrite::Kind::ShaderIndexed:
                 WritePacket(*this, Opcode::SetShRegIndex, {(write.first - kShaderSpace.first) | kIndex},
                             /*addresses=*/{}, values);
                 break;
-            case StateWrite::Kind::UserConfig:
-                SetUconfigRegRange(write.first, values);
-                break;
-            case StateWrite::Kind::Instances:
-                WriteNumInstances(values[0]);
-                break;
+            case StateWrite::Kind::UserConfig: SetUconfigRegRange(write.first, values); break;
+            case StateWrite::Kind::Instances: WriteNumInstances(values[0]); break;
         }
     }
 }
@@ -203,14 +195,10 @@ uint32_t PacketWriter::StateValue(const StateWrite& write) const {
     constexpr uint32_t kWavesPerUnit = 40;  // groups of threads that a shader unit can run at once
     const AdapterInfo& info = InfoOf(device_);
     switch (write.value) {
-        case StateWrite::Value::Fixed:
-            break;
-        case StateWrite::Value::FirstRasterState:
-            return info.Hardware().firstRasterState;
-        case StateWrite::Value::SecondRasterState:
-            return info.Hardware().secondRasterState;
-        case StateWrite::Value::TargetMask:
-            return TargetMask();
+        case StateWrite::Value::Fixed: break;
+        case StateWrite::Value::FirstRasterState: return info.Hardware().firstRasterState;
+        case StateWrite::Value::SecondRasterState: return info.Hardware().secondRasterState;
+        case StateWrite::Value::TargetMask: return TargetMask();
         case StateWrite::Value::WaveLimit: {
             int units = 0;
             for (const auto& arrays : info.Hardware().unitMasks)

@@ -136,10 +136,8 @@ bool IsFloatFormat(HwFormat format) {
         case HwFormat::R16G16B16A16F:
         case HwFormat::R32G32B32A32F:
         case HwFormat::R16F:
-        case HwFormat::R16G16F:
-            return true;
-        default:
-            return false;
+        case HwFormat::R16G16F: return true;
+        default: return false;
     }
 }
 
@@ -186,8 +184,7 @@ std::optional<uint32_t> ExportFormat(HwFormat format, NumberKind number, Channel
             if (bits <= 10) return kHalfFloats;  // more bits would lose some in a half float
             if (bits == 16) return number == NumberKind::SignedNormalized ? kSigned16 : kUnsigned16;
             return {};
-        case NumberKind::Srgb:
-            return bits == 8 ? std::optional(kHalfFloats) : std::nullopt;
+        case NumberKind::Srgb: return bits == 8 ? std::optional(kHalfFloats) : std::nullopt;
         case NumberKind::Float:
             if (bits <= 16) return kHalfFloats;
             break;
@@ -197,8 +194,7 @@ std::optional<uint32_t> ExportFormat(HwFormat format, NumberKind number, Channel
         case NumberKind::SignedInteger:
             if (bits <= 16) return kSignedIntegers16;
             break;
-        default:
-            return {};
+        default: return {};
     }
     return hasTwoComponents && order == ChannelOrder::Bgra ? kFirstAndLastWord : kWords;
 }

@@ -44,11 +44,9 @@ std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEa
     constexpr RingSurface kRgb{SurfaceFormat::XRGB8888, kTiledFlags | kHostRgbFlag, /*black=*/0};
     switch (request.format) {
         case SurfaceFormat::XRGB8888:
-        case SurfaceFormat::ARGB8888:
-            return kRgb;
+        case SurfaceFormat::ARGB8888: return kRgb;
         case SurfaceFormat::RGB565:
-        case SurfaceFormat::ARGB1555:
-            return RingSurface{request.format, kFlags, /*black=*/0};
+        case SurfaceFormat::ARGB1555: return RingSurface{request.format, kFlags, /*black=*/0};
         case SurfaceFormat::NV12:
         case SurfaceFormat::YV12:
         case SurfaceFormat::YUY2:
@@ -58,8 +56,7 @@ std::optional<RingSurface> RingSurfaceFor(const PlaneRequest& request, bool isEa
         case SurfaceFormat::AYUV8888:
             return RingSurface{SurfaceFormat::AYUV8888, kTiledFlags,
                                request.tenBits ? kTenBitYuvBlack : kYuvBlack};
-        default:
-            return {};
+        default: return {};
     }
 }
 
@@ -427,25 +424,16 @@ void PlaneRing::WriteOverlayKey() const {
     };
     switch (format_) {
         case SurfaceFormat::XRGB8888:
-        case SurfaceFormat::ARGB8888:
-            exactly(Split(color, 8, 8, 8));
-            break;
-        case SurfaceFormat::RGB565:
-            exactly(Split(color, 5, 6, 5));
-            break;
-        case SurfaceFormat::ARGB1555:
-            exactly(Split(color, 5, 5, 5));
-            break;
+        case SurfaceFormat::ARGB8888: exactly(Split(color, 8, 8, 8)); break;
+        case SurfaceFormat::RGB565: exactly(Split(color, 5, 6, 5)); break;
+        case SurfaceFormat::ARGB1555: exactly(Split(color, 5, 5, 5)); break;
         case SurfaceFormat::NV12:
         case SurfaceFormat::YV12:
-        case SurfaceFormat::YUY2:
-            ranges = {OnlyValue(color & 0xFF), kAllValues, kAllValues};
-            break;
+        case SurfaceFormat::YUY2: ranges = {OnlyValue(color & 0xFF), kAllValues, kAllValues}; break;
         case SurfaceFormat::UYVY:  // luma is the second byte of this format
             ranges = {OnlyValue(color >> 8 & 0xFF), kAllValues, kAllValues};
             break;
-        default:
-            break;
+        default: break;
     }
     ForEachPipe([&](uint32_t pipe) {
         for (uint32_t i = 0; i < ranges.size(); ++i) Write(registers_.overlayKey + i + pipe, ranges[i]);

@@ -88,39 +88,26 @@ struct ElementSize {
 
 constexpr ElementSize SizeOf(HwFormat format) {
     switch (format) {
-        case HwFormat::None:
-            break;
+        case HwFormat::None: break;
         case HwFormat::R8:
-        case HwFormat::TiledLuma:
-            return {1, 8};
+        case HwFormat::TiledLuma: return {1, 8};
         case HwFormat::R16:
-        case HwFormat::R16F:
-            return {2, 16};
+        case HwFormat::R16F: return {2, 16};
         case HwFormat::R8G8:
-        case HwFormat::TiledChroma:
-            return {2, 8};
-        case HwFormat::R5G6B5:
-            return {2, 6};
-        case HwFormat::A1R5G5B5:
-            return {2, 5};
+        case HwFormat::TiledChroma: return {2, 8};
+        case HwFormat::R5G6B5: return {2, 6};
+        case HwFormat::A1R5G5B5: return {2, 5};
         case HwFormat::R32:
-        case HwFormat::R32F:
-            return {4, 32};
-        case HwFormat::R10G10B10A2:
-            return {4, 10};
-        case HwFormat::R8G8B8A8:
-            return {4, 8};
+        case HwFormat::R32F: return {4, 32};
+        case HwFormat::R10G10B10A2: return {4, 10};
+        case HwFormat::R8G8B8A8: return {4, 8};
         case HwFormat::R16G16:
-        case HwFormat::R16G16F:
-            return {4, 16};
-        case HwFormat::R32G32:
-            return {8, 32};
+        case HwFormat::R16G16F: return {4, 16};
+        case HwFormat::R32G32: return {8, 32};
         case HwFormat::R16G16B16A16:
-        case HwFormat::R16G16B16A16F:
-            return {8, 16};
+        case HwFormat::R16G16B16A16F: return {8, 16};
         case HwFormat::R32G32B32A32:
-        case HwFormat::R32G32B32A32F:
-            return {16, 32};
+        case HwFormat::R32G32B32A32F: return {16, 32};
     }
     return {};
 }

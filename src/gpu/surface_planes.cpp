@@ -39,39 +39,25 @@ constexpr FormatRule RuleOf(SurfaceFormat format) {
         case AYUV8888:
         case ARGB8888_SRGB:
         case ABGR8888:
-        case ABGR8888_SRGB:
-            return OnePlane(HwFormat::R8G8B8A8);
-        case RGB565:
-            return OnePlane(HwFormat::R5G6B5);
-        case ARGB1555:
-            return OnePlane(HwFormat::A1R5G5B5);
+        case ABGR8888_SRGB: return OnePlane(HwFormat::R8G8B8A8);
+        case RGB565: return OnePlane(HwFormat::R5G6B5);
+        case ARGB1555: return OnePlane(HwFormat::A1R5G5B5);
         case RGB2101010:
-        case RGB2101010_XR_BIAS:
-            return OnePlane(HwFormat::R10G10B10A2);
-        case X8:
-            return OnePlane(HwFormat::R8);
-        case XX88:
-            return OnePlane(HwFormat::R8G8);
-        case X32B32G32R32F:
-            return OnePlane(HwFormat::R32G32B32A32F);
-        case R16G16B16A16F:
-            return OnePlane(HwFormat::R16G16B16A16F);
-        case SurfaceFormat::R32G32:
-            return OnePlane(HwFormat::R32G32);
-        case SurfaceFormat::R32:
-            return OnePlane(HwFormat::R32);
+        case RGB2101010_XR_BIAS: return OnePlane(HwFormat::R10G10B10A2);
+        case X8: return OnePlane(HwFormat::R8);
+        case XX88: return OnePlane(HwFormat::R8G8);
+        case X32B32G32R32F: return OnePlane(HwFormat::R32G32B32A32F);
+        case R16G16B16A16F: return OnePlane(HwFormat::R16G16B16A16F);
+        case SurfaceFormat::R32G32: return OnePlane(HwFormat::R32G32);
+        case SurfaceFormat::R32: return OnePlane(HwFormat::R32);
         case NV12:
-        case NV12Tiled:
-            return {{{{HwFormat::R8}, {HwFormat::R8G8, 2, 2}}}, /*hasFields=*/true};
-        case P010:
-            return {{{{HwFormat::R16}, {HwFormat::R16G16, 2, 2}}}, /*hasFields=*/true};
+        case NV12Tiled: return {{{{HwFormat::R8}, {HwFormat::R8G8, 2, 2}}}, /*hasFields=*/true};
+        case P010: return {{{{HwFormat::R16}, {HwFormat::R16G16, 2, 2}}}, /*hasFields=*/true};
         case YV12:
             return {{{{HwFormat::R8}, {HwFormat::R8, 2, 2}, {HwFormat::R8, 2, 2}}}, /*hasFields=*/true};
         case YUY2:
-        case UYVY:
-            return {{{{HwFormat::R8G8B8A8, 2}}}, /*hasFields=*/true};
-        default:
-            return {};
+        case UYVY: return {{{{HwFormat::R8G8B8A8, 2}}}, /*hasFields=*/true};
+        default: return {};
     }
 }
 

@@ -172,14 +172,10 @@ struct ChromaSiting {
     /// The siting after the picture is rotated clockwise.
     constexpr ChromaSiting Turned(uint32_t degrees) const {
         switch (degrees % 360) {
-            case 90:
-                return {-below, right};
-            case 180:
-                return {-right, -below};
-            case 270:
-                return {below, -right};
-            default:
-                return *this;
+            case 90: return {-below, right};
+            case 180: return {-right, -below};
+            case 270: return {below, -right};
+            default: return *this;
         }
     }
     /// The siting before the picture was rotated clockwise.

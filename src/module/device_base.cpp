@@ -166,9 +166,7 @@ void GpuDevice::OnRegistryNotification(RegistryNotice& notice) {
             notice.flag ? lock.lock() : lock.unlock();
             break;
         }
-        case NoticeKind::DecodeTossPoints:
-            decodeConfig_->tossPoints = notice.value;
-            break;
+        case NoticeKind::DecodeTossPoints: decodeConfig_->tossPoints = notice.value; break;
         case NoticeKind::FirstEncoderValue:  // the toss points of the first encode engine
             Get<first::Config>().tossPoints = notice.value;
             break;
@@ -176,12 +174,8 @@ void GpuDevice::OnRegistryNotification(RegistryNotice& notice) {
         case NoticeKind::DecodeTossPointsQuery2:  // the same question; why tools have two isn't known
             notice.value = decodeConfig_->tossPoints;
             break;
-        case NoticeKind::BltTossPoints:
-            blitTestSettings_.tossPoints = notice.value;
-            break;
-        case NoticeKind::FirmwareLogMode:
-            adapter_->GetDecodeCaps().SetFirmwareLogMode(notice.value);
-            break;
+        case NoticeKind::BltTossPoints: blitTestSettings_.tossPoints = notice.value; break;
+        case NoticeKind::FirmwareLogMode: adapter_->GetDecodeCaps().SetFirmwareLogMode(notice.value); break;
         case NoticeKind::FirmwareLogModeQuery:
             notice.value = adapter_->GetDecodeCaps().GetFirmwareLogMode();
             break;

@@ -39,25 +39,19 @@ Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
         case EngineKind::FirstEncode:
         case EngineKind::FastFirstEncode:
         case EngineKind::OldDisplayEncode:
-        case EngineKind::Encode10:
-            return IsSlow(info) ? Need::FirstEncode : Need::Nothing;
+        case EngineKind::Encode10: return IsSlow(info) ? Need::FirstEncode : Need::Nothing;
         case EngineKind::DisplayEncode:
-        case EngineKind::Encode11:
-            return isDxx && IsSlow(info) ? Need::FirstEncode : Need::Nothing;
+        case EngineKind::Encode11: return isDxx && IsSlow(info) ? Need::FirstEncode : Need::Nothing;
         case EngineKind::Unused3:  // no device has this engine today
             return isDxx && info.GetFamilyId() == 130 ? Need::Fixed : Need::Nothing;
         case EngineKind::Graphics:
         case EngineKind::Unused2:
         case EngineKind::Unused7:
-        case EngineKind::Register:
-            return Need::Nothing;
-        case EngineKind::SimpleEncode:
-            return isDxx || !hasRequests ? Need::Nothing : Need::DriversChoice;
+        case EngineKind::Register: return Need::Nothing;
+        case EngineKind::SimpleEncode: return isDxx || !hasRequests ? Need::Nothing : Need::DriversChoice;
         case EngineKind::EncodingDecode:
-        case EngineKind::SecondEncodingDecode:
-            return hasRequests ? Need::EncodingDecode : Need::Nothing;
-        default:
-            return hasRequests ? Need::DriversChoice : Need::Nothing;
+        case EngineKind::SecondEncodingDecode: return hasRequests ? Need::EncodingDecode : Need::Nothing;
+        default: return hasRequests ? Need::DriversChoice : Need::Nothing;
     }
 }
 

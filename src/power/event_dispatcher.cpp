@@ -32,10 +32,8 @@ constexpr uint32_t kPowerSetting = 9;
 /// varies in size: the host may pass just as many as it counts in the list's header.
 size_t DataSize(uint32_t type, const std::byte* data) {
     switch (type) {
-        case HostEvent::Power:
-            return sizeof(HostPowerEvent);
-        case HostEvent::VideoSettings:
-            return sizeof(HostVideoSettings);
+        case HostEvent::Power: return sizeof(HostPowerEvent);
+        case HostEvent::VideoSettings: return sizeof(HostVideoSettings);
         case HostEvent::Displays: {
             uint32_t count = 0;
             if (data) std::memcpy(&count, data + offsetof(HostDisplaysEvent, count), sizeof(count));
@@ -43,14 +41,10 @@ size_t DataSize(uint32_t type, const std::byte* data) {
             return offsetof(HostDisplaysEvent, displays) +
                    sizeof(HostDisplay) * std::min<size_t>(count, HostDisplaysEvent::kMost);
         }
-        case HostEvent::Protection:
-            return sizeof(HostProtectionEvent);
-        case HostEvent::Heat:
-            return sizeof(HostHeatEvent);
-        case kPowerSetting:
-            return sizeof(PowerStateBlock);
-        default:
-            return 0;
+        case HostEvent::Protection: return sizeof(HostProtectionEvent);
+        case HostEvent::Heat: return sizeof(HostHeatEvent);
+        case kPowerSetting: return sizeof(PowerStateBlock);
+        default: return 0;
     }
 }
 
@@ -293,29 +287,21 @@ bool EventDispatcher::UpdateDependents(GpuDevice& device, uint32_t type) {
 void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
     QualityManager& manager = adapter_.Quality();
     switch (event.type) {
-        case HostEvent::Power:
-            manager.OnPower(device);
-            break;
-        case HostEvent::VideoSettings:
-            manager.OnUserChoices(device);
-            break;
+        case HostEvent::Power: manager.OnPower(device); break;
+        case HostEvent::VideoSettings: manager.OnUserChoices(device); break;
         case HostEvent::Displays:
             manager.OnDisplays(device);
             // The manager may decide later, on a worker, but overlays have to fill the new displays now.
             adapter_.Info().RefreshDisplays(device);
             break;
-        case HostEvent::Protection:
-            manager.OnProtection(device);
-            break;
+        case HostEvent::Protection: manager.OnProtection(device); break;
         case HostEvent::Heat: {
             // Only a GPU that was slowed down matters, and only if the host reports its new clock.
             const auto heat = event.data.At<HostHeatEvent>(0);
             if (heat.kind == HostHeatEvent::kSlower && heat.clock != 0) manager.OnHeat(device, heat.clock);
             break;
         }
-        case kPowerSetting:
-            manager.OnPowerPolicy(device);
-            break;
+        case kPowerSetting: manager.OnPowerPolicy(device); break;
     }
 }
 

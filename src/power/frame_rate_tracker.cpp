@@ -54,12 +54,8 @@ void FrameRateTracker::UpdateRate(float framesPerSecond) {
             if (isFast) rate_ = Rate::SlowMaybeFast;
             confirmations_ = 0;
             break;
-        case Rate::FastMaybeSlow:
-            Confirm(isSlow, Rate::Fast, Rate::Slow);
-            break;
-        case Rate::SlowMaybeFast:
-            Confirm(isFast, Rate::Slow, Rate::Fast);
-            break;
+        case Rate::FastMaybeSlow: Confirm(isSlow, Rate::Fast, Rate::Slow); break;
+        case Rate::SlowMaybeFast: Confirm(isFast, Rate::Slow, Rate::Fast); break;
     }
 }
 

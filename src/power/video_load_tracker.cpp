@@ -22,16 +22,13 @@ using Level = VideoLoadTracker::Level;
 /// The group of engines whose clocks rise and fall together. Empty for engines that aren't managed here.
 std::optional<size_t> GroupOf(EngineKind engine) {
     switch (engine) {
-        case EngineKind::FastFirstEncode:
-            return 1;
+        case EngineKind::FastFirstEncode: return 1;
         case EngineKind::FirstEncode:
         case EngineKind::OldDisplayEncode:
         case EngineKind::DisplayEncode:
         case EngineKind::Encode10:
-        case EngineKind::Encode11:
-            return 0;
-        default:
-            return {};
+        case EngineKind::Encode11: return 0;
+        default: return {};
     }
 }
 
@@ -46,13 +43,10 @@ bool EncodesDisplay(EngineKind engine) {
 uint32_t DriverCodeOf(EngineKind engine) {
     enum DriverEngine : uint32_t { kFirstEncoder = 9, kFastFirstEncoder = 10, kDisplayEncoder = 24 };
     switch (engine) {
-        case EngineKind::FastFirstEncode:
-            return kFastFirstEncoder;
+        case EngineKind::FastFirstEncode: return kFastFirstEncoder;
         case EngineKind::DisplayEncode:
-        case EngineKind::Encode11:
-            return kDisplayEncoder;
-        default:
-            return kFirstEncoder;
+        case EngineKind::Encode11: return kDisplayEncoder;
+        default: return kFirstEncoder;
     }
 }
 

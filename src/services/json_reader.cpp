@@ -63,18 +63,12 @@ JsonReader::Type JsonReader::PeekType() {
         return Type::None;
     }
     switch (rest_.front()) {
-        case '"':
-            return Type::String;
-        case '[':
-            return Type::Array;
-        case '{':
-            return Type::Object;
-        case 't':
-            return Type::True;
-        case 'f':
-            return Type::False;
-        case 'n':
-            return Type::Null;
+        case '"': return Type::String;
+        case '[': return Type::Array;
+        case '{': return Type::Object;
+        case 't': return Type::True;
+        case 'f': return Type::False;
+        case 'n': return Type::Null;
         default:
             return rest_.front() == '-' || (rest_.front() >= '0' && rest_.front() <= '9') ? Type::Number
                                                                                           : Type::None;
@@ -162,13 +156,9 @@ bool JsonReader::SkipWord(std::string_view word) {
 /// Arrays and objects are skipped with all that they contain.
 bool JsonReader::SkipValue() {
     switch (PeekType()) {
-        case Type::None:
-            break;
-        case Type::String:
-            return ReadString().has_value();
-        case Type::Number:
-            TakeNumber();
-            return true;
+        case Type::None: break;
+        case Type::String: return ReadString().has_value();
+        case Type::Number: TakeNumber(); return true;
         case Type::Object:
             BeginObject();
             while (NextKey()) {
@@ -185,12 +175,9 @@ bool JsonReader::SkipValue() {
             if (places_.back() != Place::Array || !Expect(']')) return false;
             EndValue();
             return true;
-        case Type::True:
-            return SkipWord("true");
-        case Type::False:
-            return SkipWord("false");
-        case Type::Null:
-            return SkipWord("null");
+        case Type::True: return SkipWord("true");
+        case Type::False: return SkipWord("false");
+        case Type::Null: return SkipWord("null");
     }
     return false;
 }

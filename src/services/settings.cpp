@@ -97,8 +97,7 @@ std::optional<std::string> TextOf(const platform::StoredValue& value) {
             text = platform::ToUtf8(wide);
             break;
         }
-        case platform::ValueType::Number:
-            return std::nullopt;
+        case platform::ValueType::Number: return std::nullopt;
     }
     text.resize(std::min(text.find('\0'), text.size()));
     return text;

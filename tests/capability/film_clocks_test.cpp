@@ -405,17 +405,12 @@ TEST(FilmClocks, SufficeAllDay) {
                         computer.clock.Advance(seconds(2 + choose(60)));
                         EXPECT_EQ(computer.Given(), Clocks{});
                         break;
-                    case 4:
-                        computer.Post(device, 1, {{4, 1}, {8, choose(2) != 0 ? 2u : 0u}});
-                        break;
-                    case 5:
-                        computer.SetDisplays(device, static_cast<uint32_t>(1 + choose(3)));
-                        break;
+                    case 4: computer.Post(device, 1, {{4, 1}, {8, choose(2) != 0 ? 2u : 0u}}); break;
+                    case 5: computer.SetDisplays(device, static_cast<uint32_t>(1 + choose(3))); break;
                     case 6:
                         computer.Choose(device, choose(2) != 0 ? "BSAllFeatures" : "Preset", choose(2) != 0);
                         break;
-                    default:
-                        play(1 + choose(50));
+                    default: play(1 + choose(50));
                 }
             }
             films.clear();

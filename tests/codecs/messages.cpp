@@ -22,14 +22,10 @@ void PutBytes(ByteList& bytes, size_t offset, const ByteList& from) {
 std::vector<std::pair<uint32_t, uint32_t>> ItemsOf(Codec codec) {
     switch (codec) {
         case Codec::H264:
-        case Codec::H264Next:
-            return {{2, 188}, {6, 1124}, {3, 68}, {15, 168}};
-        case Codec::Hevc:
-            return {{2, 188}, {13, 276}, {15, 168}};
-        case Codec::Vc1:
-            return {{2, 188}, {7, 36}, {15, 168}};
-        default:
-            return {{2, 188}, {15, 168}};
+        case Codec::H264Next: return {{2, 188}, {6, 1124}, {3, 68}, {15, 168}};
+        case Codec::Hevc: return {{2, 188}, {13, 276}, {15, 168}};
+        case Codec::Vc1: return {{2, 188}, {7, 36}, {15, 168}};
+        default: return {{2, 188}, {15, 168}};
     }
 }
 

@@ -105,24 +105,15 @@ public:
                 const uint64_t offset = Up(to.width - 1);
                 return WriteBuffer(to, offset, 1 + Up(to.width - offset - 1));
             }
-            case 1:
-                return WriteImage(picture, PartOf(picture));
-            case 2:
-                return FillBuffer(to);
-            case 3:
-                return FillImage(picture);
-            case 4:
-                return CopyBuffer(from, to);
-            case 5:
-                return CopyRect(from, to);
-            case 6:
-                return CopyImage(picture, other);
-            case 7:
-                return CopyBetween(picture, to, true);
-            case 8:
-                return CopyBetween(picture, from, false);
-            default:
-                return Up(1) == 0 ? MapBuffer(to) : MapImage(picture);
+            case 1: return WriteImage(picture, PartOf(picture));
+            case 2: return FillBuffer(to);
+            case 3: return FillImage(picture);
+            case 4: return CopyBuffer(from, to);
+            case 5: return CopyRect(from, to);
+            case 6: return CopyImage(picture, other);
+            case 7: return CopyBetween(picture, to, true);
+            case 8: return CopyBetween(picture, from, false);
+            default: return Up(1) == 0 ? MapBuffer(to) : MapImage(picture);
         }
     }
     void Check() {

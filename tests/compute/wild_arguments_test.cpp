@@ -201,22 +201,15 @@ private:
         void* const none = nullptr;
         const bool isNull = random_() % 16 == 0;
         switch (parameter) {
-            case kHandle:
-                return Put(block, isNull ? nullptr : Any(handles_));
+            case kHandle: return Put(block, isNull ? nullptr : Any(handles_));
             case kQueue:  // in most cases
                 return Put(block, isNull ? Any(handles_) : handles_[1 + random_() % 2]);
-            case kObject:
-                return Put(block, isNull ? Any(handles_) : handles_[3 + random_() % 6]);
-            case kWord:
-                return Put(block, Word());
-            case kLong:
-                return Put(block, Number());
-            case kPitch:
-                return Put(block, uint64_t{random_() % 5000});
-            case kNumbers:
-                return Put(block, isNull ? none : Numbers());
-            case kMemory:
-                return Put(block, isNull ? none : static_cast<void*>(memory_.data()));
+            case kObject: return Put(block, isNull ? Any(handles_) : handles_[3 + random_() % 6]);
+            case kWord: return Put(block, Word());
+            case kLong: return Put(block, Number());
+            case kPitch: return Put(block, uint64_t{random_() % 5000});
+            case kNumbers: return Put(block, isNull ? none : Numbers());
+            case kMemory: return Put(block, isNull ? none : static_cast<void*>(memory_.data()));
             case kFormat:
                 format_ = {Any(kOrders), Any(kTypes)};
                 return Put(block, isNull ? nullptr : &format_);
@@ -227,11 +220,8 @@ private:
                          .arraySize = random_() % 3,
                          .rowPitch = 0};
                 return Put(block, isNull ? nullptr : &desc_);
-            case kValue:
-                value_ = Any(handles_);
-                return Put(block, isNull ? nullptr : &value_);
-            case kText:
-                return Put(block, std::string_view("kernel").data());
+            case kValue: value_ = Any(handles_); return Put(block, isNull ? nullptr : &value_);
+            case kText: return Put(block, std::string_view("kernel").data());
             case kWaitList:
                 for (Object*& handle : list_) handle = isNull ? nullptr : Any(handles_);
                 for (Object*& handle : list_)

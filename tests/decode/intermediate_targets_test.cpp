@@ -319,12 +319,8 @@ TEST(IntermediateTargets, ShowTheLastPictureWhateverHappens) {
                                             Application::kHeight, SurfaceFormat::NV12, PictureRequest(false)),
                               Status::Ok);
                     break;
-                case 2:
-                    application.bed.gpu.Hold();
-                    break;
-                case 3:
-                    application.bed.gpu.Release();
-                    break;
+                case 2: application.bed.gpu.Hold(); break;
+                case 3: application.bed.gpu.Release(); break;
                 case 4:
                 case 5:
                 case 6:

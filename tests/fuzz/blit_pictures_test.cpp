@@ -76,19 +76,13 @@ void Paint(const sim::SurfaceView& view, const Layer& layer) {
                     out[2 * index + 1] = std::byte(word >> 8);
                 };
                 switch (view.layout.format) {
-                    case sim::kNv12:
-                        plane == 0 ? put({here[0]}) : put({here[1], here[2]});
-                        break;
+                    case sim::kNv12: plane == 0 ? put({here[0]}) : put({here[1], here[2]}); break;
                     case sim::kP010:
                         putWord(0, here[plane]);
                         if (plane == 1) putWord(1, here[2]);
                         break;
-                    case sim::kYuy2:
-                        put({first[0], here[1], second[0], here[2]});
-                        break;
-                    case sim::kAyuv:
-                        put({here[2], here[1], here[0], layer.alpha * 255});
-                        break;
+                    case sim::kYuy2: put({first[0], here[1], second[0], here[2]}); break;
+                    case sim::kAyuv: put({here[2], here[1], here[0], layer.alpha * 255}); break;
                     default:  // RGB
                         put({here[2], here[1], here[0], 255});
                 }
@@ -421,14 +415,10 @@ void Application::ShowSomething() {
 Color ReadElement(uint32_t format, size_t plane, const std::byte* element) {
     const auto byte = [&](size_t index) { return double(std::to_integer<int>(element[index])); };
     switch (format) {
-        case sim::kNv12:
-            return plane == 0 ? Color{byte(0), -1, -1} : Color{-1, byte(0), byte(1)};
-        case sim::kP010:
-            return plane == 0 ? Color{byte(1), -1, -1} : Color{-1, byte(1), byte(3)};
-        case sim::kYuy2:
-            return {(byte(0) + byte(2)) / 2, byte(1), byte(3)};
-        default:
-            return {byte(2), byte(1), byte(0)};
+        case sim::kNv12: return plane == 0 ? Color{byte(0), -1, -1} : Color{-1, byte(0), byte(1)};
+        case sim::kP010: return plane == 0 ? Color{byte(1), -1, -1} : Color{-1, byte(1), byte(3)};
+        case sim::kYuy2: return {(byte(0) + byte(2)) / 2, byte(1), byte(3)};
+        default: return {byte(2), byte(1), byte(0)};
     }
 }
 

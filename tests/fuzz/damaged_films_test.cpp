@@ -19,12 +19,8 @@ ByteList Spoil(ByteList stream, std::mt19937& random) {
         const size_t at = random() % stream.size(), rest = stream.size() - at;
         const auto from = stream.begin() + static_cast<ptrdiff_t>(at);
         switch (random() % 4) {
-            case 0:
-                stream[at] = static_cast<std::byte>(random());
-                break;
-            case 1:
-                stream[at] ^= static_cast<std::byte>(1u << random() % 8);
-                break;
+            case 0: stream[at] = static_cast<std::byte>(random()); break;
+            case 1: stream[at] ^= static_cast<std::byte>(1u << random() % 8); break;
             case 2:
                 std::fill_n(from, std::min<size_t>(rest, random() % 64), static_cast<std::byte>(random()));
                 break;

@@ -54,18 +54,14 @@ TEST(EncoderProperties, MayHaveAnyValue) {
         int done = 0;
         for (int step = 0; step < 200; ++step) {
             switch (random() % 12) {
-                case 0:
-                    encoder->SetState(uint32_t(random() % 4));
-                    break;
+                case 0: encoder->SetState(uint32_t(random() % 4)); break;
                 case 1:
                     if (random() % 8 == 0) encoder = open();
                     break;
                 case 2:
                     if (random() % 8 == 0) bed.gpu.Hold();
                     break;
-                case 3:
-                    bed.gpu.Release();
-                    break;
+                case 3: bed.gpu.Release(); break;
                 case 4:
                 case 5:
                 case 6:
@@ -81,8 +77,7 @@ TEST(EncoderProperties, MayHaveAnyValue) {
                     while (encoder->Poll()) {
                     }
                     break;
-                default:
-                    encoder->Set(uint32_t(random() % 110), Number(random));
+                default: encoder->Set(uint32_t(random() % 110), Number(random));
             }
         }
         EXPECT_GT(done, 0);

@@ -57,10 +57,8 @@ bool EndsSomething(Callback callback) {
         case Callback::UnlockAllocation:
         case Callback::DestroyContext:
         case Callback::DestroyObject:
-        case Callback::DestroySyncObject:
-            return true;
-        default:
-            return false;
+        case Callback::DestroySyncObject: return true;
+        default: return false;
     }
 }
 

@@ -239,21 +239,14 @@ TEST_F(ThreadPoolTest, KeepsItsPromisesUnderLoad) {
                                 --count;
                             }));
                 switch ((i + owner) % 5) {
-                    case 0:
-                        pool_->Flush(kind, Owner(owner));
-                        break;
-                    case 1:
-                        pool_->Purge(kind, Owner(owner));
-                        break;
+                    case 0: pool_->Flush(kind, Owner(owner)); break;
+                    case 1: pool_->Purge(kind, Owner(owner)); break;
                     case 2:
                         pool_->Pause(kind);
                         pool_->Resume(kind);
                         break;
-                    case 3:
-                        pool_->Wake(kind);
-                        break;
-                    default:
-                        break;
+                    case 3: pool_->Wake(kind); break;
+                    default: break;
                 }
             }
         }

@@ -588,9 +588,7 @@ public:
                     frame_ += round * (kSeek / round + 1 + Pick(4));
                     jump_ = due_.size();
                     break;
-                default:
-                    frame_ += (Pick(2) == 0 ? 1 : -1) * (kSeek + Pick(kLength));
-                    jump_ = due_.size();
+                default: frame_ += (Pick(2) == 0 ? 1 : -1) * (kSeek + Pick(kLength)); jump_ = due_.size();
             }
         }
     }

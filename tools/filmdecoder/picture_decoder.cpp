@@ -54,22 +54,14 @@ using Kind = sim::DecoderRequest::Kind;
 
 AVCodecID CodecOf(Kind kind) {
     switch (kind) {
-        case Kind::H264Picture:
-            return AV_CODEC_ID_H264;
-        case Kind::HevcPicture:
-            return AV_CODEC_ID_HEVC;
-        case Kind::Mpeg2Picture:
-            return AV_CODEC_ID_MPEG2VIDEO;
-        case Kind::Mpeg4Picture:
-            return AV_CODEC_ID_MPEG4;
-        case Kind::Vc1MainPicture:
-            return AV_CODEC_ID_WMV3;
-        case Kind::Vc1Picture:
-            return AV_CODEC_ID_VC1;
-        case Kind::Vp9Picture:
-            return AV_CODEC_ID_VP9;
-        default:
-            return AV_CODEC_ID_NONE;
+        case Kind::H264Picture: return AV_CODEC_ID_H264;
+        case Kind::HevcPicture: return AV_CODEC_ID_HEVC;
+        case Kind::Mpeg2Picture: return AV_CODEC_ID_MPEG2VIDEO;
+        case Kind::Mpeg4Picture: return AV_CODEC_ID_MPEG4;
+        case Kind::Vc1MainPicture: return AV_CODEC_ID_WMV3;
+        case Kind::Vc1Picture: return AV_CODEC_ID_VC1;
+        case Kind::Vp9Picture: return AV_CODEC_ID_VP9;
+        default: return AV_CODEC_ID_NONE;
     }
 }
 

@@ -34,14 +34,10 @@ std::vector<programs::UserDataRange> UserDataOf(const Kernel& kernel) {
 
 uint32_t MemoryKindOf(ArgumentKind kind) {
     switch (kind) {
-        case ArgumentKind::Buffer:
-            return 4;
-        case ArgumentKind::Local:
-            return 7;
-        case ArgumentKind::Constants:
-            return 9;
-        default:
-            return 0;
+        case ArgumentKind::Buffer: return 4;
+        case ArgumentKind::Local: return 7;
+        case ArgumentKind::Constants: return 9;
+        default: return 0;
     }
 }
 

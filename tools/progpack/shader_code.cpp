@@ -91,8 +91,7 @@ std::vector<UserEntry> ComputeUserData(const ComputeShader& shader) {
                     {Sampler, 0, 4, 4},
                     {Buffer, 0, 8, 4},
                     {WritableResourceTable, 0, 12, 2}};
-        case programs::ComputeLayout::C6:
-            return {{WritableResourceTable, 0, 2, 2}, {Buffer, 1, 4, 4}};
+        case programs::ComputeLayout::C6: return {{WritableResourceTable, 0, 2, 2}, {Buffer, 1, 4, 4}};
         case programs::ComputeLayout::C7:
             return {{ScratchTable, 0, 0, 2},
                     {ResourceTable, 0, 2, 2},

@@ -25,12 +25,9 @@ std::atomic<bool> skipsPrograms = false;
 /// uses.
 std::optional<bool> Compare(uint32_t function, uint32_t value, uint32_t reference) {
     switch (function & 7) {
-        case 3:
-            return value == reference;
-        case 4:
-            return value != reference;
-        default:
-            return std::nullopt;
+        case 3: return value == reference;
+        case 4: return value != reference;
+        default: return std::nullopt;
     }
 }
 
@@ -104,13 +101,11 @@ void CommandProcessor::Execute(Work& work, const Packet& packet) {
     switch (packet.GetType()) {
         case Packet::Type::RegisterRun:
             return WriteRegisters(work, packet.GetRegister(), packet.words.subspan(1));
-        case Packet::Type::Filler:
-            return;
+        case Packet::Type::Filler: return;
         case Packet::Type::Reserved:
             return work.Report(FaultKind::UnknownPacket, packet.words[0],
                                "header of a type that does not exist");
-        case Packet::Type::Command:
-            break;
+        case Packet::Type::Command: break;
     }
     const Opcode opcode = packet.GetOpcode();
     if (opcode == Opcode::Nop) return;
@@ -328,19 +323,11 @@ void CommandProcessor::EndOfPipe(Work& work, const Packet& packet) {
     const uint32_t select = packet.words[isOldForm ? 3 : 2] >> 29;
     const auto data = packet.words.subspan(isOldForm ? 4 : 5, 2);
     switch (select) {
-        case 0:
-            break;
-        case 1:
-            work.Store(address, data[0]);
-            break;
-        case 2:
-            work.Store(address, data[0] | uint64_t{data[1]} << 32);
-            break;
-        case 3:
-            work.Store(address, clock_.Read());
-            break;
-        default:
-            work.Report(FaultKind::BadArgument, address, "writes data of kind ", select);
+        case 0: break;
+        case 1: work.Store(address, data[0]); break;
+        case 2: work.Store(address, data[0] | uint64_t{data[1]} << 32); break;
+        case 3: work.Store(address, clock_.Read()); break;
+        default: work.Report(FaultKind::BadArgument, address, "writes data of kind ", select);
     }
 }
 

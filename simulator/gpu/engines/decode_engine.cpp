@@ -136,15 +136,11 @@ Structure StructureOf(const MessageView& message, const EngineBuffers& buffers, 
             if (!slice || !slice->field) return Structure::Frame;
             return slice->bottomField ? Structure::BottomField : Structure::TopField;
         }
-        case Codec::Mpeg2:
-            return fromCode(ReadU8(message.Record(), 153));
-        case Codec::Vc1:
-            return fromCode(ReadU32(message.Record(), 16));
+        case Codec::Mpeg2: return fromCode(ReadU8(message.Record(), 153));
+        case Codec::Vc1: return fromCode(ReadU32(message.Record(), 16));
         case Codec::Mpeg2Blocks:
-        case Codec::Vc1Blocks:
-            return fromCode(ReadU8(buffers[EngineBuffer::PictureParameters], 17));
-        default:
-            return Structure::Frame;
+        case Codec::Vc1Blocks: return fromCode(ReadU8(buffers[EngineBuffer::PictureParameters], 17));
+        default: return Structure::Frame;
     }
 }
 
@@ -336,8 +332,7 @@ void DecodeEngine::Run(Work& work) {
             if (stream == streams_.end()) return buffers.Report("the picture belongs to no stream");
             stream->second->Run(buffers, *message, std::exchange(next_, {}), tileAddress_);
             break;
-        default:
-            buffers.Report("no message has this type");
+        default: buffers.Report("no message has this type");
     }
 }
 

@@ -175,14 +175,9 @@ void FirstEncodeEngine::TakeSettings(Work& work, const EnginePacket& packet, Str
                 stream.usability.reset();
             }
             break;
-        case driver::kBufferTiming:
-            stream.bufferTiming = Read<driver::BufferTiming>(work, packet);
-            break;
-        case driver::kPictureTiming:
-            stream.pictureTiming = Read<driver::PictureTiming>(work, packet);
-            break;
-        default:
-            break;
+        case driver::kBufferTiming: stream.bufferTiming = Read<driver::BufferTiming>(work, packet); break;
+        case driver::kPictureTiming: stream.pictureTiming = Read<driver::PictureTiming>(work, packet); break;
+        default: break;
     }
 }
 
@@ -223,21 +218,13 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
             break;
         case driver::kOutput:
         case driver::kSecondOutput:
-        case driver::kReports:
-            TakeBuffer(work, packet, stream, group);
-            break;
-        case driver::kReconstructed:
-            group.reconstructed = Read<driver::Reconstructed>(work, packet);
-            break;
-        case driver::kDirectReference:
-            group.direct = Read<driver::DirectReference>(work, packet);
-            break;
+        case driver::kReports: TakeBuffer(work, packet, stream, group); break;
+        case driver::kReconstructed: group.reconstructed = Read<driver::Reconstructed>(work, packet); break;
+        case driver::kDirectReference: group.direct = Read<driver::DirectReference>(work, packet); break;
         case driver::kSession:
             if (const auto session = Read<driver::Session>(work, packet)) TakeSession(work, *session, stream);
             break;
-        case driver::kScratch:
-            group.areas = Read<driver::DriverAreas>(work, packet);
-            break;
+        case driver::kScratch: group.areas = Read<driver::DriverAreas>(work, packet); break;
         case driver::kStreamKind:
             if (const auto kind = Read<driver::StreamKind>(work, packet); kind && kind->hasDriverBuffer != 0)
                 CheckAreas(work, group);
@@ -248,21 +235,16 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
                 stream.display->SetLayout(*multiplex);
             }
             break;
-        case driver::kBand:
-            group.band = Read<driver::Band>(work, packet);
-            break;
+        case driver::kBand: group.band = Read<driver::Band>(work, packet); break;
         case driver::kPicture:
             if (const auto picture = Read<driver::Picture>(work, packet)) Code(work, *picture, stream, group);
             break;
-        case driver::kDisplayPicture:
-            CodeDisplay(work, stream, group);
-            break;
+        case driver::kDisplayPicture: CodeDisplay(work, stream, group); break;
         case driver::kFlush:
             stopped_ = false;
             left_ = UINT32_MAX;
             break;
-        default:
-            break;
+        default: break;
     }
 }
 

@@ -25,22 +25,14 @@ struct RecordPlace {
 RecordPlace RecordOf(Codec codec) {
     switch (codec) {
         case Codec::H264:
-        case Codec::H264Next:
-            return {6, 1124, 17};
-        case Codec::Vc1:
-            return {7, 36};
-        case Codec::Mpeg2:
-            return {10, 160};
-        case Codec::Mpeg4:
-            return {11, 216};
-        case Codec::Hevc:
-            return {13, 276, 9, 240};
-        case Codec::Vp9:
-            return {14, 116, 98, 102};
-        case Codec::Av1:
-            return {17, 3576, 658, 998};
-        default:
-            return {};
+        case Codec::H264Next: return {6, 1124, 17};
+        case Codec::Vc1: return {7, 36};
+        case Codec::Mpeg2: return {10, 160};
+        case Codec::Mpeg4: return {11, 216};
+        case Codec::Hevc: return {13, 276, 9, 240};
+        case Codec::Vp9: return {14, 116, 98, 102};
+        case Codec::Av1: return {17, 3576, 658, 998};
+        default: return {};
     }
 }
 

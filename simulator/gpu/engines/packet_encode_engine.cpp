@@ -580,25 +580,18 @@ std::pair<size_t, size_t> EncodeRun::WriteHevcHeader(BitWriter& out, const Slice
     size_t begin = 0, end = 0;
     header.Write(out, [&](Gap gap) {
         switch (gap) {
-            case Gap::FirstSegment:
-                return out.Flag(segment.first == 0);
+            case Gap::FirstSegment: return out.Flag(segment.first == 0);
             case Gap::Address:
                 if (segment.first == 0) return;
                 out.Flag(segment.isDependent);
                 return out.Bits(segment.first, WidthFor(blocks));
-            case Gap::Begin:
-                begin = out.Position();
-                return;
-            case Gap::Quantizer:
-                end = out.Position();
-                return out.Signed(kToQuantizer);
-            case Gap::SampleOffsets:
-                return out.Bits(0, 2);
+            case Gap::Begin: begin = out.Position(); return;
+            case Gap::Quantizer: end = out.Position(); return out.Signed(kToQuantizer);
+            case Gap::SampleOffsets: return out.Bits(0, 2);
             case Gap::LoopFilter:
                 if (stream_.deblocks) out.Flag(true);
                 return;
-            default:
-                return Complain(static_cast<uint64_t>(gap), "a gap that slices of HEVC don't have");
+            default: return Complain(static_cast<uint64_t>(gap), "a gap that slices of HEVC don't have");
         }
     });
     return {begin, end};

@@ -118,18 +118,10 @@ private:
         Color light;
         for (size_t i = 0; i < light.size(); ++i) {
             switch (source_) {
-                case TransferFunction::Sdr:
-                    light[i] = fromGamma_(code[i]) * kPlainWhite;
-                    break;
-                case TransferFunction::Pq:
-                    light[i] = fromPq_(code[i]) * kPqPeak;
-                    break;
-                case TransferFunction::Linear:
-                    light[i] = code[i] * kPlainWhite;
-                    break;
-                case TransferFunction::Hlg:
-                    light[i] = fromHlg_(code[i]);
-                    break;
+                case TransferFunction::Sdr: light[i] = fromGamma_(code[i]) * kPlainWhite; break;
+                case TransferFunction::Pq: light[i] = fromPq_(code[i]) * kPqPeak; break;
+                case TransferFunction::Linear: light[i] = code[i] * kPlainWhite; break;
+                case TransferFunction::Hlg: light[i] = fromHlg_(code[i]); break;
             }
         }
         if (source_ == TransferFunction::Hlg) {
@@ -156,18 +148,10 @@ private:
         }
         for (float& part : light) {
             switch (target_) {
-                case TransferFunction::Sdr:
-                    part = toGamma_(part / white_);
-                    break;
-                case TransferFunction::Pq:
-                    part = ToPq(part);
-                    break;
-                case TransferFunction::Linear:
-                    part /= kPlainWhite;
-                    break;
-                case TransferFunction::Hlg:
-                    part = toHlg_(part);
-                    break;
+                case TransferFunction::Sdr: part = toGamma_(part / white_); break;
+                case TransferFunction::Pq: part = ToPq(part); break;
+                case TransferFunction::Linear: part /= kPlainWhite; break;
+                case TransferFunction::Hlg: part = toHlg_(part); break;
             }
         }
         return light;

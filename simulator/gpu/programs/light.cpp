@@ -27,8 +27,7 @@ float ToLight(TransferFunction curve, float value) {
         }
         case TransferFunction::Hlg:
             return value <= 0.5f ? value * value / 3 : (std::exp((value - kHlgC) / kHlgA) + kHlgB) / 12;
-        case TransferFunction::Linear:
-            break;
+        case TransferFunction::Linear: break;
     }
     return value;
 }
@@ -44,8 +43,7 @@ float FromLight(TransferFunction curve, float light) {
         }
         case TransferFunction::Hlg:
             return light <= 1.0f / 12 ? std::sqrt(3 * light) : kHlgA * std::log(12 * light - kHlgB) + kHlgC;
-        case TransferFunction::Linear:
-            break;
+        case TransferFunction::Linear: break;
     }
     return light;
 }

@@ -150,17 +150,14 @@ void ReadFrom(const Elements& elements, const Format& format, uint32_t index, fl
     const float scale = 1.0f / float(MaskOf(bits)), signedScale = 1.0f / float(MaskOf(bits - 1));
     const auto read = [&](auto convert) { elements.Read(format, field, out, convert); };
     switch (format.number) {
-        case Number::UnsignedNormalized:
-            return read([=](uint32_t raw) { return float(raw) * scale; });
+        case Number::UnsignedNormalized: return read([=](uint32_t raw) { return float(raw) * scale; });
         case Number::SignedNormalized:
             return read(
                 [=](uint32_t raw) { return std::max(float(SignExtend(raw, bits)) * signedScale, -1.0f); });
         case Number::UnsignedScaled:
-        case Number::UnsignedInteger:
-            return read([](uint32_t raw) { return float(raw); });
+        case Number::UnsignedInteger: return read([](uint32_t raw) { return float(raw); });
         case Number::SignedScaled:
-        case Number::SignedInteger:
-            return read([=](uint32_t raw) { return float(SignExtend(raw, bits)); });
+        case Number::SignedInteger: return read([=](uint32_t raw) { return float(SignExtend(raw, bits)); });
         case Number::Srgb:
             return read([=](uint32_t raw) {
                 const float value = float(raw) * scale;
@@ -200,11 +197,9 @@ void WriteComponent(const Format& format, uint32_t index, const Lane& values, ui
             return write(
                 [=](float v) { return ToSigned(std::nearbyint(Clamp(v, -1, 1) * signedScale), bits); });
         case Number::UnsignedScaled:
-        case Number::UnsignedInteger:
-            return write([=](float v) { return ToUnsigned(v, bits); });
+        case Number::UnsignedInteger: return write([=](float v) { return ToUnsigned(v, bits); });
         case Number::SignedScaled:
-        case Number::SignedInteger:
-            return write([=](float v) { return ToSigned(v, bits); });
+        case Number::SignedInteger: return write([=](float v) { return ToSigned(v, bits); });
         case Number::Srgb:
             return write([=](float v) {
                 const float value = Clamp(v, 0, 1);

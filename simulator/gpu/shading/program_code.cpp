@@ -28,20 +28,15 @@ std::optional<ProgramCode> ReadProgramCode(const Work& work, uint64_t address) {
             case Code::UserData:
                 code.userData.push_back(programs::UserDataRange::FromWord(word(i)));
                 continue;
-            case Code::SharedMemory:
-                code.sharedBytes = operands;
-                continue;
-            case Code::CallFetch:
-                code.fetchRegister = operands;
-                continue;
+            case Code::SharedMemory: code.sharedBytes = operands; continue;
+            case Code::CallFetch: code.fetchRegister = operands; continue;
             case Code::Export:
                 code.exportForms |= (operands & 15) << 4 * (operands >> 8 & 7);
                 ++i;  // the zero behind it
                 continue;
             case Code::Nop:
             case Code::Sample:
-            case Code::Pack:
-                continue;
+            case Code::Pack: continue;
             case Code::End:
                 if (isNamed) return code;
                 break;

@@ -17,16 +17,13 @@ constexpr int32_t kOutside = -1;
 /// colour.
 int32_t Wrap(AddressMode mode, int32_t at, int32_t size) {
     switch (mode) {
-        case AddressMode::Repeat:
-            return (at % size + size) % size;
+        case AddressMode::Repeat: return (at % size + size) % size;
         case AddressMode::MirroredRepeat: {
             const int32_t place = (at % (2 * size) + 2 * size) % (2 * size);
             return place < size ? place : 2 * size - 1 - place;
         }
-        case AddressMode::ClampToEdge:
-            return std::clamp(at, 0, size - 1);
-        case AddressMode::ClampToBorder:
-            return at < 0 || at >= size ? kOutside : at;
+        case AddressMode::ClampToEdge: return std::clamp(at, 0, size - 1);
+        case AddressMode::ClampToBorder: return at < 0 || at >= size ? kOutside : at;
     }
     return 0;
 }

@@ -80,12 +80,9 @@ std::optional<Vertex> RunVertexProgram(const Work& work, const RegisterFile& reg
     const Constants constants(*buffer);
     const auto corner = uint32_t(std::bit_cast<float>((*inputs)[4]));
     switch (VertexProgram(program.number)) {
-        case VertexProgram::Quad:
-            return Quad(constants, corner);
-        case VertexProgram::PlacedQuad:
-            return PlacedQuad(constants, corner);
-        case VertexProgram::SixCorners:
-            return SixCorners(constants, corner);
+        case VertexProgram::Quad: return Quad(constants, corner);
+        case VertexProgram::PlacedQuad: return PlacedQuad(constants, corner);
+        case VertexProgram::SixCorners: return SixCorners(constants, corner);
         default:
             work.Report(FaultKind::UnknownProgram, program.number, "no such vertex program");
             return std::nullopt;

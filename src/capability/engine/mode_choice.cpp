@@ -166,10 +166,8 @@ private:
         if (state == kCapabilityAny) return true;
         if (situation_.hasFullPower) return state == FullPower;
         switch (situation_.choices.batteryMode) {  // what the user lets run on battery
-            case UserChoices::BatteryMode::StabilizationOnly:
-                return state == OnlyStabilization;
-            case UserChoices::BatteryMode::All:
-                return state == FullPower;
+            case UserChoices::BatteryMode::StabilizationOnly: return state == OnlyStabilization;
+            case UserChoices::BatteryMode::All: return state == FullPower;
             default:
                 // On some GPUs, the control panel offers stabilisation although it doesn't run for a video.
                 return state == OnBattery || (!shown_ && situation_.hasNewPrograms &&

@@ -76,8 +76,7 @@ uint32_t ConversionOf(uint32_t rates) {
             return FrameRateModes::kPlain | FrameRateModes::kGlobalMotion;
         case 3060:  // from 30 to 60
             return FrameRateModes::kGlobalMotion;
-        default:
-            return 0;
+        default: return 0;
     }
 }
 
@@ -106,9 +105,7 @@ bool UseCaseEngine::IsVideoQualityAllowed() const {
 FeatureModes UseCaseEngine::ReadUserModes(const UserChoices& choices) const {
     FeatureModes modes = ModesOf(choices);
     switch (StabilizationOf(class_)) {
-        case Stabilization::None:
-            modes.Set(CameraShake, 0);
-            break;
+        case Stabilization::None: modes.Set(CameraShake, 0); break;
         case Stabilization::Older:
             modes.Set(CameraShake, choices.cameraShake ? uint32_t{ShakeModes::kOlder} : 0);
             break;

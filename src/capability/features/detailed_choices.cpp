@@ -66,12 +66,8 @@ void DetailedChoices::Take(const ProfileValue& value) {
         if (value.name != RuleOf(row).name) continue;
         FeatureState& state = rows_.StateOf(row);
         switch (RuleOf(row).type) {
-            case VqValueType::Switch:
-                state.enabled = value.IsOn();
-                break;
-            case VqValueType::Choice:
-                state.choice = value.number;
-                break;
+            case VqValueType::Switch: state.enabled = value.IsOn(); break;
+            case VqValueType::Choice: state.choice = value.number; break;
             default:  // angles may be negative
                 state.value = static_cast<float>(static_cast<int32_t>(value.number));
         }

@@ -37,14 +37,10 @@ bool HasShader(GpuVariant gpu, programs::Shader shader) {
 bool HasProgramOf(VqRow row, GpuVariant gpu) {
     using programs::Shader;
     switch (row) {
-        case VqRow::ChromaCorrector:
-            return HasShader(gpu, Shader::CorrectChroma);
-        case VqRow::CS2DispLogo:
-            return HasShader(gpu, Shader::BlendLogo);
-        case VqRow::DeintPullDown:
-            return KernelSet::Of(gpu).Find(KernelName::CompareFields);
-        default:
-            return true;
+        case VqRow::ChromaCorrector: return HasShader(gpu, Shader::CorrectChroma);
+        case VqRow::CS2DispLogo: return HasShader(gpu, Shader::BlendLogo);
+        case VqRow::DeintPullDown: return KernelSet::Of(gpu).Find(KernelName::CompareFields);
+        default: return true;
     }
 }
 

@@ -281,19 +281,14 @@ private:
         switch (feature.id) {
             case kCmCameraShake:
             case kCmSuperRes:
-            case kCmFrameRate:
-                return feature.id == special_;
+            case kCmFrameRate: return feature.id == special_;
             case kCmDeinterlace:
-            case kCmPulldown:
-                return needs_.isInterlaced;
-            case kCmStereo:
-                return type_ == RecordKind::Stereo;
-            case kCmScaling:
-                return type_ != RecordKind::Stereo;
+            case kCmPulldown: return needs_.isInterlaced;
+            case kCmStereo: return type_ == RecordKind::Stereo;
+            case kCmScaling: return type_ != RecordKind::Stereo;
             case kCmNoiseAndBlocks:
                 return !Has(kSmallClass, class_) || needs_.pixels == kSdPixels;  // small GPUs: only SD
-            default:
-                return true;
+            default: return true;
         }
     }
 

@@ -55,28 +55,18 @@ CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
     constexpr uint32_t kBuffer = 0x10F0;  // also the answer for images; why isn't known
     if (!object) return InvalidMemObject;
     switch (query.parameter) {
-        case kType:
-            return query.Answer(kBuffer);
-        case kFlags:
-            return query.Answer(object->flags);
-        case kSize:
-            return query.Answer(object->GetSize());
-        case kMapCount:
-            return query.Answer(object->CountMaps());
-        case kReferenceCount:
-            return query.Answer(object->GetRefCount());
-        case kContext:
-            return query.Answer(&object->GetContext());
+        case kType: return query.Answer(kBuffer);
+        case kFlags: return query.Answer(object->flags);
+        case kSize: return query.Answer(object->GetSize());
+        case kMapCount: return query.Answer(object->CountMaps());
+        case kReferenceCount: return query.Answer(object->GetRefCount());
+        case kContext: return query.Answer(&object->GetContext());
         case kHostPointer:
         case kAssociated:
-        case kOffset:
-            return query.Answer(uint64_t{});
-        case kDx9Surface:
-            return query.Answer(object->hostSurfaceInfo);
-        case kD3d11Resource:
-            return query.Answer(object->hostResource);
-        default:
-            return InvalidValue;
+        case kOffset: return query.Answer(uint64_t{});
+        case kDx9Surface: return query.Answer(object->hostSurfaceInfo);
+        case kD3d11Resource: return query.Answer(object->hostResource);
+        default: return InvalidValue;
     }
 }
 
@@ -109,34 +99,21 @@ CallStatus GetImageInfo(const MemObject* image, const InfoQuery& query) {
     if (!image) return InvalidMemObject;
     const ImageDesc& desc = image->desc;
     switch (query.parameter) {
-        case kFormat:
-            return query.Answer(image->format);
-        case kElementSize:
-            return query.Answer(uint64_t{ImageElementSize(image->format)});
-        case kRowPitch:
-            return query.Answer(desc.rowPitch);
-        case kSlicePitch:
-            return query.Answer(desc.slicePitch);
-        case kWidth:
-            return query.Answer(desc.width);
-        case kHeight:
-            return query.Answer(desc.height);
-        case kDepth:
-            return query.Answer(desc.depth);
-        case kArraySize:
-            return query.Answer(desc.arraySize);
-        case kBuffer:
-            return query.Answer(desc.buffer);
-        case kMipLevels:
-            return query.Answer(desc.mipLevels);
-        case kSamples:
-            return query.Answer(desc.samples);
+        case kFormat: return query.Answer(image->format);
+        case kElementSize: return query.Answer(uint64_t{ImageElementSize(image->format)});
+        case kRowPitch: return query.Answer(desc.rowPitch);
+        case kSlicePitch: return query.Answer(desc.slicePitch);
+        case kWidth: return query.Answer(desc.width);
+        case kHeight: return query.Answer(desc.height);
+        case kDepth: return query.Answer(desc.depth);
+        case kArraySize: return query.Answer(desc.arraySize);
+        case kBuffer: return query.Answer(desc.buffer);
+        case kMipLevels: return query.Answer(desc.mipLevels);
+        case kSamples: return query.Answer(desc.samples);
         case kD3d11Subresource:
             return query.Answer(image->hostResource);  // the image doesn't know its subresource
-        case kTiling:
-            return query.Answer(TilingOf(*image));
-        default:
-            return InvalidValue;
+        case kTiling: return query.Answer(TilingOf(*image));
+        default: return InvalidValue;
     }
 }
 

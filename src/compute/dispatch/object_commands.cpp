@@ -77,16 +77,11 @@ CallStatus GetSamplerInfo(const Sampler* sampler, const InfoQuery& query) {
     switch (query.parameter) {
         case kReferenceCount:
             return InvalidOperation;  // not supported, unlike for memory objects and programs
-        case kContext:
-            return answer(&sampler->GetContext());
-        case kNormalized:
-            return answer(sampler->GetModes().normalized);
-        case kAddressing:
-            return answer(sampler->GetModes().addressing);
-        case kFilter:
-            return answer(sampler->GetModes().filter);
-        default:
-            return InvalidValue;
+        case kContext: return answer(&sampler->GetContext());
+        case kNormalized: return answer(sampler->GetModes().normalized);
+        case kAddressing: return answer(sampler->GetModes().addressing);
+        case kFilter: return answer(sampler->GetModes().filter);
+        default: return InvalidValue;
     }
 }
 

@@ -93,10 +93,8 @@ uint32_t AddressQualifierOf(MemoryKind kind) {
             return kLocal;
         case 5:  // MemoryKind::TypedConstants
         case 9:  // MemoryKind::Constants
-        case 12:
-            return kConstant;
-        default:
-            return kPrivate;
+        case 12: return kConstant;
+        default: return kPrivate;
     }
 }
 

@@ -27,8 +27,7 @@ std::optional<SurfaceFormat> ChooseOutputFormat(const JpegFrame& frame) {
         case 0x2221:  // 4:4:0 as 0x1211, with both horizontal factors doubled
         case 0x4111:  // 4:1:1
             return SurfaceFormat::YUY2;
-        default:
-            return {};
+        default: return {};
     }
 }
 

@@ -31,10 +31,8 @@ bool NeedsBothPlanes(SurfaceFormat format) {
         case SurfaceFormat::NV12:
         case SurfaceFormat::AYUV8888:
         case SurfaceFormat::AYUV2101010:
-        case SurfaceFormat::P010:
-            return true;
-        default:
-            return false;
+        case SurfaceFormat::P010: return true;
+        default: return false;
     }
 }
 

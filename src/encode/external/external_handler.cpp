@@ -21,14 +21,10 @@ constexpr size_t kFirstArgument = offsetof(ExternalCommandRecord, first),
 /// The status that the application gets for a result of the library.
 ExternalStatus ExternalHandler::AnswerOf(Status status) {
     switch (status) {
-        case Status::Ok:
-            return ExternalStatus::Ok;
-        case Status::Busy:
-            return ExternalStatus::Busy;
-        case Status::NotSupported:
-            return ExternalStatus::InvalidArgument;
-        default:
-            return ExternalStatus::Failed;
+        case Status::Ok: return ExternalStatus::Ok;
+        case Status::Busy: return ExternalStatus::Busy;
+        case Status::NotSupported: return ExternalStatus::InvalidArgument;
+        default: return ExternalStatus::Failed;
     }
 }
 
@@ -55,20 +51,15 @@ ExternalStatus ExternalHandler::Run(ClientRecord command, std::span<VideoSurface
             if (!first) return ExternalStatus::Failed;
             first.Put(0, kVersion);
             return ExternalStatus::Ok;
-        case ExternalCommand::ListEngines:
-            return first ? ReportEngines(first) : ExternalStatus::Failed;
-        case ExternalCommand::CreateSession:
-            return CreateSession(command);
-        case ExternalCommand::LoadLibrary:
-            return LoadLibrary(first);
+        case ExternalCommand::ListEngines: return first ? ReportEngines(first) : ExternalStatus::Failed;
+        case ExternalCommand::CreateSession: return CreateSession(command);
+        case ExternalCommand::LoadLibrary: return LoadLibrary(first);
         case ExternalCommand::FreeLibrary:
             return platform::DynamicLibrary::Free(command.Get<uint64_t>(kFirstArgument))
                        ? ExternalStatus::Ok
                        : ExternalStatus::InvalidArgument;
-        case ExternalCommand::QueryEngine:
-            return QueryEngine(command);
-        default:
-            return RunOnSession(number, command, surfaces);
+        case ExternalCommand::QueryEngine: return QueryEngine(command);
+        default: return RunOnSession(number, command, surfaces);
     }
 }
 
@@ -79,13 +70,10 @@ ExternalStatus ExternalHandler::RunOnSession(ExternalCommand number, ClientRecor
                                            &std::unique_ptr<ExternalEncodeSession>::get);
     if (session == sessions_.end()) return ExternalStatus::InvalidArgument;
     switch (number) {
-        case ExternalCommand::DestroySession:
-            sessions_.erase(session);
-            return ExternalStatus::Ok;
+        case ExternalCommand::DestroySession: sessions_.erase(session); return ExternalStatus::Ok;
         case ExternalCommand::SetWorkload:
             return AnswerOf((*session)->SetWorkload(command.Get(kSecondArgument)));
-        case ExternalCommand::ClearWorkload:
-            return AnswerOf((*session)->ClearWorkload());
+        case ExternalCommand::ClearWorkload: return AnswerOf((*session)->ClearWorkload());
         default: {
             const ClientRecord submission = command.Follow(kSecondArgument);
             if (!submission) return ExternalStatus::InvalidArgument;

@@ -19,14 +19,10 @@ namespace mmd {
 /// The status that the application gets for a result of the library.
 constexpr JobStatus JobStatusOf(Status status) {
     switch (status) {
-        case Status::Ok:
-            return JobStatus::Ok;
-        case Status::Busy:
-            return JobStatus::Busy;
-        case Status::NotSupported:
-            return JobStatus::InvalidArgument;
-        default:
-            return JobStatus::Failed;
+        case Status::Ok: return JobStatus::Ok;
+        case Status::Busy: return JobStatus::Busy;
+        case Status::NotSupported: return JobStatus::InvalidArgument;
+        default: return JobStatus::Failed;
     }
 }
 

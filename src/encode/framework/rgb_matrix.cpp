@@ -27,8 +27,7 @@ uint32_t MatrixOfRgb(uint32_t wanted, uint32_t width, uint32_t height) {
         case kBt470Bg:
         case kSmpte170M:
         case kSmpte240M:
-        case kBt2020:
-            return wanted;
+        case kBt2020: return wanted;
         default:  // unspecified, or a matrix that the library can't convert to
             return uint64_t{width} * height <= kStandardDefinition ? kSmpte170M : kBt709;
     }
@@ -39,12 +38,9 @@ ColorConversion ConversionOfRgb(uint32_t matrix, bool hasFullRange) {
     using enum ColorConversion;
     switch (matrix) {
         case kBt709:
-        case kSmpte240M:
-            return hasFullRange ? RgbToFullBt709 : RgbToBt709;
-        case kBt2020:
-            return hasFullRange ? RgbToFullBt2020 : RgbToBt2020;
-        default:
-            return hasFullRange ? RgbToFullBt601 : RgbToBt601;
+        case kSmpte240M: return hasFullRange ? RgbToFullBt709 : RgbToBt709;
+        case kBt2020: return hasFullRange ? RgbToFullBt2020 : RgbToBt2020;
+        default: return hasFullRange ? RgbToFullBt601 : RgbToBt601;
     }
 }
 

@@ -174,17 +174,10 @@ const EncodeRings::Sizes& EncodeSession::Rings() const { return run_->rings.GetS
 /// Chooses the packet that selects one of the engine's presets, from high speed to good quality.
 ClientStatus EncodeSession::SetPreset(uint32_t level) {
     switch (level) {
-        case PropertyPreset::kFast:
-            preset_ = Packet::ThirdPreset;
-            break;
-        case PropertyPreset::kMedium:
-            preset_ = Packet::SecondPreset;
-            break;
-        case PropertyPreset::kGood:
-            preset_ = Packet::FirstPreset;
-            break;
-        default:
-            return ClientStatus::InvalidArgument;
+        case PropertyPreset::kFast: preset_ = Packet::ThirdPreset; break;
+        case PropertyPreset::kMedium: preset_ = Packet::SecondPreset; break;
+        case PropertyPreset::kGood: preset_ = Packet::FirstPreset; break;
+        default: return ClientStatus::InvalidArgument;
     }
     // Have the preset sent instead of the tuning, until the application changes a tuning property.
     Properties().Sent().MarkReplaced(ConfigPart::Tuning);

@@ -84,8 +84,7 @@ private:
             case kMakeImage:
                 if (!has(sizeof(ComputeSurfaceImage))) return kInvalidArgument;
                 return MakeImage(*static_cast<ComputeSurfaceImage*>(command.output), command);
-            default:
-                return compute::Dispatch(&device_, command.function, command.output) ? kOk : kFailed;
+            default: return compute::Dispatch(&device_, command.function, command.output) ? kOk : kFailed;
         }
     }
 

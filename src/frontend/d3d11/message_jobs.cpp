@@ -136,16 +136,11 @@ ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface
             ours.Put(0, kVersion);
             return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;
         }
-        case MessageJobCommand::SendValues:
-            return SendValues(command);
-        case MessageJobCommand::AskForValue:
-            return AskForValue(command);
-        case MessageJobCommand::Open:
-            return OpenJob(command);
-        case MessageJobCommand::Close:
-            return CloseJob(command);
-        default:
-            return RunJob(command, surfaces);
+        case MessageJobCommand::SendValues: return SendValues(command);
+        case MessageJobCommand::AskForValue: return AskForValue(command);
+        case MessageJobCommand::Open: return OpenJob(command);
+        case MessageJobCommand::Close: return CloseJob(command);
+        default: return RunJob(command, surfaces);
     }
 }
 

@@ -45,19 +45,15 @@ uint32_t HostFormat(SurfaceFormat format) {
     using enum SurfaceFormat;
     switch (format) {
         case X8:
-        case XX88:
-            return SurfaceFormatToD3dFormat(XRGB8888);
+        case XX88: return SurfaceFormatToD3dFormat(XRGB8888);
         case ARGB1555:
             // D3DFMT_X1R5G5B5. The library itself still treats the surface as ARGB1555, with alpha. Why the
             // host doesn't get the format with alpha, 25, isn't known.
             return 24;
-        case X32B32G32R32F:
-            return 116;  // D3DFMT_A32B32G32R32F
+        case X32B32G32R32F: return 116;  // D3DFMT_A32B32G32R32F
         case NV12Tiled:
-        case NV12Stacked:
-            return SurfaceFormatToD3dFormat(NV12);
-        default:
-            return IsDecoderInput(format) ? 0 : SurfaceFormatToD3dFormat(format);
+        case NV12Stacked: return SurfaceFormatToD3dFormat(NV12);
+        default: return IsDecoderInput(format) ? 0 : SurfaceFormatToD3dFormat(format);
     }
 }
 

@@ -152,12 +152,9 @@ uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& reque
     const uint32_t format = SurfaceFormatToD3dFormat(SurfaceFormat::NV12);
     switch (request.type) {
         case ProcessorTargetCount:
-        case ProcessorOverlayCount:
-            return WriteCount(1, request.data);
+        case ProcessorOverlayCount: return WriteCount(1, request.data);
         case ProcessorTargets:
-        case ProcessorOverlays:
-            *static_cast<uint32_t*>(request.data) = format;
-            return kOk;
+        case ProcessorOverlays: *static_cast<uint32_t*>(request.data) = format; return kOk;
         case HostCapsQuery::ProcessorCaps:
             *static_cast<HostProcessorCaps*>(request.data) = {.pastSamples = 10, .targetFormat = format};
             return kOk;
@@ -166,8 +163,7 @@ uint32_t AnswerForPrivateDevice(const Guid& device, const HostCapsRequest& reque
             if (device == EncodeSupportCommand::kGuid) return kInvalidArgument;
             *static_cast<HostControlRange*>(request.data) = {};
             return kOk;
-        default:
-            return kInvalidArgument;
+        default: return kInvalidArgument;
     }
 }
 
@@ -195,14 +191,10 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
     const ProcessorQuery query{*processor, SurfaceFormatFromD3dFormat(question.video.format),
                                SurfaceFormatFromD3dFormat(question.targetFormat)};
     switch (request.type) {
-        case ProcessorTargetCount:
-            return WriteCount(ListTargets(adapter, query).size(), request.data);
-        case ProcessorTargets:
-            return ListFormats(ListTargets(adapter, query), request);
-        case ProcessorOverlayCount:
-            return WriteCount(ListOverlays(adapter, query).size(), request.data);
-        case ProcessorOverlays:
-            return ListFormats(ListOverlays(adapter, query), request);
+        case ProcessorTargetCount: return WriteCount(ListTargets(adapter, query).size(), request.data);
+        case ProcessorTargets: return ListFormats(ListTargets(adapter, query), request);
+        case ProcessorOverlayCount: return WriteCount(ListOverlays(adapter, query).size(), request.data);
+        case ProcessorOverlays: return ListFormats(ListOverlays(adapter, query), request);
         case HostCapsQuery::ProcessorCaps: {
             // Empty if the processor doesn't take the input: the host gets an error, but also a record.
             const auto caps = DescribeProcessor(adapter, query);
@@ -224,8 +216,7 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
 uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request) {
     using enum HostCapsQuery;
     switch (request.type) {
-        case Overlay:
-            return DescribeOverlay(adapter, static_cast<HostOverlayCaps*>(request.data));
+        case Overlay: return DescribeOverlay(adapter, static_cast<HostOverlayCaps*>(request.data));
         case DecodeGuidCount:
             if (!request.data) return kInvalidArgument;
             return WriteCount(ListProfiles(adapter, ProfileOrder::Dx9, {}), request.data);
@@ -240,8 +231,7 @@ uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request)
         case DecodeBufferCount:
         case DecodeBuffers:
         case DecodeConfigCount:
-        case DecodeConfigs:
-            return AnswerForDecoder(adapter.GetDecodeCaps(), request);
+        case DecodeConfigs: return AnswerForDecoder(adapter.GetDecodeCaps(), request);
         case ProcessorGuidCount:
         case ProcessorGuids:
         case ProcessorTargetCount:
@@ -250,12 +240,10 @@ uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request)
         case ProcessorOverlays:
         case HostCapsQuery::ProcessorCaps:
         case HostCapsQuery::ControlRange:
-        case FilterRange:
-            return AnswerForProcessor(adapter, request);
+        case FilterRange: return AnswerForProcessor(adapter, request);
         case ExtensionGuidCount:  // none: hosts find private devices among the processors
             return request.data ? WriteCount(0, request.data) : kInvalidArgument;
-        case ExtensionGuids:
-            return kOk;
+        case ExtensionGuids: return kOk;
     }
     return kInvalidArgument;
 }

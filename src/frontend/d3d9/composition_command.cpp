@@ -47,8 +47,7 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
     for (VideoSurface* const picture : pictures)
         if (picture) NoteChromaSiting(*picture);
     switch (call.function) {
-        case QueryCaps:
-            return Describe(At<CompositionQuery>(call));
+        case QueryCaps: return Describe(At<CompositionQuery>(call));
         case CompositionFunction::Open:
             return OpenSession(At<CompositionOpening>(call),
                                At<CompositionOpened>(call, sizeof(CompositionOpening)));
@@ -61,12 +60,9 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
         case SetSecondStreams:
             return session_.SetStreams(At<CompositionStreams>(call),
                                        /*view=*/call.function == SetStreams ? 0 : 1, pictures);
-        case CompositionFunction::Blt:
-            return Compose(At<CompositionRequest>(call));
-        case Present:
-            return overlay_.Present(At<CompositionPresentation>(call));
-        case WaitIdle:
-            return Finish();
+        case CompositionFunction::Blt: return Compose(At<CompositionRequest>(call));
+        case Present: return overlay_.Present(At<CompositionPresentation>(call));
+        case WaitIdle: return Finish();
     }
     return CompositionResult::Invalid;
 }

@@ -154,12 +154,9 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
             return kOk;
         }
         case kSetDecoderMode:
-        case kClearDecoderMode:
-            return kFailed;  // no decoder has another mode
-        case kPing:
-            return input ? kOk : kUnexpected;
-        default:
-            break;
+        case kClearDecoderMode: return kFailed;  // no decoder has another mode
+        case kPing: return input ? kOk : kUnexpected;
+        default: break;
     }
     switch (request.function & 0xFF) {
         case kReportStatus:
@@ -175,8 +172,7 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
             if (!DecodeCapsOf(device_).Has(DecodeFeature::CpuReadableCopies)) return kNotImplemented;
             decoder_->Session().ReleaseIntermediateSurfaces();
             return kOk;
-        default:
-            return kUnexpected;
+        default: return kUnexpected;
     }
 }
 

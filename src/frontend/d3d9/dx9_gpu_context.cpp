@@ -69,19 +69,15 @@ HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
         case EngineKind::Graphics:
         case EngineKind::DisplayEncode:
         case EngineKind::Encode11:
-        case EngineKind::Register:
-            return ContextForm::None;
+        case EngineKind::Register: return ContextForm::None;
         case EngineKind::Unused2:
         case EngineKind::Unused3:
-        case EngineKind::Unused7:
-            return ContextForm::Plain;
+        case EngineKind::Unused7: return ContextForm::Plain;
         case EngineKind::FirstEncode:
         case EngineKind::FastFirstEncode:
         case EngineKind::OldDisplayEncode:
-        case EngineKind::Encode10:
-            return ContextForm::Encoder;
-        default:
-            return ContextForm::RequestsPowerState;
+        case EngineKind::Encode10: return ContextForm::Encoder;
+        default: return ContextForm::RequestsPowerState;
     }
 }
 

@@ -203,9 +203,7 @@ void Generator::LoadElement(const VertexFormat& format, uint32_t loaded, uint32_
         case InstructionSet::From130:
             word |= format.number << 23 | format.data << 19 | (loaded - 1) << 15;
             break;
-        case InstructionSet::From143:
-            word |= format.unified << 19 | (loaded - 1) << 17;
-            break;
+        case InstructionSet::From143: word |= format.unified << 19 | (loaded - 1) << 17; break;
     }
     // Operands from 128 on are the constants 0 to 64.
     const uint32_t offsetOperand = offset <= kMostInlineOffset ? 128 + offset : nextScalar_;

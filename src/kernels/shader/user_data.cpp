@@ -10,12 +10,9 @@ namespace {
 
 uint32_t FirstUserRegister(ProgramStage stage) {
     switch (stage) {
-        case ProgramStage::Vertex:
-            return reg::kVertexUserData;
-        case ProgramStage::Pixel:
-            return reg::kPixelUserData;
-        case ProgramStage::Compute:
-            break;
+        case ProgramStage::Vertex: return reg::kVertexUserData;
+        case ProgramStage::Pixel: return reg::kPixelUserData;
+        case ProgramStage::Compute: break;
     }
     return reg::kComputeUserData;
 }

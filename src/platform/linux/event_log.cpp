@@ -16,12 +16,9 @@ namespace {
 
 std::string_view NameOf(Severity severity) {
     switch (severity) {
-        case Severity::Warning:
-            return "warning";
-        case Severity::Information:
-            return "information";
-        case Severity::Error:
-            break;
+        case Severity::Warning: return "warning";
+        case Severity::Information: return "information";
+        case Severity::Error: break;
     }
     return "error";
 }

@@ -51,15 +51,11 @@ std::string TemporaryDirectory() {
 int OpenFlags(Mode mode) {
     constexpr int kWrites = O_CREAT | O_NOFOLLOW;
     switch (mode) {
-        case Mode::Read:
-            return O_RDONLY;
-        case Mode::Create:
-            return O_WRONLY | kWrites;
+        case Mode::Read: return O_RDONLY;
+        case Mode::Create: return O_WRONLY | kWrites;
         case Mode::Append:
-        case Mode::Join:
-            return O_WRONLY | O_APPEND | kWrites;
-        case Mode::ReadWrite:
-            return O_RDWR | kWrites;
+        case Mode::Join: return O_WRONLY | O_APPEND | kWrites;
+        case Mode::ReadWrite: return O_RDWR | kWrites;
     }
     return O_RDONLY;
 }

@@ -8,15 +8,9 @@ namespace mmd::platform {
 void NativeThread::SetPriority(Priority priority) {
     int nice = 0;
     switch (priority) {
-        case Priority::BelowNormal:
-            nice = 5;
-            break;
-        case Priority::Normal:
-            nice = 0;
-            break;
-        case Priority::Highest:
-            nice = -10;
-            break;
+        case Priority::BelowNormal: nice = 5; break;
+        case Priority::Normal: nice = 0; break;
+        case Priority::Highest: nice = -10; break;
     }
     // On Linux, each thread has a nice value of its own, by its thread id.
     if (IsRunning()) setpriority(PRIO_PROCESS, Id(), nice);

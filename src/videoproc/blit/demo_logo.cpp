@@ -58,13 +58,10 @@ SurfaceFormat FormFor(SurfaceFormat target) {
     switch (target) {
         case XRGB8888:
         case ARGB8888:
-        case NV12:
-            return XRGB8888;
+        case NV12: return XRGB8888;
         case YUY2:
-        case AYUV8888:
-            return target;
-        default:
-            return Invalid;
+        case AYUV8888: return target;
+        default: return Invalid;
     }
 }
 

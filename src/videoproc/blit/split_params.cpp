@@ -41,8 +41,7 @@ void Place(BlitSample& sample, const SurfaceRect& half, const SplitPass& pass) {
             from.left = std::floor(width / 4 + from.left);
             from.right = std::floor(width / 2 + from.left);
             break;
-        default:
-            return Cut(sample, half, pass.isRight);
+        default: return Cut(sample, half, pass.isRight);
     }
     (pass.isRight ? to.left : to.right) = std::floor((to.left + to.right) / 2);
 }

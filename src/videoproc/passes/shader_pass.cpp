@@ -29,14 +29,10 @@ HwFormat FormatOf(HwFormat wanted, const HwSurface& plane) {
 uint32_t FilterOf(Reading reading, bool isScaled) {
     constexpr uint32_t kNearest = 0, kLinear = 1, kTaps = 2;
     switch (reading) {
-        case Reading::Nearest:
-            break;
-        case Reading::Linear:
-            return kLinear;
-        case Reading::Taps:
-            return kTaps;
-        case Reading::LinearIfScaled:
-            return isScaled ? kLinear : kNearest;
+        case Reading::Nearest: break;
+        case Reading::Linear: return kLinear;
+        case Reading::Taps: return kTaps;
+        case Reading::LinearIfScaled: return isScaled ? kLinear : kNearest;
     }
     return kNearest;
 }

@@ -86,8 +86,7 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
         return ConvertToAyuv(destination, source, to, from,
                              {.rotation = rotation, .chromaShift = chromaShift});
     switch (source.GetFormat()) {
-        case SurfaceFormat::NV12:
-            return Nv12ToAyuv(work);
+        case SurfaceFormat::NV12: return Nv12ToAyuv(work);
         case SurfaceFormat::YUY2:
             return work.Draw(passes::kYuy2ToAyuv, {.targets = {&target}, .images = {&first, &first}});
         case SurfaceFormat::UYVY:
@@ -95,8 +94,7 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
         case SurfaceFormat::YV12:  // whose second plane is V
             return work.Draw(passes::kPlanesToAyuv,
                              {.targets = {&target}, .images = {&first, &work.Source(2), &work.Source(1)}});
-        default:
-            return Status::Failed;
+        default: return Status::Failed;
     }
 }
 

@@ -46,10 +46,8 @@ struct SurfaceBlit {
                 return WeaveFrame();
             case ByVpScalePass:  // downscales NV12 with six taps, and sharpens it
                 return Resources()->vpScalePass.Run(destination, source, to, from, options.rotation);
-            case ViaYuy2:
-                return ScaleUyvy();
-            case ViaNv12:
-                return CopyToNv12First();
+            case ViaYuy2: return ScaleUyvy();
+            case ViaNv12: return CopyToNv12First();
             case FilterToRgb:  // with the filter that the caller has chosen for this video
                 return videoScaler->scaler.ScaleToRgb(destination, source, to, from,
                                                       RgbColors(*options.matrix, options.gamma),
@@ -59,21 +57,18 @@ struct SurfaceBlit {
             case Repack:  // between layouts of 8-bit YUV
                 return Resources()->converter.Convert(destination, source, to, from, options.rotation,
                                                       options.chromaShift);
-            case RgbToPlanes:
-                return ConvertToPlanes();
+            case RgbToPlanes: return ConvertToPlanes();
             case FilterToYuy2:  // from NV12 or P010
                 return ScaleBeforePacking();
             case ViaAyuv:  // to packed targets
                 return ScalePacked();
-            case ResampleChroma:
-                return videoScaler->scaler.ResampleChroma(destination, source, to, from);
+            case ResampleChroma: return videoScaler->scaler.ResampleChroma(destination, source, to, from);
             case Filter:  // between two YUV or two RGB formats, with four taps or more
                 return videoScaler ? FilterVideo(destination, to)
                                    : Resources()->scaler.Scale(destination, source, to, from);
             case Copy:  // the same, bilinearly if it scales
                 return CopyView(PlaneRole::Frame, to, from);
-            case Host:
-                break;
+            case Host: break;
         }
         return options.rotation == 0 ? Status::NotSupported : Status::Failed;
     }
@@ -291,18 +286,13 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
         case ARGB8888:
         case RGB565:
         case ARGB1555:
-        case AYUV8888:
-            break;
-        case X8:
-            colors[0] = y;
-            break;
+        case AYUV8888: break;
+        case X8: colors[0] = y; break;
         case XX88:  // two samples: Y, then U
             colors[0] = y | u << 8;
             break;
         case X32B32G32R32F:  // the GPU converts the bytes to floats, red first
-        case R16G16B16A16F:
-            colors[0] = alpha | v << 16 | u << 8 | y;
-            break;
+        case R16G16B16A16F: colors[0] = alpha | v << 16 | u << 8 | y; break;
         case NV12Tiled:
         case NV12:
         case NV12Stacked:
@@ -313,14 +303,9 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
             colors = {y, v, u};
             planes = 3;
             break;
-        case YUY2:
-            colors[0] = v << 24 | y << 16 | u << 8 | y;
-            break;
-        case UYVY:
-            colors[0] = y << 24 | v << 16 | y << 8 | u;
-            break;
-        default:
-            return Status::Failed;
+        case YUY2: colors[0] = v << 24 | y << 16 | u << 8 | y; break;
+        case UYVY: colors[0] = y << 24 | v << 16 | y << 8 | u; break;
+        default: return Status::Failed;
     }
     const bool isStacked = surface.GetFormat() == NV12Stacked;
     const auto fill = [&](PlaneRole role, const SurfaceRect& part) {

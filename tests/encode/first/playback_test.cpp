@@ -63,21 +63,14 @@ std::vector<uint32_t> PatchesFor(std::span<const uint32_t> packets) {
         const uint32_t bytes = 4 * at;
         const auto add = [&](std::initializer_list<uint32_t> patch) { patches.insert(patches.end(), patch); };
         switch (packets[at + 1]) {
-            case 0x5000004:
-                add({2, bytes + 8, bytes + 12, 3, bytes + 16});
-                break;
-            case 0x5000005:
-                add({4, bytes + 8, bytes + 12, 5, bytes + 16});
-                break;
-            case 0x5000001:
-                add({6, bytes + 8, bytes + 12});
-                break;
+            case 0x5000004: add({2, bytes + 8, bytes + 12, 3, bytes + 16}); break;
+            case 0x5000005: add({4, bytes + 8, bytes + 12, 5, bytes + 16}); break;
+            case 0x5000001: add({6, bytes + 8, bytes + 12}); break;
             case 0x3000001:
                 add({17, 0, bytes + 36, bytes + 40, 18, 0, bytes + 44, bytes + 48, 21, bytes + 52});
                 add({19, bytes + 56, 20, bytes + 60, 24, bytes + 16});
                 break;
-            default:
-                break;
+            default: break;
         }
     }
     return patches;

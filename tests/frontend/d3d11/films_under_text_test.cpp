@@ -54,14 +54,11 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 
 Settings SettingsFor(Wish wish) {
     switch (wish) {
-        case Wish::Range:
-            return {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}};
+        case Wish::Range: return {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}};
         case Wish::Gamma:
             return {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}};
-        case Wish::Detail:
-            return {{"Detail_ENABLE", "1"}, {"Detail", "60"}, {"CmMode_DetailEnhance", "1"}};
-        default:
-            return {};
+        case Wish::Detail: return {{"Detail_ENABLE", "1"}, {"Detail", "60"}, {"CmMode_DetailEnhance", "1"}};
+        default: return {};
     }
 }
 

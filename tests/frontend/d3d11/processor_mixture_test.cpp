@@ -362,21 +362,15 @@ void StorePixel(std::span<std::byte> row, int x, uint32_t format, const std::arr
                uint32_t(last) << 3 * bits;
     };
     switch (format) {
-        case sim::kNv12:
-            return Store(row, x, uint8_t(codes[0]));
-        case sim::kP010:
-            return Store(row, x, uint16_t(codes[0] << 6));
-        case sim::kYuy2:
-            return Store(row, x, uint16_t(codes[0] | codes[x % 2 == 0 ? 1 : 2] << 8));
-        case sim::kRgb2101010:
-            return Store(row, x, pack(red, green, blue, 3, 10));
+        case sim::kNv12: return Store(row, x, uint8_t(codes[0]));
+        case sim::kP010: return Store(row, x, uint16_t(codes[0] << 6));
+        case sim::kYuy2: return Store(row, x, uint16_t(codes[0] | codes[x % 2 == 0 ? 1 : 2] << 8));
+        case sim::kRgb2101010: return Store(row, x, pack(red, green, blue, 3, 10));
         case kHalfFloat:
             for (int i = 0; i < 4; ++i) Store(row, 4 * x + i, ToHalf(i == 3 ? 1 : codes[size_t(i)] / 64.0));
             return;
-        case sim::kAbgr8888:
-            return Store(row, x, pack(red, green, blue, alpha, 8));
-        default:
-            return Store(row, x, pack(blue, green, red, format == sim::kXrgb8888 ? 0 : alpha, 8));
+        case sim::kAbgr8888: return Store(row, x, pack(red, green, blue, alpha, 8));
+        default: return Store(row, x, pack(blue, green, red, format == sim::kXrgb8888 ? 0 : alpha, 8));
     }
 }
 

@@ -33,14 +33,10 @@ double CodeAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t for
             const uint16_t bits = load(4 * x + 1, uint16_t{});
             return 255 * std::pow(std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15), 1 / 2.2);
         }
-        case sim::kRgb2101010:
-            return (load(x, uint32_t{}) >> 10 & 0x3FF) / 4.0;
-        case sim::kNv12:
-            return load(x, uint8_t{});
-        case sim::kP010:
-            return load(x, uint16_t{}) / 256.0;
-        default:
-            return load(4 * x + 1, uint8_t{});
+        case sim::kRgb2101010: return (load(x, uint32_t{}) >> 10 & 0x3FF) / 4.0;
+        case sim::kNv12: return load(x, uint8_t{});
+        case sim::kP010: return load(x, uint16_t{}) / 256.0;
+        default: return load(4 * x + 1, uint8_t{});
     }
 }
 

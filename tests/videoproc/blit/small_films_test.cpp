@@ -25,15 +25,11 @@ constexpr int kGrey = 126;
 /// Offset of a pixel's luma, or of green in RGB, within its row.
 uint32_t LumaByte(SurfaceFormat format, uint32_t x) {
     switch (format) {
-        case NV12:
-            return x;
+        case NV12: return x;
         case P010:
-        case UYVY:
-            return 2 * x + 1;
-        case YUY2:
-            return 2 * x;
-        default:
-            return 4 * x + 1;
+        case UYVY: return 2 * x + 1;
+        case YUY2: return 2 * x;
+        default: return 4 * x + 1;
     }
 }
 

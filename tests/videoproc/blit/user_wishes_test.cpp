@@ -53,20 +53,15 @@ struct Player : FeatureBed {
             const int value = SceneAt(x, y);
             const uint32_t fromFence = std::min((x + 50) % 80, 79 - x % 80);
             switch (fault) {
-                case Fault::None:
-                    return TextureAt(x, y);
-                case Fault::Noise:
-                    return value + int(std::lround(noise(random)));
+                case Fault::None: return TextureAt(x, y);
+                case Fault::Noise: return value + int(std::lround(noise(random)));
                 case Fault::Ringing:
                     // Compressed pictures also have blocking.
                     if (y < kHeight / 2) return value + int(x / 8 + y / 8) % 2;
                     return x % 80 >= 30 && fromFence < 6 ? value + ((x + y) % 2 == 0 ? 6 : -6) : value;
-                case Fault::Blocks:
-                    return value + 3 * (int(x / 8 * 5 + y / 8 * 3) % 9 - 4);
-                case Fault::Contours:
-                    return StairsAt(x);
-                case Fault::Dullness:
-                    return 90 + value / 5;
+                case Fault::Blocks: return value + 3 * (int(x / 8 * 5 + y / 8 * 3) % 9 - 4);
+                case Fault::Contours: return StairsAt(x);
+                case Fault::Dullness: return 90 + value / 5;
             }
             return value;
         };

@@ -43,16 +43,11 @@ struct BlitBed : PictureBed {
     /// The plane and the byte of each component, for a pixel in an even column.
     static std::array<std::array<uint32_t, 2>, 3> PartsOf(SurfaceFormat format, uint32_t x) {
         switch (format) {
-            case NV12:
-                return {{{0, x}, {1, x}, {1, x + 1}}};
-            case P010:
-                return {{{0, 2 * x + 1}, {1, 2 * x + 1}, {1, 2 * x + 3}}};
-            case YUY2:
-                return {{{0, 2 * x}, {0, 2 * x + 1}, {0, 2 * x + 3}}};
-            case UYVY:
-                return {{{0, 2 * x + 1}, {0, 2 * x}, {0, 2 * x + 2}}};
-            default:
-                return {{{0, 4 * x}, {0, 4 * x + 1}, {0, 4 * x + 2}}};
+            case NV12: return {{{0, x}, {1, x}, {1, x + 1}}};
+            case P010: return {{{0, 2 * x + 1}, {1, 2 * x + 1}, {1, 2 * x + 3}}};
+            case YUY2: return {{{0, 2 * x}, {0, 2 * x + 1}, {0, 2 * x + 3}}};
+            case UYVY: return {{{0, 2 * x + 1}, {0, 2 * x}, {0, 2 * x + 2}}};
+            default: return {{{0, 4 * x}, {0, 4 * x + 1}, {0, 4 * x + 2}}};
         }
     }
     Color PixelAt(const VideoSurface& surface, uint32_t x, uint32_t y) {

@@ -140,8 +140,7 @@ struct FilterBed : HdrBed {
             case SurfaceFormat::P010:
                 return {LoadWord(picture, 0, x, y) / 256.0, LoadWord(picture, 1, x / 2 * 2, y / 2) / 256.0,
                         LoadWord(picture, 1, x / 2 * 2 + 1, y / 2) / 256.0};
-            default:
-                return {byte(0, 4 * x + 2, y), byte(0, 4 * x + 1, y), byte(0, 4 * x, y)};
+            default: return {byte(0, 4 * x + 2, y), byte(0, 4 * x + 1, y), byte(0, 4 * x, y)};
         }
     }
 

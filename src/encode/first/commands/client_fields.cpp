@@ -21,22 +21,14 @@ bool IsIn(const ClientField& field, uint32_t version, uint32_t flags) {
 /// The value for `ParamRecord` if the application has sent `value`, and `old` was there.
 uint32_t Received(Rule rule, uint32_t value, uint32_t old) {
     switch (rule) {
-        case Rule::Flag:
-            return value == 1;
-        case Rule::Switch:
-            return value == 2 ? 2 : 1;  // only the engine knows what they stand for
-        case Rule::Byte:
-            return value & 0xFF;
-        case Rule::Clock:
-            return Merge(value, old, engine::PictureTiming::kClock);
-        case Rule::Time:
-            return Merge(value, old, engine::PictureTiming::kTime);
-        case Rule::Doubled:
-            return value == 1 ? 2 : 0;  // the engine's value for "on" is 2
-        case Rule::ReadOnly:
-            return old;
-        case Rule::Plain:
-            break;
+        case Rule::Flag: return value == 1;
+        case Rule::Switch: return value == 2 ? 2 : 1;  // only the engine knows what they stand for
+        case Rule::Byte: return value & 0xFF;
+        case Rule::Clock: return Merge(value, old, engine::PictureTiming::kClock);
+        case Rule::Time: return Merge(value, old, engine::PictureTiming::kTime);
+        case Rule::Doubled: return value == 1 ? 2 : 0;  // the engine's value for "on" is 2
+        case Rule::ReadOnly: return old;
+        case Rule::Plain: break;
     }
     return value;
 }
@@ -66,22 +58,12 @@ void WriteFields(const ParamRecord& params, std::span<const ClientField> fields,
             const auto value = At<uint32_t>(own, field.record + shift + 4 * i);
             // Reverse what `Received` does.
             switch (field.rule) {
-                case Rule::Byte:
-                    record.Put(to, static_cast<uint8_t>(value));
-                    break;
+                case Rule::Byte: record.Put(to, static_cast<uint8_t>(value)); break;
                 case Rule::Clock:
-                case Rule::Time:
-                    record.Put(to, Received(field.rule, value, record.Get(to)));
-                    break;
-                case Rule::Switch:
-                    record.Put(to, value > 2 ? 0 : value);
-                    break;
-                case Rule::Doubled:
-                    record.Put(to, uint32_t{value != 0});
-                    break;
-                default:
-                    record.Put(to, value);
-                    break;
+                case Rule::Time: record.Put(to, Received(field.rule, value, record.Get(to))); break;
+                case Rule::Switch: record.Put(to, value > 2 ? 0 : value); break;
+                case Rule::Doubled: record.Put(to, uint32_t{value != 0}); break;
+                default: record.Put(to, value); break;
             }
         }
     }

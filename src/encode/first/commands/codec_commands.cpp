@@ -221,8 +221,7 @@ ClientStatus H264Handler::Query(ClientRecord in, ClientRecord out) const {
             answer.Put(kFirstField, words);
             return ClientStatusOf(status);
         }
-        default:
-            return ClientStatus::InvalidArgument;
+        default: return ClientStatus::InvalidArgument;
     }
 }
 

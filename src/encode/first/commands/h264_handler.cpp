@@ -85,22 +85,14 @@ ClientStatus H264Handler::Run(ClientRecord command, ClientRecord in, ClientRecor
         case Command::ExchangeDisplayVersions:
             return ExchangeVersions(number == Command::ExchangeDisplayVersions, in, out);
         case Command::CountCodecs:
-        case Command::ListCodecs:
-            return ListCodecs(number == Command::ListCodecs, in, out);
-        case Command::DescribeCodec:
-            return DescribeCodec(in, out);
-        case Command::CreateSession:
-            return CreateSession(command, in);
-        case Command::Query:
-            return Query(in, out);
-        case Command::CreateDisplay:
-            return CreateDisplay(command, in);
-        case Command::DescribeDisplays:
-            return DescribeDisplays(out);
-        case Command::MergeDisplayFormat:
-            return MergeDisplayFormat(in);
-        default:
-            break;
+        case Command::ListCodecs: return ListCodecs(number == Command::ListCodecs, in, out);
+        case Command::DescribeCodec: return DescribeCodec(in, out);
+        case Command::CreateSession: return CreateSession(command, in);
+        case Command::Query: return Query(in, out);
+        case Command::CreateDisplay: return CreateDisplay(command, in);
+        case Command::DescribeDisplays: return DescribeDisplays(out);
+        case Command::MergeDisplayFormat: return MergeDisplayFormat(in);
+        default: break;
     }
     // The remaining commands need a session. Those that end one have its handle instead of an input record.
     const bool destroys = number == Command::DestroySession || number == Command::DestroyDisplay;
@@ -126,14 +118,10 @@ ClientStatus H264Handler::RunOnSession(EncodeH264Command number, Client& client,
             if (request < 1 || request > 4) return ClientStatus::InvalidArgument;  // 2 and 3 do nothing
             return ClientStatusOf(session.Control(request));
         }
-        case Command::StartDisplay:
-            return ClientStatusOf(session.Control(SessionBase::kStart));
-        case Command::ControlDisplay:
-            return ClientStatusOf(session.Control(SessionBase::kControl));
-        case Command::GetDisplaySettings:
-            return GetDisplayParams(client, in, out);
-        case Command::SetDisplaySettings:
-            return SetDisplayParams(client, in);
+        case Command::StartDisplay: return ClientStatusOf(session.Control(SessionBase::kStart));
+        case Command::ControlDisplay: return ClientStatusOf(session.Control(SessionBase::kControl));
+        case Command::GetDisplaySettings: return GetDisplayParams(client, in, out);
+        case Command::SetDisplaySettings: return SetDisplayParams(client, in);
         case Command::CountOutputs:
         case Command::CountDisplayOutputs:
             return CountOutputs(session, number == Command::CountOutputs && WaitsForOutputs(in), out);
@@ -143,8 +131,7 @@ ClientStatus H264Handler::RunOnSession(EncodeH264Command number, Client& client,
         case Command::ReleaseOutputs:
         case Command::ReleaseDisplayOutputs:
             return ClientStatusOf(session.ReleaseOutputs(in.Get(kFirstField)));
-        default:
-            break;
+        default: break;
     }
     // Displays have no such commands.
     if (!client.stream) return ClientStatus::Failed;
@@ -221,12 +208,8 @@ ClientStatus H264Handler::ReadItems(ClientRecord in, Surfaces surfaces, Session:
                 picture.maps.push_back({kind, {map, record.Get(&EncodeH264Map::bytes)}});
                 break;
             }
-            case EncodeH264Items::kInputSurface:
-                picture.input = surfaces[taken++];
-                break;
-            case EncodeH264Items::kReconstructed:
-                picture.reconstructed = surfaces[taken++];
-                break;
+            case EncodeH264Items::kInputSurface: picture.input = surfaces[taken++]; break;
+            case EncodeH264Items::kReconstructed: picture.reconstructed = surfaces[taken++]; break;
             case EncodeH264Items::kFirstOfDirectPicture:
             case EncodeH264Items::kSecondOfDirectPicture:
                 picture.direct[type - EncodeH264Items::kFirstOfDirectPicture] = surfaces[taken++];

@@ -138,15 +138,9 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
                 detail.Put(kSecondWord, output.flags);
                 break;
             }
-            case 1:
-                detail.Put(kWords, std::array{statistics[0], output.display.statisticsFlags});
-                break;
-            case 2:
-                detail.CopyFrom(std::as_bytes(std::span(statistics).subspan(1, 4)), kWords);
-                break;
-            default:
-                detail.CopyFrom(std::as_bytes(std::span(statistics).subspan(5, 5)), kWords);
-                break;
+            case 1: detail.Put(kWords, std::array{statistics[0], output.display.statisticsFlags}); break;
+            case 2: detail.CopyFrom(std::as_bytes(std::span(statistics).subspan(1, 4)), kWords); break;
+            default: detail.CopyFrom(std::as_bytes(std::span(statistics).subspan(5, 5)), kWords); break;
         }
         if (i < 2) flags |= 1u << i;  // the last two have no flag to return
     }

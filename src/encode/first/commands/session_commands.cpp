@@ -138,10 +138,8 @@ ClientStatus H264Handler::CreateSession(ClientRecord command, ClientRecord in) {
         case EncodeH264Codec::WithLayers:
             status = plays ? ClientStatus::InvalidArgument : ReadLayerStream(params, request);
             break;
-        case EncodeH264Codec::Entropy:
-            return ClientStatus::UnknownCommand;  // can be described, but not used
-        default:
-            return ClientStatus::Failed;
+        case EncodeH264Codec::Entropy: return ClientStatus::UnknownCommand;  // can be described, but not used
+        default: return ClientStatus::Failed;
     }
     if (status != ClientStatus::Ok) return status;
     std::unique_ptr<Session> session;
@@ -201,10 +199,8 @@ ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
                                         fields.Get(5, Change::kHasLayers, &Change::layers, 4));
             break;
         }
-        case EncodeH264Codec::Entropy:
-            return ClientStatus::Failed;
-        default:
-            return ClientStatus::InvalidArgument;
+        case EncodeH264Codec::Entropy: return ClientStatus::Failed;
+        default: return ClientStatus::InvalidArgument;
     }
     const Status status = client.stream->ReInitialize(request);
     if (status != Status::Ok) TraceFailure(TraceCategory::Encoders);

@@ -80,9 +80,7 @@ void AddAudio(TableWriter& map, const DisplayStream& stream) {
             map.AddStream(0x0F, pid).Add({0xF0, 0x05, 0x2B, 0x03, 0x01});
             map.Add({static_cast<uint8_t>(stream.audio >> 12 & 15), 0x00});
             break;
-        case DisplayStream::kAc3:
-            map.AddStream(0x81, pid).Add({0xF0, 0x06, 0x05, 0x04}).Add("AC-3");
-            break;
+        case DisplayStream::kAc3: map.AddStream(0x81, pid).Add({0xF0, 0x06, 0x05, 0x04}).Add("AC-3"); break;
     }
 }
 

@@ -135,10 +135,8 @@ bool PacketBuilder::WriteGroup(const Group& group, const Task* task) {
 /// Adds the packets for the task's kind, in the order that the engine expects. False if there is no space.
 bool PacketBuilder::WriteTask(const Task& task) {
     switch (task.kind) {
-        case TaskKind::Start:
-            return WriteStart(task.blocks);
-        case TaskKind::End:
-            return AddEmptyPacket(engine::kEnd);
+        case TaskKind::Start: return WriteStart(task.blocks);
+        case TaskKind::End: return AddEmptyPacket(engine::kEnd);
         case TaskKind::Settings: {
             constexpr uint8_t kFirst[] = {kPictureGroupSlot, kDisplayGroupSlot, kLayerGroupSlot};
             constexpr uint8_t kLast[] = {kMultiplexSlot, kExtraWordSlot};
@@ -147,12 +145,9 @@ bool PacketBuilder::WriteTask(const Task& task) {
                 fits = AddBlocks(task.blocks, {&slot, 1});
             return fits && AddBlocks(task.blocks, kLast);
         }
-        case TaskKind::Picture:
-            return WritePicture(task);
-        case TaskKind::PictureParameters:
-            return !AddBlock(task.blocks, kDisplayPictureSlot).empty();
-        case TaskKind::Control:
-            return AddEmptyPacket(engine::kControl);
+        case TaskKind::Picture: return WritePicture(task);
+        case TaskKind::PictureParameters: return !AddBlock(task.blocks, kDisplayPictureSlot).empty();
+        case TaskKind::Control: return AddEmptyPacket(engine::kControl);
         case TaskKind::Flush:  // `WriteGroup` adds these, as they come without a task
             break;
     }

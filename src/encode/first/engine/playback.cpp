@@ -40,11 +40,9 @@ size_t OperandsOf(uint32_t type) {
     switch (type) {
         case kOutputAddress:
         case kFeedbackAddress:
-        case kReferencesAddress:
-            return 2;
+        case kReferencesAddress: return 2;
         case kLumaAddress:
-        case kChromaAddress:
-            return 3;
+        case kChromaAddress: return 3;
         default: {
             const bool isKnown =
                 (type >= kNothing && type <= kIsTiled) || (type >= kTiling && type <= kOutputPerTask);
@@ -152,43 +150,28 @@ bool Playback::ApplyPatch(const Package& package, uint32_t type, std::span<const
     const InputPicture::Layout picture = hasPicture ? package.task.input.GetLayout() : InputPicture::Layout{};
     constexpr uint32_t kMostKinds = 3;  // the first operand for planes must be lower
     switch (type) {
-        case kNothing:
-            return offset < size;
-        case kOutputAddress:
-            return putAddress(package.buffers.output);
-        case kOutputBytes:
-            return put(package.buffers.outputAreaBytes);
-        case kFeedbackAddress:
-            return putAddress(package.buffers.feedback);
-        case kFeedbackRecords:
-            return put(package.buffers.feedbackRecords);
-        case kReferencesAddress:
-            return putAddress(package.buffers.references);
+        case kNothing: return offset < size;
+        case kOutputAddress: return putAddress(package.buffers.output);
+        case kOutputBytes: return put(package.buffers.outputAreaBytes);
+        case kFeedbackAddress: return putAddress(package.buffers.feedback);
+        case kFeedbackRecords: return put(package.buffers.feedbackRecords);
+        case kReferencesAddress: return putAddress(package.buffers.references);
         case kReferencesLumaPitch:
-        case kReferencesChromaPitch:
-            return put(pitchOf(package.buffers.references));
-        case kIsTiled:
-            return put(static_cast<uint8_t>(referenceTiling_ != 0 ? 1 : 0));
+        case kReferencesChromaPitch: return put(pitchOf(package.buffers.references));
+        case kIsTiled: return put(static_cast<uint8_t>(referenceTiling_ != 0 ? 1 : 0));
         case kTiling:
             return put(static_cast<uint8_t>(referenceTiling_ != 0 ? 2 : 0));  // as `Config::ReferenceLayout`
-        case kLumaAddress:
-            return operands[0] < kMostKinds && putAddress(picture.luma);
-        case kChromaAddress:
-            return operands[0] < kMostKinds && putAddress(picture.chroma);
-        case kLumaPitch:
-            return put(picture.lumaPitch);
-        case kChromaPitch:
-            return put(picture.chromaPitch);
-        case kChromaRow:
-            return put(picture.chromaRow);
+        case kLumaAddress: return operands[0] < kMostKinds && putAddress(picture.luma);
+        case kChromaAddress: return operands[0] < kMostKinds && putAddress(picture.chroma);
+        case kLumaPitch: return put(picture.lumaPitch);
+        case kChromaPitch: return put(picture.chromaPitch);
+        case kChromaRow: return put(picture.chromaRow);
         case kFirstZero:
-        case kSecondZero:
-            return put(uint8_t{0});
+        case kSecondZero: return put(uint8_t{0});
         case kOutputPerTask:
             return package.task.blocks.Has(kPictureSlot) &&
                    put(package.task.blocks.Get<engine::Picture>(kPictureSlot).outputBytes);
-        default:
-            return false;
+        default: return false;
     }
 }
 

@@ -388,9 +388,7 @@ bool GopManager::SelectReferences(PictureRecord& record, References& references)
             state_.lastShortTerm = kNone;
             state_.fieldIndex = 0;
             return true;
-        case PictureType::I:
-            ShiftAnchors(fieldIndex, references);
-            return true;
+        case PictureType::I: ShiftAnchors(fieldIndex, references); return true;
         case PictureType::P:
             // The second field of an IDR frame refers to the first one.
             if (session_.field && state_.referenceCount == 1) fieldIndex = 0;
@@ -424,8 +422,7 @@ bool GopManager::SelectReferences(PictureRecord& record, References& references)
                 references.forgotten = FrameNumberOf(references.released);
             }
             return references.list0 != kNone && references.list1 != kNone;
-        case PictureType::Automatic:
-            break;
+        case PictureType::Automatic: break;
     }
     return false;
 }

@@ -56,8 +56,7 @@ ClientStatus AnalysisHandler::Run(PropertyCommand number, Client& client, Client
                 return ClientStatus::InvalidArgument;
             analysis.session->RestoreDefaults();
             return ClientStatus::Ok;
-        case PropertyCommand::DescribeOutput:
-            return DescribeOutput(analysis, command);
+        case PropertyCommand::DescribeOutput: return DescribeOutput(analysis, command);
         default:  // `Run`
             if (client.state != PropertyStateChange::kRunning) return ClientStatus::NotAllowed;
             return analysis.session->Run() == Status::Ok ? ClientStatus::Ok : ClientStatus::Failed;

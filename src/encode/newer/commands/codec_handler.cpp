@@ -42,22 +42,14 @@ ClientStatus CodecHandler::Run(PropertyCommand number, Client& client, ClientRec
         case PropertyCommand::SetPreset:
             if (client.state != PropertyStateChange::kIdle) return ClientStatus::NotAllowed;
             return encoder.session->SetPreset(command.Get(&PropertyPreset::preset));
-        case PropertyCommand::WriteVideoSet:
-            return WriteSet(encoder, HeaderUnit::VideoSet, command);
-        case PropertyCommand::WriteSequenceSet:
-            return WriteSet(encoder, HeaderUnit::SequenceSet, command);
-        case PropertyCommand::WritePictureSet:
-            return WriteSet(encoder, HeaderUnit::PictureSet, command);
-        case PropertyCommand::Encode:
-            return Encode(encoder, command);
-        case PropertyCommand::PollOutput:
-            return PollOutput(encoder);
-        case PropertyCommand::SetUsability:
-            return SetUsability(encoder, command);
-        case PropertyCommand::SetDisplayMetadata:
-            return SetDisplayMetadata(encoder, command);
-        default:
-            return ClientStatus::Failed;
+        case PropertyCommand::WriteVideoSet: return WriteSet(encoder, HeaderUnit::VideoSet, command);
+        case PropertyCommand::WriteSequenceSet: return WriteSet(encoder, HeaderUnit::SequenceSet, command);
+        case PropertyCommand::WritePictureSet: return WriteSet(encoder, HeaderUnit::PictureSet, command);
+        case PropertyCommand::Encode: return Encode(encoder, command);
+        case PropertyCommand::PollOutput: return PollOutput(encoder);
+        case PropertyCommand::SetUsability: return SetUsability(encoder, command);
+        case PropertyCommand::SetDisplayMetadata: return SetDisplayMetadata(encoder, command);
+        default: return ClientStatus::Failed;
     }
 }
 
@@ -112,10 +104,8 @@ ClientStatus CodecHandler::PollOutput(EncodeClient& client) const {
             client.output = output;
             client.hasOutput = true;
             return ClientStatus::Ok;
-        case TaskProgress::Failed:
-            return ClientStatus::Failed;
-        default:
-            return ClientStatus::NothingYet;
+        case TaskProgress::Failed: return ClientStatus::Failed;
+        default: return ClientStatus::NothingYet;
     }
 }
 
@@ -130,16 +120,11 @@ ClientStatus CodecHandler::SetUsability(EncodeClient& client, ClientRecord comma
     const ClientRecord values = command.Follow(&PropertyUsability::values);
     VideoUsability& usability = client.session->Usability();
     switch (part) {
-        case kAspectRatio:
-            return SetUsabilityPart(usability.aspectRatio, values);
-        case kOverscan:
-            return SetUsabilityPart(usability.overscan, values);
-        case kSignal:
-            return SetUsabilityPart(usability.signal, values);
-        case kChromaLocation:
-            return SetUsabilityPart(usability.chromaLocation, values);
-        case kWindow:
-            return SetUsabilityPart(usability.displayWindow, values);
+        case kAspectRatio: return SetUsabilityPart(usability.aspectRatio, values);
+        case kOverscan: return SetUsabilityPart(usability.overscan, values);
+        case kSignal: return SetUsabilityPart(usability.signal, values);
+        case kChromaLocation: return SetUsabilityPart(usability.chromaLocation, values);
+        case kWindow: return SetUsabilityPart(usability.displayWindow, values);
         default: {  // `kTiming`, which ends before `ticksMinus1` for H.264
             const size_t bytes =
                 interface_.codesHevc ? sizeof(EncodeTiming) : offsetof(EncodeTiming, ticksMinus1);

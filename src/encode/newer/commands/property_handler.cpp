@@ -33,10 +33,8 @@ ClientStatus PropertyHandler::Run(ClientRecord command, std::span<VideoSurface* 
         case PropertyCommand::Create:
         case PropertyCommand::CreateWithCallback:
             return CreateClient(command, number == PropertyCommand::CreateWithCallback);
-        case PropertyCommand::QueryEngine:
-            return QueryEngine(command);
-        default:
-            break;
+        case PropertyCommand::QueryEngine: return QueryEngine(command);
+        default: break;
     }
     const auto handle = command.Get(&EncodeCommand::session);
     const auto found = std::ranges::find(
@@ -44,21 +42,15 @@ ClientStatus PropertyHandler::Run(ClientRecord command, std::span<VideoSurface* 
     if (handle == 0 || found == clients_.end()) return ClientStatus::InvalidArgument;
     Client& client = **found;
     switch (number) {
-        case PropertyCommand::Destroy:
-            clients_.erase(found);
-            return ClientStatus::Ok;
-        case PropertyCommand::SetState:
-            return SetState(client, command.Get(&PropertyStateChange::state));
+        case PropertyCommand::Destroy: clients_.erase(found); return ClientStatus::Ok;
+        case PropertyCommand::SetState: return SetState(client, command.Get(&PropertyStateChange::state));
         case PropertyCommand::GetProperty:
         case PropertyCommand::SetProperty:
         case PropertyCommand::GetRange:
         case PropertyCommand::GetChoices:
-        case PropertyCommand::HasProperty:
-            return RunOnProperty(number, client, command, surfaces);
-        case PropertyCommand::Unsupported:
-            return ClientStatus::Failed;
-        default:
-            return Run(number, client, command);
+        case PropertyCommand::HasProperty: return RunOnProperty(number, client, command, surfaces);
+        case PropertyCommand::Unsupported: return ClientStatus::Failed;
+        default: return Run(number, client, command);
     }
 }
 

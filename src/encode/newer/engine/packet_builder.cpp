@@ -130,24 +130,18 @@ void PacketBuilder::ListAllocations(std::vector<MemoryUse>& read, std::vector<Me
         const MemoryUse whole{.plane = plane, .bytes = plane->GetSizeBytes()};
         switch (users_[i]) {
             case Packet::Session:
-            case Packet::ReferencePool:
-                break;  // only the engine itself uses this memory
-            case Packet::FeedbackRing:
-                feedback = whole;
-                break;
+            case Packet::ReferencePool: break;  // only the engine itself uses this memory
+            case Packet::FeedbackRing: feedback = whole; break;
             case Packet::OutputRing:
             case Packet::WrittenPicture:
-            case Packet::WrittenBuffer:
-                written.push_back(whole);
-                break;
+            case Packet::WrittenBuffer: written.push_back(whole); break;
             case Packet::AnalysisOutput: {
                 // The packet's first address is that of the results, the others belong to a picture.
                 const bool isOutput = i == 0 || users_[i - 1] != Packet::AnalysisOutput;
                 (isOutput ? written : read).push_back(whole);
                 break;
             }
-            default:
-                read.push_back(whole);
+            default: read.push_back(whole);
         }
     }
     if (!feedback) return;

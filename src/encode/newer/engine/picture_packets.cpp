@@ -47,22 +47,16 @@ PitchUnits PitchUnitsOf(SurfaceFormat format, const PacketDialect& dialect, bool
         return IsNv12Layout(format) ? kEightBits : PitchUnits{};
     switch (format) {
         case SurfaceFormat::ARGB8888:
-        case SurfaceFormat::ABGR8888:
-            return {.first = HwFormat::R8G8B8A8};
-        case SurfaceFormat::RGB2101010:
-            return {.first = HwFormat::R10G10B10A2};
-        case SurfaceFormat::R16G16B16A16F:
-            return {.first = HwFormat::R16G16B16A16};
+        case SurfaceFormat::ABGR8888: return {.first = HwFormat::R8G8B8A8};
+        case SurfaceFormat::RGB2101010: return {.first = HwFormat::R10G10B10A2};
+        case SurfaceFormat::R16G16B16A16F: return {.first = HwFormat::R16G16B16A16};
         case SurfaceFormat::NV12Tiled:  // only for H.264; why isn't known
             return isHevc ? PitchUnits{} : kEightBits;
         case SurfaceFormat::NV12:
-        case SurfaceFormat::AYUV8888:
-            return kEightBits;
+        case SurfaceFormat::AYUV8888: return kEightBits;
         case SurfaceFormat::AYUV2101010:
-        case SurfaceFormat::P010:
-            return {HwFormat::R16, HwFormat::R16G16};
-        default:
-            return {};
+        case SurfaceFormat::P010: return {HwFormat::R16, HwFormat::R16G16};
+        default: return {};
     }
 }
 
@@ -188,10 +182,8 @@ void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
             record.extra = pool.extra;
             return write(record);
         }
-        case PacketEngine::Decode:
-            return write(packet::DecodeReferencePool{.extra = twoExtra});
-        case PacketEngine::Interface106:
-            return write(packet::ReferencePool{});
+        case PacketEngine::Decode: return write(packet::DecodeReferencePool{.extra = twoExtra});
+        case PacketEngine::Interface106: return write(packet::ReferencePool{});
     }
 }
 

@@ -34,13 +34,10 @@ std::span<const PatternPosition> PatternOf(uint32_t layers) {
 /// The `PictureKind` for an `H264PictureRequest::Type`, unless the picture becomes an IDR picture.
 uint32_t KindFor(uint32_t request) {
     switch (request) {
-        case H264PictureRequest::kIntra:
-            return PictureKind::Intra;
+        case H264PictureRequest::kIntra: return PictureKind::Intra;
         case H264PictureRequest::kOtherPredicted:
-        case H264PictureRequest::kOtherPredictedToo:
-            return PictureKind::OtherPredicted;
-        default:
-            return PictureKind::Predicted;
+        case H264PictureRequest::kOtherPredictedToo: return PictureKind::OtherPredicted;
+        default: return PictureKind::Predicted;
     }
 }
 

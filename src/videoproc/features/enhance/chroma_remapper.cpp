@@ -67,12 +67,8 @@ Status RemapChroma(GpuDevice& device, Shader program, const ChromaPlanes& planes
             work.images = {&planes.source, &planes.table};
             work.constants = {};
             break;
-        case Shader::TouchWhites:
-            work.images = {&planes.source, &planes.luma, &planes.table};
-            break;
-        default:
-            work.images = {&planes.source, &planes.table, &planes.luma};
-            break;
+        case Shader::TouchWhites: work.images = {&planes.source, &planes.luma, &planes.table}; break;
+        default: work.images = {&planes.source, &planes.table, &planes.luma}; break;
     }
     return RunPass(device, pass, work);
 }

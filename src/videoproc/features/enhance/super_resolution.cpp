@@ -192,8 +192,7 @@ Status SuperResolution::Compare(VideoSurface& picture, const SuperResolutionSett
         if (hasChroma) CopyPart(to, from, /*plane=*/1, toPart, fromPart);
     };
     switch (settings.comparison) {
-        case DetailComparison::None:
-            break;
+        case DetailComparison::None: break;
         case DetailComparison::RightHalf:  // the whole picture; only its right half is sharpened
             status = Apply(copied, settings);
             CopyPart(picture, copy, /*plane=*/0, kRight, kRight);

@@ -158,8 +158,7 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, 
             const Status status = AnalyseNewFrame(request);
             return status == Status::Ok ? showBetween(3, shares_.atStep1) : status;
         }
-        case 2:
-            return search(/*beginsFinest=*/true);
+        case 2: return search(/*beginsFinest=*/true);
         case 3:
         case 5: {
             const Status status = FinishSearch();
@@ -175,8 +174,7 @@ Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step, 
             shown = request.history.At(2);
             return Status::Ok;
         }
-        default:
-            return Status::Ok;
+        default: return Status::Ok;
     }
 }
 

@@ -58,15 +58,11 @@ public:
         // The same position from the middle, in widths of the picture, as in `BlockMatch` and `Similarity`.
         const float u = x / width_ - 0.5f, v = (y - height_ / 2) / width_;
         switch (input_.source) {
-            case PredictorSource::Nothing:
-                return {};
+            case PredictorSource::Nothing: return {};
             case PredictorSource::Blocks:
-            case PredictorSource::MovedBlocks:
-                return FindNearest(x, y);
-            case PredictorSource::Frequent:
-                return FindFrequent(u, v);
-            case PredictorSource::Model:
-                break;
+            case PredictorSource::MovedBlocks: return FindNearest(x, y);
+            case PredictorSource::Frequent: return FindFrequent(u, v);
+            case PredictorSource::Model: break;
         }
         const Similarity& model = input_.model;
         return {Round(width_ * (model.xx * u + model.xy * v + model.x - u)),
