@@ -58,23 +58,28 @@ const HwSurface* AlignedPlanes::CopyOf(const HwSurface& plane, uint32_t pitch, I
         if (!pool->Prepare(plane, pitch)) return nullptr;
         copies_.splice(copies_.end(), pool->spare, pool->spare.begin());
         copy = std::prev(copies_.end());
-        copy->original = &plane;
-        copy->isWritten = false;
-        const HwSurface& place = *copy->memory->MainPlane();
-        HwSurface& moved = copy->plane.emplace(plane);
-        moved.allocation = place.allocation;
-        moved.gpuBase = place.gpuBase;
-        moved.offset = place.offset;
-        // From family 143 on, image descriptors have no pitch: the GPU takes the one that the host gave the
-        // copy's memory. Copies with another pitch than the plane are for programs that read them as buffers.
-        const bool isImage = pitch == plane.pitch;
-        const bool hostSetsPitch = isImage && VariantOf(device_) >= GpuVariant::Gpu143a;
-        moved.pitch = hostSetsPitch ? place.pitch / plane.bytesPerElement : pitch;
-        moved.paddedHeight = plane.height;
-        Move(plane, moved, /*byLine=*/false);  // also for writing, as programs may write only a part
+        Fill(*copy, plane, pitch);
     }
     copy->isWritten |= access == ImageAccess::Write;
     return &*copy->plane;
+}
+
+/// Makes `copy`, which has its memory already, a copy of the plane with rows `pitch` elements apart.
+void AlignedPlanes::Fill(Copy& copy, const HwSurface& plane, uint32_t pitch) const {
+    copy.original = &plane;
+    copy.isWritten = false;
+    const HwSurface& place = *copy.memory->MainPlane();
+    HwSurface& moved = copy.plane.emplace(plane);
+    moved.allocation = place.allocation;
+    moved.gpuBase = place.gpuBase;
+    moved.offset = place.offset;
+    // From family 143 on, image descriptors have no pitch: the GPU takes the one that the host gave the
+    // copy's memory. Copies with another pitch than the plane are for programs that read them as buffers.
+    const bool isImage = pitch == plane.pitch;
+    const bool hostSetsPitch = isImage && VariantOf(device_) >= GpuVariant::Gpu143a;
+    moved.pitch = hostSetsPitch ? place.pitch / plane.bytesPerElement : pitch;
+    moved.paddedHeight = plane.height;
+    Move(plane, moved, /*byLine=*/false);  // also for writing, as programs may write only a part
 }
 
 /// Writes changed copies back to their planes, unless the host has lost commands since the beginning.
@@ -94,8 +99,7 @@ void AlignedPlanes::Release() {
     pool->spare.splice(pool->spare.end(), copies_);
 }
 
-/// Copies a plane's rows with the command processor: all at once, or in single lines if `byLine` is set or
-/// the pitches differ.
+/// Copies a plane's rows: all at once, or in single lines if `byLine` is set or the pitches differ.
 void AlignedPlanes::Move(const HwSurface& from, const HwSurface& to, bool byLine) const {
     constexpr uint32_t kMostParts = 60;  // each references two allocations, and a sequence 128 at most
     const auto pitchOf = [](const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8); };

@@ -52,6 +52,7 @@ private:
     struct Pool;
 
     const HwSurface* CopyOf(const HwSurface& plane, uint32_t pitch, ImageAccess access);
+    void Fill(Copy& copy, const HwSurface& plane, uint32_t pitch) const;
     void Release();
     void Move(const HwSurface& from, const HwSurface& to, bool byLine) const;
 

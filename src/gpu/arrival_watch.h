@@ -23,8 +23,7 @@ public:
     /// Never waits. Call it once they were submitted.
     bool HasAllArrived() const;
 
-    /// Writes the fence of this thread's watch, if there is one. `CommandScope` calls it at the end of its
-    /// sequence.
+    /// Writes the fence of this thread's watch, if any. `CommandScope` calls it at the end of its sequence.
     static void WriteWatchFence(PacketWriter& writer);
 
 private:

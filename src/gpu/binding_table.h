@@ -37,8 +37,7 @@ public:
     /// Removes everything, for the next draw or dispatch.
     void Reset();
 
-    /// Marks the table as unusable, because an image is larger than a descriptor can say. Programs don't run
-    /// with such a table.
+    /// Notes that an image is larger than a descriptor can say. Programs don't run with such a table.
     void Refuse();
     bool IsRefused() const { return isRefused_; }
 
@@ -106,16 +105,16 @@ private:
     void WriteTable(const Group<kWidth>& group, Use use, uint32_t firstRegister, uint32_t count) const;
 
     PacketWriter& writer_;
-    const bool isNewer_;  ///< from GPU family 143 on, which has other descriptors
-    Resources resources_;
+    const bool isNewer_;   ///< from GPU family 143 on, which has other descriptors
+    Resources resources_;  ///< images that programs read
     Resources writableResources_;
     Buffers samplers_;
-    Buffers vertexStageBuffers_;
-    Buffers buffers_;
-    Buffers vertexBuffers_;
-    Buffers computeBuffers_;
-    std::array<uint32_t, kEntries> exportFormats_{};
-    bool isRefused_ = false;
+    Buffers vertexStageBuffers_;                      ///< constants of vertex programs
+    Buffers buffers_;                                 ///< constants of pixel and compute programs
+    Buffers vertexBuffers_;                           ///< vertices
+    Buffers computeBuffers_;                          ///< memory of which each thread has its share
+    std::array<uint32_t, kEntries> exportFormats_{};  ///< by colour target
+    bool isRefused_ = false;                          ///< see `Refuse`
 };
 
 }  // namespace mmd

@@ -40,8 +40,7 @@ Relocation BindingTable::AddressOf(std::span<const uint32_t> entry, HostHandle a
     return address;
 }
 
-/// Writes one descriptor into registers. A program that reserved fewer registers than it has dwords gets its
-/// beginning.
+/// Writes one descriptor into registers, or its beginning if the program has fewer registers for it.
 template <size_t kWidth>
 void BindingTable::WriteEntry(const Group<kWidth>& group, Use use, uint32_t firstRegister, uint32_t count,
                               uint32_t index) const {

@@ -93,9 +93,8 @@ void ChipQuirks::Init(const AdapterInfo& info) {
             if (device == 0x686C) traits_.Set(ChipTrait::Chip686C, true);
             break;
         case ChipCheck::ByRevision142b:
-            if ((device == 0x1636 && revisionIn(225, 227)) || (device == 0x1638 && revisionIn(225, 226))) {
+            if ((device == 0x1636 && revisionIn(225, 227)) || (device == 0x1638 && revisionIn(225, 226)))
                 traits_.Set(ChipTrait::PreEncodesUhd, false);
-            }
             break;
         case ChipCheck::ByRevision143b:
             if (revisionIn(40, 59) || revisionIn(192, 207))

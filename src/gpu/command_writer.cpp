@@ -31,8 +31,7 @@ uint32_t& CommandWriter::LostSequences(EngineKind engine) {
     return lost[static_cast<size_t>(engine)];
 }
 
-/// Has graphics work on protected surfaces exactly if this thread does. Submits the earlier work before a
-/// change.
+/// Has graphics work on protected surfaces exactly if this thread does. A change submits earlier work first.
 bool CommandWriter::MatchProtection() {
     if (Kind() != EngineKind::Graphics) return true;
     const bool isWanted = ThreadWorksOnProtected(), isNow = context_->WorksOnProtected();

@@ -18,8 +18,8 @@ struct ConstantRegister;
 
 /// Writes commands for one engine of a device, in sequences. `BeginCommands` announces a sequence and how
 /// many dwords it takes at most. Its first write opens the stream: it gets a command buffer from the host.
-/// `EndCommands` commits the sequence, and `SubmitCommitted` has the host run all that was committed.
-/// `PacketWriter` adds the commands themselves.
+/// `EndCommands` commits the sequence, and `SubmitCommitted` has the host run all that was committed. For
+/// graphics, `CommandScope` begins and ends sequences. `PacketWriter` adds the commands themselves.
 class CommandWriter {
 public:
     CommandWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context);
@@ -37,6 +37,8 @@ public:
     /// it. Before the host writes into the same stream, the caller has to call it; false means that the host
     /// refuses, and that its work would be lost.
     bool MatchProtection();
+
+    // Sequences.
 
     /// Announces a sequence of at most `budget` dwords. With `wantPreamble`, a graphics stream begins with
     /// all registers in a known state.
@@ -58,6 +60,8 @@ public:
     bool HasRefusedWork() const { return hasRefusedWork_; }
     /// Has the host run everything that was committed. Does nothing while the stream is open.
     void SubmitCommitted();
+
+    // Writing. The stream is the command buffer that the sequence goes to.
 
     /// Whether the sequence has begun to write.
     bool IsStreamOpen() const { return streamOpen_; }
@@ -81,13 +85,11 @@ public:
     void WriteRelocation(const Relocation& relocation) {
         if (EnsureStreamOpen()) context_->AddAllocation(relocation);
     }
-    /// Names a kind of work in the next submission, by a constant of `pass_tag`, for tools that list the
-    /// GPU's jobs.
+    /// Names a kind of work in the next submission, by its `pass_tag`, for tools that list the GPU's jobs.
     void TagPass(uint32_t bit);
     /// Further data for these tools, which goes with the next submission.
     SubmissionTag& Tag() { return tag_; }
-    /// Has the engine signal `value` once it gets here. False if the library doesn't track the engine's
-    /// fences.
+    /// Has the engine signal `value` once it gets here. False if the engine's fences aren't tracked.
     bool WriteFenceMarker(uint32_t value);
 
     /// What the next draw or dispatch reads and writes. Only the graphics writer has it.
@@ -127,15 +129,15 @@ private:
 
     const std::unique_ptr<GpuJobContext> context_;
     std::unique_ptr<GpuBlockList> constantBlocks_;
-    uint32_t preambleSize_ = 1000;  ///< dwords; an estimate until the first preamble is written
-    uint32_t sequence_ = 0;         ///< number of sequences so far
-    uint32_t budget_ = 0;           ///< dwords of the announced sequence; 0 without one
-    bool streamOpen_ = false;
-    bool wantPreamble_ = true;
-    bool computeStream_ = false;
+    uint32_t preambleSize_ = 1000;              ///< dwords; an estimate until the first preamble is written
+    uint32_t sequence_ = 0;                     ///< number of sequences so far
+    uint32_t budget_ = 0;                       ///< dwords of the announced sequence; 0 without one
+    bool streamOpen_ = false;                   ///< see `IsStreamOpen`
+    bool wantPreamble_ = true;                  ///< see `BeginCommands`
+    bool computeStream_ = false;                ///< see `SetComputeStream`
     bool isCut_ = false;                        ///< a part of the sequence is missing
     std::atomic<bool> hasRefusedWork_ = false;  ///< see `HasRefusedWork`
-    std::bitset<kPassTags> passTags_;
+    std::bitset<kPassTags> passTags_;           ///< kinds of work in the next submission
     SubmissionTag tag_;
 };
 

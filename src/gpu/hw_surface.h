@@ -88,6 +88,7 @@ class HwSurface {
 public:
     explicit HwSurface(GpuDevice& device);
 
+    // Size.
     uint32_t width = 0;           ///< elements in a row
     uint32_t height = 0;          ///< rows with pixels
     uint8_t columnsOfPixels = 1;  ///< pixels that an element covers horizontally
@@ -95,18 +96,18 @@ public:
     uint32_t paddedHeight = 0;    ///< rows that have memory
     uint32_t bytesPerElement = 0;
     uint32_t pitch = 0;  ///< elements from one row to the next
-    /// Bits that the GPU combines with the address, to spread tiled surfaces over its memory.
-    uint32_t tileSwizzle = 0;
-    /// The host's code for the layout in tiles, on GPUs up to family 135.
-    uint32_t hostTileMode = kNoTileMode;
+    // Layout in tiles. GPUs up to family 135 have tile modes, later ones swizzle modes.
+    uint32_t tileSwizzle = 0;             ///< combined with the address, to spread surfaces over the memory
+    uint32_t hostTileMode = kNoTileMode;  ///< the host's code for the layout
     uint32_t hostSwizzleMode = kNoSwizzleMode;  ///< the same on later GPUs
-    uint32_t tileMode = 0;     ///< the host's mode as descriptors have it, on GPUs up to family 135
-    uint32_t swizzleMode = 0;  ///< the same on later GPUs
+    uint32_t tileMode = 0;                      ///< the host's mode, as descriptors have it
+    uint32_t swizzleMode = 0;                   ///< the same on later GPUs
     /// Up to family 135, codes for the shape of tiles. From bit 0 on: number of banks, their width and
     /// height, and aspect ratio, three bits each; size at which tiles are split, 4 bits; from bit 20 on:
     /// pipes, 5 bits, and the tiles' type.
     uint32_t layoutWordA = 0;
     uint32_t layoutWordB = 0;  ///< further data, which the library doesn't read
+    // Contents, and place in memory.
     HwFormat format = HwFormat::None;
     HostHandle allocation = 0;        ///< the host's allocation that the plane lies in
     uint64_t gpuBase = 0;             ///< GPU address of the allocation
@@ -128,12 +129,10 @@ public:
     uint32_t GetSizeBytes() const { return height * pitch * bytesPerElement; }
     /// Bytes of all rows that have memory.
     uint32_t GetAllocSizeBytes() const;
-    /// The host's codes for the layout. A GPU has one of the two; the other is `kNoTileMode` or
-    /// `kNoSwizzleMode`.
+    /// The host's codes for the layout. A GPU has one; the other is `kNoTileMode` or `kNoSwizzleMode`.
     uint32_t GetHostTileMode() const;
     uint32_t GetHostSwizzleMode() const;
-    /// Whether pixels are stored row by row. If not, the host keeps them in tiles, and copies have to be of
-    /// the same layout.
+    /// Whether pixels are stored row by row. Else they are in tiles, and copies need the same layout.
     bool IsLinear() const;
 
     /// From pixels of the frame or field to elements of the plane.
@@ -162,8 +161,7 @@ public:
     /// Binds memory of which each thread of a compute program has its own share.
     void BindThreadMemory(BindingTable& table, uint32_t bytes, uint32_t start, uint32_t slot) const;
     void BindVertices(BindingTable& table, uint32_t elements, uint32_t dwordsPerElement) const;
-    /// Binds the plane as a target for colours, as number `target`. If `number` is `Unset`, it follows from
-    /// the plane's own format.
+    /// Binds the plane as colour target number `target`. If `number` is `Unset`, the plane's format decides.
     void BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat targetFormat,
                           NumberKind number = NumberKind::Unset,
                           ChannelOrder order = ChannelOrder::Rgba) const;

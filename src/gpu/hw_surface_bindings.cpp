@@ -49,8 +49,7 @@ void HwSurface::BindTexture(BindingTable& table, uint32_t slot, const TextureBin
                             .borderColor = texture.borderColor});
 }
 
-/// The format of the binding may have another element size than the plane: then, width and pitch are
-/// converted.
+/// If the binding's format has another element size than the plane, width and pitch are converted.
 std::optional<ImageDescriptor> HwSurface::DescribeImage(const ImageBinding& image) const {
     ImageShape shape{.address = GetGpuAddress(),
                      .width = image.width != 0 ? image.width : GetWidthInFormat(image.format),

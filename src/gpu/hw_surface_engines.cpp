@@ -25,8 +25,7 @@ struct EngineMemory {
           low(static_cast<uint32_t>(address)),
           high(static_cast<uint32_t>(address >> 32)) {}
 
-    /// Tells the host that the next commands have the address. `lowDword` and `highDword` say which of their
-    /// dwords hold its halves.
+    /// Tells the host that the next commands hold the address, in their dwords `lowDword` and `highDword`.
     void Announce(PacketWriter& writer, uint32_t lowDword, uint32_t highDword) const {
         writer.WriteRelocation({.allocation = allocation,
                                 .lowValue = low,
@@ -41,8 +40,7 @@ struct EngineMemory {
 /// Returns `count` bits of `word` from bit `first` on.
 uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> first & ((1u << count) - 1); }
 
-/// Converts the sizes of a plane's tiles from their form in decode messages, `packed`, to that of the
-/// engines' registers.
+/// Converts the sizes of a plane's tiles from the form in decode messages to that in the engines' registers.
 uint32_t TilingWord(uint32_t packed) {
     return Bits(packed, 0, 2) << 8 | Bits(packed, 3, 2) << 10 | Bits(packed, 6, 2) << 12 |
            Bits(packed, 9, 2) << 14 | Bits(packed, 20, 2) << 16 | Bits(packed, 12, 8) << 18;
@@ -73,8 +71,7 @@ uint32_t BitstreamDwords(const JpegPicture& picture) { return picture.bitstreamB
 
 constexpr uint32_t kAllBits = 0xFFFFFFFF;
 
-/// The types of `PacketWriter::WriteRawRegister`: what an engine does with a register. What it does for type
-/// 1 isn't known.
+/// What an engine does with a register (`PacketWriter::WriteRawRegister`). For type 1, this isn't known.
 enum AccessType : uint32_t { kWrite = 0, kType1 = 1, kWait = 3, kWriteFlag = 4 };
 
 /// Has an engine write its flag to the address that it was given before. From register `number`, the engine
@@ -90,42 +87,9 @@ public:
     PacketJpegEngine(PacketWriter& writer, bool hasChromaRegisters)
         : writer_(writer), hasChromaRegisters_(hasChromaRegisters) {}
 
-    void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
-        // Reset the engine. Then tell it where the compressed picture is, and how long.
-        Set(0x3A00, 1);
-        Set(0x3A00, 0);
-        SetAddress(0x3C5A, memory);
-        Set(0x3A01, 0);
-        Set(0x3A04, 0x400000);
-        Set(0x3A02, BitstreamDwords(picture));
-    }
-
-    void Decode(const EngineMemory& memory, const JpegPicture& picture) const {
-        // Pitches and tiling, then the target's address, and where in it each plane begins.
-        const uint32_t tiling = (picture.tileMode & 3) | (picture.tilingKind & 15) << 4;
-        Set(0x3A22, LumaPitch(picture));
-        if (hasChromaRegisters_) Set(0x3A2B, ChromaPitch(picture));
-        Set(0x3A1E, tiling | TilingWord(picture.tiling[0]));
-        if (hasChromaRegisters_) Set(0x3A1C, tiling | TilingWord(picture.tiling[1]));
-        SetAddress(0x3C38, memory);
-        for (const uint32_t plane : {0, 1}) {
-            Set(0x3A3E, plane);
-            Set(0x3A3F, picture.offsets[plane]);
-        }
-        // Start decoding, and stop the engine once it's done.
-        Set(0x3A20, 0);
-        Set(0x3A29, 0xFFFFFFFE);
-        Set(0x3A00, 6);
-        writer_.WaitRegisterEqual(0x3A21, 1, kAllBits);
-        Set(0x3A00, 4);
-    }
-
-    /// Has the engine write 1 to memory once it's done.
-    void SignalCompletion(const EngineMemory& memory) const {
-        memory.Announce(writer_, /*lowDword=*/6, /*highDword=*/7);
-        writer_.WriteCondWriteRegister(0x3A2A, /*pollHigh=*/0, /*reference=*/0, kAllBits, MemorySpace::Memory,
-                                       memory.low | uint64_t{memory.high} << 32, 1);
-    }
+    void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const;
+    void Decode(const EngineMemory& memory, const JpegPicture& picture) const;
+    void SignalCompletion(const EngineMemory& memory) const;
 
 private:
     void Set(uint32_t number, uint32_t value) const { writer_.WriteComputeRegister(number, value); }
@@ -140,71 +104,64 @@ private:
     const bool hasChromaRegisters_;  ///< from 130c on; older engines lay chroma out like luma
 };
 
+void PacketJpegEngine::SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
+    // Reset the engine. Then tell it where the compressed picture is, and how long.
+    Set(0x3A00, 1);
+    Set(0x3A00, 0);
+    SetAddress(0x3C5A, memory);
+    Set(0x3A01, 0);
+    Set(0x3A04, 0x400000);
+    Set(0x3A02, BitstreamDwords(picture));
+}
+
+void PacketJpegEngine::Decode(const EngineMemory& memory, const JpegPicture& picture) const {
+    // Pitches and tiling, then the target's address, and where in it each plane begins.
+    const uint32_t tiling = (picture.tileMode & 3) | (picture.tilingKind & 15) << 4;
+    Set(0x3A22, LumaPitch(picture));
+    if (hasChromaRegisters_) Set(0x3A2B, ChromaPitch(picture));
+    Set(0x3A1E, tiling | TilingWord(picture.tiling[0]));
+    if (hasChromaRegisters_) Set(0x3A1C, tiling | TilingWord(picture.tiling[1]));
+    SetAddress(0x3C38, memory);
+    for (const uint32_t plane : {0, 1}) {
+        Set(0x3A3E, plane);
+        Set(0x3A3F, picture.offsets[plane]);
+    }
+    // Start decoding, and stop the engine once it's done.
+    Set(0x3A20, 0);
+    Set(0x3A29, 0xFFFFFFFE);
+    Set(0x3A00, 6);
+    writer_.WaitRegisterEqual(0x3A21, 1, kAllBits);
+    Set(0x3A00, 4);
+}
+
+/// Has the engine write 1 to memory once it's done.
+void PacketJpegEngine::SignalCompletion(const EngineMemory& memory) const {
+    memory.Announce(writer_, /*lowDword=*/6, /*highDword=*/7);
+    writer_.WriteCondWriteRegister(0x3A2A, /*pollHigh=*/0, /*reference=*/0, kAllBits, MemorySpace::Memory,
+                                   memory.low | uint64_t{memory.high} << 32, 1);
+}
+
 /// The JPEG engine of families 141 and 142a. Its registers follow those of the decode engine. Some can only
 /// be written indirectly: first their number, then the value.
 class BlockJpegEngine {
 public:
     BlockJpegEngine(PacketWriter& writer, bool is142) : writer_(writer), is142_(is142) {}
 
-    void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
-        // Reset the engine. Then tell it where the compressed picture is, and how long.
-        Set(kControl, 1);
-        SetIndirect(450, 0x1400200);
-        FinishReset();
-        SetAddress(0x45A, memory);
-        Set(0x201, 0);
-        Set(0x204, 0xFFFFFFF0);
-        Set(0x202, BitstreamDwords(picture));
-    }
-
+    void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const;
     void Decode(const EngineMemory& memory, const JpegPicture& picture) const {
-        // Pitches and tiling, then the target's address, and where in it each plane begins.
-        const uint32_t tiling = is142_ ? PixelOrder(picture.swizzleMode) | (picture.swizzleMode & 31) << 3
-                                       : (picture.tileMode & 3) | (picture.tilingKind & 31) << 3;
-        Set(0x222, LumaPitch(picture));
-        Set(0x22B, ChromaPitch(picture));
-        Set(0x21E, tiling | TilingWord(picture.tiling[0]));
-        Set(0x21C, tiling | TilingWord(picture.tiling[1]));
-        SetAddress(0x438, memory);
-        for (const uint32_t plane : {0, 1}) {
-            Set(0x23E, plane);
-            Set(0x23F, picture.offsets[plane]);
-        }
-        // Start decoding. Wait until all of the bitstream was read, and then until the picture is complete.
-        Set(0x21A, 0);
-        Set(0x220, 0);
-        Set(0x229, 0xFFFFFFFE);
-        Set(kControl, 6);
-        SetIndirect(451, BitstreamDwords(picture));
-        SetIndirect(450, 0x1400200);
-        Wait(0x203, kAllBits);
-        SetIndirect(451, kAllBits);
-        if (is142_) SetIndirect(450, 0x400800);
-        Wait(0x221, 1);
-        if (is142_) {
-            SetIndirect(451, kAllBits);
-            SetIndirect(450, 0x1400200);
-            Wait(0x567, 0x8000);
-        }
-        // Stop the engine and reset it.
-        Set(kControl, 4);
-        SetIndirect(5, 0x800001);
-        writer_.WriteRawRegister(writer_.EngineBase() + kIndirectValue, 0, kType1, 0);
-        Set(kControl, 1);
-        FinishReset();
-        SetIndirect(5, 0);
+        SetTarget(memory, picture);
+        RunDecoder(picture);
+        StopAndReset();
     }
-
-    void SignalCompletion(const EngineMemory& memory) const {
-        memory.Announce(writer_, /*lowDword=*/3, /*highDword=*/7);
-        SetIndirect(452, memory.low);
-        SetIndirect(453, memory.high);
-        SetIndirect(451, 0);
-        WriteFlag(writer_, writer_.EngineBase() + 0x22A);
-    }
+    void SignalCompletion(const EngineMemory& memory) const;
 
 private:
     static constexpr uint32_t kControl = 0x200, kIndirectNumber = 0x528, kIndirectValue = 0x529;
+
+    void SetTarget(const EngineMemory& memory, const JpegPicture& picture) const;
+    void RunDecoder(const JpegPicture& picture) const;
+    void StopAndReset() const;
+    void FinishReset() const;
 
     void Set(uint32_t number, uint32_t value) const {
         writer_.WriteRawRegister(writer_.EngineBase() + number, /*condition=*/0, kWrite, value);
@@ -222,18 +179,82 @@ private:
         Set(highNumber, memory.high);
         Set(highNumber + 1, memory.low);
     }
-    /// Waits until the engine is idle, ends the reset, and waits until the engine is ready.
-    void FinishReset() const {
-        SetIndirect(451, 512);
-        Wait(0x5A0, 512);
-        Set(kControl, 0);
-        SetIndirect(451, 0);
-        Wait(0x5A0, 512);
-    }
 
     PacketWriter& writer_;
     const bool is142_;
 };
+
+void BlockJpegEngine::SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
+    // Reset the engine. Then tell it where the compressed picture is, and how long.
+    Set(kControl, 1);
+    SetIndirect(450, 0x1400200);
+    FinishReset();
+    SetAddress(0x45A, memory);
+    Set(0x201, 0);
+    Set(0x204, 0xFFFFFFF0);
+    Set(0x202, BitstreamDwords(picture));
+}
+
+/// Sets pitches and tiling, then the target's address, and where in it each plane begins.
+void BlockJpegEngine::SetTarget(const EngineMemory& memory, const JpegPicture& picture) const {
+    const uint32_t tiling = is142_ ? PixelOrder(picture.swizzleMode) | (picture.swizzleMode & 31) << 3
+                                   : (picture.tileMode & 3) | (picture.tilingKind & 31) << 3;
+    Set(0x222, LumaPitch(picture));
+    Set(0x22B, ChromaPitch(picture));
+    Set(0x21E, tiling | TilingWord(picture.tiling[0]));
+    Set(0x21C, tiling | TilingWord(picture.tiling[1]));
+    SetAddress(0x438, memory);
+    for (const uint32_t plane : {0, 1}) {
+        Set(0x23E, plane);
+        Set(0x23F, picture.offsets[plane]);
+    }
+}
+
+/// Starts decoding. Waits until all of the bitstream was read, and then until the picture is complete.
+void BlockJpegEngine::RunDecoder(const JpegPicture& picture) const {
+    Set(0x21A, 0);
+    Set(0x220, 0);
+    Set(0x229, 0xFFFFFFFE);
+    Set(kControl, 6);
+    SetIndirect(451, BitstreamDwords(picture));
+    SetIndirect(450, 0x1400200);
+    Wait(0x203, kAllBits);
+    SetIndirect(451, kAllBits);
+    if (is142_) SetIndirect(450, 0x400800);
+    Wait(0x221, 1);
+    if (is142_) {
+        SetIndirect(451, kAllBits);
+        SetIndirect(450, 0x1400200);
+        Wait(0x567, 0x8000);
+    }
+}
+
+void BlockJpegEngine::StopAndReset() const {
+    Set(kControl, 4);
+    SetIndirect(5, 0x800001);
+    writer_.WriteRawRegister(writer_.EngineBase() + kIndirectValue, 0, kType1, 0);
+    Set(kControl, 1);
+    FinishReset();
+    SetIndirect(5, 0);
+}
+
+/// Waits until the engine is idle, ends the reset, and waits until the engine is ready.
+void BlockJpegEngine::FinishReset() const {
+    SetIndirect(451, 512);
+    Wait(0x5A0, 512);
+    Set(kControl, 0);
+    SetIndirect(451, 0);
+    Wait(0x5A0, 512);
+}
+
+/// Has the engine write its flag to memory once it's done.
+void BlockJpegEngine::SignalCompletion(const EngineMemory& memory) const {
+    memory.Announce(writer_, /*lowDword=*/3, /*highDword=*/7);
+    SetIndirect(452, memory.low);
+    SetIndirect(453, memory.high);
+    SetIndirect(451, 0);
+    WriteFlag(writer_, writer_.EngineBase() + 0x22A);
+}
 
 /// The JPEG engine of all later GPUs, whose registers have numbers of their own. 0x408F is set before each
 /// wait, and before the flag is written: it holds the value that the register in question has to reach.
@@ -241,57 +262,17 @@ class OwnJpegEngine {
 public:
     explicit OwnJpegEngine(PacketWriter& writer) : writer_(writer) {}
 
-    void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
-        // Reset the engine. Then tell it where the compressed picture is, and how long.
-        Set(0x402F, 1);
-        Set(0x408E, 0x1400200);
-        Set(0x408F, 0x10000);
-        Wait(0x402F, 0x10000);
-        Set(0x402F, 0);
-        Set(0x408F, 0);
-        Wait(0x402F, 0x10000);
-        SetAddress(0x40E1, memory);
-        Set(0x4001, 0);
-        Set(0x4004, 0xFFFFFFF0);
-        Set(0x4002, BitstreamDwords(picture));
-    }
-
+    void SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const;
     void Decode(const EngineMemory& memory, const JpegPicture& picture) const {
-        // Pitches and tiling, then the target's address, and where in it each plane begins.
-        const uint32_t order = PixelOrder(picture.swizzleMode);
-        Set(0x401F, LumaPitch(picture));
-        Set(0x4020, ChromaPitch(picture));
-        Set(0x4027, order << 2 | order);
-        Set(0x4024, picture.swizzleMode & 31);
-        Set(0x4025, picture.swizzleMode & 31);
-        SetAddress(0x40E3, memory);
-        for (const uint32_t plane : {0, 1}) {
-            Set(0x402C, plane);
-            Set(0x402D, picture.offsets[plane]);
-        }
-        // Start decoding. Wait until all of the bitstream was read, and then until the picture is complete.
-        Set(0x400F, 0);
-        Set(0x401E, 0);
-        Set(0x401C, 0x14C7);
-        Set(0x400A, 0xFFFFFFFE);
-        Set(0x4000, 6);
-        Set(0x408F, BitstreamDwords(picture));
-        Set(0x408E, 0x1400200);
-        Wait(0x4003, kAllBits);
-        Set(0x408F, kAllBits);
-        Wait(0x401D, 1);
-        Set(0x4000, 4);
+        SetTarget(memory, picture);
+        RunDecoder(picture);
     }
-
-    void SignalCompletion(const EngineMemory& memory) const {
-        memory.Announce(writer_, /*lowDword=*/1, /*highDword=*/3);
-        Set(0x40EE, memory.low);
-        Set(0x40EF, memory.high);
-        Set(0x408F, 0);
-        WriteFlag(writer_, 0x400B);
-    }
+    void SignalCompletion(const EngineMemory& memory) const;
 
 private:
+    void SetTarget(const EngineMemory& memory, const JpegPicture& picture) const;
+    void RunDecoder(const JpegPicture& picture) const;
+
     void Set(uint32_t number, uint32_t value) const {
         writer_.WriteRawRegister(number, /*condition=*/0, kWrite, value);
     }
@@ -308,6 +289,60 @@ private:
 
     PacketWriter& writer_;
 };
+
+void OwnJpegEngine::SetBitstream(const EngineMemory& memory, const JpegPicture& picture) const {
+    // Reset the engine. Then tell it where the compressed picture is, and how long.
+    Set(0x402F, 1);
+    Set(0x408E, 0x1400200);
+    Set(0x408F, 0x10000);
+    Wait(0x402F, 0x10000);
+    Set(0x402F, 0);
+    Set(0x408F, 0);
+    Wait(0x402F, 0x10000);
+    SetAddress(0x40E1, memory);
+    Set(0x4001, 0);
+    Set(0x4004, 0xFFFFFFF0);
+    Set(0x4002, BitstreamDwords(picture));
+}
+
+/// Sets pitches and tiling, then the target's address, and where in it each plane begins.
+void OwnJpegEngine::SetTarget(const EngineMemory& memory, const JpegPicture& picture) const {
+    const uint32_t order = PixelOrder(picture.swizzleMode);
+    Set(0x401F, LumaPitch(picture));
+    Set(0x4020, ChromaPitch(picture));
+    Set(0x4027, order << 2 | order);
+    Set(0x4024, picture.swizzleMode & 31);
+    Set(0x4025, picture.swizzleMode & 31);
+    SetAddress(0x40E3, memory);
+    for (const uint32_t plane : {0, 1}) {
+        Set(0x402C, plane);
+        Set(0x402D, picture.offsets[plane]);
+    }
+}
+
+/// Starts decoding. Waits until all of the bitstream was read, and then until the picture is complete.
+void OwnJpegEngine::RunDecoder(const JpegPicture& picture) const {
+    Set(0x400F, 0);
+    Set(0x401E, 0);
+    Set(0x401C, 0x14C7);
+    Set(0x400A, 0xFFFFFFFE);
+    Set(0x4000, 6);
+    Set(0x408F, BitstreamDwords(picture));
+    Set(0x408E, 0x1400200);
+    Wait(0x4003, kAllBits);
+    Set(0x408F, kAllBits);
+    Wait(0x401D, 1);
+    Set(0x4000, 4);
+}
+
+/// Has the engine write its flag to memory once it's done.
+void OwnJpegEngine::SignalCompletion(const EngineMemory& memory) const {
+    memory.Announce(writer_, /*lowDword=*/1, /*highDword=*/3);
+    Set(0x40EE, memory.low);
+    Set(0x40EF, memory.high);
+    Set(0x408F, 0);
+    WriteFlag(writer_, 0x400B);
+}
 
 /// Has an engine do what `use` says.
 template <typename Engine>
@@ -337,8 +372,7 @@ JpegPicture JpegPicture::FromMessage(std::span<const std::byte> message) {
             .swizzleMode = word(160)};
 }
 
-/// Sends the decode engine a command about the plane's memory: the two halves of its address, then the
-/// command.
+/// Sends the decode engine the address of the plane's memory in two halves, then a command about it.
 void HwSurface::SendDecodeCommand(uint32_t command, uint32_t start) const {
     constexpr size_t kDwords = 6;  // three pairs of a register's number and its value
     const auto writer =

@@ -131,6 +131,26 @@ void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane
     writer.SetContextRegRange(0xA2F5, std::array<uint32_t, 2>{});
 }
 
+/// The kind of numbers that a target gets if the caller doesn't choose one. Targets with shorter components
+/// get the floats' bytes, as normalised numbers.
+NumberKind UsualNumber(HwFormat planeFormat, HwFormat targetFormat) {
+    constexpr uint32_t kShortestFloatBits = 16;
+    const bool isFloat =
+        IsFloatFormat(planeFormat) && GetFormatComponentBits(targetFormat) >= kShortestFloatBits;
+    return isFloat ? NumberKind::Float : NumberKind::UnsignedNormalized;
+}
+
+/// How a compute program writes a target: as an image.
+ImageBinding WrittenImage(HwFormat format, NumberKind number, ChannelOrder order) {
+    using enum ComponentSelect;
+    // By `ChannelOrder`: `Rgba`, `Bgra` and `Single`. Why the last one begins with 0 isn't known.
+    constexpr std::array<ComponentSelects, 3> kSelects{{kAllComponents, {Z, Y, X, W}, {Zero, X, X, X}}};
+    return {.format = format,
+            .number = number,
+            .selects = kSelects[static_cast<size_t>(order)],
+            .access = ImageAccess::Write};
+}
+
 }  // namespace
 
 /// Compute programs have no colour targets: they get a writable image instead.
@@ -138,24 +158,9 @@ void HwSurface::BindRenderTarget(PacketWriter& writer, uint32_t target, HwFormat
                                  NumberKind number, ChannelOrder order) const {
     constexpr uint32_t kTargets = 8, kMostDwords = 130;
     if (target >= kTargets) return TraceFailure(TraceCategory::Surfaces);
-    if (number == NumberKind::Unset) {
-        // Targets with shorter components get the floats' bytes, as normalised numbers.
-        constexpr uint32_t kShortestFloatBits = 16;
-        const bool isFloat =
-            IsFloatFormat(format) && GetFormatComponentBits(targetFormat) >= kShortestFloatBits;
-        number = isFloat ? NumberKind::Float : NumberKind::UnsignedNormalized;
-    }
-
-    if (writer.IsComputeStream()) {
-        using enum ComponentSelect;
-        // By `ChannelOrder`: `Rgba`, `Bgra` and `Single`. Why the last one begins with 0 isn't known.
-        constexpr std::array<ComponentSelects, 3> kSelects{{kAllComponents, {Z, Y, X, W}, {Zero, X, X, X}}};
-        return BindImage(writer.Bindings(), target,
-                         {.format = targetFormat,
-                          .number = number,
-                          .selects = kSelects[static_cast<size_t>(order)],
-                          .access = ImageAccess::Write});
-    }
+    if (number == NumberKind::Unset) number = UsualNumber(format, targetFormat);
+    if (writer.IsComputeStream())
+        return BindImage(writer.Bindings(), target, WrittenImage(targetFormat, number, order));
     if (number == NumberKind::UnsignedScaled || number == NumberKind::SignedScaled) return;  // can't be drawn
     if (!writer.EnsureRoom(kMostDwords)) return;
 

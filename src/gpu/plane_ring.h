@@ -42,8 +42,8 @@ struct PlaneRequest {
 };
 
 /// A plane of the display hardware, which shows video over or under the desktop: a ring of up to four
-/// surfaces that are shown in turn, and the registers of the display that show them. Settings take effect
-/// with the next `Commit`.
+/// surfaces that are shown in turn, and the registers of the display that show them. A flip changes to
+/// another surface. Settings take effect with the next `Commit`.
 class PlaneRing {
 public:
     static constexpr size_t kMostSurfaces = 4;
@@ -120,18 +120,18 @@ private:
     const PlaneRegisters& registers_;
     std::array<OwnedSurface, kMostSurfaces> surfaces_;
     std::array<OwnedSurface, kMostSurfaces> seconds_;  ///< for the other field
-    size_t count_ = 0;
-    size_t current_ = 0;
-    SurfaceFormat format_{};  ///< of the pictures; the surfaces may have another one
+    size_t count_ = 0;                                 ///< surfaces in the ring
+    size_t current_ = 0;                               ///< index of the one that is shown next
+    SurfaceFormat format_{};                           ///< of the pictures; the surfaces may have another one
     PlaneMode mode_ = PlaneMode::None;
-    uint32_t pipes_ = 0;
-    uint32_t desktopBytes_ = 0;      ///< of a pixel of the desktop
-    bool hasTenBitDesktop_ = false;  ///< the desktop has ten bits for each component
-    bool tenBits_ = false;           ///< the plane has ten bits for each component
-    SurfaceRect destination_;
-    std::optional<uint32_t> graphicsKey_;
-    std::optional<uint32_t> overlayKey_;
-    uint32_t changes_ = 0;  ///< bits of `Change`
+    uint32_t pipes_ = 0;                   ///< a bit for each display pipe that shows the plane
+    uint32_t desktopBytes_ = 0;            ///< of a pixel of the desktop
+    bool hasTenBitDesktop_ = false;        ///< the desktop has ten bits for each component
+    bool tenBits_ = false;                 ///< the plane has ten bits for each component
+    SurfaceRect destination_;              ///< position on the display
+    std::optional<uint32_t> graphicsKey_;  ///< see `SetGraphicsKey`
+    std::optional<uint32_t> overlayKey_;   ///< see `SetOverlayKey`
+    uint32_t changes_ = 0;                 ///< bits of `Change`
 };
 
 }  // namespace mmd

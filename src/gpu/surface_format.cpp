@@ -133,9 +133,8 @@ SurfaceFormat SurfaceFormatFromD3dFormat(uint32_t value) {
 }
 
 uint32_t SurfaceFormatToD3dFormat(SurfaceFormat format) {
-    for (const D3dFormat& known : kD3dFormats) {
+    for (const D3dFormat& known : kD3dFormats)
         if (known.format == format && known.convertsBack) return known.value;
-    }
     return 0;
 }
 

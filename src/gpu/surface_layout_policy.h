@@ -33,8 +33,7 @@ struct TargetLayout {
     uint32_t size = 0;       ///< of the whole target, in bytes
 };
 
-/// Computes the layouts of decode targets that only the decode engine uses. The host doesn't know them, and
-/// just provides the memory.
+/// Computes the layouts that only the decode engine's targets have. The host just provides the memory.
 class SurfaceLayoutPolicy : public ForAnyThread {
 public:
     /// The host's number for the GPU's usual layout.

@@ -123,42 +123,49 @@ Status VideoSurface::BuildTargetPlanes() {
         DestroyPlanes();
         return status;
     }
+    // The planes lie one after the other, in the order of these calls.
     uint64_t offset = 0;
-    const auto place = [&](PlaneRole view, size_t index, const TargetLayout::Plane& shape) {
-        const uint32_t rows = view == Frame ? height_ : height_ / 2;
-        const bool isChroma = index > 0;
-        HwSurface& plane = EnsurePlane(view, index);
-        plane.owner = &views_[static_cast<size_t>(view)];
-        plane.role = view;
-        plane.width = isChroma ? width_ / 2 : width_;
-        plane.height = isChroma ? rows / 2 : rows;
-        plane.columnsOfPixels = plane.rowsOfPixels = isChroma ? 2 : 1;
-        plane.paddedHeight = shape.height;
-        plane.format = shape.format;
-        plane.bytesPerElement = GetFormatBytesPerElement(shape.format);
-        plane.pitch = shape.pitch;
-        plane.layoutWordA = shape.tilingWord;
-        plane.tileMode = GetTileMode(layout.tileMode);
-        plane.swizzleMode = GetSwizzleMode(layout.swizzleMode);
-        if (view != Frame) {  // tiled targets, which have a frame, keep the host's codes for "none"
-            plane.hostTileMode = layout.tileMode;
-            plane.hostSwizzleMode = layout.swizzleMode;
-        }
-        plane.offset = offset;
-        offset += shape.size;
+    const auto place = [&](PlaneRole view, size_t index) {
+        BuildTargetPlane(view, index, layout).offset = offset;
+        offset += (index > 0 ? layout.chroma : layout.luma).size;
     };
     if (format_ == SurfaceFormat::NV12Tiled) {
         if ((width_ | height_) & 1) TraceFailure(TraceCategory::Surfaces);
-        place(Frame, 0, layout.luma);
-        place(Frame, 1, layout.chroma);
-        if (layout.hasSecondChroma) place(Frame, SurfaceView::kSecondChroma, layout.chroma);
+        place(Frame, 0);
+        place(Frame, 1);
+        if (layout.hasSecondChroma) place(Frame, SurfaceView::kSecondChroma);
     } else {
-        for (const PlaneRole field : {TopField, BottomField}) place(field, 0, layout.luma);
-        for (const PlaneRole field : {TopField, BottomField}) place(field, 1, layout.chroma);
+        for (const PlaneRole field : {TopField, BottomField}) place(field, 0);
+        for (const PlaneRole field : {TopField, BottomField}) place(field, 1);
     }
     hasOwnLayout_ = true;
     needsCpuCopy_ = true;
     return Status::Ok;
+}
+
+/// Creates or updates a plane of a decode target, all but its offset. Plane 0 is luma, all others are chroma.
+HwSurface& VideoSurface::BuildTargetPlane(PlaneRole view, size_t index, const TargetLayout& layout) {
+    const bool isFrame = view == PlaneRole::Frame, isChroma = index > 0;
+    const TargetLayout::Plane& shape = isChroma ? layout.chroma : layout.luma;
+    const uint32_t rows = isFrame ? height_ : height_ / 2;
+    HwSurface& plane = EnsurePlane(view, index);
+    plane.owner = &views_[static_cast<size_t>(view)];
+    plane.role = view;
+    plane.width = isChroma ? width_ / 2 : width_;
+    plane.height = isChroma ? rows / 2 : rows;
+    plane.columnsOfPixels = plane.rowsOfPixels = isChroma ? 2 : 1;
+    plane.paddedHeight = shape.height;
+    plane.format = shape.format;
+    plane.bytesPerElement = GetFormatBytesPerElement(shape.format);
+    plane.pitch = shape.pitch;
+    plane.layoutWordA = shape.tilingWord;
+    plane.tileMode = GetTileMode(layout.tileMode);
+    plane.swizzleMode = GetSwizzleMode(layout.swizzleMode);
+    if (!isFrame) {  // tiled targets, which have a frame, keep the host's codes for "none"
+        plane.hostTileMode = layout.tileMode;
+        plane.hostSwizzleMode = layout.swizzleMode;
+    }
+    return plane;
 }
 
 /// Sets a plane's size in elements, rounded up: the last one may cover pixels outside the picture.
@@ -214,18 +221,20 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
         plane.offset = i == 1 && layout.chromaOffset != 0 ? layout.chromaOffset : offset;
         offset =
             plane.offset + uint64_t{plane.pitch} * plane.bytesPerElement * DivideUp(MostHeight(), shape.rows);
-        if (IsTwoPlane420(format_)) {
-            plane.hostTileMode = layout.tileMode;
-            plane.hostSwizzleMode = layout.swizzleMode;
-            plane.tileMode = GetTileMode(layout.tileMode);
-            plane.swizzleMode = GetSwizzleMode(layout.swizzleMode);
-            plane.layoutWordA = layout.layoutWordA;
-        }
+        if (IsTwoPlane420(format_)) TakeTiling(plane, layout);
         if (!rule.hasFields) continue;
-        for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField}) {
+        for (const PlaneRole field : {PlaneRole::TopField, PlaneRole::BottomField})
             MakeField(EnsurePlane(field, i), plane, field, views_[static_cast<size_t>(field)]);
-        }
     }
+}
+
+/// Takes over how the host has tiled the surface.
+void VideoSurface::TakeTiling(HwSurface& plane, const AllocationLayout& layout) const {
+    plane.hostTileMode = layout.tileMode;
+    plane.hostSwizzleMode = layout.swizzleMode;
+    plane.tileMode = GetTileMode(layout.tileMode);
+    plane.swizzleMode = GetSwizzleMode(layout.swizzleMode);
+    plane.layoutWordA = layout.layoutWordA;
 }
 
 /// Sets what all planes have in common: where the host has put the surface, and its tiling. Also decides
@@ -240,13 +249,7 @@ void VideoSurface::ApplyAllocationToPlanes(const AllocationLayout& layout) {
             plane->layoutWordB = layout.layoutWordB;
             plane->allocation = layout.allocation;
             // The planes of these formats got their tiling when they were created.
-            if (!isDecodeTarget) {
-                plane->hostTileMode = layout.tileMode;
-                plane->hostSwizzleMode = layout.swizzleMode;
-                plane->layoutWordA = layout.layoutWordA;
-                plane->tileMode = GetTileMode(layout.tileMode);
-                plane->swizzleMode = GetSwizzleMode(layout.swizzleMode);
-            }
+            if (!isDecodeTarget) TakeTiling(*plane, layout);
             if (plane->paddedHeight == 0) TraceFailure(TraceCategory::Surfaces);
         }
     }
@@ -254,18 +257,15 @@ void VideoSurface::ApplyAllocationToPlanes(const AllocationLayout& layout) {
 }
 
 void VideoSurface::SetPlaneCpuAddresses(std::byte* base) {
-    for (SurfaceView& view : views_) {
-        for (const std::unique_ptr<HwSurface>& plane : view.planes_) {
+    for (SurfaceView& view : views_)
+        for (const std::unique_ptr<HwSurface>& plane : view.planes_)
             if (plane) plane->cpuAddress = base ? base + plane->offset : nullptr;
-        }
-    }
 }
 
 /// Removes the planes, so that the surface can get another layout.
 void VideoSurface::DestroyPlanes() {
-    for (SurfaceView& view : views_) {
+    for (SurfaceView& view : views_)
         for (std::unique_ptr<HwSurface>& plane : view.planes_) plane.reset();
-    }
     // The next planes have the host's layout again, which the CPU can read.
     if (hasOwnLayout_) needsCpuCopy_ = false;
     hasOwnLayout_ = false;

@@ -60,15 +60,13 @@ bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
 }  // namespace
 
 void RegisterForUnderlay(TrackedObject& owner, GpuDevice& device) {
-    if (ObjectRegistry* const registry = RegistryFor(device)) {
+    if (ObjectRegistry* const registry = RegistryFor(device))
         for (const NoticeKind kind : kKinds) registry->Register(&owner, &device, kind);
-    }
 }
 
 void UnregisterForUnderlay(TrackedObject& owner, GpuDevice& device) {
-    if (ObjectRegistry* const registry = RegistryFor(device)) {
+    if (ObjectRegistry* const registry = RegistryFor(device))
         for (const NoticeKind kind : kKinds) registry->Unregister(&owner, &device, kind);
-    }
 }
 
 /// Subscribes to notices about the underlay, and asks whether it's possible at the moment.

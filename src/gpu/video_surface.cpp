@@ -237,8 +237,7 @@ Status VideoSurface::EnsureUnderlayEvents() {
     return Status::Ok;
 }
 
-/// Tells the driver whether the surface may be shown on an underlay. `EnsureUnderlayEvents` has to come
-/// first.
+/// Tells the driver whether an underlay may show the surface. `EnsureUnderlayEvents` has to come first.
 void VideoSurface::ApplyUnderlayState(bool force) {
     if (!UsesUnderlays()) return;
     if (underlayEvents_) {

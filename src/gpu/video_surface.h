@@ -23,6 +23,7 @@ class GpuDevice;
 class UnderlayEventView;
 class VideoSurface;
 struct HostColorConversion;
+struct TargetLayout;
 
 /// What a surface's memory is for. `HeapTypeModule` has a list of the host's heaps for each, the best first.
 enum class HeapType : uint32_t {
@@ -122,8 +123,7 @@ class SurfaceBlobSet {
 public:
     static constexpr size_t kBlobs = 10;
 
-    /// Copies `data` to the record, as many bytes as it has. Returns false if there is no such record, or
-    /// `data` is shorter.
+    /// Copies `data` to the record, as many bytes as it has. False without such a record, or enough `data`.
     bool SetBlob(size_t index, std::span<const std::byte> data);
     /// Returns the record, whose bytes may be changed, or nothing if it was never set.
     std::span<std::byte> Blob(size_t index);
@@ -210,10 +210,11 @@ public:
     virtual bool IsLocked() const = 0;
 };
 
-/// A surface in GPU memory: a frame, a decode target, or a buffer for commands or data. Its planes
-/// (`HwSurface`) say where and how it is stored. Decode targets may have a layout of the decode engine's own:
-/// tiled, or stacked, with the fields of each plane one after the other. A surface belongs to one device.
-/// Callers on several threads synchronise their calls. The CPU can access it in several ways:
+/// A surface in GPU memory: a frame, a decode target, or a buffer for commands or data. The host provides the
+/// memory, so each front end has a subclass for its hosts. The planes (`HwSurface`) say where and how pixels
+/// are stored. Decode targets may have a layout of the decode engine's own: tiled, or stacked, with the
+/// fields of each plane one after the other. A surface belongs to one device. Callers on several threads
+/// synchronise their calls. The CPU can access it in several ways:
 ///
 ///     Lock            the surface itself, for one caller at a time
 ///     Hold            the same, for several threads together
@@ -234,6 +235,7 @@ public:
     ~VideoSurface() override;
 
     GpuDevice& Device() const { return device_; }
+    // Size, in pixels, and format.
     uint32_t GetWidth() const { return width_; }
     uint32_t GetHeight() const { return height_; }
     SurfaceFormat GetFormat() const { return format_; }
@@ -246,6 +248,8 @@ public:
     uint32_t MostHeight() const { return std::max(height_, mostHeight_); }
     /// The value that fills the surface with black.
     uint32_t GetClearValue() const { return IsRgb(format_) ? 0 : 0x8080; }
+
+    // The planes, and where they are in memory.
 
     /// Returns the frame or one of its fields. Null for the fields of tiled decode targets, and for the frame
     /// of stacked ones, whose fields lie one after the other in memory.
@@ -267,6 +271,8 @@ public:
     void SetFormat(SurfaceFormat format) { format_ = format; }
     /// Whether the host has provided memory for any layout of decode targets: the library may choose one.
     bool AllowsOwnLayout() const { return allowsOwnLayout_; }
+
+    // Access by the CPU, as in the table above.
 
     /// Locks the surface for the CPU, with `LockFlags`. Its planes have CPU addresses until it is unlocked.
     virtual Status Lock(uint32_t flags) = 0;
@@ -304,6 +310,8 @@ public:
     void SetCpuPicture(std::unique_ptr<CpuPicture> picture) { cpuPicture_ = std::move(picture); }
     CpuPicture* GetCpuPicture() const { return cpuPicture_.get(); }
 
+    // Access by the GPU and the host.
+
     /// Prepares the surface for use by several engines in turn. The submitters of encoders call it.
     virtual Status PrepareSync() = 0;
     /// Encloses the graphics commands that use the surface. Direct3D 11 hosts then keep it in GPU memory, and
@@ -335,12 +343,14 @@ public:
     virtual bool TenBitsBeginWithRed() const { return tenBitsBeginWithRed_; }
     void SetTenBitsBeginWithRed(bool does) { tenBitsBeginWithRed_ = does; }
 
-    /// Whether the display can show the surface on an underlay.
+    /// Whether the display can show the surface on an underlay, a plane below the desktop.
     bool IsUnderlayCapable() const { return underlayCapable_; }
     /// From now on, tracks whether the underlay is allowed, if the surface can be shown on one.
     Status EnsureUnderlayEvents();
     /// Tells the kernel-mode driver that state if it has changed, or always if `force` is set.
     void ApplyUnderlayState(bool force);
+
+    // What the library notes about the surface and its picture.
 
     /// Whether the surface hasn't been used as a decode target yet.
     bool IsNewTarget() const { return isNewTarget_; }
@@ -348,11 +358,11 @@ public:
     /// The number of the stream that the last decoded picture belongs to; 0 without one.
     uint32_t Stream() const { return stream_; }
     void SetStream(uint32_t stream) { stream_ = stream; }
-    /// Whether the surface is protected, by the host's or the library's wish. Whatever is made of its picture
-    /// has to be protected, too.
+    /// Whether only the GPU can read the surface. Whatever is made of its picture has to be protected, too.
     bool IsProtected() const { return isProtected_; }
     /// Whether the host is asked for memory with physical access (`SurfaceRequest::kPhysicalAccess`).
     bool NeedsPhysicalAccess() const { return needsPhysicalAccess_; }
+    /// Further notes, as small records.
     SurfaceBlobSet& Blobs() { return blobs_; }
     /// In packed formats, the chroma of a pair of pixels lies at the left one.
     ChromaSiting GetChromaSiting() const { return IsPacked(format_) ? ChromaSiting::Left : coding_.siting; }
@@ -428,28 +438,30 @@ private:
     HwSurface& EnsurePlane(PlaneRole view, size_t index);
     void BuildFormatPlanes(const AllocationLayout& layout);
     Status BuildTargetPlanes();
+    HwSurface& BuildTargetPlane(PlaneRole view, size_t index, const TargetLayout& layout);
+    void TakeTiling(HwSurface& plane, const AllocationLayout& layout) const;
     void ApplyAllocationToPlanes(const AllocationLayout& layout);
 
     std::array<SurfaceView, 3> views_;  ///< in the order of `PlaneRole`
     SurfaceBlobSet blobs_;
     SampleCoding coding_;
-    Ref<VideoSurface> original_;  ///< null if it's the surface itself
+    Ref<VideoSurface> original_;  ///< see `Original`; null if it's the surface itself
     uint32_t mostWidth_ = 0;      ///< size that there is memory for, once the picture is smaller
     uint32_t mostHeight_ = 0;
-    bool hasWhiteAt255_ = false;
-    bool hasWhiteAt1020_ = false;
-    uint32_t stream_ = 0;
-    uint64_t accountedSize_ = 0;
-    OwnedSurface cpuCopy_;  ///< the copy that `LockAllocation` locks; null until first needed
+    bool hasWhiteAt255_ = false;   ///< only counts for P010, see `HasWhiteAt255`
+    bool hasWhiteAt1020_ = false;  ///< see `HasWhiteAt1020`
+    uint32_t stream_ = 0;          ///< see `Stream`
+    uint64_t accountedSize_ = 0;   ///< bytes in the device's statistics
+    OwnedSurface cpuCopy_;         ///< the copy that `LockAllocation` locks; null until first needed
     // The next members are atomic, as GPU programs of other threads may read the surface at the same time.
     std::atomic<uint32_t> cpuCopyLocks_ = 0;      ///< how often `cpuCopy_` is locked
     std::atomic<bool> isCpuCopyCurrent_ = false;  ///< the copy has the surface's current picture
     std::atomic<bool> hasCpuChanges_ = false;  ///< the CPU may have changed the copy; the surface lacks that
     std::atomic<uint32_t> version_ = 0;
-    platform::Mutex sharedLockMutex_;  ///< guards the two below
-    uint32_t sharedLocks_ = 0;         ///< `LockShared` without `UnlockShared`
-    bool isLockedByShared_ = false;    ///< the first `LockShared` has locked the surface
-    std::unique_ptr<CpuPicture> cpuPicture_;
+    platform::Mutex sharedLockMutex_;                    ///< guards the two below
+    uint32_t sharedLocks_ = 0;                           ///< `LockShared` without `UnlockShared`
+    bool isLockedByShared_ = false;                      ///< the first `LockShared` has locked the surface
+    std::unique_ptr<CpuPicture> cpuPicture_;             ///< the decoder's copy for the CPU; null without one
     std::unique_ptr<UnderlayEventView> underlayEvents_;  ///< null unless underlays are used
 };
 

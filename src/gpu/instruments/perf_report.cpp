@@ -179,8 +179,7 @@ void PerfReport::WriteActivity(JsonWriter& writer, uint32_t frame) {
     writer.End();
 }
 
-/// Returns the seconds since the first GPU time that was ever reported. They are negative for an earlier
-/// time.
+/// Returns the seconds since the first GPU time that was ever reported: negative ones for an earlier time.
 double PerfReport::SecondsOf(uint64_t gpuTicks) {
     if (origins_.gpuTicks == 0) origins_.gpuTicks = gpuTicks;
     const AdapterInfo& info = InfoOf(device_);

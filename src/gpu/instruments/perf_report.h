@@ -28,8 +28,7 @@ public:
     PerfReport& operator=(const PerfReport&) = delete;
     ~PerfReport();
 
-    // These note what the next report will contain, up to 1,024 moments and as many submissions. Later ones
-    // are left out.
+    // These note what the next report will contain: the first 1,024 moments, and as many submissions.
     void Note(Moment moment, const FrameCount& frames);
     /// Notes GPU work in the batch of `GpuTimestamps` that is written next.
     void NoteSubmission(uint32_t event, uint64_t batch, const FrameCount& frames);

@@ -47,8 +47,7 @@ public:
     /// How many shader engines there are. Each needs a buffer.
     uint32_t GetEngineCount() const;
 
-    /// Sets the parameters of the next trace. Returns false, and changes nothing, if the GPU doesn't have the
-    /// units that they name.
+    /// Sets the parameters of the next trace. Changes nothing and returns false if the GPU lacks their units.
     bool SetParameters(const ThreadTraceParameters& parameters);
     const ThreadTraceParameters& GetParameters() const { return parameters_; }
     /// Selects a GPU counter by its number, instead of the one that `slot` had. Returns false if the GPU

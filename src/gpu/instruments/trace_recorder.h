@@ -37,8 +37,8 @@ public:
     void EndFrame();
     /// `event` and `job` are the numbers of the work that follows in the open sequence.
     void BeginSubmission(uint32_t event, uint32_t job);
-    void EndSequence();
-    void AfterSequence();
+    void EndSequence();    ///< before the open sequence ends
+    void AfterSequence();  ///< once it has ended
     void EnterSection(uint32_t section);
     void LeaveSection(uint32_t section);
     void BeginBlit();
@@ -58,6 +58,7 @@ private:
 
     /// Whether a record is a whole frame. Otherwise, each command sequence is a record.
     bool RecordsFrames() const;
+    /// Whether the current frame is one of those that are recorded.
     bool IsInWindow() const;
     void Start();
     /// Pauses or resumes the trace.

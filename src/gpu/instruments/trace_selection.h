@@ -15,8 +15,7 @@ class TraceSelection {
 public:
     enum class Of { Sections, Events };
 
-    /// Reads numbers that are separated by spaces, commas or semicolons. Returns nothing if one of them isn't
-    /// a section or an event.
+    /// Reads numbers between spaces, commas or semicolons. Nothing if one isn't a section or an event.
     static std::optional<TraceSelection> Parse(std::string_view list, Of what);
 
     enum class Change { None, Pause, Resume };

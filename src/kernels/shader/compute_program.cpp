@@ -39,6 +39,22 @@ Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& 
     return status;
 }
 
+void WriteRegisters(PacketWriter& writer, const ComputeState& state) {
+    // The register's field for shared memory depends on the dispatch, so the program's own value is replaced.
+    const uint32_t local = DivideUp(state.localBytes, LocalUnit(writer.Device()));
+    for (const RegisterValue& entry : state.registers) {
+        const uint32_t value = entry.number == kLimits
+                                   ? (entry.value & ~(kLocalMask << kLocalShift)) | local << kLocalShift
+                                   : entry.value;
+        writer.SetShReg(entry.number, value);
+    }
+    // A program may leave this register out. Clear it then, or it keeps the value of the program before.
+    const bool isNewer = VariantOf(writer.Device()) >= GpuVariant::Gpu143a;
+    if (isNewer &&
+        std::ranges::find(state.registers, kUserAccumulator, &RegisterValue::number) == state.registers.end())
+        writer.SetShReg(kUserAccumulator, 0);
+}
+
 }  // namespace
 
 uint32_t MostLocalBytes(const GpuDevice& device) { return kLocalMask * LocalUnit(device); }
@@ -68,19 +84,7 @@ Status WriteComputeState(PacketWriter& writer, const ComputeState& state) {
                status != Status::Ok) {
         return status;
     }
-    // The register's field for shared memory depends on the dispatch, so the program's own value is replaced.
-    const uint32_t local = DivideUp(state.localBytes, LocalUnit(device));
-    for (const RegisterValue& entry : state.registers) {
-        const uint32_t value = entry.number == kLimits
-                                   ? (entry.value & ~(kLocalMask << kLocalShift)) | local << kLocalShift
-                                   : entry.value;
-        writer.SetShReg(entry.number, value);
-    }
-    // A program may leave this register out. Clear it then, or it keeps the value of the program before.
-    const bool isNewer = VariantOf(device) >= GpuVariant::Gpu143a;
-    if (isNewer &&
-        std::ranges::find(state.registers, kUserAccumulator, &RegisterValue::number) == state.registers.end())
-        writer.SetShReg(kUserAccumulator, 0);
+    WriteRegisters(writer, state);
     for (const UserDataEntry& entry : state.userData) WriteUserData(writer, ProgramStage::Compute, entry);
     return Status::Ok;
 }

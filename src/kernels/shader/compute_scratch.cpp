@@ -10,8 +10,7 @@
 
 namespace mmd {
 
-/// Binds the scratch buffer, and tells the GPU how to share it out: threads run in waves of 64, and each wave
-/// gets a part of the buffer.
+/// Binds the scratch buffer, and has the GPU give a part of it to each wave, a group of 64 threads.
 Status ComputeScratch::Bind(uint32_t dwords) {
     // For each compute unit, 16 waves can have scratch memory: 255 dwords for each of their threads.
     constexpr uint32_t kDword = sizeof(uint32_t), kBytesPerUnit = 0xFF000, kWavesPerUnit = 16;

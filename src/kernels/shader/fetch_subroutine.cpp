@@ -133,6 +133,7 @@ private:
     /// Loads the offset of an element into a register. Instructions only take small ones themselves.
     void LoadOffset(uint32_t offset);
     void LoadElement(const VertexFormat& format, uint32_t loaded, uint32_t offset, uint32_t destination);
+    void LoadColor(const FetchTarget& input, const VertexFormat& format, uint32_t offset);
     /// A vector instruction with one source: `kMove`, or one that converts.
     void Move(uint32_t opcode, uint32_t destination, uint32_t source) {
         Write({0x7E000000 | (destination & 255) << 17 | opcode << 9 | source});
@@ -217,35 +218,34 @@ void Generator::LoadInput(const FetchTarget& input, const VertexElement& element
     if (element.offset > kMostInlineOffset) LoadOffset(element.offset);
 
     const VertexFormat* format = &FormatOf(element.type);
-    // Colours have their blue first. They go through spare registers to get into order.
-    const bool isReordered = format->kind == Components::BlueFirst;
+    if (format->kind == Components::BlueFirst) return LoadColor(input, *format, element.offset);
     uint32_t loaded = format->count;
-    if (!isReordered && format->count > input.components) {  // the program wants fewer
+    if (format->count > input.components) {  // the program wants fewer
         const VertexType shorter = format->shorter[format->count - input.components - 1];
         if (shorter != kNoType) format = &FormatOf(shorter);
         loaded = input.components;
     }
-    const uint32_t destination = isReordered ? nextVector_ : input.firstRegister;
-    if (isReordered) {
-        if (nextVector_ + loaded >= kMostVectorRegisters) TraceFailure(TraceCategory::Bindings);
-        fetch_.lastVectorRegister = std::max(fetch_.lastVectorRegister, nextVector_ + loaded);
-    }
+    const uint32_t destination = input.firstRegister;
     LoadElement(*format, loaded, element.offset, destination);
-
-    if (format->kind == Components::Unsigned || format->kind == Components::Signed) {
+    if (format->kind != Components::Floats) {
         WaitForLoads();
         const uint32_t convert = format->kind == Components::Unsigned ? kFromUnsigned : kFromSigned;
         for (uint32_t i = 0; i < loaded; ++i)
             Move(convert, destination + i, kVectorSource | (destination + i));
     }
-    if (isReordered) {
-        constexpr std::array<uint32_t, 4> kSources{2, 1, 0, 3};
-        WaitForLoads();
-        for (uint32_t i = 0; i < input.components; ++i)
-            Move(kMove, input.firstRegister + i, kVectorSource | (destination + kSources[i]));
-    } else {
-        SetConstants(input, loaded);
-    }
+    SetConstants(input, loaded);
+}
+
+/// Loads a colour, whose blue comes first, into spare registers, and moves it from there in the right order.
+void Generator::LoadColor(const FetchTarget& input, const VertexFormat& format, uint32_t offset) {
+    const uint32_t spare = nextVector_;
+    if (spare + format.count >= kMostVectorRegisters) TraceFailure(TraceCategory::Bindings);
+    fetch_.lastVectorRegister = std::max(fetch_.lastVectorRegister, spare + format.count);
+    LoadElement(format, format.count, offset, spare);
+    WaitForLoads();
+    constexpr std::array<uint32_t, 4> kSources{2, 1, 0, 3};
+    for (uint32_t i = 0; i < input.components; ++i)
+        Move(kMove, input.firstRegister + i, kVectorSource | (spare + kSources[i]));
 }
 
 }  // namespace

@@ -11,6 +11,8 @@
 namespace mmd {
 namespace {
 
+constexpr size_t kMostCopyDwords = 32;  // of all commands that copy a block
+
 /// Memory that the CPU writes, and where it can read the GPU's confirmation.
 constexpr SurfaceRequest kCode{.heapType = HeapType::Cached, .cpuUse = CpuUse::Reads};
 
@@ -68,22 +70,24 @@ Status ShaderCodeHeap::Upload(std::span<const std::span<const uint32_t>> pieces,
     return Status::Ok;
 }
 
+/// Has the next copy repeat what an earlier sequence copied but the GPU hasn't confirmed, as the host may
+/// have dropped that sequence. If not, its draws may still run the code: lets them finish first.
+void ShaderCodeHeap::RepeatLostCopies(PacketWriter& writer, Block& block) {
+    const bool copiesAgain = block.copied > block.arrived;
+    block.copied = block.arrived;
+    if (copiesAgain && writer.EnsureRoom(kMostCopyDwords)) writer.WriteIdleSync();
+}
+
 /// Has the GPU copy a block's code from byte `copied` to byte `used`, and then write the number `used` after
 /// the block's source, where the CPU reads it (`ArrivedWord`). A sequence is what one `CommandScope` writes.
 Status ShaderCodeHeap::Copy(Block& block) {
-    constexpr size_t kMostDwords = 32;  // of the commands below
     const auto writer = device_.MainWriter();
     block.arrived = block.ArrivedWord().load(std::memory_order_acquire);
-    if (std::exchange(block.sequence, writer->SequenceNumber()) != writer->SequenceNumber()) {
-        // This is the sequence's first copy. Code that an earlier sequence has copied, but that hasn't
-        // arrived, is copied again, as the host may have dropped that sequence. If not, its draws may still
-        // run the code: let them finish first.
-        const bool copiesAgain = block.copied > block.arrived;
-        block.copied = block.arrived;
-        if (copiesAgain && writer->EnsureRoom(kMostDwords)) writer->WriteIdleSync();
-    }
+    const bool isFirstOfSequence =
+        std::exchange(block.sequence, writer->SequenceNumber()) != writer->SequenceNumber();
+    if (isFirstOfSequence) RepeatLostCopies(*writer, block);
     if (block.copied == block.used) return Status::Ok;
-    if (!writer->EnsureRoom(kMostDwords)) return Status::Failed;
+    if (!writer->EnsureRoom(kMostCopyDwords)) return Status::Failed;
     const HwSurface &from = *block.source->MainPlane(), &to = *block.code->MainPlane();
     writer->WriteCpDma({.destination = to.allocation,
                         .destinationAddress = to.GetGpuAddress() + block.copied,

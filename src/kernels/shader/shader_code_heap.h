@@ -10,6 +10,8 @@
 
 namespace mmd {
 
+class PacketWriter;
+
 /// Where a piece of machine code lies in GPU memory.
 struct CodePlace {
     HostHandle allocation = 0;
@@ -60,6 +62,7 @@ private:
     /// The surface that the CPU writes. It stays locked, as new code goes where the GPU reads nothing yet.
     VideoSurface& WrittenOf(const Block& block) const { return gpuCopies_ ? *block.source : *block.code; }
     Status Copy(Block& block);
+    static void RepeatLostCopies(PacketWriter& writer, Block& block);
 
     GpuDevice& device_;
     const bool gpuCopies_;
