@@ -62,8 +62,7 @@ public:
     /// Returns the swizzle mode for a picture that will be encoded, where the host would choose `mode`.
     uint32_t EncodedSwizzleMode(SurfaceFormat format, uint32_t mode) const;
 
-    /// Selects the first pipe whose pictures can be encoded. If there is none, the selection doesn't change.
-    /// It begins as pipe 0.
+    /// Selects the first pipe whose pictures can be encoded. If there is none, the earlier selection stays.
     void SelectDisplayPipe(std::span<const DisplayPipe> pipes);
     uint32_t GetSelectedDisplayPipe() const { return selectedPipe_; }
 

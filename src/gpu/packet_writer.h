@@ -181,8 +181,7 @@ public:
     /// Number of the first register of the device's decode engine, from family 141 on.
     uint32_t EngineBase() const;
 
-    // A command of the decode engine takes three writes: both halves of an address, and the command that says
-    // what's there.
+    // A command of the decode engine takes three writes: both halves of an address, then what lies there.
     void WriteEngineData0(uint32_t addressLow);
     void WriteEngineData1(uint32_t addressHigh);
     void WriteEngineCommand(uint32_t command);

@@ -3,8 +3,7 @@
 namespace mmd {
 namespace {
 
-/// All families have the same registers, but only later ones have the tiles' type in the control register
-/// (`layoutMask`).
+/// All families have the same registers. Only later ones have the tiles' type in `control` (`layoutMask`).
 constexpr PlaneRegisters MakeFamily(uint32_t layoutMask) {
     return {.secondPipe = 0x300,
             .enable = 0x1A1C,

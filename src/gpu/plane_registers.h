@@ -34,8 +34,7 @@ struct PlaneRegisters {
     /// The fields of `HwSurface::layoutWordA` that are five bits further up in the control register: the
     /// height of banks, the pipes and, from family 120 on, the type of tiles.
     uint32_t layoutMask = 0;
-    /// The display's code for each of the host's tile modes. Modes without a code of their own have 1, as
-    /// linear ones do.
+    /// The display's code for each of the host's tile modes: 1, as for linear ones, if it has no other.
     std::array<uint8_t, 18> tilings{};
 
     /// For early displays. No GPU of the supported families has one.

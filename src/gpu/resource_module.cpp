@@ -5,8 +5,7 @@
 
 namespace mmd {
 
-/// Returns the counter for surfaces of a heap type. The types from `System` to `GpuOnly` have a counter each;
-/// all others share one.
+/// Returns the counter of a heap type. Those from `System` to `GpuOnly` have one each; all others share one.
 SurfaceMemoryStats::Counter SurfaceMemoryStats::CounterOf(HeapType heapType) {
     if (heapType < HeapType::System || heapType > HeapType::GpuOnly) return kOtherHeaps;
     return static_cast<Counter>(kFirstHeap + static_cast<size_t>(heapType) - 1);  // `System` is 1

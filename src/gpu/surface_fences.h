@@ -19,8 +19,7 @@ public:
     };
 
     /// Returns a fence for the next commands: the one that was taken longest ago or, if it's busy, a new one.
-    /// The last `unsent` fences aren't reused, as their commands weren't submitted yet. Returns null if there
-    /// is no memory.
+    /// The last `unsent` ones aren't reused, as their commands weren't submitted yet. Null without memory.
     Fence* Take(GpuDevice& device, size_t unsent = 0) {
         if (fences_.size() > unsent && !IsBusy(fences_.front())) {
             std::ranges::rotate(fences_, fences_.begin() + 1);  // the first becomes the last

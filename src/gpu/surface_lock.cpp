@@ -71,8 +71,7 @@ Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes) {
     return Status::Ok;
 }
 
-/// Has the GPU write to `fence` after all graphics commands so far. The value isn't read: the surface only
-/// has to be busy until then.
+/// Has the GPU write any value to `fence` after all graphics commands so far: the surface is busy until then.
 void SignalFence(VideoSurface& fence) {
     constexpr std::array<uint32_t, 1> kMark{1};
     GpuDevice& device = fence.Device();

@@ -194,8 +194,7 @@ bool VideoSurface::FitPicture(uint32_t width, uint32_t height) {
 
 /// Creates the planes of a surface that the host has laid out, and those of its fields. The planes begin one
 /// after the other, unless the host says where chroma is. Of the formats with fields, only NV12 and P010 take
-/// over the host's tiling. A format without planes still gets a first one with a size, so that `MainPlane`
-/// says where the memory is.
+/// over the host's tiling. A format without planes still gets one with a size, for `MainPlane`.
 void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     const FormatRule rule = RuleOf(format_);
     if (IsTwoPlane420(format_) && (width_ | height_) & 1) TraceFailure(TraceCategory::Surfaces);

@@ -201,8 +201,7 @@ Status VideoSurface::UnlockCopy() {
 SampleCoding VideoSurface::Coding() const {
     constexpr uint64_t kStandardPixels = 768 * 576;
     SampleCoding coding{coding_.matrix, GetChromaSiting()};
-    // Without a matrix, video larger than standard definition counts as BT.709. If it's in BT.2020, the
-    // application says so.
+    // Without a matrix, larger video than standard definition is BT.709. For BT.2020, applications say so.
     if (coding.matrix == SampleCoding::Matrix::Unspecified)
         coding.matrix = uint64_t{width_} * height_ > kStandardPixels ? SampleCoding::Matrix::Bt709
                                                                      : SampleCoding::Matrix::Bt601;

@@ -217,7 +217,7 @@ public:
 /// synchronise their calls. The CPU can access it in several ways:
 ///
 ///     Lock            the surface itself, for one caller at a time
-///     Hold            the same, for several threads together
+///     LockShared      the same, for several threads together
 ///     LockAllocation  a copy, if the CPU can't read the surface's layout
 ///     LockCopy        what applications get: the decoder's `CpuPicture`, or that copy
 class VideoSurface : public HostedObject {
@@ -457,11 +457,11 @@ private:
     std::atomic<uint32_t> cpuCopyLocks_ = 0;      ///< how often `cpuCopy_` is locked
     std::atomic<bool> isCpuCopyCurrent_ = false;  ///< the copy has the surface's current picture
     std::atomic<bool> hasCpuChanges_ = false;  ///< the CPU may have changed the copy; the surface lacks that
-    std::atomic<uint32_t> version_ = 0;
-    platform::Mutex sharedLockMutex_;                    ///< guards the two below
-    uint32_t sharedLocks_ = 0;                           ///< `LockShared` without `UnlockShared`
-    bool isLockedByShared_ = false;                      ///< the first `LockShared` has locked the surface
-    std::unique_ptr<CpuPicture> cpuPicture_;             ///< the decoder's copy for the CPU; null without one
+    std::atomic<uint32_t> version_ = 0;        ///< see `Version`
+    platform::Mutex sharedLockMutex_;          ///< guards the two below
+    uint32_t sharedLocks_ = 0;                 ///< `LockShared` without `UnlockShared`
+    bool isLockedByShared_ = false;            ///< the first `LockShared` has locked the surface
+    std::unique_ptr<CpuPicture> cpuPicture_;   ///< the decoder's copy for the CPU; null without one
     std::unique_ptr<UnderlayEventView> underlayEvents_;  ///< null unless underlays are used
 };
 

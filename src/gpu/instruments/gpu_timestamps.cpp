@@ -59,8 +59,7 @@ bool GpuTimestamps::End(PacketWriter& writer) {
     return true;
 }
 
-/// Whether the ring still has a batch's times. The entry of the oldest one is already in use for the batch
-/// that is being written.
+/// Whether the ring still has a batch's times. The oldest entry is already in use for the next batch.
 bool GpuTimestamps::IsInRing(uint64_t batch) const {
     const uint64_t newest = Newest();
     return batch != 0 && batch <= newest && newest - batch < kCapacity - 1;

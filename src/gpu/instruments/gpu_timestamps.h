@@ -48,8 +48,7 @@ public:
     uint64_t NewestDone() const;
     /// Whether the GPU has completed a batch. Batches that are no longer in the ring count as completed.
     bool IsDone(uint64_t batch) const;
-    /// Waits until the GPU has completed a batch, which must have been submitted. Returns false if that takes
-    /// longer than `limit`.
+    /// Waits until the GPU has completed a submitted batch. Returns false if that takes longer than `limit`.
     bool WaitUntilDone(uint64_t batch, platform::ms limit) const;
     /// Returns the times of a batch, or nothing if it isn't completed or no longer in the ring. Without a
     /// beginning, both times are those of the end.

@@ -140,20 +140,26 @@ bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* times
             ++lost;
             continue;
         }
-        writer.BeginObject();
-        WriteMember(writer, "frame", submission.frame);
-        WriteMember(writer, "submission", submission.submission);
-        writer.WriteKey("id");
-        writer.WriteInt(static_cast<int32_t>(submission.event));  // -1 for work without an event
-        WriteSeconds(writer, "begin", SecondsOf(times->begin));
-        WriteSeconds(writer, "end", SecondsOf(times->end));
-        if (!IsPerfEvent(submission.event)) WriteName(writer, "Invalid");
-        writer.End();
+        WriteSubmission(writer, submission, times->begin, times->end);
     }
     writer.End();
     const bool isComplete = done.size() == submissions_.size() && lost == 0;
     submissions_.erase(submissions_.begin(), last.base());
     return isComplete;
+}
+
+/// Adds GPU work that took from `begin` to `end`, in ticks of the GPU's clock.
+void PerfReport::WriteSubmission(JsonWriter& writer, const Submission& submission, uint64_t begin,
+                                 uint64_t end) {
+    writer.BeginObject();
+    WriteMember(writer, "frame", submission.frame);
+    WriteMember(writer, "submission", submission.submission);
+    writer.WriteKey("id");
+    writer.WriteInt(static_cast<int32_t>(submission.event));  // -1 for work without an event
+    WriteSeconds(writer, "begin", SecondsOf(begin));
+    WriteSeconds(writer, "end", SecondsOf(end));
+    if (!IsPerfEvent(submission.event)) WriteName(writer, "Invalid");
+    writer.End();
 }
 
 /// Adds how busy the GPU is, under the tool's own names. The first report only has the driver start to

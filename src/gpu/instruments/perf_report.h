@@ -58,6 +58,7 @@ private:
     void WriteMemory(JsonWriter& writer) const;
     void WriteMoments(JsonWriter& writer);
     bool WriteSubmissions(JsonWriter& writer, const GpuTimestamps* timestamps);
+    void WriteSubmission(JsonWriter& writer, const Submission& submission, uint64_t begin, uint64_t end);
     void WriteActivity(JsonWriter& writer, uint32_t frame);
     double SecondsOf(uint64_t gpuTicks);
 

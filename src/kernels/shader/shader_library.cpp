@@ -103,17 +103,21 @@ bool ShaderLibrary::IsReady(bool isCompute) {
     return false;
 }
 
-/// Stores the program's code in GPU memory, unless it is there. Programs that draw also need a generated
-/// subroutine that loads the inputs of their vertex program.
+/// Stores the program's code in GPU memory, unless it is there.
 Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const VertexElement> layout) {
     Use& use = UseOf(program);
     if (use.isUploaded) return Status::Ok;
-    if (program.isCompute) {
-        const std::span<const uint32_t> pieces[] = {program.compute.code};
-        const Status status = codeHeap_.Upload(pieces, {&use.main, 1});
-        use.isUploaded = status == Status::Ok;
-        return status;
-    }
+    const std::span<const uint32_t> computeCode[] = {program.compute.code};
+    const Status status = program.isCompute ? codeHeap_.Upload(computeCode, {&use.main, 1})
+                                            : UploadForDraws(program, layout, use);
+    use.isUploaded = status == Status::Ok;
+    return status;
+}
+
+/// Stores the code of a program that draws, with a generated subroutine that loads the vertex program's
+/// inputs.
+Status ShaderLibrary::UploadForDraws(const ShaderProgram& program, std::span<const VertexElement> layout,
+                                     Use& use) {
     // Without a layout, the program draws quads, and reads only the number of the corner. A program always
     // comes with the same layout, so the subroutine for the first one is right for all later draws.
     if (layout.empty()) {
@@ -131,7 +135,6 @@ Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const Verte
     const auto resources =
         std::ranges::find(program.vertex.shaderRegisters, kVertexResourceWord, &RegisterValue::number);
     use.vertexResources = RaiseRegisterCounts(resources->value, fetch);
-    use.isUploaded = true;
     return Status::Ok;
 }
 

@@ -75,6 +75,7 @@ private:
     const ShaderProgram* Find(Shader shader) const;
     Use& UseOf(const ShaderProgram& program);
     Status Upload(const ShaderProgram& program, std::span<const VertexElement> layout);
+    Status UploadForDraws(const ShaderProgram& program, std::span<const VertexElement> layout, Use& use);
     /// Whether a program is bound that draws or, with `isCompute`, computes, and its code is there.
     bool IsReady(bool isCompute);
     Status CreateVertexNumbers();
