@@ -35,7 +35,7 @@ Status PlaybackSession::Init() {
     return status == Status::Ok ? Begin() : status;
 }
 
-Status PlaybackSession::ReInitialize(const Request& request) {
+Status PlaybackSession::ReInitialize(const StreamRequest& request) {
     SendEnd();
     engine_.reset();
     request_ = request;
@@ -74,7 +74,7 @@ Status PlaybackSession::Begin() {
 }
 
 /// Submits recorded packages up to the next one with a picture. Others contain settings, for example.
-Status PlaybackSession::Encode(const Picture&, uint32_t& frameId) {
+Status PlaybackSession::Encode(const PictureToEncode&, uint32_t& frameId) {
     if (!engine_) return Status::Failed;
     if (engine_->HasWaitingTasks() || engine_->FreeTaskCount() == 0) return Status::Busy;
     playback_.ForgetPicture();

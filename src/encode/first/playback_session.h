@@ -14,9 +14,9 @@ public:
 
     Status Init() override;
     /// The recording continues, with its next stream.
-    Status ReInitialize(const Request& request) override;
+    Status ReInitialize(const StreamRequest& request) override;
     Status SetParams(EncodeParams) override { return Status::Ok; }
-    Status Encode(const Picture& picture, uint32_t& frameId) override;
+    Status Encode(const PictureToEncode& picture, uint32_t& frameId) override;
 
 private:
     bool Validate() const;

@@ -73,7 +73,7 @@ auto SyntaxOf(const EncodeParams& params) {
 
 }  // namespace
 
-Session::Session(GpuDevice& device, const Request& request, std::function<void()> onPicture)
+Session::Session(GpuDevice& device, const StreamRequest& request, std::function<void()> onPicture)
     : SessionBase(device), request_(request), onPicture_(std::move(onPicture)) {}
 
 Session::~Session() {
@@ -112,7 +112,7 @@ bool Session::Validate() {
     const auto caps = QueryModeCaps(device_, Mode());
     if (!caps) return false;
     caps_ = *caps;
-    Request& request = request_;
+    StreamRequest& request = request_;
     if (request.usage != kFastUsage && request.usage != kBestUsage) request.usage = kNormalUsage;
     if (!caps_.HasSize(request.width, request.height) || request.rateNumerator == 0 ||
         request.rateDenominator == 0 || !IsListed(caps_.profiles, request.profile) ||
@@ -153,7 +153,7 @@ bool Session::Validate() {
 /// Validates streams without temporal layers. B pictures need one reference more than others, so the stream
 /// has none if the request has too few. `leastReferences` returns how many references the stream needs.
 bool Session::ValidateFull(uint32_t& leastReferences) {
-    Request& request = request_;
+    StreamRequest& request = request_;
     // The driver's flag against display encoding also forbids sessions on two engine instances.
     if (config_.instances < 2 || config_.blocksDisplays) request.singleInstance = true;
     request.isWireless = request.isWireless && caps_.hasDisplays;
@@ -259,7 +259,7 @@ Status Session::SendStart() {
                             .eighthRows = config_.caps.AlignHeight16(request_.height, request_.field) / 8,
                             .tiling = config_.ReferenceLayout()};
     if (HasLayers()) {
-        const Layers& layers = *request_.layers;
+        const StreamLayers& layers = *request_.layers;
         task->blocks.Set(kLayerKindSlot, std::array{layers.words[0], layers.words[1], layers.mode});
     } else {
         session.isSingleInstance = request_.singleInstance;
@@ -332,7 +332,7 @@ bool Session::KeepOutputs() try {
 }
 
 /// Continues with another stream and initial parameters, in a new engine object. Old outputs stay in `kept_`.
-Status Session::ReInitialize(const Request& request) {
+Status Session::ReInitialize(const StreamRequest& request) {
     // Check the request with another object, as the old stream continues if it is invalid.
     if (!Session(device_, request, {}).Validate()) return Status::Failed;
     const bool isAlive = KeepOutputs();
@@ -360,7 +360,7 @@ Status Session::TurnToFields() {
     if (HasLayers() || request_.profile == kH264Baseline) return Status::Failed;  // the stream continues
     const EncodeParams values = params_;
     Undo undo([&] { params_ = values; });  // the application may try again with its next picture
-    Request request = request_;
+    StreamRequest request = request_;
     request.field = true;
     request.keepsLongTerm = false;
     Status status = ReInitialize(request);
@@ -559,7 +559,7 @@ bool Session::NeedsCopy(VideoSurface& surface, bool mayKeepInput) const {
 }
 
 /// For wireless displays: makes references protected or unprotected, as the input or the engine needs.
-Status Session::PrepareReferences(const Picture& picture, PictureRequest& request) {
+Status Session::PrepareReferences(const PictureToEncode& picture, PictureRequest& request) {
     const bool isProtected = picture.input->IsProtected() || needsProtection_;
     // Queued pictures refer to the old references, so they are encoded before these go.
     const bool changes = isProtected != engine_->HasProtectedReferences();
@@ -574,7 +574,7 @@ Status Session::PrepareReferences(const Picture& picture, PictureRequest& reques
 }
 
 /// Whether the session and its engine can encode the picture with these surfaces and options.
-bool Session::CanCode(const Picture& picture) const {
+bool Session::CanCode(const PictureToEncode& picture) const {
     if ((picture.view != PlaneRole::Frame) != request_.field) return false;
     if (picture.reconstructed && !TakesReconstructed(*picture.reconstructed, picture.view)) return false;
     if (HasLayers()) return true;
@@ -588,13 +588,13 @@ bool Session::CanCode(const Picture& picture) const {
 }
 
 /// Takes the picture's surfaces and quantisers into `waiting`.
-Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
+Status Session::TakeInput(const PictureToEncode& picture, bool mayKeepInput, Waiting& waiting) {
     const InputPicture::Use use{.view = picture.view,
                                 .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
                                 .isProtected = needsProtection_ && !HasLayers(),
                                 .colors = signaledColors_.value_or(SignaledColors())};
     Status status = waiting.input.Take(*source_, *picture.input, use);
-    for (const Picture::Map& map : picture.maps) {
+    for (const PictureToEncode::Map& map : picture.maps) {
         if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);
     }
     if (!picture.request.direct) {
@@ -615,7 +615,7 @@ bool Session::NeedsHeaders() const {
 }
 
 /// Sends the parameters that are due before `picture`, and the VUI if the colours of the picture change it.
-Status Session::SendParamsFor(const Picture& picture) {
+Status Session::SendParamsFor(const PictureToEncode& picture) {
     // If decoders need new headers, the picture becomes an IDR picture and begins a pattern of layers, so a
     // new number of layers can be sent now. The IDR picture must then come even if this picture is refused.
     needsIdr_ = needsIdr_ || (layeredGop_ && (sent_.Due() & kLayerGroup) != 0 && NeedsHeaders());
@@ -626,7 +626,7 @@ Status Session::SendParamsFor(const Picture& picture) {
 }
 
 /// Passes a picture to the GOP manager, which calls `Submit` for it at once or later.
-Status Session::Encode(const Picture& picture, uint32_t& frameId) {
+Status Session::Encode(const PictureToEncode& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
     if (const Status status = RecoverFromLoss(); status != Status::Ok) return status;
     if (const Status status = SendParamsFor(picture); status != Status::Ok) return status;

@@ -16,6 +16,51 @@
 
 namespace mmd::first {
 
+/// The temporal layers of a stream. Players can drop the highest ones.
+struct StreamLayers {
+    uint32_t mode = 0;                ///< must be 0: others add layers of quality, which no engine has
+    std::array<uint32_t, 2> words{};  ///< passed on to the engine; their meaning isn't known
+    uint32_t count = 4;               ///< the most layers that the stream can have
+};
+
+/// The stream that an application wants, from an `EncodeH264Stream` or `EncodeH264LayerStream`.
+struct StreamRequest {
+    uint32_t width = 0, height = 0;
+    uint32_t profile = 0, level = 0;                  ///< profile_idc and level_idc
+    uint32_t rateNumerator = 0, rateDenominator = 0;  ///< frames, and the seconds that they take
+    uint32_t usage = 0;                               ///< see `kFastUsage`
+    bool field = false;                               ///< each picture is a field
+    bool lowLatency = false;
+    uint32_t references = 0;     ///< reference frames; 0: as many as the stream needs
+    bool keepsLongTerm = false;  ///< there are long-term references
+    uint32_t longTermCount = 0;
+    bool singleInstance = false;           ///< only one engine instance encodes
+    bool isWireless = false;               ///< the stream is for a wireless display, with little delay
+    std::optional<StreamLayers> layers{};  ///< empty: there are none
+    /// For the engine: a mode, two switches and a percentage. What they do isn't known, only that a mode
+    /// with the first switch needs a black picture in the reference buffer.
+    std::array<uint8_t, 4> auxiliary{};
+    uint32_t auxiliaryWord = 0;  ///< passed on to the engine; its meaning isn't known
+};
+
+/// A picture of the application's, with its surfaces. Without an input it only ends the stream.
+struct PictureToEncode {
+    PictureRequest request;
+    PlaneRole view = PlaneRole::Frame;  ///< the frame or the field of `input` that it is
+    VideoSurface* input = nullptr;
+    VideoSurface* reconstructed = nullptr;  ///< gets the picture as decoders see it; null if not wanted
+    bool mayKeepInput = false;              ///< the application won't change `input` before it was encoded
+    /// The two references of a picture that is coded on its own (`PictureRequest::direct`).
+    std::array<VideoSurface*, 2> direct{};
+    bool HasDirectSurfaces() const { return direct[0] || direct[1]; }
+    /// Quantisers, as a byte for each macroblock. A picture can have several maps, which are combined.
+    struct Map {
+        uint32_t kind = 0;  ///< an `EncodeH264Map::Kind`: quantisers, or offsets to them
+        std::span<const std::byte> values;
+    };
+    std::vector<Map> maps;
+};
+
 /// A session that encodes the application's pictures as an H.264 stream. A picture goes from `Encode` to the
 /// GOP manager, which decides about its type and references. The manager passes it back to `Submit`, which
 /// makes a task of it for the `RingEngine`. From that, the application gets the outputs.
@@ -24,65 +69,22 @@ namespace mmd::first {
 /// then sends again what the engine lacks, and continues with an IDR picture.
 class Session : public SessionBase, private PictureSink {
 public:
-    /// A stream with temporal layers, of which players can drop the highest ones.
-    struct Layers {
-        uint32_t mode = 0;                ///< must be 0: others add layers of quality, which no engine has
-        std::array<uint32_t, 2> words{};  ///< passed on to the engine; their meaning isn't known
-        uint32_t count = 4;               ///< the most layers that the stream can have
-    };
-    /// The stream, from an `EncodeH264Stream` or `EncodeH264LayerStream`.
-    struct Request {
-        uint32_t width = 0, height = 0;
-        uint32_t profile = 0, level = 0;                  ///< profile_idc and level_idc
-        uint32_t rateNumerator = 0, rateDenominator = 0;  ///< frames, and the seconds that they take
-        uint32_t usage = 0;                               ///< see `kFastUsage`
-        bool field = false;                               ///< each picture is a field
-        bool lowLatency = false;
-        uint32_t references = 0;     ///< reference frames; 0: as many as the stream needs
-        bool keepsLongTerm = false;  ///< there are long-term references
-        uint32_t longTermCount = 0;
-        bool singleInstance = false;     ///< only one engine instance encodes
-        bool isWireless = false;         ///< the stream is for a wireless display, with little delay
-        std::optional<Layers> layers{};  ///< empty: there are none
-        /// For the engine: a mode, two switches and a percentage. What they do isn't known, only that a mode
-        /// with the first switch needs a black picture in the reference buffer.
-        std::array<uint8_t, 4> auxiliary{};
-        uint32_t auxiliaryWord = 0;  ///< passed on to the engine; its meaning isn't known
-    };
-    /// A picture of the application's, with its surfaces. Without an input it only ends the stream.
-    struct Picture {
-        PictureRequest request;
-        PlaneRole view = PlaneRole::Frame;  ///< the frame or the field of `input` that it is
-        VideoSurface* input = nullptr;
-        VideoSurface* reconstructed = nullptr;  ///< gets the picture as decoders see it; null if not wanted
-        bool mayKeepInput = false;  ///< the application won't change `input` before it was encoded
-        /// The two references of a picture that is coded on its own (`PictureRequest::direct`).
-        std::array<VideoSurface*, 2> direct{};
-        bool HasDirectSurfaces() const { return direct[0] || direct[1]; }
-        /// Quantisers, as a byte for each macroblock. A picture can have several maps, which are combined.
-        struct Map {
-            uint32_t kind = 0;  ///< an `EncodeH264Map::Kind`: quantisers, or offsets to them
-            std::span<const std::byte> values;
-        };
-        std::vector<Map> maps;
-    };
-
     /// `onPicture` is called on another thread whenever a picture was encoded; it can be empty.
-    Session(GpuDevice& device, const Request& request, std::function<void()> onPicture);
+    Session(GpuDevice& device, const StreamRequest& request, std::function<void()> onPicture);
     ~Session() override;
 
     Status Init() override;
-    virtual Status ReInitialize(const Request& request);
+    virtual Status ReInitialize(const StreamRequest& request);
     Status TurnToFields();
 
-    const Request& GetRequest() const { return request_; }
+    const StreamRequest& GetRequest() const { return request_; }
     bool HasLayers() const { return request_.layers.has_value(); }
     bool HasLayer(uint32_t layer, uint32_t quality) const override;
     Status SetParams(EncodeParams params) override;
     Status Control(uint32_t request) override;
 
     /// Encodes a picture, or queues it. `frameId`: the number that its output will have.
-    virtual Status Encode(const Picture& picture, uint32_t& frameId);
+    virtual Status Encode(const PictureToEncode& picture, uint32_t& frameId);
     Status QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) override;
     Status ReleaseOutputs(uint32_t frameId) override;
 
@@ -92,7 +94,7 @@ protected:
     void SendEnd(bool waits = true);
     bool KeepOutputs();
 
-    Request request_;
+    StreamRequest request_;
     std::optional<AllocationPool> copies_, protectedCopies_, maps_;
     std::optional<InputPicture::Source> source_;  ///< these pools, and the size of the pictures
     std::unique_ptr<RingEngine> engine_;
@@ -121,9 +123,9 @@ private:
     bool HasRoom();
     Status Postpone(EncodeParams params);
     Status SendParams(EncodeParams params, bool keepsLayers);
-    Status SendParamsFor(const Picture& picture);
+    Status SendParamsFor(const PictureToEncode& picture);
     bool DefersLayers(const EncodeParams& params) const;
-    bool CanCode(const Picture& picture) const;
+    bool CanCode(const PictureToEncode& picture) const;
     bool NeedsHeaders() const;
     /// Whether the engine reads RGB surfaces and converts them itself, instead of the library. That is so if
     /// settings want no copies, and the application doesn't say which colours the stream has.
@@ -134,8 +136,8 @@ private:
     StreamColors SignaledColors() const;
     Status SignalColorsOf(const VideoSurface& picture);
     bool NeedsCopy(VideoSurface& surface, bool mayKeepInput) const;
-    Status TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting);
-    Status PrepareReferences(const Picture& picture, PictureRequest& request);
+    Status TakeInput(const PictureToEncode& picture, bool mayKeepInput, Waiting& waiting);
+    Status PrepareReferences(const PictureToEncode& picture, PictureRequest& request);
 
     engine::Picture DescribePicture(const PictureRecord& record) const;
     bool Submit(const PictureRecord& record) override;

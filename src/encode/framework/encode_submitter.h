@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -19,6 +21,22 @@ struct PacketAddress {
     const HwSurface* plane = nullptr;
     uint32_t dword = 0;   ///< the first of the two, counted from the first packet
     uint32_t offset = 0;  ///< from the plane's start, in bytes
+};
+
+/// Lists the surfaces that a submission uses, each once.
+template <size_t kMost>
+class SurfaceList {
+public:
+    /// Adds a surface, unless it is null.
+    void Add(VideoSurface* surface) {
+        const auto end = surfaces_.begin() + count_;
+        if (surface && std::find(surfaces_.begin(), end, surface) == end) surfaces_[count_++] = surface;
+    }
+    std::span<VideoSurface* const> All() const { return std::span(surfaces_).first(count_); }
+
+private:
+    std::array<VideoSurface*, kMost> surfaces_{};
+    size_t count_ = 0;
 };
 
 /// Submits packets to an encode engine. Callers build the packets in their own memory and list the addresses

@@ -30,7 +30,7 @@ uint32_t PictureBytesOf(const FrameSize& size) { return size.width * size.height
 
 }  // namespace
 
-AnalysisSession::AnalysisSession(GpuDevice& device, const EncodeSession::EngineInstance& engine)
+AnalysisSession::AnalysisSession(GpuDevice& device, const EngineInstance& engine)
     : PropertySession(AnalysisProperty::kDescription),
       device_(device),
       engine_(engine),

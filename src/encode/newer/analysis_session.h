@@ -14,7 +14,7 @@ class AnalysisSession final : public PropertySession {
 public:
     using Part = AnalysisDescription::Part;
 
-    AnalysisSession(GpuDevice& device, const EncodeSession::EngineInstance& engine);
+    AnalysisSession(GpuDevice& device, const EngineInstance& engine);
     ~AnalysisSession() override { Stop(); }
 
     Status Open() { return stream_.Open(); }
@@ -44,7 +44,7 @@ private:
     void WriteOutput(VideoSurface& second, VideoSurface& output);
 
     GpuDevice& device_;
-    const EncodeSession::EngineInstance engine_;
+    const EngineInstance engine_;
     EncodeStream stream_;
     EncodeSubmitter submitter_;
     PacketBuilder packets_;

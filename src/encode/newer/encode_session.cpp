@@ -31,28 +31,13 @@ AddressField AddressFieldOf(PacketEngine engine) {
 
 /// Whether the engine can only read copies of the input pictures, in the stream's format. `kind`: the format
 /// of the input, as the property `kInputKind`. Only engines know which formats its values stand for.
-bool CopiesInput(GpuDevice& device, const EncodeSession::EngineInstance& engine, uint32_t kind) {
+bool CopiesInput(GpuDevice& device, const EngineInstance& engine, uint32_t kind) {
     constexpr uint32_t kLikeStream = 0, kFirstOther = 1;
     // Generation B reads no format but the stream's. Generation C lacks one other format in its last engine,
     // and in all engines of GPUs that read no further formats.
     if (engine.packets == PacketEngine::GenerationB) return kind != kLikeStream;
     if (engine.packets != PacketEngine::GenerationC || kind != kFirstOther) return false;
     return engine.IsLast() || !device.Get<EncodeConfig>().readsOtherFormats;
-}
-
-using SurfaceList = std::array<VideoSurface*, 1 + EncodeTask::kMostCopies + EncodeTask::kMostInPlace>;
-
-/// Lists the surfaces of a task, each once, that graphics may use as well. Returns how many there are.
-size_t ListSurfaces(const EncodeTask& task, SurfaceList& surfaces) {
-    size_t count = 0;
-    const auto add = [&](VideoSurface* surface) {
-        const auto end = surfaces.begin() + count;
-        if (surface && std::find(surfaces.begin(), end, surface) == end) surfaces[count++] = surface;
-    };
-    add(task.input);
-    for (const AllocationRef& copy : task.copies) add(copy.Surface());
-    for (const auto& [packet, surface] : task.inPlace) add(surface.Get());
-    return count;
 }
 
 }  // namespace
@@ -105,7 +90,7 @@ struct EncodeSession::Run {
 };
 
 /// Finds the engine with that number, and the form of its packets.
-std::optional<EncodeSession::EngineInstance> EncodeSession::FindEngine(GpuDevice& device, uint32_t instance) {
+std::optional<EngineInstance> EncodeSession::FindEngine(GpuDevice& device, uint32_t instance) {
     const auto& config = device.Get<EncodeConfig>();
     const std::optional<EngineKind> engine = config.EngineOf(instance);
     if (!engine) return {};
@@ -116,7 +101,8 @@ std::optional<EncodeSession::EngineInstance> EncodeSession::FindEngine(GpuDevice
     return EngineInstance{.packets = packets, .kind = *engine, .instance = instance};
 }
 
-EncodeSession::EncodeSession(GpuDevice& device, const Interface& description, const EngineInstance& engine)
+EncodeSession::EncodeSession(GpuDevice& device, const InterfaceProperties& description,
+                             const EngineInstance& engine)
     : PropertySession(description.properties),
       device_(device),
       interface_(description),
@@ -215,17 +201,11 @@ Status EncodeSession::Start() {
     return status;
 }
 
-/// Creates everything for a run: buffers, the table for input in other formats, and the thread that calls the
-/// application back. Then starts the session on the engine. After a failure, all of it is freed.
+/// Creates everything for a run, and starts the session on the engine. After a failure, all of it is freed.
 Status EncodeSession::StartRun() try {
     const FrameSize size = SizeOfFrames();
     auto run = std::make_unique<Run>(*this, size.width, size.height * PicturesPerSurface());
-    Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
-    if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
-    if (status == Status::Ok && interface_.tuning && !dialect_.IsDecodeEngine()) {
-        run->copiesInput = CopiesInput(device_, engine_, Properties().Value(interface_.tuning->kind));
-        status = run->table.Load(device_, Properties(), *interface_.tuning, memory_.table, run->copiesInput);
-    }
+    Status status = CreateBuffers(*run);
     if (status != Status::Ok) return status;
     run->context.emplace(EncodeTask::Context{.dialect = dialect_,
                                              .rings = run->rings,
@@ -233,14 +213,7 @@ Status EncodeSession::StartRun() try {
                                              .submitter = submitter_,
                                              .streamId = stream_.Id(),
                                              .log = log_ ? &*log_ : nullptr});
-    if (onPicture_) {
-        const EncodeRings& rings = run->rings;
-        // Watch the reports on a thread, and call the application back for each encoded picture.
-        run->worker.emplace([&rings](uint64_t task) { return rings.IsReported(static_cast<uint32_t>(task)); },
-                            [onPicture = onPicture_](uint64_t) { onPicture(); },
-                            [this] { return submitter_.IsEngineIdle(); });
-        if (!run->worker->Start()) return Status::OutOfMemory;
-    }
+    if (onPicture_ && !StartWorker(*run)) return Status::OutOfMemory;
 
     // From here on, the derived class can use the run's memory.
     run_ = std::move(run);
@@ -256,6 +229,24 @@ Status EncodeSession::StartRun() try {
 } catch (const std::bad_alloc&) {
     if (run_) EndRun();
     return Status::OutOfMemory;
+}
+
+/// Creates the engine's buffers, and the table for input in other formats.
+Status EncodeSession::CreateBuffers(Run& run) {
+    Status status = CreateEngineBuffer(device_, run.sessionBuffer, kSessionBufferBytes, memory_.session);
+    if (status == Status::Ok) status = run.rings.Create(device_, RingSizes(), memory_);
+    if (status != Status::Ok || !interface_.tuning || dialect_.IsDecodeEngine()) return status;
+    run.copiesInput = CopiesInput(device_, engine_, Properties().Value(interface_.tuning->kind));
+    return run.table.Load(device_, Properties(), *interface_.tuning, memory_.table, run.copiesInput);
+}
+
+/// Starts the thread that watches the reports, and calls the application back for each encoded picture.
+bool EncodeSession::StartWorker(Run& run) {
+    const EncodeRings& rings = run.rings;
+    run.worker.emplace([&rings](uint64_t task) { return rings.IsReported(static_cast<uint32_t>(task)); },
+                       [onPicture = onPicture_](uint64_t) { onPicture(); },
+                       [this] { return submitter_.IsEngineIdle(); });
+    return run.worker->Start();
 }
 
 /// Submits the session's start, with the whole configuration.
@@ -584,24 +575,30 @@ Status EncodeSession::Send(EncodeTask& task) {
         const bool hasWaited = task.Number() <= run_->lastPicture;
         if (hasWaited) addToWorker();
     });
-    // Leave out surfaces that the application has destroyed while the task waited.
+    if (const Status status = undo.UnlessOk(SendPackets(task)); status != Status::Ok) return status;
+    run_->context->lastSent = task.Number();
+    if (submitter_.MissesLast() && task.GetKind() != EncodeTask::Kind::End) OnMissed(task);
+    if (isPicture) addToWorker();
+    return Status::Ok;
+}
+
+/// Submits a task's packets, without the surfaces that the application has destroyed while the task waited.
+Status EncodeSession::SendPackets(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     for (const auto& [packet, surface] : task.inPlace) {
         if (!surface) packets.DisablePacket(packet);
     }
-    SurfaceList surfaces;
-    const size_t count = ListSurfaces(task, surfaces);
-    const Status status =
-        submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count),
-                        [&] { return run_->rings.IsReported(task.Number()); });
-    if (undo.UnlessOk(status) != Status::Ok) return status;
+    SurfaceList<1 + EncodeTask::kMostCopies + EncodeTask::kMostInPlace> surfaces;
+    surfaces.Add(task.input);
+    for (const AllocationRef& copy : task.copies) surfaces.Add(copy.Surface());
+    for (const auto& [packet, surface] : task.inPlace) surfaces.Add(surface.Get());
+    const Status status = submitter_.Send(packets.Words(), packets.Addresses(), surfaces.All(),
+                                          [&] { return run_->rings.IsReported(task.Number()); });
+    if (status != Status::Ok) return status;
     for (const auto& [packet, surface] : task.inPlace) {
         const bool isWritten = packet == Packet::WrittenPicture || packet == Packet::WrittenBuffer;
         if (isWritten && surface) surface->MarkWritten();
     }
-    run_->context->lastSent = task.Number();
-    if (submitter_.MissesLast() && task.GetKind() != EncodeTask::Kind::End) OnMissed(task);
-    if (isPicture) addToWorker();
     return Status::Ok;
 }
 
@@ -705,20 +702,23 @@ TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
     }
 }
 
+/// Whether an optional surface has the size and format that the engine expects. Packets don't say how large
+/// pictures are: the engine takes them to be as large as the stream's, and writes them in its format.
+bool EncodeSession::FitsPacket(const VideoSurface& surface, Packet packet) const {
+    const bool isWritten = packet == Packet::WrittenPicture;
+    const bool isPicture = isWritten || packet == Packet::ReadPicture;
+    if (isPicture && !HoldsPictures(surface, /*count=*/1)) return false;
+    const SurfaceFormat format = surface.GetFormat();
+    const bool isEightBits = FormatOfStream() == SurfaceFormat::NV12;
+    return !isWritten || (IsTwoPlane420(format) && IsNv12Layout(format) == isEightBits);
+}
+
 /// Gets the optional surface in a property for the engine: the surface itself, or a copy if the task has to
 /// wait. Refuses the task if the engine can't use the surface; what is returned then doesn't matter.
 VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t property) const {
     if (dialect_.FormOf(packet).bytes == 0 || Properties().Value64(property) == 0) return nullptr;
     VideoSurface* const surface = FindSurface(property);
-    // The packets don't say how large these pictures are: the engine takes them to be as large as the
-    // stream's, and writes them in the stream's format.
-    const bool isWritten = packet == Packet::WrittenPicture;
-    const bool isPicture = isWritten || packet == Packet::ReadPicture;
-    const auto isOfStream = [isEightBits = FormatOfStream() == SurfaceFormat::NV12](SurfaceFormat format) {
-        return IsTwoPlane420(format) && IsNv12Layout(format) == isEightBits;
-    };
-    if (!surface || (isPicture && !HoldsPictures(*surface, /*count=*/1)) ||
-        (isWritten && !isOfStream(surface->GetFormat()))) {
+    if (!surface || !FitsPacket(*surface, packet)) {
         task.Packets().Refuse();
         return surface;
     }
@@ -726,7 +726,8 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
     const bool canBeCopied = IsPlainRgb(format) || IsTwoPlane420(format);
     const bool isReadable = IsLaidOutForEngines(*surface);  // these packets have no field for a tiled layout
     // Surfaces that the engine writes are used in place, and so are formats that the library can't copy.
-    if (isWritten || packet == Packet::WrittenBuffer || !canBeCopied) {
+    const bool isWritten = packet == Packet::WrittenPicture || packet == Packet::WrittenBuffer;
+    if (isWritten || !canBeCopied) {
         if (!isReadable) task.Packets().Refuse();
         task.inPlace.push_back({packet, surface});
         return surface;
@@ -739,7 +740,7 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
 }
 
 /// Writes a packet for each optional surface. The engine also gets the packets of those that aren't set.
-void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const {
+void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaceProperties& properties) const {
     PacketBuilder& packets = task.Packets();
     WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, properties.reconstructed));
     WriteReadPicture(packets, UseSurface(task, Packet::ReadPicture, properties.readPicture));

@@ -18,6 +18,59 @@
 
 namespace mmd {
 
+/// Numbers of the properties for optional surfaces besides the picture to encode.
+struct FurtherSurfaceProperties {
+    uint8_t reconstructed;                ///< gets the picture as decoders will show it
+    uint8_t readPicture, readBuffer;      ///< the engine reads these; what for isn't known
+    uint8_t qpMapMode, qpMap;             ///< how the engine uses a map, and the map: a QP for each block
+    uint8_t writesBuffer, writtenBuffer;  ///< if the first is 1, the second gets data of the engine's
+};
+
+/// What differs between the encoder interfaces, mostly the numbers that properties have there. An
+/// application's session belongs to one of them.
+struct InterfaceProperties {
+    SessionProperties::Description properties;
+    RateProperties rates;
+    std::optional<TuningProperties> tuning{};  ///< formats of input and stream, if there is a choice
+    // Numbers of single properties.
+    uint8_t width, height, outputsPerPicture, inputPicture;
+    std::optional<FurtherSurfaceProperties> furtherSurfaces{};
+    std::optional<uint8_t> sessionWord{};  ///< a setting that only the engine and the host know
+    /// The `ConfigPart`s that aren't sent until the application changes them: engines have defaults.
+    uint32_t unsentAtFirst = 0;
+    bool codesHevc = false;
+    const char* logName = nullptr;  ///< file for the engine's statistics; null: none
+
+    /// From `P`, the list of an interface's property numbers.
+    template <class P>
+    static InterfaceProperties Of(const SessionProperties::Description& properties) {
+        InterfaceProperties all{.properties = properties,
+                                .rates = RateProperties::Of<P>(),
+                                .width = P::kWidth,
+                                .height = P::kHeight,
+                                .outputsPerPicture = P::kOutputsPerPicture,
+                                .inputPicture = P::kInputPicture};
+        if constexpr (requires { P::kInputKind; }) {  // not the decode engine's own interface, 106
+            all.tuning = TuningProperties::Of<P>();
+            all.furtherSurfaces = {P::kReconstructed, P::kReadPicture,  P::kReadBuffer,   P::kQpMapMode,
+                                   P::kQpMapBuffer,   P::kWritesBuffer, P::kWrittenBuffer};
+            all.sessionWord = P::kSessionWord;
+            all.unsentAtFirst = ConfigPart::Tuning;
+        }
+        return all;
+    }
+};
+
+/// The engine that encodes a session.
+struct EngineInstance {
+    PacketEngine packets;  ///< the form of its packets
+    EngineKind kind;
+    uint32_t instance = 0;  ///< GPUs have up to three encode engines
+
+    /// Whether it is the third encode engine, which has limits and memory of its own.
+    bool IsLast() const { return instance == 2; }
+};
+
 /// A session that encodes a stream, picture by picture. This class runs the engine and handles losses; a
 /// derived class for each codec and interface reads properties, decides about pictures and writes packets.
 ///
@@ -25,60 +78,11 @@ namespace mmd {
 /// picture is an `EncodeTask` in an `EncodeTaskQueue`.
 class EncodeSession : public PropertySession {
 public:
-    /// Numbers of the properties for optional surfaces besides the picture to encode.
-    struct FurtherSurfaces {
-        uint8_t reconstructed;                ///< gets the picture as decoders will show it
-        uint8_t readPicture, readBuffer;      ///< the engine reads these; what for isn't known
-        uint8_t qpMapMode, qpMap;             ///< how the engine uses a map, and the map: a QP for each block
-        uint8_t writesBuffer, writtenBuffer;  ///< if the first is 1, the second gets data of the engine's
-    };
-    /// What differs between the encoder interfaces. An application's session belongs to one of them.
-    struct Interface {
-        SessionProperties::Description properties;
-        RateProperties rates;
-        std::optional<TuningProperties> tuning{};  ///< formats of input and stream, if there is a choice
-        // Numbers of single properties.
-        uint8_t width, height, outputsPerPicture, inputPicture;
-        std::optional<FurtherSurfaces> furtherSurfaces{};
-        std::optional<uint8_t> sessionWord{};  ///< a setting that only the engine and the host know
-        /// The `ConfigPart`s that aren't sent until the application changes them: engines have defaults.
-        uint32_t unsentAtFirst = 0;
-        bool codesHevc = false;
-        const char* logName = nullptr;  ///< file for the engine's statistics; null: none
-
-        /// From `P`, the list of an interface's property numbers.
-        template <class P>
-        static Interface Of(const SessionProperties::Description& properties) {
-            Interface all{.properties = properties,
-                          .rates = RateProperties::Of<P>(),
-                          .width = P::kWidth,
-                          .height = P::kHeight,
-                          .outputsPerPicture = P::kOutputsPerPicture,
-                          .inputPicture = P::kInputPicture};
-            if constexpr (requires { P::kInputKind; }) {  // not the decode engine's own interface, 106
-                all.tuning = TuningProperties::Of<P>();
-                all.furtherSurfaces = {P::kReconstructed, P::kReadPicture,  P::kReadBuffer,   P::kQpMapMode,
-                                       P::kQpMapBuffer,   P::kWritesBuffer, P::kWrittenBuffer};
-                all.sessionWord = P::kSessionWord;
-                all.unsentAtFirst = ConfigPart::Tuning;
-            }
-            return all;
-        }
-    };
-    /// The engine that encodes a session.
-    struct EngineInstance {
-        PacketEngine packets;  ///< the form of its packets
-        EngineKind kind;
-        uint32_t instance = 0;  ///< GPUs have up to three encode engines
-
-        /// Whether it is the third encode engine, which has limits and memory of its own.
-        bool IsLast() const { return instance == 2; }
-    };
     /// The newer encode engine with that number, or the decode engine on GPUs without encode engines. Empty
     /// if the GPU has no such engine.
     static std::optional<EngineInstance> FindEngine(GpuDevice& device, uint32_t instance);
 
-    EncodeSession(GpuDevice& device, const Interface& description, const EngineInstance& engine);
+    EncodeSession(GpuDevice& device, const InterfaceProperties& description, const EngineInstance& engine);
     ~EncodeSession() override;
 
     /// Opens the engine. `onPicture` is called on another thread whenever a picture is encoded.
@@ -163,38 +167,49 @@ private:
     enum class StartState : uint8_t;
     enum class Fate : uint8_t;
 
+    // Start and stop.
     Status StartRun();
+    Status CreateBuffers(Run& run);
+    bool StartWorker(Run& run);
     Status StartEngine();
     Status RestartEngine();
+    Status SendUntracked(Packet work);
+    void ReportWorkload();
     platform::ms LongestWait() const;
-    void EndRun();
     void KeepOutputs();
     void StopEngine();
-    TaskProgress PollEngine(EncodeOutput& output);
+    void EndRun();
+
+    // Formats and properties of the stream and its input.
     uint32_t BlockSize() const;
-    void ReportWorkload();
-    void Write(EncodeTask& task);
-    void WriteInputFormat(EncodeTask& task);
-    void WriteRings(PacketBuilder& packets) const;
-    void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
     EncodeTiming TimingOfRate() const;
     std::optional<VideoUsability::ChromaLocation> LocationOfRgb() const;
     void NoteFormat(SurfaceFormat format);
-    bool HoldsPictures(const VideoSurface& surface, uint32_t count) const;
     SurfaceFormat FormatOfStream() const;
     SurfaceFormat FormatToRead(SurfaceFormat format) const;
+    bool HoldsPictures(const VideoSurface& surface, uint32_t count) const;
+    bool FitsPacket(const VideoSurface& surface, Packet packet) const;
+
+    // A picture's way to the engine, and that of its output.
     Status ChooseInput(EncodeTask& task);
     Status Submit(std::unique_ptr<EncodeTask> task);
+    void Write(EncodeTask& task);
+    void WriteInputFormat(EncodeTask& task);
+    void WriteRings(PacketBuilder& packets) const;
+    void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaceProperties& properties) const;
     Status Send(EncodeTask& task);
+    Status SendPackets(EncodeTask& task);
+    TaskProgress PollEngine(EncodeOutput& output);
+
+    // Losses.
     Fate FateOf(TaskProgress progress, const EncodeOutput& output) const;
     void BreakOff(Fate fate);
     void RestartAfterLoss(Fate fate);
     void OnMissed(EncodeTask& task);
     Status Recover();
-    Status SendUntracked(Packet work);
 
     GpuDevice& device_;
-    const Interface interface_;
+    const InterfaceProperties interface_;
     const EngineInstance engine_;
     const PacketDialect& dialect_;  ///< the engine's form of packets
     const EngineMemory memory_;     ///< how its buffers are allocated
@@ -203,14 +218,14 @@ private:
     EncodeSubmitter submitter_;
     std::function<void()> onPicture_;
     std::optional<EncodeLog> log_;
-    VideoUsability usability_;  ///< as the application has set it
-    Packet preset_ = Packet::SecondPreset;
-    OwnedSurface references_;  ///< the reconstructed pictures; `pool_` says where they lie
+    VideoUsability usability_;              ///< as the application has set it
+    Packet preset_ = Packet::SecondPreset;  ///< the one that `SetPreset` has chosen
+    OwnedSurface references_;               ///< the reconstructed pictures; `pool_` says where they lie
     ReferencePool pool_;
-    std::unique_ptr<Run> run_;  ///< null while the session is idle
-    uint32_t nextTask_ = 1;     ///< the first number of the next run
-    std::deque<KeptOutput> keptOutputs_;
-    std::vector<std::byte> polledData_;  ///< of the kept output that was polled last
+    std::unique_ptr<Run> run_;            ///< null while the session is idle
+    uint32_t nextTask_ = 1;               ///< the first number of the next run
+    std::deque<KeptOutput> keptOutputs_;  ///< the oldest first
+    std::vector<std::byte> polledData_;   ///< of the kept output that was polled last
 };
 
 }  // namespace mmd

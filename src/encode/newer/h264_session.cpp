@@ -25,9 +25,10 @@ uint32_t OrderRangeFor(uint32_t bPictures) {
 }  // namespace
 
 /// What `EncodeSession` has to know about H.264. The log is for the engine's statistics.
-EncodeSession::Interface H264Session::InterfaceFor(GpuDevice& device, const EngineInstance& engine) {
+InterfaceProperties H264Session::InterfaceFor(GpuDevice& device, const EngineInstance& engine) {
     const auto& config = device.Get<EncodeConfig>();
-    Interface all = Interface::Of<H264Property>(H264Property::Describe(config, engine.IsLast()));
+    InterfaceProperties all =
+        InterfaceProperties::Of<H264Property>(H264Property::Describe(config, engine.IsLast()));
     all.tuning->choose = ChooseH264Table;
     if (config.logDumpEnabled) all.logName = "kelh264_log.txt";
     return all;

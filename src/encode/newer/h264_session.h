@@ -22,7 +22,7 @@ private:
     using enum H264Property::Id;
     using References = std::variant<H264Frames, H264Fields>;
 
-    static Interface InterfaceFor(GpuDevice& device, const EngineInstance& engine);
+    static InterfaceProperties InterfaceFor(GpuDevice& device, const EngineInstance& engine);
 
     uint32_t PicturesPerSurface() const override { return Properties().Value(kFieldCoding) != 0 ? 2 : 1; }
     Status BeginStream() override;

@@ -13,8 +13,8 @@ namespace {
 constexpr HevcPropertyIds kIds102 = HevcPropertyIds::Of<Hevc102Property>();
 
 /// What `EncodeSession` has to know about this interface. The log is for the engine's statistics.
-EncodeSession::Interface DescribeInterface102(GpuDevice& device) {
-    auto all = EncodeSession::Interface::Of<Hevc102Property>(Hevc102Property::kDescription);
+InterfaceProperties DescribeInterface102(GpuDevice& device) {
+    auto all = InterfaceProperties::Of<Hevc102Property>(Hevc102Property::kDescription);
     all.tuning->choose = ChooseHevcTable;
     all.codesHevc = true;
     if (device.Get<EncodeConfig>().logDumpEnabled) all.logName = "kelhevc_log.txt";
@@ -50,8 +50,8 @@ HevcParameterSets Hevc102Session::Sets() const {
     return sets;
 }
 
-HevcReferences::Settings Hevc102Session::ReferenceSettings() const {
-    HevcReferences::Settings settings = HevcSession::ReferenceSettings();
+HevcReferenceSettings Hevc102Session::ReferenceSettings() const {
+    HevcReferenceSettings settings = HevcSession::ReferenceSettings();
     // In mode 1, a long-term reference that one picture may not use stays for later ones.
     settings.keepsLongTerm = Value(kLongTermMode) == 1;
     return settings;
@@ -86,7 +86,7 @@ ClientStatus Hevc102Session::SetDisplayMetadata(uint32_t kind, ClientRecord valu
 /// Writes the SEI messages with HDR metadata.
 void Hevc102Session::WriteInformation(EncodeTask& task) {
     if (Dialect().Engine() == PacketEngine::GenerationB) return;  // it has no code for these messages
-    const HevcReferences::Picture& picture = Picture();
+    const HevcPicture& picture = Picture();
     // Pictures of upper temporal layers may be dropped, with all that comes with them.
     if (picture.layer != 0) return;
     const bool isEntry = picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::Cra ||
@@ -148,7 +148,7 @@ void Hevc102Session::WriteTuning(PacketBuilder& packets, const PropertyReader& r
 /// Writes the input picture, what it refers to, and where the reconstructed picture is kept.
 void Hevc102Session::WritePicture(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
-    const HevcReferences::Picture& picture = Picture();
+    const HevcPicture& picture = Picture();
     WriteInputPicture(packets, *task.input,
                       {.type = picture.kind,
                        .outputBytes = Rings().pictureBytes,

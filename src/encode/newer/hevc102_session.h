@@ -25,7 +25,7 @@ private:
     };
 
     HevcParameterSets Sets() const override;
-    HevcReferences::Settings ReferenceSettings() const override;
+    HevcReferenceSettings ReferenceSettings() const override;
     bool HasSmallReferences() const override { return HevcSession::HasSmallReferences() || PreEncodes(); }
     uint32_t StatisticsBytes() const override;
     bool WritesDelimiter() const override;

@@ -13,8 +13,8 @@ namespace {
 constexpr HevcPropertyIds kIds106 = HevcPropertyIds::Of<Hevc106Property>();
 
 /// What `EncodeSession` has to know about this interface. The log is for the engine's statistics.
-EncodeSession::Interface DescribeInterface106(GpuDevice& device) {
-    auto all = EncodeSession::Interface::Of<Hevc106Property>(Hevc106Property::kDescription);
+InterfaceProperties DescribeInterface106(GpuDevice& device) {
+    auto all = InterfaceProperties::Of<Hevc106Property>(Hevc106Property::kDescription);
     all.codesHevc = true;
     if (device.Get<Hevc106Config>().dumpsLog) all.logName = "hevc_enc_log.txt";
     return all;
@@ -26,8 +26,8 @@ Hevc106Session::Hevc106Session(GpuDevice& device, const EngineInstance& engine)
     : HevcSession(device, DescribeInterface106(device), engine, kIds106) {}
 
 /// The properties that decide about references, with what this interface does differently.
-HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
-    HevcReferences::Settings settings = HevcSession::ReferenceSettings();
+HevcReferenceSettings Hevc106Session::ReferenceSettings() const {
+    HevcReferenceSettings settings = HevcSession::ReferenceSettings();
     settings.isInterface106 = true;
     settings.refresh.refreshesNextColumn = true;  // also without the deblocking filter
     // The property `kIdrInterval` has no effect here. Only the first picture, requested ones, and those with
@@ -135,7 +135,7 @@ void Hevc106Session::WriteTuning(PacketBuilder& packets, const PropertyReader& r
 void Hevc106Session::WritePicture(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
     WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kReconstructed));
-    const HevcReferences::Picture& picture = Picture();
+    const HevcPicture& picture = Picture();
     const ReferencePool& pool = Pool();
     const packet::PoolPlace& kept = pool.pictures[picture.slot];
     packet::Picture106 record{.outputBytes = Rings().pictureBytes,

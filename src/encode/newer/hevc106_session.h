@@ -15,7 +15,7 @@ public:
 private:
     using enum Hevc106Property::Id;
 
-    HevcReferences::Settings ReferenceSettings() const override;
+    HevcReferenceSettings ReferenceSettings() const override;
     EncodeRings::Sizes RingSizes() const override;
     void WriteConfiguration(PacketBuilder& packets) override;
     void WriteTuning(PacketBuilder& packets, const PropertyReader& read) override;

@@ -107,7 +107,7 @@ uint32_t HevcSession::LevelOfStream() const {
 }
 
 /// The properties that decide about references and refreshes.
-HevcReferences::Settings HevcSession::ReferenceSettings() const {
+HevcReferenceSettings HevcSession::ReferenceSettings() const {
     return {.layers = Value(ids_.layers),
             .activeLayers = Value(ids_.activeLayers),
             .longTermSlots = Value(ids_.longTermSlots),
@@ -130,7 +130,7 @@ std::optional<NalUnit> HevcSession::ParameterSet(HeaderUnit unit) {
 /// Writes the parameter sets for the session, and creates the references. Refuses a stream that needs a
 /// larger DPB than levels allow, or that shows nothing.
 Status HevcSession::BeginStream() {
-    const HevcReferences::Settings settings = ReferenceSettings();
+    const HevcReferenceSettings settings = ReferenceSettings();
     constexpr uint32_t kMostPictures = 16;  // the largest DPB that any level allows
     if (settings.Slots() > kMostPictures) return Status::NotSupported;
     state_ = {};
@@ -171,8 +171,8 @@ bool HevcSession::HasNewSets() const {
 }
 
 /// What the properties ask of the next picture.
-HevcReferences::Request HevcSession::Request() const {
-    HevcReferences::Request request;
+HevcPictureRequest HevcSession::Request() const {
+    HevcPictureRequest request;
     request.type = Value(ids_.type);
     request.number = Value(ids_.number);
     request.activeLayers = Value(ids_.activeLayers);
@@ -186,7 +186,7 @@ void HevcSession::WriteParameterSets(EncodeTask& task) {
     constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;  // when to repeat them
     const uint32_t mode = Value(ids_.headerRepeatMode);
     // An IDR picture that the application asks for always has them, as a player may join the stream there.
-    const bool isRequestedIdr = Value(ids_.type) == HevcReferences::Request::kIdr;
+    const bool isRequestedIdr = Value(ids_.type) == HevcPictureRequest::kIdr;
     state_.areSetsDue |= picture_.isFirst || Value(ids_.repeatHeaders) != 0 ||
                          (mode == kEachPeriod && (picture_.startsRefresh || picture_.recoveryOrderCount)) ||
                          (picture_.type == HevcPictureType::Idr && (mode == kEachIdr || isRequestedIdr));
@@ -199,7 +199,7 @@ void HevcSession::WriteParameterSets(EncodeTask& task) {
 /// Decides about the picture, and writes its parameter sets, SEI messages and slice header.
 void HevcSession::WriteHeaders(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
-    HevcReferences::Request request = Request();
+    HevcPictureRequest request = Request();
     request.hasNewSets = HasNewSets();
     if (const Status status = state_.references->Decide(request, picture_); status != Status::Ok) {
         return packets.Refuse(status);

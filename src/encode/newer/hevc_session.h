@@ -18,14 +18,14 @@ public:
     std::optional<NalUnit> ParameterSet(HeaderUnit unit) override;
 
 protected:
-    HevcSession(GpuDevice& device, const Interface& description, const EngineInstance& engine,
+    HevcSession(GpuDevice& device, const InterfaceProperties& description, const EngineInstance& engine,
                 const HevcPropertyIds& ids)
         : EncodeSession(device, description, engine), ids_(ids) {}
 
     // What the derived classes may change.
     /// What VPS, SPS and PPS say for the present properties.
     virtual HevcParameterSets Sets() const;
-    virtual HevcReferences::Settings ReferenceSettings() const;
+    virtual HevcReferenceSettings ReferenceSettings() const;
     /// Whether the engine keeps downscaled copies of reconstructed pictures, for a first motion search.
     virtual bool HasSmallReferences() const { return Value(ids_.analysis) != 0; }
     /// Size of the engine's statistics, in front of the reconstructed pictures.
@@ -45,10 +45,10 @@ protected:
     void WriteDeblocking(PacketBuilder& packets);
     uint32_t Value(uint8_t id) const { return Properties().Value(id); }
 
-    const HevcReferences::Picture& Picture() const { return picture_; }
+    const HevcPicture& Picture() const { return picture_; }
 
 private:
-    HevcReferences::Request Request() const;
+    HevcPictureRequest Request() const;
     uint32_t LevelOfStream() const;
     uint32_t OrderBits() const;
     void MakeSets();
@@ -66,7 +66,7 @@ private:
 
     const HevcPropertyIds& ids_;  ///< the interface's property numbers
     State state_, savedState_;
-    HevcReferences::Picture picture_;  ///< the one that is being written
+    HevcPicture picture_;  ///< the one that is being written
 };
 
 }  // namespace mmd

@@ -15,7 +15,7 @@ TEST(HevcReferences, RefreshEachColumnOncePerWave) {
         for (uint32_t period = 1; period <= 12; ++period) {
             for (uint32_t flags = 0; flags < kCases; ++flags) {
                 SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
-                const HevcReferences::Settings settings{
+                const HevcReferenceSettings settings{
                     .isInterface106 = (flags & kOwnInterface) != 0,
                     .refresh = {.byPictureNumber = (flags & kByNumber) != 0,
                                 .period = 30,
@@ -29,7 +29,7 @@ TEST(HevcReferences, RefreshEachColumnOncePerWave) {
                 for (int i = 0; i < 2; ++i) {
                     std::vector<std::array<uint32_t, 3>> wave;
                     for (uint32_t picture = 0; picture < period; ++picture) {
-                        HevcReferences::Picture decided;
+                        HevcPicture decided;
                         ASSERT_EQ(references.Decide({}, decided), Status::Ok);
                         wave.push_back(decided.refresh);
                     }
@@ -52,9 +52,9 @@ TEST(HevcReferences, RefreshOnceAPeriod) {
                                                .columns = kColumns}});
         std::vector<std::array<uint32_t, 3>> bands;
         for (uint32_t i = 0; i < 90; ++i) {
-            HevcReferences::Request request;
+            HevcPictureRequest request;
             request.number = i;
-            HevcReferences::Picture decided;
+            HevcPicture decided;
             ASSERT_EQ(references.Decide(request, decided), Status::Ok);
             bands.push_back(decided.refresh);
         }

@@ -140,7 +140,7 @@ ClientStatus H264Handler::RunOnSession(EncodeH264Command number, Client& client,
 }
 
 /// Reads how a picture is to be encoded from an `EncodeH264Picture`.
-ClientStatus H264Handler::ReadPicture(ClientRecord record, Session::Picture& picture) const {
+ClientStatus H264Handler::ReadPicture(ClientRecord record, PictureToEncode& picture) const {
     const uint32_t flags = record.Get(&EncodeH264Picture::flags);
     // Whether a field is 1, and valid: that is, since `version` and with `flag` set.
     const auto isSet = [&](uint32_t EncodeH264Picture::*field, uint32_t version = 0, uint32_t flag = 0) {
@@ -181,7 +181,7 @@ ClientStatus H264Handler::ReadPicture(ClientRecord record, Session::Picture& pic
 
 /// Reads the items of `Encode`: the picture, quantisers, and surfaces. These have no record, and take the
 /// next of the `surfaces` that came with the command.
-ClientStatus H264Handler::ReadItems(ClientRecord in, Surfaces surfaces, Session::Picture& picture) const {
+ClientStatus H264Handler::ReadItems(ClientRecord in, Surfaces surfaces, PictureToEncode& picture) const {
     const ClientRecord items = in.Follow(&EncodeH264Items::items);
     const uint32_t count = in.Get(&EncodeH264Items::count);
     if (!items && count != 0) return ClientStatus::InvalidArgument;
@@ -226,7 +226,7 @@ ClientStatus H264Handler::ReadItems(ClientRecord in, Surfaces surfaces, Session:
 
 /// Encodes a picture, and returns its number to the application.
 ClientStatus H264Handler::Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces) {
-    Session::Picture picture;
+    PictureToEncode picture;
     if (const ClientStatus status = ReadItems(in, surfaces, picture); status != ClientStatus::Ok) {
         return status;
     }

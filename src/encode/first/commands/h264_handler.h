@@ -48,8 +48,8 @@ private:
     // Sessions and their parameters.
     ClientStatus CreateSession(ClientRecord command, ClientRecord in);
     ClientStatus Begin(ClientRecord command, std::unique_ptr<Client> client);
-    ClientStatus ReadFullStream(ClientRecord params, Client& client, Session::Request& request) const;
-    ClientStatus ReadLayerStream(ClientRecord params, Session::Request& request) const;
+    ClientStatus ReadFullStream(ClientRecord params, Client& client, StreamRequest& request) const;
+    ClientStatus ReadLayerStream(ClientRecord params, StreamRequest& request) const;
     ClientStatus GetParams(uint32_t group, const Client& client, ClientRecord in, ClientRecord out) const;
     ClientStatus SetParams(Client& client, ClientRecord in);
     ClientStatus ReInitialize(Client& client, ClientRecord in);
@@ -63,8 +63,8 @@ private:
 
     // Pictures.
     ClientStatus Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces);
-    ClientStatus ReadItems(ClientRecord in, Surfaces surfaces, Session::Picture& picture) const;
-    ClientStatus ReadPicture(ClientRecord record, Session::Picture& picture) const;
+    ClientStatus ReadItems(ClientRecord in, Surfaces surfaces, PictureToEncode& picture) const;
+    ClientStatus ReadPicture(ClientRecord record, PictureToEncode& picture) const;
 
     // Outputs.
     ClientStatus CountOutputs(SessionBase& session, bool waits, ClientRecord out) const;

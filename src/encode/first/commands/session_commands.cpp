@@ -39,7 +39,7 @@ private:
 /// Reads the fields that the records of new and of changed streams, with and without layers, have in common.
 /// `Stream`: the type of `record`, such as `EncodeH264Stream`.
 template <class Stream>
-void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Request& request) {
+void ReadStream(ClientRecord record, const OptionalFields& fields, StreamRequest& request) {
     request.width = record.Get(&Stream::width);
     request.height = record.Get(&Stream::height);
     request.profile = record.Get(&Stream::profile);
@@ -54,7 +54,7 @@ void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Requ
 }
 
 /// Reads what records of streams with temporal layers also have: `layerMode`, at `offset`, and two words.
-Session::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
+StreamLayers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
     const uint32_t mode = record.Get(offset);
     return {.mode = mode <= 3 ? mode : 0,  // there are no others
             .words = {record.Get(offset + 4), record.Get(offset + 8)},
@@ -63,15 +63,12 @@ Session::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
 
 /// The layers of a session that an `EncodeH264Stream` describes, as before version 4. The engine gets profile
 /// and level as `words`; why isn't known.
-Session::Layers OldLayersOf(const Session::Request& request) {
-    return {.words = {request.profile, request.level}};
-}
+StreamLayers OldLayersOf(const StreamRequest& request) { return {.words = {request.profile, request.level}}; }
 
 }  // namespace
 
 /// Reads the stream of a new session from an `EncodeH264Stream`.
-ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
-                                         Session::Request& request) const {
+ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client, StreamRequest& request) const {
     if (!params) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
     ReadStream<EncodeH264Stream>(params, fields, request);
@@ -100,7 +97,7 @@ ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
 }
 
 /// Reads the stream of a new session from an `EncodeH264LayerStream`.
-ClientStatus H264Handler::ReadLayerStream(ClientRecord params, Session::Request& request) const {
+ClientStatus H264Handler::ReadLayerStream(ClientRecord params, StreamRequest& request) const {
     if (!params || version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
     ReadStream<EncodeH264LayerStream>(params, fields, request);
@@ -129,7 +126,7 @@ ClientStatus H264Handler::CreateSession(ClientRecord command, ClientRecord in) {
     const ClientRecord params = in.Follow(kSecondField);
     const bool plays = device_.Get<Config>().playsRecordings;
     auto client = std::make_unique<Client>();
-    Session::Request request;
+    StreamRequest request;
     ClientStatus status = ClientStatus::Ok;
     switch (codec) {
         case EncodeH264Codec::Plain:
@@ -166,7 +163,7 @@ ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
     const ClientRecord params = in.Follow(kSecondField);
     if (!params) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
-    Session::Request request = client.stream->GetRequest();
+    StreamRequest request = client.stream->GetRequest();
     switch (in.Get<EncodeH264Codec>(kFirstField)) {
         case EncodeH264Codec::Plain:
             if (version_ >= kFirstWithLayers) {

@@ -132,12 +132,15 @@ Status DisplaySession::SetParams(EncodeParams params) {
         context_.wasSent = true;
         params_ = merged;
     }
-    if (!hasAudio) return Status::Ok;
+    return hasAudio ? SetAudio(params.sound) : Status::Ok;
+}
 
+/// Changes the sound's format, `DisplayStream::audio`. After a failure, the old one stays.
+Status DisplaySession::SetAudio(uint32_t audio) {
     const DisplayStream before = request_.stream;
     DisplayStream& stream = request_.stream;
-    if (params.sound != stream.audio) {
-        stream.audio = params.sound;
+    if (audio != stream.audio) {
+        stream.audio = audio;
         stream.tablesVersion = (stream.tablesVersion + 1) % 32;  // receivers read tables with a new version
     }
     if (const Status status = SendMultiplex(); status != Status::Ok) {

@@ -39,6 +39,7 @@ private:
     uint32_t Demand() const;
     Status SendStart();
     Status SendMultiplex();
+    Status SetAudio(uint32_t audio);
     Status RequestIdr();
 
     Request request_;

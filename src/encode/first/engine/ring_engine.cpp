@@ -58,6 +58,25 @@ std::span<std::byte> RemovePadding(std::span<std::byte> data, std::span<const ui
 
 }  // namespace
 
+/// Tasks that are submitted together: the next `count` ones. `dependencies`: as in `engine::Group`.
+struct RingEngine::Batch {
+    uint32_t count = 0;
+    std::array<uint32_t, 2> dependencies{};
+};
+
+/// The tasks of a batch that have been written into packets: all, or those that fit.
+struct RingEngine::WrittenTasks {
+    uint32_t count = 0, pictures = 0;  ///< all of them, and the pictures among them
+    bool hasStart = false;             ///< one of them starts the session
+    SurfaceList<8> surfaces;           ///< those of two pictures: graphics may not use them until the end
+};
+
+/// Free bytes in the output area of each instance, and the number of pictures that the engine works on.
+struct RingEngine::FreeOutput {
+    std::array<uint64_t, 2> bytes{};
+    uint32_t pictures = 0;
+};
+
 RingEngine::RingEngine(GpuDevice& device, const Session& session, EncodeStream& stream)
     : device_(device),
       config_(device.Get<Config>()),
@@ -550,21 +569,18 @@ void RingEngine::Pair(Batch& batch) {
     }
 }
 
-/// Submits the tasks of a batch. If not all fit into the packets, the rest stays for the next batch.
-Status RingEngine::Send(Batch& batch) {
+/// Writes the packets of the batch's tasks, and clears their reports. Fails if not even the first task fits.
+Status RingEngine::WriteTasks(const Batch& batch, WrittenTasks& written) {
     builder_->Begin(stream_.Id());
-    std::array<VideoSurface*, 8> surfaces{};  // that graphics may not use until the engine has finished
-    uint32_t count = 0, pictures = 0, shared = 0;
-    bool hasStart = false;
-    for (; count < batch.count; ++count) {
-        const uint64_t position = submitted_ + count;
+    for (; written.count < batch.count; ++written.count) {
+        const uint64_t position = submitted_ + written.count;
         Task& task = TaskAt(position);
         const bool isPicture = task.kind == TaskKind::Picture;
         if (isPicture && task.input.Prepare() != Status::Ok) return Status::Failed;
         PacketBuilder::Group group{.kind = task.kind,
                                    .ringPosition = static_cast<uint32_t>(position % tasks_.size()),
                                    .instance = task.instance};
-        if (count == 0) {
+        if (written.count == 0) {
             group.dependencies = batch.dependencies;
         } else if (isPicture) {
             // In the second picture's group, 2 stands for yes.
@@ -573,38 +589,42 @@ Status RingEngine::Send(Batch& batch) {
         if (!builder_->WriteGroup(group, &task)) break;
         SetStatus(position, kUnwritten);
         Put(FeedbackRecord(position), offsetof(Report, hasPicture), 0u);
-        hasStart |= task.kind == TaskKind::Start;
+        written.hasStart |= task.kind == TaskKind::Start;
         if (!isPicture) continue;
-        ++pictures;
-        for (const Ref<VideoSurface>& written : {task.reconstructed, task.direct[0], task.direct[1]})
-            if (written) written->MarkWritten();
+        ++written.pictures;
+        for (const Ref<VideoSurface>& target : {task.reconstructed, task.direct[0], task.direct[1]})
+            if (target) target->MarkWritten();
         for (VideoSurface* const surface :
              {task.input.Surface(), task.reconstructed.Get(), task.direct[0].Get(), task.direct[1].Get()}) {
-            const auto end = surfaces.begin() + shared;
-            if (surface && std::find(surfaces.begin(), end, surface) == end) surfaces[shared++] = surface;
+            written.surfaces.Add(surface);
         }
     }
-    if (count == 0) return Status::Failed;
+    return written.count != 0 ? Status::Ok : Status::Failed;
+}
 
-    if (worker_) worker_->Reserve();            // now, as it mustn't fail after the submission
-    bool isMissed = missesStart_ && !hasStart;  // an engine that doesn't know the session can't use the tasks
+/// Submits the tasks of a batch. If not all fit into the packets, the rest stays for the next batch.
+Status RingEngine::Send(const Batch& batch) {
+    WrittenTasks written;
+    if (const Status status = WriteTasks(batch, written); status != Status::Ok) return status;
+    if (worker_) worker_->Reserve();  // now, as it mustn't fail after the submission
+    // An engine that doesn't know the session can't use the tasks.
+    bool isMissed = missesStart_ && !written.hasStart;
     if (!isMissed && ReachesEngine(config_, TaskAt(submitted_).kind)) {
         std::function<bool()> isReported;
-        if (!DiscardsWork()) isReported = [&] { return Completed() >= submitted_ + count; };
+        if (!DiscardsWork()) isReported = [&] { return Completed() >= submitted_ + written.count; };
         const Status status =
-            submitter_.Send(builder_->Packets(), builder_->Addresses(),
-                            std::span<VideoSurface* const>(surfaces).first(shared), isReported);
+            submitter_.Send(builder_->Packets(), builder_->Addresses(), written.surfaces.All(), isReported);
         if (status != Status::Ok) return status;
         isMissed = submitter_.MissesLast();
-        if (hasStart) missesStart_ = isMissed;
+        if (written.hasStart) missesStart_ = isMissed;
     } else if (!isMissed && config_.tossPoints & Config::kTossOutputs) {
-        ReportAsDone(count);
+        ReportAsDone(written.count);
     }
 
-    submitted_ += count;
-    picturesSubmitted_ += pictures;
-    if (isMissed) MarkUnsent(submitted_ - count);
-    if (pictures == 0) return Status::Ok;
+    submitted_ += written.count;
+    picturesSubmitted_ += written.pictures;
+    if (isMissed) MarkUnsent(submitted_ - written.count);
+    if (written.pictures == 0) return Status::Ok;
     stream_.SignalFence(lastFence_);
     if (worker_) worker_->Push(submitted_);
     return Status::Ok;
@@ -663,6 +683,22 @@ std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
     return output;
 }
 
+/// The output of a completed picture, which is read from its report the first time. Without a report, or with
+/// a wrong one, the picture is lost. It is listed all the same, so that the application can release it and
+/// get those after it.
+const Output& RingEngine::OutputOf(uint64_t position) {
+    Task& task = TaskAt(position);
+    if (task.output) return *task.output;
+    if (HasData(position)) {
+        engineKnowsSession_ = true;
+        lastIsLost_ = false;
+        task.output = ReadOutput(position);
+    }
+    if (!task.output) task.output = Output{.frameId = task.frameId};
+    if (task.output->status == Output::kUnknown) MarkLost(position);
+    return *task.output;
+}
+
 /// Waits for the engine's fence, then for an output: many hosts have no fences, and pictures may be queued.
 void RingEngine::WaitForOutput() {
     const auto hasOutput = [this] {
@@ -702,22 +738,11 @@ Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool w
             CheckSettings(position);
             continue;
         }
-        Task& task = TaskAt(position);
-        if (!task.output) {
-            const bool isDone = HasData(position);
-            if (isDone) {
-                engineKnowsSession_ = true;
-                lastIsLost_ = false;
-                task.output = ReadOutput(position);
-            }
-            // Without a report, or with a wrong one, the picture is lost. It is listed all the same, so that
-            // the application can release it and get those after it.
-            if (!task.output) task.output = Output{.frameId = task.frameId};
-            if (task.output->status == Output::kUnknown) MarkLost(position);
-        }
-        if (outputs.data()) outputs[count] = *task.output;
+        const Output& output = OutputOf(position);
+        if (outputs.data()) outputs[count] = output;
         ++count;
     }
+
     // List the task before which the engine has stopped, too. `Submit` submits it again.
     if (stalled_) {
         if (count < capacity) {

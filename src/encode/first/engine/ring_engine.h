@@ -111,44 +111,38 @@ public:
     void Flush(bool waits = true);
 
 private:
-    /// Tasks that are submitted together: the next `count` ones. `dependencies`: as in `engine::Group`.
-    struct Batch {
-        uint32_t count = 0;
-        std::array<uint32_t, 2> dependencies{};
-    };
-    /// Free bytes in the output area of each instance, and the number of pictures that the engine works on.
-    struct FreeOutput {
-        std::array<uint64_t, 2> bytes{};
-        uint32_t pictures = 0;
-    };
+    struct Batch;
+    struct WrittenTasks;
+    struct FreeOutput;
 
     Status CreateBuffers();
     Status CreateReferences();
     Status DrawBlack(uint32_t height);
     OwnedSurface CreateBuffer(uint64_t bytes);
 
-    // For a task's position: its parameters and its report.
+    // Tasks by position: parameters, reports, and the indices that engine and library tell each other.
     Task& TaskAt(uint64_t position) { return tasks_[position % tasks_.size()]; }
     bool IsPicture(uint64_t position) { return TaskAt(position).kind == TaskKind::Picture; }
     std::span<std::byte> FeedbackRecord(uint64_t position) const;
     uint32_t StatusOf(uint64_t position) const;
     void SetStatus(uint64_t position, uint32_t status) const;
+    bool WasNotExecuted(uint64_t position) const;
+    bool HasData(uint64_t position) const;
+    bool HasNoOutput(uint64_t position);
     std::atomic_ref<uint32_t> Index(uint32_t engine::ReportIndices::*which) const;
     void SetIndex(uint32_t engine::ReportIndices::*which, uint64_t position);
     /// Position of the first task that the engine hasn't completed.
     uint64_t Completed() const;
-    bool WasNotExecuted(uint64_t position) const;
-    bool HasData(uint64_t position) const;
-    bool HasNoOutput(uint64_t position);
+
+    // Losses.
     bool DiscardsWork() const;
     bool FindLost();
     void MarkLost(uint64_t position);
     void MarkLostIfDependent(uint64_t position);
     void MarkUnsent(uint64_t first);
     void CheckSettings(uint64_t position);
-    void RetireUpTo(uint64_t end, bool keepsStatistics);
-    void Reclaim();
 
+    // Submission.
     Status Submit() noexcept;
     Status SendFlush();
     bool Recover(Status& status);
@@ -156,26 +150,34 @@ private:
     bool ApplyForcedPairs(FreeOutput& free);
     Batch ChooseBatch();
     void Pair(Batch& batch);
-    Status Send(Batch& batch);
+    Status WriteTasks(const Batch& batch, WrittenTasks& written);
+    Status Send(const Batch& batch);
     void ReportAsDone(uint32_t count);
+
+    // Outputs, and the release of their tasks.
     void WaitForOutput();
+    const Output& OutputOf(uint64_t position);
     std::optional<Output> ReadOutput(uint64_t position);
     std::optional<std::span<std::byte>> ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
                                                    std::vector<std::byte>& joined);
+    void RetireUpTo(uint64_t end, bool keepsStatistics);
+    void Reclaim();
 
     GpuDevice& device_;
     const Config& config_;
     const Session session_;
     EncodeStream& stream_;
     EncodeSubmitter submitter_;
-    const uint32_t outputPerTask_;
-    const uint64_t recordBytes_;
+
+    // Buffers for encoded data, reports and references.
+    const uint32_t outputPerTask_;  ///< the most bytes of a picture's data
+    const uint64_t recordBytes_;    ///< of a report
     bool hasProtectedReferences_ = false;
     ReferenceLayout layout_;
-    OwnedSurface output_, feedback_, references_;  ///< encoded data, reports, reference buffer
-    std::span<std::byte> outputBytes_;
-    std::byte* feedbackBytes_ = nullptr;
-    EngineBuffers buffers_;
+    OwnedSurface output_, feedback_, references_;
+    std::span<std::byte> outputBytes_;    ///< `output_`, for the CPU
+    std::byte* feedbackBytes_ = nullptr;  ///< `feedback_`, for the CPU
+    EngineBuffers buffers_;               ///< all three, as packets describe them
     std::unique_ptr<PacketBuilder> builder_;
 
     // Positions: retired_ <= completed tasks <= submitted_ <= head_. Those before `retired_` are released,
@@ -186,10 +188,12 @@ private:
     std::optional<uint64_t> stalled_;  ///< position before which the engine has stopped
     uint32_t nextFrameId_;
     uint32_t picturesSubmitted_ = 0;
-    uint32_t lastFence_ = 0;
+    uint32_t lastFence_ = 0;      ///< signalled once the last submitted picture is encoded
     bool submitsSingly_ = false;  ///< the next picture goes without a second one, to the emptier instance
     bool hasHung_ = false;        ///< the engine didn't finish the last time it was waited for
-    bool hasLoss_ = false;        ///< for `TakeLoss`
+
+    // What was lost.
+    bool hasLoss_ = false;             ///< for `TakeLoss`
     bool engineKnowsSession_ = false;  ///< for `EngineKnowsSession`
     bool missesStart_ = false;         ///< the engine hasn't got the session's start
     bool lastIsLost_ = false;       ///< the last reference was lost; two in a row end `engineKnowsSession_`

@@ -130,13 +130,13 @@ void GopManager::GiveUpField() {
 /// Codes queued pictures that must come before `request` in the stream.
 bool GopManager::CodeQueuedBefore(const PictureRequest& request) {
     if (state_.queued == 0) return true;
-    const Plan plan = state_;
+    const GopPlan plan = state_;
     PictureRequest next = request;
     const PictureType type = ChooseType(next).type;
-    static_cast<Plan&>(state_) = plan;
+    static_cast<GopPlan&>(state_) = plan;
     // If the stream ends with a frame whose first field is queued, that frame becomes an anchor itself.
     if (request.end.first && session_.field && state_.queued % 2 != 0) {
-        Queued field = state_.queue[state_.queued - 1];
+        QueuedPicture field = state_.queue[state_.queued - 1];
         field.type = PictureType::P;
         field.request.end = {};
         if (!EmitQueued(field)) return false;
@@ -294,7 +294,7 @@ bool GopManager::WaitsForAnchor(PictureType type) const {
 void GopManager::MakeDue(EndFlags end) {
     if (state_.queued == 0) return;
     const std::span queue(state_.queue.data(), state_.queued);
-    for (Queued& picture : queue) picture.request.end = {};
+    for (QueuedPicture& picture : queue) picture.request.end = {};
     queue.back().request.end = end;
     state_.due = state_.bCount = state_.queued;
 }
@@ -310,7 +310,7 @@ bool GopManager::CodeDue() {
 }
 
 /// Codes a queued picture, but leaves it in the queue. If that fails, the state is as before.
-bool GopManager::EmitQueued(const Queued& picture) {
+bool GopManager::EmitQueued(const QueuedPicture& picture) {
     const std::optional<Snapshot> before = Save();
     if (Emit(picture.request, picture.orderCount, picture.type)) return true;
     Restore(before);
@@ -325,7 +325,7 @@ bool GopManager::Flush(EndFlags end) {
     // Move the last frame, which is one picture or two fields, to the start of the queue, as P pictures.
     const std::span queue(state_.queue.data(), state_.queued);
     std::ranges::rotate(queue, queue.end() - static_cast<ptrdiff_t>(fieldFactor_));
-    for (Queued& anchor : queue.first(fieldFactor_)) anchor.type = PictureType::P;
+    for (QueuedPicture& anchor : queue.first(fieldFactor_)) anchor.type = PictureType::P;
     MakeDue(end);
     state_.bCount -= fieldFactor_;
     return CodeDue();

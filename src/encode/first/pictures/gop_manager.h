@@ -8,6 +8,47 @@
 
 namespace mmd::first {
 
+/// A picture that waits for its anchor.
+struct QueuedPicture {
+    PictureRequest request;
+    uint32_t orderCount = 0;
+    PictureType type = PictureType::B;
+};
+
+/// The part of a `GopManager`'s state that changes when it chooses a picture's type. To find out only what
+/// type a picture would get, the manager restores this part.
+struct GopPlan {
+    bool recounts = true;           ///< rate control needs new counts of the coming pictures
+    uint32_t refreshRemaining = 0;  ///< pictures left of a periodic intra refresh; all of them are P
+    PictureType pendingType{};      ///< type that came with a second field: it is for the next frame
+    bool restartsWithIdr = false;   ///< the next frame is an IDR picture
+};
+
+/// What a `GopManager` remembers of the stream. It has no pointers, so that copies can undo a picture that
+/// failed, or serve to count the coming pictures.
+struct GopState : GopPlan {
+    uint32_t pictures = 0;          ///< taken since the start, including queued ones
+    uint32_t orderCount = 0;        ///< POC of the next input picture: even for first fields
+    uint32_t referenceCount = 0;    ///< references since the last IDR picture, fields counted singly
+    TypeCounts remaining{};         ///< coming pictures, for rate control
+    uint32_t refreshCountdown = 0;  ///< pictures left of an intra refresh on request
+    bool hasNewHeaders = false;     ///< SPS or PPS have changed: they wait for an IDR picture
+    bool expectsBottom = false;     ///< the next field must be a bottom one
+
+    /// The first `queued` entries wait for an anchor. There is space for one more than `kMaxQueue`, as
+    /// that limit isn't checked for second fields.
+    std::array<QueuedPicture, GopManagerBase::kMaxQueue + 1> queue{};
+    uint32_t queued = 0;
+    uint32_t due = 0;     ///< first ones of `queue` that can be coded, as their anchor has been
+    uint32_t bCount = 0;  ///< B pictures between the last two anchors
+
+    PictureType last{};              ///< type of the last picture that was coded
+    uint32_t lastShortTerm = kNone;  ///< slot of the newest short-term reference
+    // Slots of the anchors before and after the B pictures. [1] is for second fields.
+    std::array<uint32_t, 2> past{kNone, kNone}, future{kNone, kNone};
+    uint32_t fieldIndex = 0;  ///< index in these for the next coded picture
+};
+
 /// The GOP manager for streams without temporal layers. P and I pictures are anchors: B pictures wait in a
 /// queue until the anchor after them was coded, and refer to the anchors on both sides. Each input picture is
 /// a frame or a field. Both fields of a frame are coded alike, but have separate anchors.
@@ -24,46 +65,9 @@ public:
     uint32_t GetBFrameCount() const override { return config_.bFrames; }
 
 private:
-    /// A picture that waits for its anchor.
-    struct Queued {
-        PictureRequest request;
-        uint32_t orderCount = 0;
-        PictureType type = PictureType::B;
-    };
-    /// The part of the state that `ChooseType` changes. `CodeQueuedBefore` only wants to know the type of a
-    /// picture, and restores this part after the call.
-    struct Plan {
-        bool recounts = true;           ///< rate control needs new counts of the coming pictures
-        uint32_t refreshRemaining = 0;  ///< pictures left of a periodic intra refresh; all of them are P
-        PictureType pendingType{};      ///< type that came with a second field: it is for the next frame
-        bool restartsWithIdr = false;   ///< the next frame is an IDR picture
-    };
-    /// It has no pointers, so that copies can undo a picture that failed, or look ahead (`LookAhead`).
-    struct State : Plan {
-        uint32_t pictures = 0;          ///< taken since the start, including queued ones
-        uint32_t orderCount = 0;        ///< POC of the next input picture: even for first fields
-        uint32_t referenceCount = 0;    ///< references since the last IDR picture, fields counted singly
-        TypeCounts remaining{};         ///< coming pictures, for rate control
-        uint32_t refreshCountdown = 0;  ///< pictures left of an intra refresh on request
-        bool hasNewHeaders = false;     ///< SPS or PPS have changed: they wait for an IDR picture
-        bool expectsBottom = false;     ///< the next field must be a bottom one
-
-        /// The first `queued` entries wait for an anchor. There is space for one more than `kMaxQueue`, as
-        /// that limit isn't checked for second fields.
-        std::array<Queued, kMaxQueue + 1> queue{};
-        uint32_t queued = 0;
-        uint32_t due = 0;     ///< first ones of `queue` that can be coded, as their anchor has been
-        uint32_t bCount = 0;  ///< B pictures between the last two anchors
-
-        PictureType last{};              ///< type of the last picture that was coded
-        uint32_t lastShortTerm = kNone;  ///< slot of the newest short-term reference
-        // Slots of the anchors before and after the B pictures. [1] is for second fields.
-        std::array<uint32_t, 2> past{kNone, kNone}, future{kNone, kNone};
-        uint32_t fieldIndex = 0;  ///< index in these for the next coded picture
-    };
     struct Snapshot {
         Dpb dpb;
-        State state;
+        GopState state;
     };
 
     static uint32_t ColocatedBytes(const Session& session);
@@ -97,7 +101,7 @@ private:
     void MakeDue(EndFlags end);
     bool CodeDue();
     bool CodeDirect(const PictureRequest& given);
-    bool EmitQueued(const Queued& picture);
+    bool EmitQueued(const QueuedPicture& picture);
     bool Emit(const PictureRequest& request, uint32_t order, PictureType type);
     bool SelectReferences(PictureRecord& record, References& references) override;
     void ShiftAnchors(uint32_t fieldIndex, References& references);
@@ -111,7 +115,7 @@ private:
     GopConfig config_;
     uint32_t bottomColocated_;  ///< offset of the motion data of bottom fields
     bool looksAhead_ = false;   ///< this is a copy for `LookAhead`: it needn't undo pictures that fail
-    State state_;
+    GopState state_;
 };
 
 }  // namespace mmd::first

@@ -18,7 +18,7 @@ namespace mmd::first {
 enum TaskSlot : uint8_t {
     kSessionSlot = 0,
     kShortSessionSlot = 1,  ///< instead of `kSessionSlot`; no session sends it
-    kLayerKindSlot = 2,     ///< `Session::Layers`: two words and the mode
+    kLayerKindSlot = 2,     ///< `StreamLayers`: two words and the mode
     kStreamSlot = 3,        ///< for wireless displays
     kScratchSlot = 6,       ///< where the engine's own areas are in the reference buffer
     kPictureSlot = 7,

@@ -17,8 +17,8 @@ constexpr uint32_t kAnalysisVersion = 0x10002;  // 1.2: the major version is in 
 
 /// Finds the engine to analyse with. If settings claim that the GPU has several generations of engines,
 /// `FindEngine` prefers B, which can't analyse: then take C or D.
-std::optional<EncodeSession::EngineInstance> FindAnalysisEngine(GpuDevice& device) {
-    std::optional<EncodeSession::EngineInstance> engine = EncodeSession::FindEngine(device, 0);
+std::optional<EngineInstance> FindAnalysisEngine(GpuDevice& device) {
+    std::optional<EngineInstance> engine = EncodeSession::FindEngine(device, 0);
     const auto& config = device.Get<EncodeConfig>();
     if (engine && config.generationC) {
         engine->packets = PacketEngine::GenerationC;

@@ -51,9 +51,9 @@ std::unique_ptr<EncodeSession> CreateHevc102Session(GpuDevice& device, uint32_t 
 
 std::unique_ptr<EncodeSession> CreateHevc106Session(GpuDevice& device, uint32_t instance) {
     if (!device.Get<Hevc106Config>().isEnabled) return nullptr;
-    const EncodeSession::EngineInstance engine{.packets = PacketEngine::Interface106,
-                                               .kind = EngineAfter(EngineKind::EncodingDecode, instance),
-                                               .instance = instance};
+    const EngineInstance engine{.packets = PacketEngine::Interface106,
+                                .kind = EngineAfter(EngineKind::EncodingDecode, instance),
+                                .instance = instance};
     return std::make_unique<Hevc106Session>(device, engine);
 }
 

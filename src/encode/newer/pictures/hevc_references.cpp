@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-HevcReferences::HevcReferences(const Settings& settings)
+HevcReferences::HevcReferences(const HevcReferenceSettings& settings)
     : settings_(settings),
       activeLayers_(std::clamp(settings.activeLayers, 1u, settings.layers)),
       schedule_(settings.refresh) {
@@ -13,7 +13,7 @@ HevcReferences::HevcReferences(const Settings& settings)
 }
 
 /// Interface 106 never keeps more than two short-term references, also with four layers.
-uint32_t HevcReferences::Settings::MaxReferences() const {
+uint32_t HevcReferenceSettings::MaxReferences() const {
     const uint32_t shortTerm = HevcLayers::Of(layers).shortTermPictures;
     return longTermSlots + (isInterface106 ? std::min(shortTerm, 2u) : shortTerm);
 }
@@ -40,21 +40,22 @@ void HevcReferences::ReleasePattern() {
 
 /// Frees the long-term references without a bit in `keptMask`.
 void HevcReferences::ReleaseLongTerm(uint32_t keptMask) {
-    for (uint32_t i = 0; i < kMostLongTerm; ++i) {
+    for (uint32_t i = 0; i < kMostHevcLongTerm; ++i) {
         if ((keptMask >> i & 1) == 0) Release(longTerm_[i]);
     }
 }
 
-/// The `PictureKind` for a `Request::Type`. Random access points are intra pictures, whatever this returns.
+/// The `PictureKind` for a `HevcPictureRequest::Type`. Random access points are intra pictures, whatever this
+/// returns.
 uint32_t HevcReferences::KindFor(uint32_t request) const {
-    if (request == Request::kIntra) return PictureKind::Intra;
-    const bool isOtherPredicted = request == Request::kOtherPredicted && !settings_.isInterface106;
+    if (request == HevcPictureRequest::kIntra) return PictureKind::Intra;
+    const bool isOtherPredicted = request == HevcPictureRequest::kOtherPredicted && !settings_.isInterface106;
     return isOtherPredicted ? PictureKind::OtherPredicted : PictureKind::Predicted;
 }
 
 /// Remembers the long-term index for the next picture if this one can't have it because of its kind.
-void HevcReferences::KeepLongTermMark(const Request& request) {
-    if (request.type == Request::kOtherPredicted && request.keepAs &&
+void HevcReferences::KeepLongTermMark(const HevcPictureRequest& request) {
+    if (request.type == HevcPictureRequest::kOtherPredicted && request.keepAs &&
         *request.keepAs < settings_.longTermSlots) {
         keepAs_ = request.keepAs;
     }
@@ -62,14 +63,15 @@ void HevcReferences::KeepLongTermMark(const Request& request) {
 
 /// Takes over what the application asks of this picture and later ones: a long-term index, an IDR picture,
 /// and which long-term references they may use.
-Status HevcReferences::TakeRequest(const Request& request) {
+Status HevcReferences::TakeRequest(const HevcPictureRequest& request) {
     if (request.keepAs) {
-        if (*request.keepAs >= settings_.longTermSlots || request.type == Request::kOtherPredicted) {
+        if (*request.keepAs >= settings_.longTermSlots ||
+            request.type == HevcPictureRequest::kOtherPredicted) {
             return Status::NotSupported;
         }
         keepAs_ = request.keepAs;
     }
-    if (request.type == Request::kIdr) schedule_.Request();
+    if (request.type == HevcPictureRequest::kIdr) schedule_.Request();
     if (!request.longTermMask) return Status::Ok;
     allowedLongTerm_ = *request.longTermMask;
     if (!settings_.keepsLongTerm) ReleaseLongTerm(allowedLongTerm_);
@@ -84,7 +86,7 @@ Status HevcReferences::TakeRequest(const Request& request) {
 
 /// Chooses the picture's type: a random access point where a refresh begins, else that of its position in the
 /// pattern. Returns whether decoders keep the picture.
-bool HevcReferences::ChooseType(const Request& request, Picture& picture) {
+bool HevcReferences::ChooseType(const HevcPictureRequest& request, HevcPicture& picture) {
     // Intra refresh replaces random access points, except the first picture and requested ones.
     const bool isRequired = schedule_.IsFirst() || schedule_.IsRequested();
     const bool hasIntraRefresh = settings_.refresh.intraRefreshMode != RefreshSchedule::kNone;
@@ -107,7 +109,7 @@ bool HevcReferences::ChooseType(const Request& request, Picture& picture) {
 }
 
 /// Decides about the next picture: type, position in the pattern, reference, and whether decoders keep it.
-Status HevcReferences::Decide(const Request& request, Picture& picture) {
+Status HevcReferences::Decide(const HevcPictureRequest& request, HevcPicture& picture) {
     picture = {};
     if (const Status status = TakeRequest(request); status != Status::Ok) return status;
     picture.kind = KindFor(request.type);
@@ -155,7 +157,7 @@ void HevcReferences::BeginPattern(bool isIdr) {
 
 /// Chooses what a predicted picture refers to: the picture that the pattern names, or else the latest
 /// long-term reference that the application allows. Without any it becomes an intra picture.
-void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
+void HevcReferences::ChooseReference(const HevcPictureRequest& request, HevcPicture& picture) {
     if (picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::Cra) return;
     const HevcLayers::Position& position = HevcLayers::Of(settings_.layers).positions[position_ - 1];
     const int8_t ofPattern = pattern_[position.reference];
@@ -181,7 +183,7 @@ void HevcReferences::ChooseReference(const Request& request, Picture& picture) {
 }
 
 /// Frees the pattern's pictures that aren't in this picture's reference picture set, as decoders drop them.
-void HevcReferences::ReleaseUnneeded(const Picture& picture) {
+void HevcReferences::ReleaseUnneeded(const HevcPicture& picture) {
     if (!picture.referenceSet) return ReleasePattern();
     const auto& kept = HevcLayers::Of(settings_.layers).sets[*picture.referenceSet].distances;
     for (int8_t& slot : pattern_) {
@@ -192,7 +194,7 @@ void HevcReferences::ReleaseUnneeded(const Picture& picture) {
 }
 
 /// Lists all long-term references for the slice header, by descending POC.
-void HevcReferences::ListLongTerm(Picture& picture) const {
+void HevcReferences::ListLongTerm(HevcPicture& picture) const {
     for (const int8_t slot : longTerm_) {
         if (slot < 0) continue;
         picture.longTerm[picture.longTermCount++] = {slots_[static_cast<size_t>(slot)].orderCount,
@@ -209,7 +211,7 @@ uint32_t HevcReferences::FreeSlot() const {
 
 /// Keeps the picture as a reference: a long-term one if one is wanted and the picture is of the lowest layer,
 /// else a short-term one for its position in the pattern.
-void HevcReferences::Keep(Picture& picture) {
+void HevcReferences::Keep(HevcPicture& picture) {
     const auto slot = static_cast<int8_t>(picture.slot);
     if (!keepAs_ || picture.layer != 0) {
         pattern_[position_] = slot;
@@ -223,7 +225,7 @@ void HevcReferences::Keep(Picture& picture) {
 }
 
 /// Moves on to the next position of an active layer.
-void HevcReferences::Advance(const Picture& picture) {
+void HevcReferences::Advance(const HevcPicture& picture) {
     // Count the periodic intra pictures, of which each `idrInterval`th is an IDR picture.
     if (picture.startsRefresh) {
         if (picture.type == HevcPictureType::Idr) idrCounter_ = 0;
