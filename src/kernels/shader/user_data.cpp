@@ -17,53 +17,57 @@ uint32_t FirstUserRegister(ProgramStage stage) {
     return reg::kComputeUserData;
 }
 
+/// Whether a stage's programs have this kind of user data.
+bool HasKind(ProgramStage stage, UserDataKind kind) {
+    using enum UserDataKind;
+    switch (kind) {
+        case Buffer:
+        case BufferTable:
+        case ScratchTable: return true;
+        case Resource:
+        case Sampler:
+        case ResourceTable:
+        case SamplerTable: return stage != ProgramStage::Vertex;
+        case VertexBuffer:
+        case VertexBufferTable: return stage == ProgramStage::Vertex;
+        case WritableResource:
+        case WritableResourceTable: return stage == ProgramStage::Compute;
+        case FetchAddress: break;  // `WriteDrawState` writes it, and doesn't ask for it here
+    }
+    return false;
+}
+
 }  // namespace
 
 /// Writes the descriptor that `entry` asks for, or the address of a table of descriptors. Kinds that the
 /// stage doesn't have are logged and left out.
 void WriteUserData(PacketWriter& writer, ProgramStage stage, const UserDataEntry& entry) {
+    using enum UserDataKind;
+    if (!HasKind(stage, entry.kind)) return TraceFailure(TraceCategory::Bindings);
     const BindingTable& table = writer.Bindings();
     const uint32_t first = FirstUserRegister(stage) + entry.firstRegister;
     const uint32_t count = entry.registers, slot = entry.slot;
     const bool isVertex = stage == ProgramStage::Vertex, isCompute = stage == ProgramStage::Compute;
     switch (entry.kind) {
-        case UserDataKind::Resource:
-            if (!isVertex) return table.WriteResource(first, count, slot);
-            break;
-        case UserDataKind::Sampler:
-            if (!isVertex) return table.WriteSampler(first, count, slot);
-            break;
-        case UserDataKind::Buffer:
+        case Resource: return table.WriteResource(first, count, slot);
+        case Sampler: return table.WriteSampler(first, count, slot);
+        case Buffer:
             return isVertex ? table.WriteVertexStageBuffer(first, count, slot)
                             : table.WriteBuffer(first, count, slot);
-        case UserDataKind::VertexBuffer:
-            if (isVertex) return table.WriteVertexBuffer(first, count, slot);
-            break;
-        case UserDataKind::WritableResource:
-            if (isCompute) return table.WriteWritableResource(first, count, slot);
-            break;
-        case UserDataKind::ResourceTable:
-            if (!isVertex) return table.WriteResourceTable(first, count);
-            break;
-        case UserDataKind::SamplerTable:
-            if (!isVertex) return table.WriteSamplerTable(first, count);
-            break;
-        case UserDataKind::BufferTable:
+        case VertexBuffer: return table.WriteVertexBuffer(first, count, slot);
+        case WritableResource: return table.WriteWritableResource(first, count, slot);
+        case ResourceTable: return table.WriteResourceTable(first, count);
+        case SamplerTable: return table.WriteSamplerTable(first, count);
+        case BufferTable:
             return isVertex ? table.WriteVertexStageBufferTable(first, count)
                             : table.WriteBufferTable(first, count);
-        case UserDataKind::VertexBufferTable:
-            if (isVertex) return table.WriteVertexBufferTable(first, count);
-            break;
-        case UserDataKind::WritableResourceTable:
-            if (isCompute) return table.WriteWritableResourceTable(first, count);
-            break;
-        case UserDataKind::ScratchTable:
+        case VertexBufferTable: return table.WriteVertexBufferTable(first, count);
+        case WritableResourceTable: return table.WriteWritableResourceTable(first, count);
+        case ScratchTable:
             if (isCompute) return table.WriteComputeBufferTable(first, count);
             return writer.SetShRegRange(first, std::array<uint32_t, 2>{});  // an address of 0: no table
-        case UserDataKind::FetchAddress:  // `WriteDrawState` writes it, and doesn't ask for it here
-            break;
+        case FetchAddress: break;                                           // left out above
     }
-    TraceFailure(TraceCategory::Bindings);
 }
 
 bool KnowsCommandBuffer(const PacketWriter& writer) {
