@@ -66,8 +66,8 @@ public:
         BitstreamBytes,  ///< of the coefficients, if the application parses the bitstream itself
         ReferenceBytes,
         TargetBytes,
-        WorkBytes,
-        AuxBytes,
+        WorkBytes,  ///< for the engine's own use; the size depends on the codec
+        AuxBytes,   ///< for the engine's own use, too: 128 KiB or 0
         // The picture's size, aligned as the codec needs it.
         Pitch,
         AlignedHeight,
@@ -100,8 +100,8 @@ public:
 
         // How the engine scales: see `VldDecoderBase::WriteScalerFields`.
         ScalerOn,       ///< two fields, both 1 if the engine scales
-        ScalerPhases,   ///< 17 fields
-        ScalerRows,     ///< of macroblocks
+        ScalerPhases,   ///< 17 fields with fixed values; what they mean isn't known
+        ScalerRows,     ///< of macroblocks in the coded picture, with 12 fractional bits
         ScalerRatios,   ///< four fields, two for each direction
         OutputOptions,  ///< HEVC: `HevcPictureRecord::output` if the engine scales, else 0
 
@@ -111,7 +111,7 @@ public:
 
     /// Bits of `Field::PictureFlags`.
     static constexpr uint32_t kInternalTargets = 0x1;  ///< the message says where the references are
-    static constexpr uint32_t kExternalBuffer = 0x20;  ///< `DecodeBuffer::External` is used
+    static constexpr uint32_t kExternalBuffer = 0x20;  ///< the application has given a buffer for the engine
 
     enum class Form : uint8_t { Block, Items };
 

@@ -18,8 +18,7 @@ enum class OutputConversion : uint32_t {
     CopyField = 3,  ///< copies a field of NV12, which the decode engine can't write into a tiled target
 };
 
-/// The functions that draw for `OutputConversion`. `lines` says what the picture fills: a frame, or the lines
-/// of one field.
+/// The functions that draw for `OutputConversion`. `lines` says whether the picture fills a frame or a field.
 struct OutputPasses {
     /// From NV12 or YUY2 to YUY2.
     Status (*pack)(VideoSurface& destination, VideoSurface& source, PlaneRole lines) = nullptr;

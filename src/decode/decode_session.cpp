@@ -74,7 +74,6 @@ Status DecodeSession::CreateSubmitter(const DecodeStreamInfo& info) {
     return status;
 }
 
-/// Registers the stream with the quality manager, too, which requests clocks for it.
 Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool opensStreamLater) {
     const DecoderCreator create = findDecoder_(info.codec);
     if (!create || decoder_) return Status::Failed;
@@ -88,19 +87,23 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool opensStre
         if (!opensStreamLater && !environment_.config.opensStreamLater) status = OpenStream();
     }
     if (status == Status::Ok) StartStatistics();
-    if (status == Status::Ok) {
-        GpuDevice& device = environment_.device;
-        QualityManager& quality = QualityOf(device);
-        // Handle what the host has queued, such as a change of battery or display, before the work starts.
-        DispatcherOf(device).HandleQueuedEvents(device);
-        // A stream that only lacks clocks is registered all the same, so a failure has to undo that.
-        status = quality.RegisterDecodeStream(device, info, decoder_->StreamHandle());
-        if (status != Status::Ok) quality.UnregisterDecodeStream(device, decoder_->StreamHandle());
-    }
+    if (status == Status::Ok) status = RegisterStream();
     initialized_ = status == Status::Ok;
     // With `opensStreamLater`, the caller may be a helper thread that only makes this decoder. It must leave
     // `Destroy` to the host's thread, which may be using the engine for other decoders.
     if (!initialized_ && !opensStreamLater) Destroy();
+    return status;
+}
+
+/// Registers the stream with the quality manager, which requests clocks for it.
+Status DecodeSession::RegisterStream() {
+    GpuDevice& device = environment_.device;
+    QualityManager& quality = QualityOf(device);
+    // Handle what the host has queued, such as a change of battery or display, before the work starts.
+    DispatcherOf(device).HandleQueuedEvents(device);
+    // A stream that only lacks clocks is registered all the same, so a failure has to undo that.
+    const Status status = quality.RegisterDecodeStream(device, info_, decoder_->StreamHandle());
+    if (status != Status::Ok) quality.UnregisterDecodeStream(device, decoder_->StreamHandle());
     return status;
 }
 
@@ -127,9 +130,7 @@ void DecodeSession::Destroy() {
     GpuDevice& device = environment_.device;
     // The flag means that encoders' jobs have fences. Why decoders then leave streams open isn't known.
     if (!InfoOf(device).Hardware().hasEncoderFences) CloseStream();
-    if (initialized_) {
-        QualityOf(device).UnregisterDecodeStream(device, decoder_->StreamHandle());
-    }
+    if (initialized_) QualityOf(device).UnregisterDecodeStream(device, decoder_->StreamHandle());
     if (decoder_) decoder_->ReleaseBuffers();
     decoder_.reset();
     if (submitter_) submitter_->Release();
@@ -285,17 +286,7 @@ Status DecodeSession::ResetStream() {
 Status DecodeSession::SubmitPicture() {
     DecodeSubmission submission;
     Status status = decoder_->BuildDecodeMessage(submission);
-    if (status == Status::Ok) {
-        if (const ExternalBuffer& external = externalBuffers_[0]; external.buffer) {
-            submission[DecodeBuffer::External] = external.buffer.Get();
-            submission.externalOffset = external.offset;
-        }
-        dumper_.DumpSubmission(submission, pictureNumber_);
-        // Tell the kernel-mode driver whether a display underlay may show the target, if that has changed.
-        renderTarget_->ApplyUnderlayState(/*force=*/false);
-        if (Submits()) status = submitter_->Submit(submission, /*isPicture=*/true);
-        frameRate_.CountFrame();
-    }
+    if (status == Status::Ok) status = Send(submission);
     if (status == Status::Ok) {
         MarkDecoded(*outputSurface_.Get());                  // `ConvertOutput` copies the mark to the target
         renderTarget_->SetStream(decoder_->StreamHandle());  // tells video processors one video from another
@@ -310,6 +301,20 @@ Status DecodeSession::SubmitPicture() {
         statistics_->Begin(outputSurface_.GetTicket(),
                            {pictureNumber_, submission.bitstreamBytes, decoder_->StreamHandle()});
     }
+    return status;
+}
+
+/// Submits a picture, with the application's buffer for the engine, if there is one.
+Status DecodeSession::Send(DecodeSubmission& submission) {
+    if (const ExternalBuffer& external = externalBuffers_[0]; external.buffer) {
+        submission[DecodeBuffer::External] = external.buffer.Get();
+        submission.externalOffset = external.offset;
+    }
+    dumper_.DumpSubmission(submission, pictureNumber_);
+    // Tell the kernel-mode driver whether a display underlay may show the target, if that has changed.
+    renderTarget_->ApplyUnderlayState(/*force=*/false);
+    const Status status = Submits() ? submitter_->Submit(submission, /*isPicture=*/true) : Status::Ok;
+    frameRate_.CountFrame();
     return status;
 }
 

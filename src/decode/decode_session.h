@@ -19,6 +19,7 @@
 
 namespace mmd {
 
+struct DecodeSubmission;
 class DecodeStatsWriter;
 class DecoderBase;
 class FrameRateTracker;
@@ -116,6 +117,7 @@ private:
     Status OpenStream() { return SendStreamMessage(/*opens=*/true); }
     Status CloseStream() { return SendStreamMessage(/*opens=*/false); }
     Status SendStreamMessage(bool opens);
+    Status RegisterStream();
     bool Submits() const;
 
     void SetOutput(VideoSurface* surface);
@@ -123,16 +125,17 @@ private:
     Status FinishPicture();
     Status ResetStream();
     Status SubmitPicture();
+    Status Send(DecodeSubmission& submission);
 
     const DecodeEnvironment environment_;
     FrameRateTracker& frameRate_;
     const FindDecoder findDecoder_;
 
-    DecodeStreamInfo info_;
+    DecodeStreamInfo info_;  ///< the stream that the decoder was created for
     std::unique_ptr<Submitter> submitter_;
     std::unique_ptr<DecoderBase> decoder_;
     std::unique_ptr<DecodeStatsWriter> statistics_;  ///< null unless a setting asks for it
-    DecodeDumper dumper_;
+    DecodeDumper dumper_;        ///< writes what the engine reads and writes to files, for debugging
     uint32_t streamHandle_ = 0;  ///< the host's number for the stream; 0: the decoder has chosen one
     bool initialized_ = false;
     bool isStreamOpen_ = false;  ///< the engine has got the message that opens the stream

@@ -54,8 +54,7 @@ void CopyWords(std::span<const std::byte> report, std::span<const CommonWords> p
     }
 }
 
-/// Copies the engine's report, which is a block or a list of items, into a record. Tools know what the words
-/// of the record are.
+/// Copies the engine's report, a block or a list of items, into a record. Only tools know all its words.
 void TakeFeedback(std::span<const std::byte> feedback, std::span<uint32_t> record) {
     // Indices in the record. Words 3 to 5 are the picture's feedback number, the time for decoding, and that
     // time with the overhead. Both forms of the report have words 3 to 35, but at other offsets.

@@ -68,9 +68,21 @@ uint32_t PackTiling(const HwSurface& plane) {
     return bankShape | bankCount << 9 | pipes << 12 | splitSize << 17 | tileType << 20;
 }
 
+/// Sets how a target is tiled. `hasTiles` says that its format is a tiled one; hosts may tile others, too.
+void DescribeTiling(const DecodeCaps& caps, const HwSurface& luma, bool hasTiles,
+                    TargetDescription& description) {
+    if (caps.Has(DecodeFeature::SwizzleModes)) {
+        description.swizzleMode = luma.GetHostSwizzleMode();
+        hasTiles = hasTiles || description.swizzleMode != 0;
+    } else {
+        hasTiles = hasTiles || luma.GetHostTileMode() != 0;
+        description.tiledMark = hasTiles ? 4 : 0;
+    }
+    if (hasTiles) description.tileMode = caps.GetTiling().mode;
+}
+
 /// Describes a target. If it has no memory yet, all but `stackedMark` is 0.
 TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& target) {
-    const DecodeCaps& caps = environment.caps;
     const bool isTiled = target.GetFormat() == SurfaceFormat::NV12Tiled;
     const bool isStacked = target.GetFormat() == SurfaceFormat::NV12Stacked;
     const SurfaceView* const view = target.GetPlane(isStacked ? PlaneRole::TopField : PlaneRole::Frame);
@@ -78,17 +90,7 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     const HwSurface* const chroma = view ? view->GetPlaneResource(1) : nullptr;
     TargetDescription description{.stackedMark = isStacked};
     if (!luma) return description;
-
-    // Hosts may tile surfaces of other formats, too.
-    bool hasTiles = isTiled || isStacked;
-    if (caps.Has(DecodeFeature::SwizzleModes)) {
-        description.swizzleMode = luma->GetHostSwizzleMode();
-        hasTiles = hasTiles || description.swizzleMode != 0;
-    } else {
-        hasTiles = hasTiles || luma->GetHostTileMode() != 0;
-        description.tiledMark = hasTiles ? 4 : 0;
-    }
-    if (hasTiles) description.tileMode = caps.GetTiling().mode;
+    DescribeTiling(environment.caps, *luma, isTiled || isStacked, description);
 
     // Pitches are in dwords with the engine's own tiling, and in elements with the shared one. With other
     // modes, which a setting can choose, only stacked targets have pitches in dwords. Why isn't known.

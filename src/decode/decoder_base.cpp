@@ -41,6 +41,7 @@ Status DecoderBase::AllocateBuffers() {
     const DecodeConfig& config = environment_.config;
     constexpr uint32_t kShortestQueue = 3;  // even if a setting wants less
     queueLength_ = std::max(config.numInputBuffers, kShortestQueue);
+    // Keep only the stream's size: all else comes with the first picture.
     picture_ = {.stream = {.width = GetWidth(), .height = GetHeight()}};
     if (targetGranularity_ == 0) targetGranularity_ = caps.GetTargetGranularity();
     confirmed_ = {Stream(), targetGranularity_};
@@ -89,18 +90,21 @@ DecodeBufferRequest DecoderBase::StreamMessageRequest() const {
         .bytes = message_->BufferBytes(), .heap = environment_.caps.Heaps().message, .cpuUse = CpuUse::Reads};
 }
 
+/// Makes another buffer for the stream's messages if the engine still uses the last one. The session waits
+/// for each such message (`AwaitStreamMessage`), so the engine hangs then.
+Status DecoderBase::ReplaceBusyStreamMessage() {
+    constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    if (SurfaceLock(*streamMessage_, kTry).Result() == Status::Ok) return Status::Ok;
+    OwnedSurface next;
+    const Status status = AllocateDecodeBuffer(environment_, StreamMessageRequest(), next);
+    if (status == Status::Ok) streamMessage_ = std::move(next);
+    return status;
+}
+
 Status DecoderBase::BuildStreamMessage(DecodeSubmission& submission, bool opens) {
     if (opens) engineKnowsStream_ = false;
     if (!initialized_) return Status::Failed;
-    constexpr uint32_t kTry = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    // The session waits for each such message (`AwaitStreamMessage`). If the engine still uses the buffer, it
-    // hangs: make another buffer.
-    if (SurfaceLock(*streamMessage_, kTry).Result() != Status::Ok) {
-        OwnedSurface next;
-        const Status status = AllocateDecodeBuffer(environment_, StreamMessageRequest(), next);
-        if (status != Status::Ok) return status;
-        streamMessage_ = std::move(next);
-    }
+    if (const Status status = ReplaceBusyStreamMessage(); status != Status::Ok) return status;
     SurfaceLock lock(*streamMessage_, VideoSurface::kDoNotFlush);
     if (lock.Result() != Status::Ok) return lock.Result();
     const std::span<std::byte> buffer = lock.Bytes().first(message_->BufferBytes());

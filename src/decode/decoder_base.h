@@ -147,8 +147,7 @@ protected:
     bool WritesProtected() const;
     /// Keeps the `StreamShape` of the present picture for later ones. Call it when the picture has ended.
     void ConfirmStream();
-    /// Opens the buffers for the next picture's message and report. Waits if `queueLength_` pictures are
-    /// still being decoded.
+    /// Opens buffers for the next picture's message and report. Waits if `queueLength_` pictures are pending.
     Status OpenPictureBuffers();
 
     const DecodeEnvironment environment_;
@@ -159,7 +158,7 @@ protected:
     // A codec's constructor may change these.
     bool reportsStatus_ = true;            ///< the application can ask for the status of pictures
     bool resetsAfterErrors_ = true;        ///< a report on another picture than expected resets the stream
-    bool shortTargetDescription_ = false;  ///< see `mmd::WriteTargetDescription`
+    bool shortTargetDescription_ = false;  ///< messages leave out one value about tiled targets
     OutputConversion outputConversionMode_ = OutputConversion::None;  ///< see `NeedsIntermediateOutput`
 
     Ref<VideoSurface> outputSurface_;  ///< see `SetOutputSurface`
@@ -168,11 +167,11 @@ protected:
     uint32_t outputWidth_ = 0;
     uint32_t outputHeight_ = 0;
     bool scaledOutput_ = false;
-    bool externalBufferAttached_ = false;
+    bool externalBufferAttached_ = false;  ///< see `SetExternalBufferAttached`
 
-    std::unique_ptr<DecodeMessage> message_;
-    DecodeBufferRing messageRing_;  ///< buffers with the messages of pictures
-    FeedbackQueue feedback_;
+    std::unique_ptr<DecodeMessage> message_;  ///< makes all messages, and keeps the present picture's
+    DecodeBufferRing messageRing_;            ///< buffers with the messages of pictures
+    FeedbackQueue feedback_;                  ///< pictures that the engine hasn't reported on yet
     /// Targets have memory for sizes that are rounded up to a multiple of this, in both directions.
     static constexpr uint32_t kTargetStep = 32;
     static constexpr uint32_t kAuxBytes = 131072;
@@ -187,6 +186,7 @@ private:
 
     Status AllocateBuffers();
     DecodeBufferRequest StreamMessageRequest() const;
+    Status ReplaceBusyStreamMessage();
     Status BuildStreamMessage(DecodeSubmission& submission, bool opens);
     Status KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report);
     Status RecordError();
@@ -197,7 +197,7 @@ private:
     uint32_t errorCount_ = 0;         ///< reports in a row that were wrong
     bool engineKnowsStream_ = false;  ///< it has reported on this stream since it was opened
     OwnedSurface streamMessage_;      ///< for the messages that open and close the stream
-    StatusHistory history_;
+    StatusHistory history_;           ///< for `ReadStatus`
 };
 
 }  // namespace mmd

@@ -22,6 +22,21 @@ constexpr uint32_t kHdInterlaced = ClassesOf(2), kHdProgressive = ClassesOf(3);
 
 constexpr EncodeSupport YesIf(bool isSupported) { return isSupported ? Yes : No; }
 
+/// Says what can be decoded. `first` has the classes that a first stream can have, `second` those of another
+/// one besides it. The answer is "yes" only if that holds for streams of all three codecs.
+void FillAnswer(uint32_t first, uint32_t second, EncodeStreamSupport& answer) {
+    const auto has = [](uint32_t classes, uint32_t all) { return (classes & all) == all; };
+    const bool progressive = has(first, kHdProgressive), interlaced = has(first, kHdInterlaced);
+    answer.status = Yes;
+    answer.progressive = YesIf(progressive);
+    answer.interlaced = YesIf(interlaced);
+    answer.withSmaller = interlaced && has(second, kSdInterlaced)     ? Yes
+                         : progressive && has(second, kSdProgressive) ? OnlyProgressive
+                                                                      : No;
+    answer.twoProgressive = YesIf(progressive && has(second, kHdProgressive));
+    answer.twoInterlaced = YesIf(interlaced && has(second, kHdInterlaced));
+}
+
 }  // namespace
 
 /// The capability engine knows which features the GPU supports. An external program, the capability provider,
@@ -43,17 +58,7 @@ void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& ans
     const uint32_t decodeId = ProviderIdOf(Decode1stStream);
     first = manager.AskProvider(decodeId, first, /*offered=*/true);
     second = manager.AskProvider(decodeId, second, /*offered=*/true);
-    // Answer "yes" only if streams of all three codecs can be decoded.
-    const auto has = [](uint32_t classes, uint32_t all) { return (classes & all) == all; };
-    const bool progressive = has(first, kHdProgressive), interlaced = has(first, kHdInterlaced);
-    answer.status = Yes;
-    answer.progressive = YesIf(progressive);
-    answer.interlaced = YesIf(interlaced);
-    answer.withSmaller = interlaced && has(second, kSdInterlaced)     ? Yes
-                         : progressive && has(second, kSdProgressive) ? OnlyProgressive
-                                                                      : No;
-    answer.twoProgressive = YesIf(progressive && has(second, kHdProgressive));
-    answer.twoInterlaced = YesIf(interlaced && has(second, kHdInterlaced));
+    FillAnswer(first, second, answer);
 }
 
 void QueryCopySupport(GpuDevice& device, EncodeCopySupport& answer) {

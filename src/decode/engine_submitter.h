@@ -62,9 +62,9 @@ private:
     EngineStream stream_;  ///< the use of the engine's context that the host has opened
     bool initialized_ = false;
     bool hasRefusedWork_ = false;  ///< see `HasRefusedWork`
-    bool externalTarget_ = false;
-    bool marksDecoded_ = false;
-    bool notifiesHost_ = false;
+    bool externalTarget_ = false;  ///< see `SetExternalTarget`
+    bool marksDecoded_ = false;    ///< see `SetMarkDecoded`
+    bool notifiesHost_ = false;    ///< see `SetHostNotify`
 };
 
 }  // namespace mmd

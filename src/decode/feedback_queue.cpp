@@ -52,7 +52,7 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
         logLevel_ = kSmallLogLevel;
         return;
     }
-
+    // Make a list with an empty item for each type that the engine reports on this GPU.
     report_ = kReportInItems;
     const auto isReported = [&](const FeedbackItem& item) { return caps.HasFeedbackItem(item.type); };
     const auto count = static_cast<uint32_t>(std::ranges::count_if(kItems, isReported));
@@ -152,8 +152,7 @@ Status FeedbackQueue::Push(const Picture& picture, uint32_t logLevel) {
     Slot& slot = slots_[IndexOf(count_)];
     layout_.SetLogLevel(logLevel);
     CopyToBuffer(environment_, slot.buffer->MainPlane()->cpuAddress, layout_.Template());
-    const Status status = slot.buffer->Unlock();
-    if (status != Status::Ok) return status;
+    if (const Status status = slot.buffer->Unlock(); status != Status::Ok) return status;
     open_ = false;
     slot.picture = picture;
     ++count_;

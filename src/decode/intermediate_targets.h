@@ -63,7 +63,7 @@ private:
     void ReleasePool();
 
     const Tools tools_;
-    Request request_;
+    Request request_;  ///< what copies should be like
     bool isActive_ = false;
     /// Null without `IntermediateMode::Shared`. Targets, which may live longer, have weak pointers to it.
     std::shared_ptr<Pool> pool_;

@@ -77,7 +77,11 @@ Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t by
         surface = std::move(unused->surface);  // `Prepare` then erases the entry
         return Status::Ok;
     }
+    return MakeSurface(width, height, bytes, surface);
+}
 
+Status InternalTargets::MakeSurface(uint32_t width, uint32_t height, uint64_t bytes,
+                                    SharedSurface& surface) const {
     // Only the host knows what the flag and the alignment do, and why it needs `bytes` (`hostWord`), too.
     constexpr uint32_t kHostFlag = 0x400, kAlignment = 4;
     OwnedSurface created;
@@ -114,7 +118,12 @@ InternalTargets::Record InternalTargets::Describe() const {
     }
     record.currentLow = LowWord(luma.GetGpuAddress());
     record.currentHigh = HighWord(luma.GetGpuAddress());
+    DescribeReferences(record);
+    return record;
+}
 
+/// Writes the addresses of the present picture's references into the record.
+void InternalTargets::DescribeReferences(Record& record) const {
     // The engine may read references that are missing, too, so give them the address of one that exists.
     const Target* substitute = nullptr;
     for (const uint8_t index : picture_.references) {
@@ -131,7 +140,6 @@ InternalTargets::Record InternalTargets::Describe() const {
         record.referenceHigh[i] = HighWord(address);
         ++record.referenceCount;
     }
-    return record;
 }
 
 void InternalTargets::List(std::span<VideoSurface*> surfaces) const {

@@ -65,11 +65,13 @@ private:
     bool CanHold(const Target& target, uint32_t width, uint32_t height) const;
     const Target* FindReference(uint8_t index) const;
     Status FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface);
+    Status MakeSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface) const;
+    void DescribeReferences(Record& record) const;
 
     DecodeEnvironment environment_;
     // The present picture, as `Prepare` got it, and its surface.
     Picture picture_;
-    uint32_t width_ = 0;
+    uint32_t width_ = 0;  ///< in pixels, aligned
     bool isProtected_ = false;
     Target current_;
     std::vector<Target> references_;  ///< earlier pictures, the latest first

@@ -152,6 +152,16 @@ void FillScaling(std::span<const Point> points, size_t used, Av1GrainTables::Sca
     std::fill(scaling.begin() + points.back()[0], scaling.end(), points.back()[1]);
 }
 
+void FillScalings(const Av1GrainRecord& grain, Av1GrainTables& tables) {
+    FillScaling(grain.lumaPoints, grain.lumaPointCount, tables.lumaScaling);
+    if (grain.chromaFromLuma) {
+        tables.cbScaling = tables.crScaling = tables.lumaScaling;
+    } else {
+        FillScaling(grain.cbPoints, grain.cbPointCount, tables.cbScaling);
+        FillScaling(grain.crPoints, grain.crPointCount, tables.crScaling);
+    }
+}
+
 }  // namespace
 
 void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables) {
@@ -175,14 +185,7 @@ void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables) {
     Pack(luma, kFirstLuma, tables.luma);
     Pack(cb, kFirstChroma, tables.cb);
     Pack(cr, kFirstChroma, tables.cr);
-
-    FillScaling(grain.lumaPoints, grain.lumaPointCount, tables.lumaScaling);
-    if (grain.chromaFromLuma) {
-        tables.cbScaling = tables.crScaling = tables.lumaScaling;
-    } else {
-        FillScaling(grain.cbPoints, grain.cbPointCount, tables.cbScaling);
-        FillScaling(grain.crPoints, grain.crPointCount, tables.crScaling);
-    }
+    FillScalings(grain, tables);
 }
 
 }  // namespace mmd

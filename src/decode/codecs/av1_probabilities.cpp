@@ -435,7 +435,7 @@ constexpr uint16_t kModes[] = {
     6989,  4867,  3744,  2466,  1788,  925,   624,   355,   248,   174,   146,   112,   108,
 };
 
-/// The values of `kCoefficientTables` for each range of base_q_idx: up to 20, 60, 120 and 255.
+/// The values of `kCoefficientTables`, listed as in `kModes`, for base_q_idx up to 20, 60, 120 and 255.
 constexpr std::array<uint16_t, 2327> kCoefficients[] = {
     {
         919,   26876, 20656, 10833, 12479, 5295,  281,   25114, 13295, 2784,  22807, 2526,  651,   1220,
@@ -1151,8 +1151,7 @@ private:
 };
 
 /// Writes the tables of motion vectors, then the same ones for the vectors of intra block copy. The record
-/// has an area for flags, one for joints and fractions, and one for classes. Each is filled from its
-/// beginning.
+/// has an area for flags, one for joints and fractions, and one for classes, which are filled in order.
 void WriteVectors(RecordWriter& writer) {
     uint32_t flags = 3'090, jointsAndFractions = 10'656, classes = 13'696;  // where each area goes on
     const auto append = [&writer](uint32_t& offset, uint32_t cdfWords, uint32_t cdfs,

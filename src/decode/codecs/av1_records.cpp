@@ -106,6 +106,7 @@ void FillGrain(const HostAv1Parameters& host, Av1GrainRecord& record) {
     const HostAv1Parameters::FilmGrain& grain = host.filmGrain;
     record.apply = grain.control.apply;
     if (!record.apply) return;
+    // The strength by sample value.
     record.lumaPoints = grain.lumaPoints;
     record.lumaPointCount = grain.lumaPointCount;
     record.cbPoints = grain.cbPoints;
@@ -113,8 +114,8 @@ void FillGrain(const HostAv1Parameters& host, Av1GrainRecord& record) {
     record.crPoints = grain.crPoints;
     record.crPointCount = grain.crPointCount;
     record.scalingShift = static_cast<uint8_t>(grain.control.scalingShiftMinus8 + 8);
+    // The auto-regressive filter. The application adds 128 to each coefficient, so that none is negative.
     record.lag = grain.control.lag;
-    // The application adds 128 to each coefficient, so that none is negative.
     auto coefficient = grain.coefficients.begin();
     const auto take = [&coefficient](auto& coefficients) {
         for (int8_t& one : coefficients) one = static_cast<int8_t>(*coefficient++ - 128);
@@ -123,6 +124,7 @@ void FillGrain(const HostAv1Parameters& host, Av1GrainRecord& record) {
     take(record.cbCoefficients);
     take(record.crCoefficients);
     record.coefficientShift = static_cast<uint8_t>(grain.control.coefficientShiftMinus6 + 6);
+    // How chroma's grain depends on chroma and luma.
     record.cbMult = grain.cbMult;
     record.cbLumaMult = grain.cbLumaMult;
     record.cbOffset = static_cast<uint16_t>(grain.cbOffset);
@@ -137,11 +139,9 @@ void FillGrain(const HostAv1Parameters& host, Av1GrainRecord& record) {
     record.seed = grain.seed;
 }
 
-}  // namespace
-
-void FillPictureRecord(const HostAv1Parameters& host, Av1PictureRecord& record) {
+Av1PictureRecord::Flags FlagsOf(const HostAv1Parameters& host) {
     const HostAv1Parameters::Coding& coding = host.coding;
-    record.flags = {
+    return {
         .showFrame = host.format.showFrame,
         .noCdfUpdate = coding.noCdfUpdate,
         .cdfUpdateAtEnd = !coding.noCdfUpdateAtEnd,
@@ -174,7 +174,15 @@ void FillPictureRecord(const HostAv1Parameters& host, Av1PictureRecord& record) 
         .noReferenceFrameUpdate = !coding.referenceFrameUpdate,
         .noReferenceVectors = !coding.enableReferenceVectors,  // by any picture of the sequence
     };
+}
+
+}  // namespace
+
+void FillPictureRecord(const HostAv1Parameters& host, Av1PictureRecord& record) {
+    const HostAv1Parameters::Coding& coding = host.coding;
+    record.flags = FlagsOf(host);
     record.orderHint = host.orderHint;
+    record.orderHintBits = host.orderHintBits;
     record.profile = host.profile;
     record.frameType = host.format.frameType;
     record.primaryReference = host.primaryReference;
@@ -183,19 +191,18 @@ void FillPictureRecord(const HostAv1Parameters& host, Av1PictureRecord& record) 
     record.interpolation = host.interpolation;
     record.tileColumns = host.tiles.columns;
     record.tileRows = host.tiles.rows;
-    record.transformMode = coding.transformMode;
-    record.referenceMode = coding.compoundReferences ? 2 : 0;
-    record.hasChroma = !host.format.monochrome;
     record.contextTile = host.tiles.contextTile;
     FillStarts(host.tiles.widths, host.tiles.columns, record.columnStarts);
     FillStarts(host.tiles.heights, host.tiles.rows, record.rowStarts);
+    record.transformMode = coding.transformMode;
+    record.referenceMode = coding.compoundReferences ? 2 : 0;
+    record.hasChroma = !host.format.monochrome;
     record.maxWidth = host.maxWidth;
     record.maxHeight = host.maxHeight;
     record.codedWidth = GetCodedWidth(host);
     record.height = host.height;
     record.width = host.width;
     record.superResolution = host.superResolution;
-    record.orderHintBits = host.orderHintBits;
     record.bitDepthsMinus8.fill(static_cast<uint8_t>(host.bitDepth - 8));
     FillReferences(host, record);
     FillFilters(host, record);

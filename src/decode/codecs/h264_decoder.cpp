@@ -175,9 +175,9 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
     ReadRecord(data, parameters);
     if (parameters.referenceFrames > kMostFrames) return {};
     // Applications that know this library can name a profile (by an index) and a level.
-    const bool hasProfile = parameters.options.hasProfile;
     constexpr uint32_t kProfileWithViews = 3;
-    if (hasProfile && parameters.profile.index == kProfileWithViews && views_ == Views::None) return {};
+    const bool namesViews = parameters.options.hasProfile && parameters.profile.index == kProfileWithViews;
+    if (namesViews && views_ == Views::None) return {};
     if (isStereo && !ReadViews(data.subspan(kViewsOffset))) return {};
 
     const H264FrameSize size = ReadSize(parameters);
@@ -185,7 +185,12 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
     record_.level = ChooseLevel(parameters, size);
     constexpr uint16_t kZigZagBits = 0xF;  // the application sets any of these
     hasZigZagLists_ = parameters.zigZagLists & kZigZagBits;
+    return Describe(parameters, size);
+}
 
+/// Describes a picture for the base class. `size` is that of its frame.
+CodedPicture H264Decoder::Describe(const HostH264Parameters& parameters, H264FrameSize size) const {
+    const bool hasProfile = parameters.options.hasProfile;
     const HostH264Status status{.feedbackNumber = parameters.feedbackNumber,
                                 .picture = parameters.picture,
                                 .fieldPicture = static_cast<uint8_t>(parameters.flags.fieldPicture)};

@@ -45,6 +45,7 @@ private:
     bool ReadViews(std::span<const std::byte> data);
     H264FrameSize ReadSize(const HostH264Parameters& parameters) const;
     uint32_t ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) const;
+    CodedPicture Describe(const HostH264Parameters& parameters, H264FrameSize size) const;
 
     const Views views_;
     // The engine's memory for references is made for `mostFrames_` first, and then for as many as the stream

@@ -27,13 +27,9 @@ bool NeverFall(const HostH264Matrices& lists) {
            std::ranges::all_of(lists.lists8x8, isSorted);
 }
 
-}  // namespace
-
-void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record) {
-    constexpr std::array<uint8_t, 4> kProfileCodes{0, 1, 2, 4};  // the engine's, by the application's index
+void FillFlags(const HostH264Parameters& host, H264PictureRecord& record) {
     const HostH264Parameters::Flags& flags = host.flags;
     const bool hasProfile = host.options.hasProfile;
-    record.profile = hasProfile ? kProfileCodes[host.profile.index] : 0;
     record.sequenceFlags = {
         .direct8x8Inference = host.direct8x8Inference,
         .mbAdaptiveFrame = flags.mbAdaptiveFields && !flags.fieldPicture,
@@ -53,21 +49,10 @@ void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record
         .orderPresent = host.orderPresent,
         .entropyCoding = host.entropyCoding,
     };
-    record.chromaFormat = flags.chromaFormat;
-    record.bitDepthLumaMinus8 = host.bitDepthLumaMinus8;
-    record.bitDepthChromaMinus8 = host.bitDepthChromaMinus8;
-    record.log2MaxFrameNumMinus4 = host.log2MaxFrameNumMinus4;
-    record.orderCountType = host.orderCountType;
-    record.log2MaxOrderCountLsbMinus4 = host.log2MaxOrderCountLsbMinus4;
-    record.referenceFrames = host.referenceFrames;
-    record.initQpMinus26 = host.initQpMinus26;
-    record.initQsMinus26 = host.initQsMinus26;
-    record.chromaQpOffsets = {host.chromaQpOffset, host.secondChromaQpOffset};
-    record.sliceGroupsMinus1 = host.sliceGroupsMinus1;
-    record.sliceGroupMapType = host.sliceGroupMapType;
-    record.activeReferencesMinus1 = host.activeReferencesMinus1;
-    record.sliceGroupChangeRateMinus1 = host.sliceGroupChangeRateMinus1;
+}
 
+/// Copies what is known about the present picture and its references.
+void FillReferences(const HostH264Parameters& host, H264PictureRecord& record) {
     record.frameNum = host.frameNum;
     record.orderCounts = host.orderCounts;
     record.picture = host.picture.index;
@@ -82,9 +67,31 @@ void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record
     record.usedForReference = host.usedForReference;
 }
 
+}  // namespace
+
+void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record) {
+    constexpr std::array<uint8_t, 4> kProfileCodes{0, 1, 2, 4};  // the engine's, by the application's index
+    record.profile = host.options.hasProfile ? kProfileCodes[host.profile.index] : 0;
+    FillFlags(host, record);
+    FillReferences(host, record);
+    record.chromaFormat = host.flags.chromaFormat;
+    record.bitDepthLumaMinus8 = host.bitDepthLumaMinus8;
+    record.bitDepthChromaMinus8 = host.bitDepthChromaMinus8;
+    record.log2MaxFrameNumMinus4 = host.log2MaxFrameNumMinus4;
+    record.orderCountType = host.orderCountType;
+    record.log2MaxOrderCountLsbMinus4 = host.log2MaxOrderCountLsbMinus4;
+    record.referenceFrames = host.referenceFrames;
+    record.initQpMinus26 = host.initQpMinus26;
+    record.initQsMinus26 = host.initQsMinus26;
+    record.chromaQpOffsets = {host.chromaQpOffset, host.secondChromaQpOffset};
+    record.sliceGroupsMinus1 = host.sliceGroupsMinus1;
+    record.sliceGroupMapType = host.sliceGroupMapType;
+    record.activeReferencesMinus1 = host.activeReferencesMinus1;
+    record.sliceGroupChangeRateMinus1 = host.sliceGroupChangeRateMinus1;
+}
+
 HostH264Matrices SortScalingLists(const HostH264Matrices& host, bool isZigZag) {
-    // Lists that never fall are taken to be in scan order. If all factors are equal, the order doesn't
-    // matter.
+    // Lists that never fall are taken to be in scan order. If all factors are equal, any order is right.
     if (!isZigZag && !NeverFall(host)) return host;
     HostH264Matrices sorted;
     std::ranges::transform(host.lists4x4, sorted.lists4x4.begin(),

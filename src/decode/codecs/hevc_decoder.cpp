@@ -14,6 +14,22 @@ constexpr uint32_t kLog2LargestTree = 6;  // coding tree blocks have up to 64 x 
 
 constexpr uint64_t CountMacroblockRows(uint32_t height) { return DivideUp(height, 16); }
 
+/// Returns nothing for invalid parameters.
+std::optional<StreamShape> ReadShape(const HostHevcParameters& parameters) {
+    constexpr uint32_t kLog2SmallestTree = 4, kMostPictures = 16;
+    const HostHevcParameters::Format& format = parameters.format;
+    const uint32_t log2MinBlock = parameters.log2MinCodingBlockMinus3 + 3u;
+    const uint32_t log2CodingTree = log2MinBlock + parameters.log2DiffCodingBlock;
+    if (log2CodingTree < kLog2SmallestTree || log2CodingTree > kLog2LargestTree) return {};
+    if (parameters.maxPicturesMinus1 >= kMostPictures) return {};
+    if (parameters.widthInMinBlocks == 0 || parameters.heightInMinBlocks == 0) return {};
+    return StreamShape{.width = uint32_t{parameters.widthInMinBlocks} << log2MinBlock,
+                       .height = uint32_t{parameters.heightInMinBlocks} << log2MinBlock,
+                       .references = parameters.maxPicturesMinus1 + 1u,
+                       .log2CodingTree = log2CodingTree,
+                       .isHighBitDepth = format.bitDepthLumaMinus8 != 0 || format.bitDepthChromaMinus8 != 0};
+}
+
 }  // namespace
 
 std::unique_ptr<DecoderBase> CreateHevcDecoder(const DecodeEnvironment& environment,
@@ -110,31 +126,20 @@ std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byt
     HostHevcParameters parameters;
     if (data.size() != sizeof parameters) return {};
     ReadRecord(data, parameters);
-
-    constexpr uint32_t kLog2SmallestTree = 4, kMostPictures = 16;
-    const HostHevcParameters::Format& format = parameters.format;
-    const uint32_t log2MinBlock = parameters.log2MinCodingBlockMinus3 + 3u;
-    const uint32_t log2CodingTree = log2MinBlock + parameters.log2DiffCodingBlock;
-    if (log2CodingTree < kLog2SmallestTree || log2CodingTree > kLog2LargestTree) return {};
-    if (parameters.maxPicturesMinus1 >= kMostPictures) return {};
-    const StreamShape stream{
-        .width = uint32_t{parameters.widthInMinBlocks} << log2MinBlock,
-        .height = uint32_t{parameters.heightInMinBlocks} << log2MinBlock,
-        .references = parameters.maxPicturesMinus1 + 1u,
-        .log2CodingTree = log2CodingTree,
-        .isHighBitDepth = format.bitDepthLumaMinus8 != 0 || format.bitDepthChromaMinus8 != 0};
-    if (stream.width == 0 || stream.height == 0) return {};
+    const std::optional<StreamShape> stream = ReadShape(parameters);
+    if (!stream) return {};
 
     FillPictureRecord(parameters, record_);
-    if (!parameters.tools.scalingLists) awaitsMatrices_ = false;  // nor do later pictures
+    // After a picture without scaling lists, none waits for matrices any more, not even those with lists.
+    if (!parameters.tools.scalingLists) awaitsMatrices_ = false;
     const HostHevcStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
                                 .picture = parameters.picture};
-    CodedPicture picture{.stream = stream,
-                         .width = stream.width,
-                         .height = stream.height,
-                         .granularity = stream.isHighBitDepth ? kHighBitDepthGranularity : 0,
+    CodedPicture picture{.stream = *stream,
+                         .width = stream->width,
+                         .height = stream->height,
+                         .granularity = stream->isHighBitDepth ? kHighBitDepthGranularity : 0,
                          .status = PictureStatus::Of(parameters.feedbackNumber, status),
-                         .references = {.index = record_.picture, .isHighBitDepth = stream.isHighBitDepth}};
+                         .references = {.index = record_.picture, .isHighBitDepth = stream->isHighBitDepth}};
     picture.status.numberMask = UINT16_MAX;  // `HostHevcStatus` has only 16 bits for the feedback number
     picture.references.references.fill(InternalTargets::kNoPicture);
     std::ranges::copy(record_.references, picture.references.references.begin());

@@ -4,8 +4,9 @@
 #include <bit>
 
 namespace mmd {
+namespace {
 
-void FillPictureRecord(const HostHevcParameters& host, HevcPictureRecord& record) {
+void FillFlags(const HostHevcParameters& host, HevcPictureRecord& record) {
     const HostHevcParameters::Tools& tools = host.tools;
     record.sequenceFlags = {
         .scalingLists = tools.scalingLists,
@@ -26,6 +27,13 @@ void FillPictureRecord(const HostHevcParameters& host, HevcPictureRecord& record
         .cabacInitPresent = tools.cabacInitPresent,
         .coding = std::bit_cast<uint16_t>(host.coding),  // the engine has the same bits
     };
+}
+
+}  // namespace
+
+void FillPictureRecord(const HostHevcParameters& host, HevcPictureRecord& record) {
+    const HostHevcParameters::Tools& tools = host.tools;
+    FillFlags(host, record);
     record.chromaFormat = host.format.chromaFormat;
     record.bitDepthLumaMinus8 = host.format.bitDepthLumaMinus8;
     record.bitDepthChromaMinus8 = host.format.bitDepthChromaMinus8;

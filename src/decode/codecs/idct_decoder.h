@@ -8,8 +8,7 @@
 namespace mmd {
 
 /// Decodes MPEG-2 and VC-1 for applications that parse bitstreams themselves, and send macroblocks with their
-/// coefficients. The engine does inverse transform (IDCT) and motion compensation. Macroblocks may be
-/// missing.
+/// coefficients. The engine does IDCT and motion compensation. Macroblocks may be missing.
 class IdctDecoder final : public DecoderBase {
 public:
     IdctDecoder(const DecodeEnvironment& environment, EngineCodec codec, uint32_t width, uint32_t height);

@@ -31,8 +31,7 @@ std::optional<SurfaceFormat> ChooseOutputFormat(const JpegFrame& frame) {
     }
 }
 
-/// Whether the target isn't tiled. The engine writes YUY2, and single fields of NV12, only into linear
-/// memory.
+/// Whether the target isn't tiled. The engine writes YUY2 and single NV12 fields only into such memory.
 bool IsLinear(const VideoSurface& target) {
     const HwSurface* const plane = target.MainPlane();
     return plane && target.GetFormat() != SurfaceFormat::NV12Tiled && plane->IsLinear();

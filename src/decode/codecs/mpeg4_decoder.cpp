@@ -15,6 +15,21 @@ constexpr uint64_t kReferenceBytes = 30 << 20;
 
 constexpr uint16_t AlignUpToMacroblock(uint32_t side) { return static_cast<uint16_t>(AlignUp(side, 16)); }
 
+/// Returns the flags but those of the matrices, which `ProcessCodecBuffer` sets.
+Mpeg4PictureRecord::Flags FlagsOf(const HostMpeg4Parameters& parameters) {
+    const auto flags = std::bit_cast<HostMpeg4Parameters::Flags>(parameters.flags);
+    return {.shortHeader = parameters.shortHeader & 1u,
+            .mark1 = 1,
+            .interlaced = flags.interlaced,
+            .quarterSample = flags.quarterSample,
+            .mark6 = 1,
+            .withoutResyncMarkers = flags.withoutResyncMarkers,
+            .dataPartitioned = flags.dataPartitioned,
+            .reversibleVlc = flags.reversibleVlc,
+            .reducedResolution = flags.reducedResolution,
+            .mark13 = 1};
+}
+
 }  // namespace
 
 std::unique_ptr<DecoderBase> CreateMpeg4Decoder(const DecodeEnvironment& environment,
@@ -71,16 +86,7 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4Parameters& parame
         .width = AlignUpToMacroblock(parameters.width),
         .height = AlignUpToMacroblock(parameters.height),
         .timeResolution = parameters.timeResolution,
-        .flags = {.shortHeader = parameters.shortHeader & 1u,
-                  .mark1 = 1,
-                  .interlaced = flags.interlaced,
-                  .quarterSample = flags.quarterSample,
-                  .mark6 = 1,
-                  .withoutResyncMarkers = flags.withoutResyncMarkers,
-                  .dataPartitioned = flags.dataPartitioned,
-                  .reversibleVlc = flags.reversibleVlc,
-                  .reducedResolution = flags.reducedResolution,
-                  .mark13 = 1},
+        .flags = FlagsOf(parameters),
         .hasMatrices = static_cast<uint8_t>(flags.hasMatrices),
         .spriteEnabled = static_cast<uint8_t>(sprite.enabled),
         .warpingPoints = static_cast<uint8_t>(sprite.warpingPoints),
@@ -137,8 +143,7 @@ std::optional<CodedPicture> Mpeg4Decoder::Read(const HostMpeg4PrivateParameters&
     return picture;
 }
 
-/// Describes a picture for the base class. Returns nothing if two references of its size don't fit into
-/// memory.
+/// Describes a picture for the base class. Returns nothing if the memory can't hold two of its size.
 std::optional<CodedPicture> Mpeg4Decoder::Describe(uint32_t width, uint32_t height,
                                                    const PictureStatus& status) const {
     constexpr uint64_t kReferences = 2;

@@ -74,9 +74,7 @@ uint16_t ToFixedPoint(float coefficient) {
 
 Status ScalerCoefficients::Build(Size from, Size to) {
     const auto isPossible = [](uint32_t source, uint32_t target) { return target > 0 && target <= source; };
-    if (!isPossible(from.width, to.width) || !isPossible(from.height, to.height)) {
-        return Status::NotSupported;
-    }
+    if (!isPossible(from.width, to.width) || !isPossible(from.height, to.height)) return Status::NotSupported;
     if (std::exchange(sizes_, {from, to}) == std::array{from, to}) return Status::Ok;
     const auto ratio = [](uint32_t source, uint32_t target) {
         return static_cast<float>(target) / static_cast<float>(source);

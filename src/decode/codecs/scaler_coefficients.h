@@ -10,8 +10,7 @@
 namespace mmd {
 
 /// Polyphase filters with eight taps, with which newer engines downscale pictures while they write them. From
-/// an input sample to the next there are 16 phases. The table has phases 0 to 8; the engine mirrors them for
-/// the others.
+/// an input sample to the next there are 16 phases. The table has phases 0 to 8; the others mirror these.
 class ScalerCoefficients {
 public:
     /// In pixels.

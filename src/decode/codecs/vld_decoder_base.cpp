@@ -29,6 +29,21 @@ uint32_t GetPlaneBytes(VideoSurface& surface) {
     return bytes;
 }
 
+/// Returns how the engine should scale: two numbers for the height, then two for the width. The first one is
+/// the part of the ratio of coded to scaled size above 1, with 23 fractional bits, the second one the whole
+/// ratio with 24. The engine expects the lowest five bits to be 0, so compute 18 and 19 bits.
+std::array<uint32_t, 4> GetScalerRatios(ScalerCoefficients::Size coded, ScalerCoefficients::Size scaled) {
+    constexpr uint64_t kStep = 1 << 5;
+    const auto excess = [](uint64_t from, uint64_t to) {
+        return static_cast<uint32_t>(((from > to ? from - to : 0) << 18) / to * kStep);
+    };
+    const auto ratio = [](uint64_t from, uint64_t to) {
+        return static_cast<uint32_t>((from << 19) / to * kStep);
+    };
+    return {excess(coded.height, scaled.height), ratio(coded.height, scaled.height),
+            excess(coded.width, scaled.width), ratio(coded.width, scaled.width)};
+}
+
 /// Returns `Failed`, and logs the line that calls this function.
 Status Refuse(const std::source_location& place = std::source_location::current()) {
     TraceFailure(TraceCategory::Decoding, place);
@@ -224,14 +239,12 @@ Status VldDecoderBase::TakeBitstreams(std::span<const HostBuffer> buffers) {
             sliceControl = buffer.data;
         } else if (buffer.kind == SurfaceFormat::BitStreamData) {
             if (bitstream.data()) {
-                const Status status = TakeBitstream(bitstream, {});
-                if (status != Status::Ok) return status;
+                if (const Status status = TakeBitstream(bitstream, {}); status != Status::Ok) return status;
             }
             bitstream = buffer.data;
         }
         if (!bitstream.data() || !sliceControl.data()) continue;
-        const Status status = TakeBitstream(bitstream, sliceControl);
-        if (status != Status::Ok) return status;
+        if (const Status status = TakeBitstream(bitstream, sliceControl); status != Status::Ok) return status;
         bitstream = sliceControl = {};
     }
     return bitstream.data() ? TakeBitstream(bitstream, {}) : Status::Ok;
@@ -440,25 +453,15 @@ void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
     std::array<uint32_t, 4> ratios{};
     uint32_t rows = 0;
     if (scaledOutput_) {
-        const auto [width, height] = GetScaledSource(output);
+        const ScalerCoefficients::Size source = GetScaledSource(output), scaled{outputWidth_, outputHeight_};
         // A stream may have become smaller than its output. Filters can't enlarge, so use a ratio of 1.
         if (coefficients_)
-            coefficients_->Build({std::max(width, outputWidth_), std::max(height, outputHeight_)},
-                                 {outputWidth_, outputHeight_});
+            coefficients_->Build(
+                {std::max(source.width, scaled.width), std::max(source.height, scaled.height)}, scaled);
         // The engine expects these values for any size. What they mean isn't known.
         phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};
         rows = static_cast<uint32_t>(DivideUp(Picture().height, 16) * kOne);  // of macroblocks
-        // For each direction, the engine gets the ratio of coded to scaled size with 24 fractional bits, and
-        // the part of it above 1 with 23. It expects the lowest five bits to be 0, so compute 19 and 18 bits.
-        constexpr uint64_t kStep = 1 << 5;
-        const auto ratio = [](uint64_t from, uint64_t to) {
-            return static_cast<uint32_t>((from << 19) / to * kStep);
-        };
-        const auto excess = [](uint64_t from, uint64_t to) {
-            return static_cast<uint32_t>(((from > to ? from - to : 0) << 18) / to * kStep);
-        };
-        ratios = {excess(height, outputHeight_), ratio(height, outputHeight_), excess(width, outputWidth_),
-                  ratio(width, outputWidth_)};
+        ratios = GetScalerRatios(source, scaled);
     }
     const uint32_t isOn = scaledOutput_;
     message_->Set(Field::ScalerOn, {isOn, isOn});

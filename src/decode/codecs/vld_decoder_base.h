@@ -132,13 +132,13 @@ private:
     EngineMemory references_;                         ///< without a buffer if internal targets are used
     /// `GetReferenceMemorySize` when the memory for references was made, be it `references_` or not.
     uint64_t referenceBytes_ = 0;
-    EngineMemory work_;
-    InternalTargets internalTargets_;
+    EngineMemory work_;                ///< without a buffer if the codec needs none
+    InternalTargets internalTargets_;  ///< see `UsesInternalTargets`
 
     std::vector<std::span<const std::byte>> chunks_;  ///< what the codec has appended in the present call
     /// If a setting wants it, collects the bitstream in the CPU's memory until the picture ends. Else empty.
     std::vector<std::byte> staging_;
-    PictureData bitstream_;
+    PictureData bitstream_;  ///< the GPU buffer with the picture's bitstream
     // Of the present picture.
     bool parametersReceived_ = false;
     bool bitstreamReceived_ = false;

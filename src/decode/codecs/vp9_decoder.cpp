@@ -16,6 +16,18 @@ namespace {
 constexpr uint32_t kReferences = 9;                // the eight that a stream keeps, and the present picture
 constexpr uint64_t kLargestPicture = 8192 * 4320;  // in pixels
 
+/// What the engine reads about the memory for references, all of which have the same size.
+struct Vp9ReferenceLayout {
+    uint32_t reserved0 = 0;
+    uint32_t lumaPitch = 0, lumaHeight = 0, lumaBytes = 0;  ///< pitches are in samples
+    uint32_t chromaPitch = 0, chromaHeight = 0, chromaBytes = 0;
+    uint8_t references = kReferences;
+    std::array<uint8_t, 17> reserved29{};
+    uint8_t granularity = 0;  ///< widths and heights are multiples of this
+    std::array<uint8_t, 69> reserved47{};
+};
+static_assert(sizeof(Vp9ReferenceLayout) == 116 && offsetof(Vp9ReferenceLayout, granularity) == 46);
+
 /// Returns the bytes for all references of a size. In 4:2:0, a pixel takes 6/4 bytes, with ten bits 9/4.
 constexpr uint64_t CountReferenceBytes(uint64_t pixels, bool hasTenBits) {
     return pixels * (hasTenBits ? 9 : 6) / 4 * kReferences;
@@ -135,17 +147,6 @@ Status Vp9Decoder::FinalizeMessage() {
 
 /// Tells the engine how references lie in its memory: one after the other, each as large as this picture.
 void Vp9Decoder::WriteReferenceLayout() {
-    struct Layout {
-        uint32_t reserved0 = 0;
-        uint32_t lumaPitch = 0, lumaHeight = 0, lumaBytes = 0;
-        uint32_t chromaPitch = 0, chromaHeight = 0, chromaBytes = 0;
-        uint8_t references = kReferences;
-        std::array<uint8_t, 17> reserved29{};
-        uint8_t granularity = 0;
-        std::array<uint8_t, 69> reserved47{};
-    };
-    static_assert(sizeof(Layout) == 116 && offsetof(Layout, granularity) == 46);
-
     const auto width = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
     const auto height = static_cast<uint32_t>(AlignUp(Picture().height, targetGranularity_));
     const bool isHighBitDepth = isTenBit_ || Picture().references.isHighBitDepth;
@@ -153,13 +154,13 @@ void Vp9Decoder::WriteReferenceLayout() {
     const auto bytes = [isHighBitDepth](uint32_t samples) {
         return isHighBitDepth ? samples * 3 / 2 : samples;
     };
-    const Layout layout{.lumaPitch = width,
-                        .lumaHeight = height,
-                        .lumaBytes = bytes(width * height),
-                        .chromaPitch = width / 2,
-                        .chromaHeight = height / 2,
-                        .chromaBytes = bytes(width / 2 * (height / 2) * 2),
-                        .granularity = static_cast<uint8_t>(targetGranularity_)};
+    const Vp9ReferenceLayout layout{.lumaPitch = width,
+                                    .lumaHeight = height,
+                                    .lumaBytes = bytes(width * height),
+                                    .chromaPitch = width / 2,
+                                    .chromaHeight = height / 2,
+                                    .chromaBytes = bytes(width / 2 * (height / 2) * 2),
+                                    .granularity = static_cast<uint8_t>(targetGranularity_)};
     // The bit says that the message describes the references, which aren't internal targets in this case.
     message_->SetBits(DecodeMessage::Field::PictureFlags, DecodeMessage::kInternalTargets, true);
     message_->Place(DecodeMessage::Record::ReferenceLayout, std::as_bytes(std::span(&layout, 1)));

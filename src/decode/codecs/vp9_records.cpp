@@ -36,11 +36,8 @@ void FillFilterLevels(const HostVp9Parameters& host, size_t segment, Vp9PictureR
     }
 }
 
-}  // namespace
-
-void FillPictureRecord(const HostVp9Parameters& host, Vp9PictureRecord& record) {
-    const auto indexOf = [](HostPicture picture) { return static_cast<uint8_t>(picture.index); };
-    record.flags = {
+Vp9PictureRecord::Flags FlagsOf(const HostVp9Parameters& host) {
+    return {
         .interFrame = host.flags.interFrame,
         .errorResilient = host.flags.errorResilient,
         .intraOnly = host.flags.intraOnly,
@@ -54,6 +51,13 @@ void FillPictureRecord(const HostVp9Parameters& host, Vp9PictureRecord& record) 
         .deltasUpdate = host.control.deltasUpdate,
         .usePreviousVectors = host.control.usePreviousVectors,
     };
+}
+
+}  // namespace
+
+void FillPictureRecord(const HostVp9Parameters& host, Vp9PictureRecord& record) {
+    const auto indexOf = [](HostPicture picture) { return static_cast<uint8_t>(picture.index); };
+    record.flags = FlagsOf(host);
     record.contextIndex = host.flags.contextIndex;
     record.resetContext = host.flags.resetContext;
     record.picture = host.picture.index;
