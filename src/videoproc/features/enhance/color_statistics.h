@@ -27,16 +27,7 @@ public:
 
 private:
     /// The counts of `CountColors`, and the members of `SkinMemory`.
-    enum Memory : size_t {
-        Counts,
-        Hues,
-        SmoothHues,
-        Saturations,
-        HuePeak,
-        SaturationPeak,
-        LumaScale,
-        kMemories
-    };
+    enum Memory { Counts, Hues, SmoothHues, Saturations, HuePeak, SaturationPeak, LumaScale, kMemories };
 
     Status StartFor(const VideoSurface& source);
     Status MakeMemories(bool isProtected);
@@ -51,8 +42,7 @@ private:
     size_t known_ = 0;                        ///< index of those that were learnt from last
     uint32_t scale_ = 1;                      ///< by which counts are divided in `histograms_`
     programs::ColorModel model_;              ///< if the CPU learns
-    uint32_t width_ = 0;                      ///< of the pictures; 0 before the first one
-    uint32_t height_ = 0;
+    uint32_t width_ = 0, height_ = 0;         ///< of the pictures; 0 before the first one
 };
 
 }  // namespace mmd

@@ -32,8 +32,7 @@ public:
 private:
     /// The size of an area or of a level, in pixels.
     struct Size {
-        uint32_t width = 0;
-        uint32_t height = 0;
+        uint32_t width = 0, height = 0;
         bool operator==(const Size&) const = default;
         /// Rounds up.
         Size DividedBy(uint32_t across, uint32_t down) const;

@@ -63,8 +63,8 @@ Status AdjustDeepByKernels(VideoSurface& target, VideoSurface& source, const Sur
     const auto parts = source.Device().Get<BlitResources>();
     ComposeStep& step = parts->adjusting;
     step.target = &target;
-    step.inputs = {
-        {.surface = &source, .isVideo = true, .matrix = CscMatrix(InverseOf(step.colors.toYuv), adjusting)}};
+    const CscMatrix matrix(InverseOf(step.colors.toYuv), adjusting);
+    step.inputs = {{.surface = &source, .isVideo = true, .matrix = matrix}};
     step.regions.assign(1, {{Whole(to.left), Whole(to.top), Whole(to.right), Whole(to.bottom)}, {from}});
     // Chroma keeps its siting. The compositor would resample it for a target with another than the middle.
     const ChromaSiting siting = target.GetChromaSiting();

@@ -106,10 +106,9 @@ Status SuperResolution::Enhance(VideoSurface& picture, const SuperResolutionSett
                                                          : Compare(picture, settings);
 }
 
-/// Writes luma with all bands added into `sums_`.
-Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSettings& settings) {
-    const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
-    const uint32_t pixels = 4 * groups * luma.height;
+/// Makes the memory for the sums, and for what the programs of a band leave for the next one.
+Status SuperResolution::MakeSurfaces(const HwSurface& luma) {
+    const auto pixels = static_cast<uint32_t>(4 * DivideUp(luma.width, 4) * luma.height);
     const SurfaceRequest request = PictureRequest(luma.IsProtected());
     Status status = EnsureSurface(device_, sums_, pixels, 1, SurfaceFormat::XRGB8888, request);
     for (auto& [words, bytes, moreBytes] : bands_)
@@ -117,8 +116,14 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
             status = EnsureSurfaces(
                 device_, {{words, pixels, 1, SurfaceFormat::XRGB8888}, {bytes, pixels}, {moreBytes, pixels}},
                 request);
-    if (status != Status::Ok) return status;
+    return status;
+}
 
+/// Writes luma with all bands added into `sums_`.
+Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSettings& settings) {
+    Status status = MakeSurfaces(luma);
+    if (status != Status::Ok) return status;
+    const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
     constexpr std::array<uint16_t, 2> kThreads{256, 1};
     // The thread groups for a row. Of their 256 threads, `written` write four pixels each, and the others
     // read those around these; at the ends of a row there are none.

@@ -25,8 +25,7 @@ enum class DetailComparison : uint8_t { None, RightHalf, LeftHalfTwice, RightHal
 struct SuperResolutionSettings {
     uint32_t bandCount = 3;             ///< 0 leaves the picture as it is
     std::array<DetailBand, 3> bands{};  ///< of 3 by 3, 7 by 7 and 15 by 15 pixels
-    float low = 16;                     ///< the range to which luma is limited
-    float high = 235;
+    float low = 16, high = 235;         ///< the range to which luma is limited
     DetailComparison comparison{};
 };
 /// Returns the bands for a strength of 0 to 10; more for pictures up to 720 wide that were more than doubled.
@@ -44,6 +43,7 @@ public:
     Status Enhance(VideoSurface& picture, const SuperResolutionSettings& settings);
 
 private:
+    Status MakeSurfaces(const HwSurface& luma);
     Status AddBands(const HwSurface& luma, const SuperResolutionSettings& settings);
     Status Apply(const HwSurface& luma, const SuperResolutionSettings& settings) const;
     Status Compare(VideoSurface& picture, const SuperResolutionSettings& settings);

@@ -224,6 +224,19 @@ Status MotionEstimator::MakeFields(Fields& fields) {
     return status;
 }
 
+/// Makes the surfaces for a picture's smaller sizes. They only have luma, as chroma isn't searched.
+Status MotionEstimator::MakePyramid(Pyramid& pyramid) {
+    uint32_t width = width_, height = height_;
+    Status status = Status::Ok;
+    for (size_t level = 1; level < levels_ && status == Status::Ok; ++level) {
+        width = AlignUp((width + 1) / 2, 4);
+        height = (height + 1) / 2;
+        status = EnsureSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8,
+                               WorkspaceRequest(isProtected_));
+    }
+    return status;
+}
+
 /// Makes all surfaces for pictures like this one, unless they fit.
 Status MotionEstimator::Prepare(const VideoSurface& picture) {
     constexpr uint32_t kSmallWidth = 720;
@@ -247,16 +260,8 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     if (status == Status::Ok) status = FillSurface(*newScene_, 1);
     if (status == Status::Ok)
         status = FillSurfaceRect(*newScene_, {0, 0, 1, 1}, std::bit_cast<uint32_t>(1.0f));
-    for (Pyramid& pyramid : pyramids_) {
-        uint32_t width = width_, height = height_;
-        for (size_t level = 1; level < levels_ && status == Status::Ok; ++level) {
-            width = AlignUp((width + 1) / 2, 4);
-            height = (height + 1) / 2;
-            // Only luma is searched.
-            status = EnsureSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8,
-                                   WorkspaceRequest(isProtected_));
-        }
-    }
+    for (Pyramid& pyramid : pyramids_)
+        if (status == Status::Ok) status = MakePyramid(pyramid);
     for (auto& direction : fields_)
         for (Fields& fields : direction)
             if (status == Status::Ok) status = MakeFields(fields);

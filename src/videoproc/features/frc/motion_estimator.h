@@ -86,8 +86,10 @@ Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCo
 Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurface& sceneChange,
                         uint32_t levels);
 
-/// Finds on the GPU how the blocks of a video's last two pictures move. It searches them in several sizes,
-/// the levels, from the smallest (coarsest) up to the full size (0). Each begins at the last one's vectors.
+/// Finds on the GPU how the blocks of a video's last two pictures move, for frame rate converters. These pass
+/// each new picture to `PushFrame`, search at once or in two calls, and take the vectors from `FinestField`.
+/// Searches go through several sizes of the pictures, the levels, from the smallest (the coarsest) up to the
+/// full size (level 0, the finest). On each level, they begin at the vectors of the one before.
 class MotionEstimator {
 public:
     /// Where vectors lead: from blocks of the newest picture to the one before, or the reverse.
@@ -97,7 +99,7 @@ public:
         KernelName median, refine;  ///< for `FilterVectors` and `RefineVectors`
         bool hasModel;              ///< searches by `SearchWithModel`, else by `SearchWithHistory`
     };
-    static const Kernels kPlain, kGlobalMotion;
+    static const Kernels kPlain, kGlobalMotion;  ///< for the older and for the newer rate converter
 
     MotionEstimator(GpuDevice& device, const Kernels& kernels, uint32_t levels)
         : device_(device), kernels_(kernels), levels_(levels) {}
@@ -141,20 +143,26 @@ private:
     /// What `SearchLevel` does: only the search, only the filtering and refining of its vectors, or all.
     enum class Part : uint8_t { All, OnlySearch, AfterSearch };
 
-    std::array<VideoSurface*, 2> PicturesFor(Direction direction, size_t level) const;
+    // Memory.
+
     Status Prepare(const VideoSurface& picture);
+    Status MakePyramid(Pyramid& pyramid);
     Status MakeFields(Fields& fields);
+    Status PrepareCounts();
+    uint32_t CountBytes(size_t level) const;
+
+    // The steps of a search, for one level.
+
+    std::array<VideoSurface*, 2> PicturesFor(Direction direction, size_t level) const;
     Status SearchLevel(Direction direction, size_t level, const HwSurface& sceneChange, Part part);
     Status Search(Direction direction, size_t level, const HwSurface& sceneChange);
     Status FilterMedian(MotionField& field, MotionField& scratch);
-    Status PrepareCounts();
     Status FindModel(Direction direction, size_t level, const MotionField& field);
     bool IsCoarsest(size_t level) const { return level + 1 == levels_; }
     /// Whether blocks are searched on a level; else vectors are only refined there.
     bool IsSearched(size_t level) const { return !kernels_.hasModel || level + searchedLevels_ >= levels_; }
     /// The longest vectors that a level's histogram counts, in each direction.
     uint32_t LongestVector(size_t level) const { return 8u << (levels_ - 1 - level); }
-    uint32_t CountBytes(size_t level) const;
     const HwSurface& SceneChangeForSearch(const HwSurface& sceneChange) const;
 
     GpuDevice& device_;
@@ -163,8 +171,8 @@ private:
     uint32_t searchedLevels_ = kMostLevels;  ///< how many of them are searched, from the smallest on
     bool findsHalves_ = true;                ///< searches half pixels
 
-    uint32_t width_ = 0;  ///< of the pictures
-    uint32_t height_ = 0;
+    // The last pictures, and the vectors between them.
+    uint32_t width_ = 0, height_ = 0;              ///< of the pictures
     bool isProtected_ = false;                     ///< the pictures, and so all surfaces
     uint32_t builtLevels_ = 0;                     ///< `levels_` that the surfaces were made for
     uint32_t frames_ = 0;                          ///< pictures so far
@@ -174,6 +182,7 @@ private:
     Fields filtered_;                              ///< for `FilterMedian`
     OwnedSurface newScene_;                        ///< tells kernels that a new scene begins
 
+    // What searches with a motion model need besides.
     std::array<OwnedSurface, 2> models_;  ///< for `ModelSearch`, by direction
     OwnedSurface zeros_;                  ///< for `FindMotionModel`, like `completion_`
     OwnedSurface completion_;

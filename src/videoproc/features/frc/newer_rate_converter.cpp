@@ -105,6 +105,7 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     const VideoSurface* const newest = request.history.At(0);
     Status status = EnsureResources(newest ? *newest : request.input);
     if (status != Status::Ok) return status;
+
     const uint32_t phase = request.rates.phase;
     if (!request.rates.IsWanted() || phase > CountPhases(request.rates.ratio)) {
         Reset();
@@ -120,15 +121,10 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     const size_t picturesSinceDue = isDelayed_ && bringsPicture ? 1 : 0;
     const bool isReady = request.history.Count() >= 3 + picturesSinceDue && toOlder_.Count() >= 2;
     const bool isBetween = shownShare != 0 && isReady;
-    bool hasJustSearched = false;
-    if (isPending_) {
-        if (estimator_.CountFrames() >= 2) {
-            status = estimator_.Estimate(MotionEstimator::kToNewer, SceneChange());
-            hasJustSearched = true;
-        }
-        if (status == Status::Ok) status = UpdateVectorFields();
-        isPending_ = false;
-    }
+    const bool hasJustSearched = isPending_ && estimator_.CountFrames() >= 2;
+    if (hasJustSearched) status = estimator_.Estimate(MotionEstimator::kToNewer, SceneChange());
+    if (isPending_ && status == Status::Ok) status = UpdateVectorFields();
+    isPending_ = false;
     if (isBetween && status == Status::Ok) status = Interpolate(request, shownShare, picturesSinceDue);
     if (bringsPicture) {
         // If two new pictures come in a row, this frame has just finished the search for the last one, and

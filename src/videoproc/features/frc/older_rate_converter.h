@@ -8,7 +8,8 @@
 
 namespace mmd {
 
-/// Interpolates with the older kernels. At lower strengths, frames lie closer to the newer picture.
+/// Interpolates with the older kernels. At lower strengths, frames lie closer to the newer picture. The work
+/// is spread over the phases, the output frames of a cadence: five for two pictures, or two for one.
 class OlderRateConverter final : public RateConverter {
 public:
     explicit OlderRateConverter(GpuDevice& device)

@@ -202,6 +202,17 @@ bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
     return !isSliver && isEven(left, right, width_) && isEven(top, bottom, height_);
 }
 
+/// Forgets the video so far, which had another size.
+void BorderDetector::StartFor(int32_t width, int32_t height) {
+    width_ = width;
+    height_ = height;
+    bars_ = {.active = {0, width - 1, 0, height - 1}};
+    hasAnyBar_ = false;
+    for (ReadbackMemory* const memory : {&rows_, &rowMarks_, &columnMarks_}) memory->Reset();
+    change_.Restart();
+    keeper_.Restart();
+}
+
 /// Starts measuring this picture, and finds bars and scene changes by what was measured of the last one.
 Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars) {
     const PerfScope section(device_, perf_section::kFindBorders);
@@ -209,15 +220,7 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
                height = static_cast<int32_t>(luma.height);
     if (width > static_cast<int32_t>(kMostWidth) || height > static_cast<int32_t>(kMostHeight))
         return Status::Failed;
-    if (width != width_ || height != height_) {
-        width_ = width;
-        height_ = height;
-        bars_ = {.active = {0, width - 1, 0, height - 1}};
-        hasAnyBar_ = false;
-        for (ReadbackMemory* const memory : {&rows_, &rowMarks_, &columnMarks_}) memory->Reset();
-        change_.Restart();
-        keeper_.Restart();
-    }
+    if (width != width_ || height != height_) StartFor(width, height);
     Status status = Measure(luma, settings);
     if (status != Status::Ok) return status;
     // Reads the measurement of the picture before, as the GPU may still work on this one.
@@ -227,10 +230,12 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     const bool hasColumns = columnMarks_.Next(std::as_writable_bytes(std::span(columnMarks))) == Status::Ok;
     const bool hasSums = rows_.Next(std::as_writable_bytes(std::span(rows))) == Status::Ok;
     if (!hasRows || !hasColumns || !hasSums) return Status::Ok;  // the last result stays
+
     const BarEdges down = FindBarEdges(rowMarks), across = FindBarEdges(columnMarks);
     bars_.active = {across.first, across.last, down.first, down.last};
     hasAnyBar_ = down.areFound || across.areFound;
     bars_.exist = hasAnyBar_ && AreBarsEven(settings);
+
     const std::span lines(rows);
     constexpr size_t kSquares = 2, kSums = 3;  // indices of lists that `MeasureRows` writes
     const auto sum = [&](size_t index) {

@@ -14,10 +14,8 @@ class FeatureSettings;
 
 /// The part of a picture inside black bars: its first and last column and row.
 struct ActiveArea {
-    int32_t left = 0;
-    int32_t right = 0;
-    int32_t top = 0;
-    int32_t bottom = 0;
+    int32_t left = 0, right = 0;
+    int32_t top = 0, bottom = 0;
 
     bool operator==(const ActiveArea&) const = default;
 };
@@ -61,8 +59,7 @@ public:
 
 private:
     struct Picture {
-        int32_t mean = 0;
-        int32_t deviation = 0;
+        int32_t mean = 0, deviation = 0;
     };
 
     std::array<Picture, 2> before_{};  ///< the last two, the newest first
@@ -116,6 +113,7 @@ public:
 
 private:
     Status Measure(const HwSurface& luma, const FeatureSettings& settings);
+    void StartFor(int32_t width, int32_t height);
     bool AreBarsEven(const FeatureSettings& settings) const;
 
     GpuDevice& device_;

@@ -36,23 +36,7 @@ public:
     }
     double Weight() const { return times_[0]; }
 
-    /// Returns a mix of the mean, a line for cameras that pan, and a parabola for those that change speed.
-    /// Fitted to a swaying hand, both would swing farther than it, so they only count if they fit well.
-    Factors Solve(uint32_t degree) const {
-        const auto& [s0, s1, s2, s3, s4] = times_;
-        const auto& [v0, v1, v2] = values_;
-        const Factors mean{s0 == 0 ? 0 : v0 / s0, 0, 0};
-        const double flat = s0 * s2 - s1 * s1;
-        if (degree < 1 || flat == 0 || count_ <= 1) return mean;
-        const Factors line{(v0 * s2 - v1 * s1) / flat, (s0 * v1 - s1 * v0) / flat, 0};
-        const double all = s0 * (s2 * s4 - s3 * s3) - s1 * (s1 * s4 - s2 * s3) + s2 * (s1 * s3 - s2 * s2);
-        if (degree < 2 || all == 0 || count_ <= 2) return Mix(mean, line, TrustOf(mean, line));
-        const Factors curve{
-            (v0 * (s2 * s4 - s3 * s3) - s1 * (v1 * s4 - s3 * v2) + s2 * (v1 * s3 - s2 * v2)) / all,
-            (s0 * (v1 * s4 - v2 * s3) - v0 * (s1 * s4 - s2 * s3) + s2 * (s1 * v2 - s2 * v1)) / all,
-            (s0 * (s2 * v2 - s3 * v1) - s1 * (s1 * v2 - s2 * v1) + v0 * (s1 * s3 - s2 * s2)) / all};
-        return Mix(mean, Mix(line, curve, TrustOf(line, curve)), TrustOf(mean, curve));
-    }
+    Factors Solve(uint32_t degree) const;
 
 private:
     static Factors Mix(const Factors& simple, const Factors& finer, double share) {
@@ -72,11 +56,29 @@ private:
         return squares_ - fit[0] * values_[0] - fit[1] * values_[1] - fit[2] * values_[2];
     }
 
-    std::array<double, 5> times_{};   // weighted sums of the powers of time
-    std::array<double, 3> values_{};  // the same, multiplied by the value
+    std::array<double, 5> times_{};   // weighted sums of the powers of time, from 0 to 4
+    std::array<double, 3> values_{};  // the same up to the square, each multiplied by the sample's value
     double squares_ = 0;              // weighted sum of the squared values
     int32_t count_ = 0;
 };
+
+/// Returns a mix of the mean, a line for cameras that pan, and a parabola for those that change speed.
+/// Fitted to a swaying hand, both would swing farther than it, so they only count if they fit well.
+PathFit::Factors PathFit::Solve(uint32_t degree) const {
+    const auto& [s0, s1, s2, s3, s4] = times_;
+    const auto& [v0, v1, v2] = values_;
+    const Factors mean{s0 == 0 ? 0 : v0 / s0, 0, 0};
+    const double flat = s0 * s2 - s1 * s1;
+    if (degree < 1 || flat == 0 || count_ <= 1) return mean;
+    const Factors line{(v0 * s2 - v1 * s1) / flat, (s0 * v1 - s1 * v0) / flat, 0};
+    const double all = s0 * (s2 * s4 - s3 * s3) - s1 * (s1 * s4 - s2 * s3) + s2 * (s1 * s3 - s2 * s2);
+    if (degree < 2 || all == 0 || count_ <= 2) return Mix(mean, line, TrustOf(mean, line));
+    const Factors curve{
+        (v0 * (s2 * s4 - s3 * s3) - s1 * (v1 * s4 - s3 * v2) + s2 * (v1 * s3 - s2 * v2)) / all,
+        (s0 * (v1 * s4 - v2 * s3) - v0 * (s1 * s4 - s2 * s3) + s2 * (s1 * v2 - s2 * v1)) / all,
+        (s0 * (s2 * v2 - s3 * v1) - s1 * (s1 * v2 - s2 * v1) + v0 * (s1 * s3 - s2 * s2)) / all};
+    return Mix(mean, Mix(line, curve, TrustOf(line, curve)), TrustOf(mean, curve));
+}
 
 /// Returns the sample that the curve misses by most, if that is by more than `limit`; else null.
 PathFit::Sample* FindOutlier(std::span<PathFit::Sample> samples, const PathFit::Factors& curve,

@@ -24,6 +24,8 @@ struct SearchedFrame {
 };
 
 /// Finds a camera's path by how a video's blocks move, smooths it, and computes how to move each frame there.
+/// Blocks that move alike make up a model, which has one motion. Paths hold the motion of the last frames. By
+/// the kind in `PathSettings`, `SmoothParts` or `SmoothShared` adds the models to paths, and smooths these.
 class CameraPathEstimator {
 public:
     /// Takes the next frame, and writes the corrections into `record`, whose borders the caller has set.
@@ -56,33 +58,37 @@ private:
     };
     /// The position of a frame on the smooth path and on the real one.
     struct Smoothed {
-        float smooth = 0;
-        float raw = 0;
+        float smooth = 0, raw = 0;
     };
+
+    // Both kinds of motion: keep the frames of paths, smooth them, and write the corrections.
     void Advance(size_t paths);
     void Restart();
     bool ContinuesScene(const SearchedFrame& frame) const;
     void Merge(MotionModels& models) const;
-    void AddSinglePath(const MotionModels& models, const std::array<bool, kMostModels>& isValid);
-    void AddPaths(const MotionModels& models, const std::array<bool, kMostModels>& isValid);
-    void AddSharedPath(const MotionModels& models, bool isPresent);
-    void MarkStillFrame(size_t paths);
-
-    void SmoothParts(const SearchedFrame& frame, MotionModels& models, StabilizationFrameRecord& record);
-    void SmoothShared(const SearchedFrame& frame, MotionModels& models, StabilizationFrameRecord& record);
-    float Fade(bool hasBorders);
-    size_t FindHeaviestPath(size_t paths, size_t output) const;
-    Smoothed SmoothTogether(size_t paths, size_t main, size_t channel, size_t output);
-    void Correct(StabilizationFrameRecord& record, const Path& path, const Window& window,
-                 const std::array<float, 4>& wanted, const FrameCorrection& details) const;
-    uint32_t PackParts(const MotionModels& models, float strength, float fade, float pathWeight) const;
     Window FindWindow(const Path& path, size_t frame) const;
-    Window FindSharedWindow(const Path& path, size_t frame, size_t output) const;
     float Sum(const Path& path, size_t channel, size_t newer, size_t older) const;
     Smoothed Smooth(const Path& path, size_t channel, const Window& window, size_t output) const;
     float Limit(float wanted, float raw, const Path& path, size_t channel, const Window& window,
                 size_t output) const;
     void AdaptStrength(float& strength, bool isPresent, bool rises) const;
+    void Correct(StabilizationFrameRecord& record, const Path& path, const Window& window,
+                 const std::array<float, 4>& wanted, const FrameCorrection& details) const;
+
+    // For `Kind::SeparateParts`.
+    void SmoothParts(const SearchedFrame& frame, MotionModels& models, StabilizationFrameRecord& record);
+    void AddSinglePath(const MotionModels& models, const std::array<bool, kMostModels>& isValid);
+    void AddPaths(const MotionModels& models, const std::array<bool, kMostModels>& isValid);
+    void MarkStillFrame(size_t paths);
+    float Fade(bool hasBorders);
+    size_t FindHeaviestPath(size_t paths, size_t output) const;
+    Smoothed SmoothTogether(size_t paths, size_t main, size_t channel, size_t output);
+    uint32_t PackParts(const MotionModels& models, float strength, float fade, float pathWeight) const;
+
+    // For `Kind::SharedMotion`.
+    void SmoothShared(const SearchedFrame& frame, MotionModels& models, StabilizationFrameRecord& record);
+    void AddSharedPath(const MotionModels& models, bool isPresent);
+    Window FindSharedWindow(const Path& path, size_t frame, size_t output) const;
     void DetectShake(const std::array<float, 2>& deviations, StabilizationFrameRecord& record);
     uint32_t PackFlags(const Path& path, size_t output, bool restarts) const;
 

@@ -15,7 +15,8 @@ namespace {
 
 constexpr float kStrongWeight = 0.05f;  // two blocks above it prove a rotation or a change of scale
 
-/// Weighted sums over the blocks of a model, from which it is fitted. Blocks can be removed again.
+/// Weighted sums over the blocks of a model, from which it is fitted. `x_` is the sum of where blocks were,
+/// `toX_` of where they went, and `toXy_` that of toX * y. Blocks can be removed again.
 class Moments {
 public:
     void Add(const BlockMatch& block, float sign = 1) {
@@ -37,43 +38,46 @@ public:
     }
     void Remove(const BlockMatch& block) { Add(block, -1); }
     float Weight() const { return static_cast<float>(weight_); }
-
-    /// Returns the best transform by least squares. `onlyMoves`: without scale and rotation.
-    Similarity Fit(bool onlyMoves) const {
-        Similarity model;
-        if (weight_ <= 0) return model;
-        if (!onlyMoves && strongBlocks_ >= 2) FitRotation(model);
-        model.x = static_cast<float>((toX_ - model.xx * x_ - model.xy * y_) / weight_);
-        model.y = static_cast<float>((toY_ - model.yx * x_ - model.yy * y_) / weight_);
-        return model;
-    }
+    Similarity Fit(bool onlyMoves) const;
 
 private:
-    /// Solves the normal equations for any linear transform, and sets the scale and rotation that are nearest
-    /// to it. A direction in which the blocks have no spread keeps that of the identity.
-    void FitRotation(Similarity& model) const {
-        constexpr double kLeast = 0.0001;
-        const double yy = weight_ * yy_ - y_ * y_, xx = weight_ * xx_ - x_ * x_, xy = weight_ * xy_ - x_ * y_;
-        if (std::fabs(yy) <= kLeast || std::fabs(xx) <= kLeast) return;
-        const double toXx = weight_ * toXx_ - toX_ * x_, toXy = weight_ * toXy_ - toX_ * y_;
-        const double toYx = weight_ * toYx_ - toY_ * x_, toYy = weight_ * toYy_ - toY_ * y_;
-        const double spreadX = xx - xy * xy / yy, spreadY = yy - xy * xy / xx;
-        const bool hasSpreadX = std::fabs(spreadX) > kLeast, hasSpreadY = std::fabs(spreadY) > kLeast;
-        const double fitXx = hasSpreadX ? (toXx - toXy * xy / yy) / spreadX : 1;
-        const double fitXy = hasSpreadY ? (toXy - toXx * xy / xx) / spreadY : 0;
-        const double fitYx = hasSpreadX ? (toYx - toYy * xy / yy) / spreadX : 0;
-        const double fitYy = hasSpreadY ? (toYy - toYx * xy / xx) / spreadY : 1;
-        model.scale = static_cast<float>(std::hypot(fitYx - fitXy, fitXx + fitYy) / 2);
-        model.angle = static_cast<float>(std::atan2(fitYx - fitXy, fitXx + fitYy));
-        model.xx = model.yy = model.scale * std::cos(model.angle);
-        model.yx = model.scale * std::sin(model.angle);
-        model.xy = -model.yx;
-    }
+    void FitRotation(Similarity& model) const;
 
     double weight_ = 0, x_ = 0, y_ = 0, toX_ = 0, toY_ = 0;
     double xx_ = 0, yy_ = 0, xy_ = 0, toXx_ = 0, toXy_ = 0, toYx_ = 0, toYy_ = 0;
     int32_t strongBlocks_ = 0;
 };
+
+/// Returns the best transform by least squares. `onlyMoves`: without scale and rotation.
+Similarity Moments::Fit(bool onlyMoves) const {
+    Similarity model;
+    if (weight_ <= 0) return model;
+    if (!onlyMoves && strongBlocks_ >= 2) FitRotation(model);
+    model.x = static_cast<float>((toX_ - model.xx * x_ - model.xy * y_) / weight_);
+    model.y = static_cast<float>((toY_ - model.yx * x_ - model.yy * y_) / weight_);
+    return model;
+}
+
+/// Solves the normal equations for any linear transform, and sets the scale and rotation that are nearest
+/// to it. A direction in which the blocks have no spread keeps that of the identity.
+void Moments::FitRotation(Similarity& model) const {
+    constexpr double kLeast = 0.0001;
+    const double yy = weight_ * yy_ - y_ * y_, xx = weight_ * xx_ - x_ * x_, xy = weight_ * xy_ - x_ * y_;
+    if (std::fabs(yy) <= kLeast || std::fabs(xx) <= kLeast) return;
+    const double toXx = weight_ * toXx_ - toX_ * x_, toXy = weight_ * toXy_ - toX_ * y_;
+    const double toYx = weight_ * toYx_ - toY_ * x_, toYy = weight_ * toYy_ - toY_ * y_;
+    const double spreadX = xx - xy * xy / yy, spreadY = yy - xy * xy / xx;
+    const bool hasSpreadX = std::fabs(spreadX) > kLeast, hasSpreadY = std::fabs(spreadY) > kLeast;
+    const double fitXx = hasSpreadX ? (toXx - toXy * xy / yy) / spreadX : 1;
+    const double fitXy = hasSpreadY ? (toXy - toXx * xy / xx) / spreadY : 0;
+    const double fitYx = hasSpreadX ? (toYx - toYy * xy / yy) / spreadX : 0;
+    const double fitYy = hasSpreadY ? (toYy - toYx * xy / xx) / spreadY : 1;
+    model.scale = static_cast<float>(std::hypot(fitYx - fitXy, fitXx + fitYy) / 2);
+    model.angle = static_cast<float>(std::atan2(fitYx - fitXy, fitXx + fitYy));
+    model.xx = model.yy = model.scale * std::cos(model.angle);
+    model.yx = model.scale * std::sin(model.angle);
+    model.xy = -model.yx;
+}
 
 /// The squared distance between where a block was and where the model says.
 float ErrorOf(const BlockMatch& block, const Similarity& model) {
@@ -82,6 +86,7 @@ float ErrorOf(const BlockMatch& block, const Similarity& model) {
     return x * x + y * y;
 }
 
+/// The valid blocks of a model, and their sums. Those that the model doesn't suit are removed.
 class ModelBlocks {
 public:
     /// Without a `model`, takes all blocks.
@@ -108,31 +113,32 @@ public:
         sums_.Remove(block);
         std::erase(blocks_, &block);
     }
-    /// Removes the worst block and all outliers, if the model misses any by more than `errorLimit` pixels.
-    /// Returns false if it suits all blocks, and true without blocks. Blocks that fit far better than most
-    /// are outliers, too; whether that is meant isn't known.
-    bool RejectOutliers(const Similarity& model, const ModelSettings& settings, float width) {
-        BlockMatch* const worst = FindWorst(model);
-        if (!worst) return true;
-        if (std::sqrt(worst->error) * width <= settings.errorLimit) return false;
-        double sum = 0, squares = 0;
-        for (const BlockMatch* const block : blocks_) sum += block->error;
-        const auto count = static_cast<double>(blocks_.size());
-        const double mean = sum / count;
-        for (const BlockMatch* const block : blocks_)
-            squares += (block->error - mean) * (block->error - mean);
-        const double limit = settings.outlierDistance * std::sqrt(squares / std::max(count - 1, 1.0));
-        PooledVector<BlockMatch*> outliers{worst};
-        for (BlockMatch* const block : blocks_)
-            if (block != worst && std::fabs(block->error - mean) > limit) outliers.push_back(block);
-        for (BlockMatch* const block : outliers) Remove(*block);
-        return true;
-    }
+    bool RejectOutliers(const Similarity& model, const ModelSettings& settings, float width);
 
 private:
     PooledVector<BlockMatch*> blocks_;
     Moments sums_;
 };
+
+/// Removes the worst block and all outliers, if the model misses any by more than `errorLimit` pixels.
+/// Returns false if it suits all blocks, and true without blocks. Blocks that fit far better than most
+/// are outliers, too; whether that is meant isn't known.
+bool ModelBlocks::RejectOutliers(const Similarity& model, const ModelSettings& settings, float width) {
+    BlockMatch* const worst = FindWorst(model);
+    if (!worst) return true;
+    if (std::sqrt(worst->error) * width <= settings.errorLimit) return false;
+    double sum = 0, squares = 0;
+    for (const BlockMatch* const block : blocks_) sum += block->error;
+    const auto count = static_cast<double>(blocks_.size());
+    const double mean = sum / count;
+    for (const BlockMatch* const block : blocks_) squares += (block->error - mean) * (block->error - mean);
+    const double limit = settings.outlierDistance * std::sqrt(squares / std::max(count - 1, 1.0));
+    PooledVector<BlockMatch*> outliers{worst};
+    for (BlockMatch* const block : blocks_)
+        if (block != worst && std::fabs(block->error - mean) > limit) outliers.push_back(block);
+    for (BlockMatch* const block : outliers) Remove(*block);
+    return true;
+}
 
 /// Fits a model to the blocks that were assigned to it, removes those that it doesn't suit, and repeats that
 /// until it suits all, too few are left or `outlierRounds` is reached. Only in the first case it is reliable.
@@ -275,26 +281,10 @@ public:
         }
     }
 
-    /// Returns up to `most` cells that have the highest weight within `radius`, the heaviest first.
-    PooledVector<Cell> FindPeaks(uint32_t most, int32_t radius) const {
-        PooledVector<Cell> peaks;
-        while (peaks.size() < most) {
-            std::optional<Cell> best;
-            for (int32_t x = first_.x; x <= last_.x; ++x)
-                for (int32_t y = first_.y; y <= last_.y; ++y) {
-                    const Cell cell(x, y);
-                    const auto isNear = [&](const Cell& peak) { return peak.IsNear(cell, radius); };
-                    if (At(cell) > (best ? At(*best) : 0) && IsHighest(cell, radius) &&
-                        std::ranges::none_of(peaks, isNear))
-                        best = cell;
-                }
-            if (!best) break;
-            peaks.push_back(*best);
-        }
-        return peaks;
-    }
+    PooledVector<Cell> FindPeaks(uint32_t most, int32_t radius) const;
 
 private:
+    std::optional<Cell> FindNextPeak(std::span<const Cell> peaks, int32_t radius) const;
     float At(const Cell& cell) const { return weights_[size_t(cell.x * kCells + cell.y)]; }
     bool IsHighest(const Cell& cell, int32_t radius) const {
         for (int32_t x = std::max(cell.x - radius, 0); x <= std::min(cell.x + radius, kCells - 1); ++x)
@@ -306,6 +296,31 @@ private:
     PooledVector<float> weights_;
     Cell first_{kCells, kCells}, last_{-1, -1};  ///< around all cells that have a weight
 };
+
+/// Returns up to `most` cells that have the highest weight within `radius`, the heaviest first.
+PooledVector<Cell> VectorHistogram::FindPeaks(uint32_t most, int32_t radius) const {
+    PooledVector<Cell> peaks;
+    while (peaks.size() < most) {
+        const std::optional<Cell> next = FindNextPeak(peaks, radius);
+        if (!next) break;
+        peaks.push_back(*next);
+    }
+    return peaks;
+}
+
+/// Returns the heaviest peak that isn't within `radius` of the `peaks` found so far; empty if there is none.
+std::optional<Cell> VectorHistogram::FindNextPeak(std::span<const Cell> peaks, int32_t radius) const {
+    std::optional<Cell> best;
+    for (int32_t x = first_.x; x <= last_.x; ++x)
+        for (int32_t y = first_.y; y <= last_.y; ++y) {
+            const Cell cell(x, y);
+            const auto isNear = [&](const Cell& peak) { return peak.IsNear(cell, radius); };
+            if (At(cell) > (best ? At(*best) : 0) && IsHighest(cell, radius) &&
+                std::ranges::none_of(peaks, isNear))
+                best = cell;
+        }
+    return best;
+}
 
 uint32_t FindNearest(const Cell& cell, std::span<const Cell> peaks) {
     const auto distance = [&](const Cell& peak) {

@@ -51,69 +51,74 @@ public:
           width_(static_cast<float>(level.width)),
           height_(static_cast<float>(level.height)) {}
 
-    /// Returns the vector for the block whose first pixel is `place`.
-    std::array<int32_t, 2> Find(const std::array<int32_t, 2>& place) const {
-        const float x = (static_cast<float>(place[0]) + static_cast<float>(level_.blockSize[0]) / 2),
-                    y = (static_cast<float>(place[1]) + static_cast<float>(level_.blockSize[1]) / 2);
-        // The same position from the middle, in widths of the picture, as in `BlockMatch` and `Similarity`.
-        const float u = x / width_ - 0.5f, v = (y - height_ / 2) / width_;
-        switch (input_.source) {
-            case PredictorSource::Nothing: return {};
-            case PredictorSource::Blocks:
-            case PredictorSource::MovedBlocks: return FindNearest(x, y);
-            case PredictorSource::Frequent: return FindFrequent(u, v);
-            case PredictorSource::Model: break;
-        }
-        const Similarity& model = input_.model;
-        return {Round(width_ * (model.xx * u + model.xy * v + model.x - u)),
-                Round(width_ * (model.yx * u + model.yy * v + model.y - v))};
-    }
+    std::array<int32_t, 2> Find(const std::array<int32_t, 2>& place) const;
 
 private:
+    std::array<int32_t, 2> FindNearest(float x, float y) const;
+    std::array<int32_t, 2> FindFrequent(float u, float v) const;
     /// A block's motion in pixels of this level.
     std::array<int32_t, 2> VectorOf(const BlockMatch& block) const {
         return {Round((block.toX - block.x) * width_), Round((block.toY - block.y) * width_)};
     }
-    /// The vector of the smaller picture's block at the same position.
-    std::array<int32_t, 2> FindNearest(float x, float y) const {
-        if (!input_.smaller || input_.blocks.empty()) return {};
-        const SearchLevel& smaller = *input_.smaller;
-        const auto find = [&](float place, float size, size_t axis) {
-            const float scaled =
-                place / size * static_cast<float>(axis == 0 ? smaller.width : smaller.height);
-            const auto first = static_cast<float>(PlaceOf(smaller, 0, 0)[axis]);
-            const uint32_t blocks = axis == 0 ? smaller.across : smaller.down;
-            return static_cast<size_t>(std::clamp((scaled - first) / static_cast<float>(smaller.step[axis]),
-                                                  0.0f, static_cast<float>(blocks - 1)));
-        };
-        const size_t index = find(y, height_, 1) * smaller.across + find(x, width_, 0);
-        return index < input_.blocks.size() ? VectorOf(input_.blocks[index]) : std::array<int32_t, 2>{};
-    }
-    /// The vector that most blocks around have, the nearer ones counting more.
-    std::array<int32_t, 2> FindFrequent(float u, float v) const {
-        constexpr int32_t kSide = 96, kMiddle = kSide / 2;  // of a histogram of vectors, in pixels
-        constexpr float kDecay = 150;                       // of a block's weight with its squared distance
-        const float limit =
-            input_.nearness / static_cast<float>(std::max(std::min(level_.across, level_.down), 1u));
-        PooledVector<float> weights(size_t{kSide * kSide});
-        for (const BlockMatch& block : input_.blocks) {
-            const float distance = (block.x - u) * (block.x - u) + (block.y - v) * (block.y - v);
-            if (distance >= limit) continue;
-            const auto [x, y] = VectorOf(block);
-            const auto cell = [](int32_t part) { return std::clamp(part + kMiddle, 0, kSide - 1); };
-            weights[static_cast<size_t>(cell(y) * kSide + cell(x))] +=
-                block.weight * std::exp(-kDecay * distance);
-        }
-        const auto best = std::ranges::max_element(weights);
-        if (*best <= 0) return {};
-        const auto index = static_cast<int32_t>(best - weights.begin());
-        return {index % kSide - kMiddle, index / kSide - kMiddle};
-    }
 
     const SearchLevel& level_;
     const PredictorInput& input_;
-    const float width_, height_;
+    const float width_, height_;  // of the level, in pixels
 };
+
+/// Returns the vector for the block whose first pixel is `place`.
+std::array<int32_t, 2> Predictor::Find(const std::array<int32_t, 2>& place) const {
+    const float x = (static_cast<float>(place[0]) + static_cast<float>(level_.blockSize[0]) / 2),
+                y = (static_cast<float>(place[1]) + static_cast<float>(level_.blockSize[1]) / 2);
+    // The same position from the middle, in widths of the picture, as in `BlockMatch` and `Similarity`.
+    const float u = x / width_ - 0.5f, v = (y - height_ / 2) / width_;
+    switch (input_.source) {
+        case PredictorSource::Nothing: return {};
+        case PredictorSource::Blocks:
+        case PredictorSource::MovedBlocks: return FindNearest(x, y);
+        case PredictorSource::Frequent: return FindFrequent(u, v);
+        case PredictorSource::Model: break;
+    }
+    const Similarity& model = input_.model;
+    return {Round(width_ * (model.xx * u + model.xy * v + model.x - u)),
+            Round(width_ * (model.yx * u + model.yy * v + model.y - v))};
+}
+
+/// The vector of the smaller picture's block at the same position.
+std::array<int32_t, 2> Predictor::FindNearest(float x, float y) const {
+    if (!input_.smaller || input_.blocks.empty()) return {};
+    const SearchLevel& smaller = *input_.smaller;
+    const auto find = [&](float place, float size, size_t axis) {
+        const float scaled = place / size * static_cast<float>(axis == 0 ? smaller.width : smaller.height);
+        const auto first = static_cast<float>(PlaceOf(smaller, 0, 0)[axis]);
+        const uint32_t blocks = axis == 0 ? smaller.across : smaller.down;
+        return static_cast<size_t>(std::clamp((scaled - first) / static_cast<float>(smaller.step[axis]), 0.0f,
+                                              static_cast<float>(blocks - 1)));
+    };
+    const size_t index = find(y, height_, 1) * smaller.across + find(x, width_, 0);
+    return index < input_.blocks.size() ? VectorOf(input_.blocks[index]) : std::array<int32_t, 2>{};
+}
+
+/// The vector that most blocks around have, the nearer ones counting more.
+std::array<int32_t, 2> Predictor::FindFrequent(float u, float v) const {
+    constexpr int32_t kSide = 96, kMiddle = kSide / 2;  // of a histogram of vectors, in pixels
+    constexpr float kDecay = 150;                       // of a block's weight with its squared distance
+    const float limit =
+        input_.nearness / static_cast<float>(std::max(std::min(level_.across, level_.down), 1u));
+    PooledVector<float> weights(size_t{kSide * kSide});
+    for (const BlockMatch& block : input_.blocks) {
+        const float distance = (block.x - u) * (block.x - u) + (block.y - v) * (block.y - v);
+        if (distance >= limit) continue;
+        const auto [x, y] = VectorOf(block);
+        const auto cell = [](int32_t part) { return std::clamp(part + kMiddle, 0, kSide - 1); };
+        weights[static_cast<size_t>(cell(y) * kSide + cell(x))] +=
+            block.weight * std::exp(-kDecay * distance);
+    }
+    const auto best = std::ranges::max_element(weights);
+    if (*best <= 0) return {};
+    const auto index = static_cast<int32_t>(best - weights.begin());
+    return {index % kSide - kMiddle, index / kSide - kMiddle};
+}
 
 }  // namespace
 
@@ -129,6 +134,7 @@ SearchLevels DoubleLevels(const LevelSettings& settings) {
     const auto& [fullWidth, fullHeight] = settings.size;
     SearchLevels all;
     uint32_t height = (settings.smallest[1] + 1) * kLargeBlock, width = height * fullWidth / fullHeight;
+    // Each level is twice as large as the one before, except for the last one, which has the full size.
     for (uint32_t i = 0; i < SearchLevels::kMost; ++i) {
         SearchLevel level{.width = width, .height = height};
         SetBlocks(level, (settings.smallBlocks >> i & 1) != 0 ? 16 : kLargeBlock, settings.mode);

@@ -337,10 +337,10 @@ std::optional<BlockMotion> StabilizationFeature::Motion() const {
                        *stages_[finest].picture->MainPlane()};
 }
 
-/// Searches one level, for applications' commands and for tools. Copies vectors if their memory is too small.
-Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
-    const HwSurface *now = FindPlane(comparison.now, 0), *before = FindPlane(comparison.before, 0);
-    if (!now || !before) return Status::Failed;
+namespace {
+
+/// The level in whose size the pictures are compared.
+SearchLevel FindComparedLevel(GpuDevice& device, const PictureComparison& comparison) {
     LevelSettings settings{.size = {comparison.now.GetWidth(), comparison.now.GetHeight()},
                            .smallest = ReadSmallestSize(FeatureSettings(device))};
     settings.mode = comparison.findsParts ? programs::kBlocks16 : programs::kBlocks32;
@@ -353,6 +353,16 @@ Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
         level.blocks = --level.across * --level.down;
         level.isCentred = 1;
     }
+    return level;
+}
+
+}  // namespace
+
+/// Searches one level, for applications' commands and for tools. Copies vectors if their memory is too small.
+Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
+    const HwSurface *now = FindPlane(comparison.now, 0), *before = FindPlane(comparison.before, 0);
+    if (!now || !before) return Status::Failed;
+    const SearchLevel level = FindComparedLevel(device, comparison);
     std::array<OwnedSurface, 2> smaller;
     OwnedSurface predictors, own;
     Status status = Status::Ok;

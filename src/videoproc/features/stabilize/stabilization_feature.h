@@ -46,7 +46,9 @@ struct StabilizerSettings {
 StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features);
 StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features);
 
-/// Searches the motion of a video's blocks, and finds the path of the camera from it.
+/// Searches the motion of a video's blocks, and finds the path of the camera from it. Each picture is
+/// searched in several sizes, the levels: first the smallest (the coarsest), then larger ones, each from the
+/// vectors of the last. Those of the finest level that is searched make the path.
 class StabilizationFeature {
 public:
     explicit StabilizationFeature(GpuDevice& device)

@@ -60,9 +60,10 @@ struct ContrastTuning {
     bool operator==(const ContrastTuning&) const = default;
 };
 
-/// Makes the tone curve that adjusts the contrast of a video, out of measurements of each picture. There are
-/// two kinds: curves from statistics stretch the range between black and white, and those from a histogram
-/// are equalised. Curves change slowly within a scene, and at once when a new one begins.
+/// Makes the tone curve that adjusts the contrast of a video: the new luma for each luma. Its owner measures
+/// each picture, and calls one of the two `Compute...` with the result. Curves from statistics stretch the
+/// range between black and white; those from a histogram are equalised, so that frequent lumas get more of
+/// the range. Curves change slowly within a scene, and at once when a new one begins.
 class ContrastCurve {
 public:
     explicit ContrastCurve(uint32_t bins) : tuning(bins) {}
@@ -102,8 +103,7 @@ private:
 
     private:
         struct Picture {
-            uint32_t mean = 0;
-            uint32_t spread = 0;
+            uint32_t mean = 0, spread = 0;
         };
         Picture last_, before_;  ///< the last picture, and the one before it
         bool hasPictures_ = false;
@@ -112,8 +112,7 @@ private:
 
     /// The lumas that become black and white.
     struct Ends {
-        uint32_t black = 0;
-        uint32_t white = 0;
+        uint32_t black = 0, white = 0;
     };
 
     uint32_t FollowScene(uint32_t mean, uint32_t spread, uint32_t slowly);

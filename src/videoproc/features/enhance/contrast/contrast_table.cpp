@@ -18,13 +18,13 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
     const bool wantsCurve = features.TweakOr("dcHistogramCurve", features.IsOn(VqFeature::DynamicContrast,
                                                                                ContrastModes::kByCurve)) ||
                             onlyCurve;
-    ContrastTableSettings settings{
-        .equaliser = {.displacementScale = features.TweakOr("dcDisplacementScale", 0.5f),
-                      .fadesHighlights = features.TweakOr("dcHighlightFade", true)},
-        .chromaGainScale = features.TweakOr("dcChromaGainScale", 1.0f),  // unless a developer's tool sets it
-        .mix = features.TweakOr("dcEqualisationMix", features.Strengths().contrastShare),
-        .firstBin = std::min(features.TweakOr("dcEqualiseFirstBin", 16u), 254u),
-        .endBin = std::min(features.TweakOr("dcEqualiseEndBin", 240u), 255u)};
+    ContrastTableSettings settings;  // with defaults that developers' tools may replace
+    settings.equaliser.displacementScale = features.TweakOr("dcDisplacementScale", 0.5f);
+    settings.equaliser.fadesHighlights = features.TweakOr("dcHighlightFade", true);
+    settings.chromaGainScale = features.TweakOr("dcChromaGainScale", 1.0f);
+    settings.mix = features.TweakOr("dcEqualisationMix", features.Strengths().contrastShare);
+    settings.firstBin = std::min(features.TweakOr("dcEqualiseFirstBin", 16u), 254u);
+    settings.endBin = std::min(features.TweakOr("dcEqualiseEndBin", 240u), 255u);
     settings.endBin = std::max(settings.endBin, settings.firstBin + 1);
     if (!wantsCurve && features.TweakOr("dcGpuLut", true) && features.HasShaders({Shader::MakeLumaTable}))
         settings.maker = EqualiserShader;

@@ -50,8 +50,7 @@ private:
     std::array<uint32_t, 2> pixels_{};                    ///< how many pixels each of them has
     uint32_t present_ = 0;                                ///< index of the histogram for the next picture
     bool hasJumped_ = false;                              ///< `Jump` was called since the last picture
-    uint32_t width_ = 0;  ///< of the stream's pictures; 0 before the first one
-    uint32_t height_ = 0;
+    uint32_t width_ = 0, height_ = 0;  ///< of the stream's pictures; 0 before the first one
 };
 
 }  // namespace mmd

@@ -26,8 +26,9 @@ uint32_t ToTenBits(float value) {
     return static_cast<uint32_t>(static_cast<int32_t>(Limit(value, 0, kHighestTone)));
 }
 
-/// Makes a tone curve from a histogram: `FindNodes` finds a point for each bin, and `Draw` connects them.
-/// `isPlain`: without smoothing, and without the tuning's `mix` and limits.
+/// Makes a tone curve from a histogram. `FindNodes` finds a node for each bin, which is a point of the curve:
+/// the bin's new luma. `Draw` connects the nodes by lines, and may mix these with the straight line, the
+/// curve that changes nothing. `isPlain`: without smoothing, and without the tuning's `mix` and limits.
 class Builder {
 public:
     Builder(std::span<const float> histogram, const EqualisationTuning& tuning, const CurveRange& range,
@@ -39,46 +40,8 @@ public:
           cap_(static_cast<float>(pixels) / 100 * tuning.clipPercent),
           isPlain_(isPlain) {}
 
-    /// Gives each bin its new luma: in proportion to the pixels below it, within the bins that are equalised.
-    void FindNodes(const CurveSmoothing& smoothing) {
-        static const std::array deviations = MakeDeviationTable();
-        const auto bins = static_cast<float>(tuning_.bins);
-        const auto first = static_cast<float>(tuning_.firstBin), end = static_cast<float>(tuning_.endBin);
-        float total = 0, sum = 0, previous = 0;
-        for (uint32_t i = tuning_.firstBin; i < tuning_.endBin; ++i) total += Capped(i);
-        for (uint32_t i = 0; i < tuning_.bins; ++i) {
-            const float straight = static_cast<float>(i) / bins;
-            float place = i < tuning_.firstBin ? first / bins : end / bins;
-            if (i >= tuning_.firstBin && i < tuning_.endBin) {
-                float moved = total > 0 ? sum / total * (end - first) / bins + first / bins - straight : 0;
-                sum += Capped(i);
-                if (!tuning_.blendsLinear) moved = Shape(moved, deviations);
-                place = straight + moved;
-            }
-            // `Shape` can make the curve fall. Then this node is put 2 lumas above the last one.
-            if (!tuning_.blendsLinear && previous > place) place = previous + 2 / height_;
-            previous = place;
-            nodes_[i] = Smooth(ToTenBits(std::clamp(place, 0.0f, 1.0f) * height_ + low_), i, smoothing);
-        }
-    }
-
-    /// Writes the curve through the nodes, and mixes it with the straight line if the tuning says so.
-    void Draw(ToneCurve& curve) const {
-        Lines lines;
-        DrawLines(lines);
-        if (tuning_.blendsLinear) {
-            const uint32_t step = 1024 / tuning_.bins;
-            const auto first = static_cast<int32_t>(tuning_.firstBin * step),
-                       end = static_cast<int32_t>(tuning_.endBin * step);
-            // Outside of the equalised bins, the straight line stays alone, except in the plain curve.
-            const float inside = isPlain_ ? tuning_.strength : tuning_.strength * tuning_.mix,
-                        outside = isPlain_ ? tuning_.strength : 0;
-            Blend(lines, {0, first}, outside);
-            Blend(lines, {first, end}, inside);
-            Blend(lines, {end, kSize}, outside);
-        }
-        std::ranges::transform(lines, curve.begin(), ToTenBits);
-    }
+    void FindNodes(const CurveSmoothing& smoothing);
+    void Draw(ToneCurve& curve) const;
 
 private:
     using Lines = std::array<float, std::tuple_size_v<ToneCurve>>;
@@ -86,65 +49,110 @@ private:
 
     /// What a bin adds to the curve.
     float Capped(uint32_t bin) const { return std::min(histogram_[bin], cap_); }
-
-    /// Returns how far a node moves, by the deviation table, if the histogram would move it by `moved`.
-    float Shape(float moved, const std::array<float, 100>& deviations) const {
-        if (isPlain_) return tuning_.strength * moved;
-        const size_t percent = std::min<size_t>(static_cast<size_t>(std::abs(moved) * 100), 99);
-        return std::copysign(tuning_.strength * deviations[percent], moved);
-    }
-
-    /// Lets a node follow the new one slowly, and returns where it is.
-    static uint32_t Smooth(uint32_t node, uint32_t index, const CurveSmoothing& smoothing) {
-        if (smoothing.nodes.empty()) return node;
-        SmoothedLuma& smoothed = smoothing.nodes[index];
-        smoothed.MoveTowards(node, smoothing.frames, smoothing.weight);
-        return smoothed.Value();
-    }
-
-    /// The old luma of a node. The first one lies at the end of its bin, or at `nodePlace`, the last one at
-    /// the start of its bin, and those between them ever further from the end: by `node * step / bins`.
-    int32_t PlaceOf(uint32_t node) const {
-        const uint32_t step = 1024 / tuning_.bins;
-        uint32_t place = (node + 1) * step - node * step / tuning_.bins - 1;
-        if (node == 0 && tuning_.nodePlace == EqualisationTuning::NodePlace::Start) place = 0;
-        if (node == 0 && tuning_.nodePlace == EqualisationTuning::NodePlace::Middle) place = step / 2;
-        return static_cast<int32_t>(place);
-    }
-
-    /// Draws lines from node to node, level ones before the first and after the last.
-    void DrawLines(Lines& lines) const {
-        int32_t x = 0;
-        for (uint32_t right = 0; x < kSize; ++right) {
-            const bool isLast = right == tuning_.bins;
-            const int32_t begin = x, end = isLast ? kSize : PlaceOf(right);
-            const auto a = static_cast<float>(nodes_[right == 0 ? 0 : right - 1]);
-            const auto b = static_cast<float>(nodes_[isLast ? right - 1 : right]);
-            for (; x < end; ++x)
-                lines[static_cast<size_t>(x)] =
-                    a + (b - a) * static_cast<float>(x - begin) / static_cast<float>(end - begin);
-        }
-    }
-
-    /// Mixes a part of the curve with the straight line, which is the curve that changes nothing. `share`
-    /// stays of the curve, limited to `maxDeviation`.
-    void Blend(Lines& lines, const std::array<int32_t, 2>& part, float share) const {
-        const float most =
-            isPlain_ ? std::numeric_limits<float>::infinity() : tuning_.maxDeviation * kHighestTone;
-        const float low = low_, height = height_;
-        for (int32_t x = part[0]; x < part[1]; ++x) {
-            float& line = lines[static_cast<size_t>(x)];
-            const float straight = height * static_cast<float>(x) / 1024 + low;
-            line = Limit((1 - share) * straight + share * line, straight - most, straight + most);
-        }
-    }
+    float Shape(float moved, const std::array<float, 100>& deviations) const;
+    int32_t PlaceOf(uint32_t node) const;
+    void DrawLines(Lines& lines) const;
+    void Blend(Lines& lines, const std::array<int32_t, 2>& part, float share) const;
 
     const std::span<const float> histogram_;
     const EqualisationTuning& tuning_;
-    const float low_, height_, cap_;
+    const float low_, height_;  // the lowest luma that the curve gives, and from there to the highest
+    const float cap_;           // pixels of a bin that count at most
     const bool isPlain_;
     std::array<uint32_t, kMostBins> nodes_{};  // the new luma of each bin
 };
+
+/// Lets a node follow the new one slowly, and returns where it is.
+uint32_t SmoothNode(uint32_t node, uint32_t index, const CurveSmoothing& smoothing) {
+    if (smoothing.nodes.empty()) return node;
+    SmoothedLuma& smoothed = smoothing.nodes[index];
+    smoothed.MoveTowards(node, smoothing.frames, smoothing.weight);
+    return smoothed.Value();
+}
+
+/// Gives each bin its new luma: in proportion to the pixels below it, within the bins that are equalised.
+void Builder::FindNodes(const CurveSmoothing& smoothing) {
+    static const std::array deviations = MakeDeviationTable();
+    const auto bins = static_cast<float>(tuning_.bins);
+    const auto first = static_cast<float>(tuning_.firstBin), end = static_cast<float>(tuning_.endBin);
+    float total = 0, sum = 0, previous = 0;
+    for (uint32_t i = tuning_.firstBin; i < tuning_.endBin; ++i) total += Capped(i);
+    for (uint32_t i = 0; i < tuning_.bins; ++i) {
+        const float straight = static_cast<float>(i) / bins;
+        float place = i < tuning_.firstBin ? first / bins : end / bins;
+        if (i >= tuning_.firstBin && i < tuning_.endBin) {
+            float moved = total > 0 ? sum / total * (end - first) / bins + first / bins - straight : 0;
+            sum += Capped(i);
+            if (!tuning_.blendsLinear) moved = Shape(moved, deviations);
+            place = straight + moved;
+        }
+        // `Shape` can make the curve fall. Then this node is put 2 lumas above the last one.
+        if (!tuning_.blendsLinear && previous > place) place = previous + 2 / height_;
+        previous = place;
+        nodes_[i] = SmoothNode(ToTenBits(std::clamp(place, 0.0f, 1.0f) * height_ + low_), i, smoothing);
+    }
+}
+
+/// Returns how far a node moves, by the deviation table, if the histogram would move it by `moved`.
+float Builder::Shape(float moved, const std::array<float, 100>& deviations) const {
+    if (isPlain_) return tuning_.strength * moved;
+    const size_t percent = std::min<size_t>(static_cast<size_t>(std::abs(moved) * 100), 99);
+    return std::copysign(tuning_.strength * deviations[percent], moved);
+}
+
+/// Writes the curve through the nodes, and mixes it with the straight line if the tuning says so.
+void Builder::Draw(ToneCurve& curve) const {
+    Lines lines;
+    DrawLines(lines);
+    if (tuning_.blendsLinear) {
+        const uint32_t step = 1024 / tuning_.bins;
+        const auto first = static_cast<int32_t>(tuning_.firstBin * step),
+                   end = static_cast<int32_t>(tuning_.endBin * step);
+        // Outside of the equalised bins, the straight line stays alone, except in the plain curve.
+        const float inside = isPlain_ ? tuning_.strength : tuning_.strength * tuning_.mix,
+                    outside = isPlain_ ? tuning_.strength : 0;
+        Blend(lines, {0, first}, outside);
+        Blend(lines, {first, end}, inside);
+        Blend(lines, {end, kSize}, outside);
+    }
+    std::ranges::transform(lines, curve.begin(), ToTenBits);
+}
+
+/// The old luma of a node. The first one lies at the end of its bin, or at `nodePlace`, the last one at
+/// the start of its bin, and those between them ever further from the end: by `node * step / bins`.
+int32_t Builder::PlaceOf(uint32_t node) const {
+    const uint32_t step = 1024 / tuning_.bins;
+    uint32_t place = (node + 1) * step - node * step / tuning_.bins - 1;
+    if (node == 0 && tuning_.nodePlace == EqualisationTuning::NodePlace::Start) place = 0;
+    if (node == 0 && tuning_.nodePlace == EqualisationTuning::NodePlace::Middle) place = step / 2;
+    return static_cast<int32_t>(place);
+}
+
+/// Draws lines from node to node, level ones before the first and after the last.
+void Builder::DrawLines(Lines& lines) const {
+    int32_t x = 0;
+    for (uint32_t right = 0; x < kSize; ++right) {
+        const bool isLast = right == tuning_.bins;
+        const int32_t begin = x, end = isLast ? kSize : PlaceOf(right);
+        const auto a = static_cast<float>(nodes_[right == 0 ? 0 : right - 1]);
+        const auto b = static_cast<float>(nodes_[isLast ? right - 1 : right]);
+        for (; x < end; ++x)
+            lines[static_cast<size_t>(x)] =
+                a + (b - a) * static_cast<float>(x - begin) / static_cast<float>(end - begin);
+    }
+}
+
+/// Mixes a part of the curve with the straight line. `share` stays of the curve, limited to `maxDeviation`.
+void Builder::Blend(Lines& lines, const std::array<int32_t, 2>& part, float share) const {
+    const float most =
+        isPlain_ ? std::numeric_limits<float>::infinity() : tuning_.maxDeviation * kHighestTone;
+    const float low = low_, height = height_;
+    for (int32_t x = part[0]; x < part[1]; ++x) {
+        float& line = lines[static_cast<size_t>(x)];
+        const float straight = height * static_cast<float>(x) / 1024 + low;
+        line = Limit((1 - share) * straight + share * line, straight - most, straight + most);
+    }
+}
 
 /// Darkens the lowest eighth of a curve that has brightened it, most where it is darkest, to keep black.
 void RollOffDark(ToneCurve& curve, uint32_t low) {
@@ -160,6 +168,15 @@ void RollOffDark(ToneCurve& curve, uint32_t low) {
     }
 }
 
+/// Writes the mean of each bin and those above it. Bins beyond the last one count as empty.
+void AverageBins(std::span<const float> histogram, uint32_t bins, std::span<float> averaged) {
+    const uint32_t box = bins / 8;
+    for (uint32_t i = 0; i < bins; ++i) {
+        const std::span<const float> part = histogram.subspan(i, std::min(box, bins - i));
+        averaged[i] = std::accumulate(part.begin(), part.end(), 0.0f) / static_cast<float>(box);
+    }
+}
+
 }  // namespace
 
 void SmoothedLuma::MoveTowards(uint32_t luma, uint32_t frames, uint32_t weight) {
@@ -171,15 +188,7 @@ void SmoothedLuma::MoveTowards(uint32_t luma, uint32_t frames, uint32_t weight) 
 void ClipHistogram(std::span<const float> histogram, const EqualisationTuning& tuning, uint32_t pixels,
                    std::span<float> clipped) {
     const uint32_t bins = tuning.bins;
-    if (!tuning.clips) {
-        // Average each bin with those above it. Bins beyond the last one count as empty.
-        const uint32_t box = bins / 8;
-        for (uint32_t i = 0; i < bins; ++i) {
-            const std::span<const float> part = histogram.subspan(i, std::min(box, bins - i));
-            clipped[i] = std::accumulate(part.begin(), part.end(), 0.0f) / static_cast<float>(box);
-        }
-        return;
-    }
+    if (!tuning.clips) return AverageBins(histogram, bins, clipped);
     const float cap = static_cast<float>(pixels) * tuning.clipFraction;
     float excess = 0;
     uint32_t first = 0, end = 0;  // of the clipped bins

@@ -42,8 +42,7 @@ private:
     Settings wanted_, settings_;          ///< for the next picture, and those of the last one
     bool isRepeated_ = false;
     uint32_t drawings_ = 0;  ///< which of the last pictures were drawings, if the CPU looks for them
-    uint32_t width_ = 0;     ///< of the pictures; 0 before the first one
-    uint32_t height_ = 0;
+    uint32_t width_ = 0, height_ = 0;  ///< of the pictures; 0 before the first one
 };
 
 }  // namespace mmd

@@ -87,10 +87,9 @@ private:
     OwnedSurface samples_, spectra_, factors_;  ///< for the passes that make the spectrum
     /// The smaller picture, the same filtered, the difference of both, and that upscaled.
     OwnedSurface small_, smallResult_, change_, largeChange_;
-    uint32_t width_ = 0;  ///< of the pictures
-    uint32_t height_ = 0;
-    bool filters_ = false;     ///< the last picture is filtered
-    bool worksSmall_ = false;  ///< it is filtered in a smaller size
+    uint32_t width_ = 0, height_ = 0;  ///< of the pictures
+    bool filters_ = false;             ///< the last picture is filtered
+    bool worksSmall_ = false;          ///< it is filtered in a smaller size
 };
 
 }  // namespace mmd
