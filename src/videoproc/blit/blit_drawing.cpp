@@ -55,6 +55,21 @@ FrameLayer ContentOf(VideoSurface& surface, const PixelRect& area) {
             .replaces = true};
 }
 
+/// Adapts `use`, made for a single blit, to HDR conversion or `Adjust`, which read the picture before that.
+void AdaptUse(PictureReader::Use& use, const VideoSurface& target, const ShownPart& picture,
+              bool convertsHdr) {
+    const auto& [source, part] = picture;
+    if (convertsHdr) {  // reads the picture in its own size, and from a single surface
+        use.toFinalSize = false;
+        use.readsOneSurface = true;
+        use.writesFullChroma = IsRgb(target.GetFormat());
+        use.canBleed |= ReadsOutside(*source, part, /*isScaled=*/false);
+    } else if (IsRgb(source->GetFormat())) {
+        // RGB becomes NV12 to adjust its colours. Pixels outside the part bleed in through shared chroma.
+        use.canBleed |= Around(part) != WholeRect(*source);
+    }
+}
+
 }  // namespace
 
 /// Draws the background, only around the picture as that covers the rest, then the picture, then overlays.
@@ -67,12 +82,11 @@ Status BlitDrawing::Draw(const ShownPart& picture) {
     return status == Status::Ok && plan_.limitsRangeLast ? LimitRange() : status;
 }
 
-/// Blends the overlays over all that the target holds by now. They are YUV with alpha (AYUV), so blending
-/// happens in YUV: on 4:2:0 targets in place, and for others on a canvas, which gets the target's picture as
-/// YUV. Packed targets only need the canvas if an overlay doesn't fit `BlendSubstream`, see below.
-Status BlitDrawing::BlendOverlays() {
+/// Fills `stages_.layers` with a place for the target's picture, and with all overlays that lie on the
+/// target. Returns the area that these cover.
+PixelRect BlitDrawing::ListOverlays() {
     std::vector<FrameLayer>& layers = stages_.layers;
-    layers.assign(1, {});  // the first one becomes the target's picture
+    layers.assign(1, {});
     PixelRect area;
     for (const BlitSample& sample : params_.overlays) {
         FrameLayer overlay{.kind = FrameLayer::Kind::Graphics,
@@ -85,9 +99,17 @@ Status BlitDrawing::BlendOverlays() {
         area = area.IsEmpty() ? overlay.destination : Join(area, overlay.destination);
         layers.push_back(overlay);
     }
-    const std::span overlays = std::span(layers).subspan(1);
+    return area;
+}
+
+/// Blends the overlays over all that the target holds by now. They are YUV with alpha (AYUV), so blending
+/// happens in YUV: on 4:2:0 targets in place, and for others on a canvas, which gets the target's picture as
+/// YUV. Packed targets only need the canvas if an overlay doesn't fit `BlendSubstream`, see below.
+Status BlitDrawing::BlendOverlays() {
+    const PixelRect area = ListOverlays();
+    const std::span overlays = std::span(stages_.layers).subspan(1);
     if (overlays.empty()) return Status::Ok;
-    layers[0] = ContentOf(target_, ToPixels(params_.target));
+    stages_.layers[0] = ContentOf(target_, ToPixels(params_.target));
     if (IsTwoPlane420(target_.GetFormat())) return Compose(target_);
     if (!IsPacked(target_.GetFormat())) return BlendByMatrix(area);
 
@@ -228,16 +250,7 @@ Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const S
         return BlitSurface(target, source, to, part, options);
 
     PictureReader::Use use = PlanCopy(target, source, to, part, options).use;
-    if (convertsHdr) {  // `hdrBlit` reads the picture next: in its own size, and from a single surface
-        use.toFinalSize = false;
-        use.readsOneSurface = true;
-        use.writesFullChroma = IsRgb(target.GetFormat());
-        use.canBleed |= ReadsOutside(source, part, /*isScaled=*/false);
-    } else if (IsRgb(source.GetFormat())) {
-        // RGB becomes NV12 to adjust its colours. Pixels outside the part then bleed in through shared
-        // chroma.
-        use.canBleed |= Around(part) != WholeRect(source);
-    }
+    AdaptUse(use, target, picture, convertsHdr);
     ReadPicture read = device_.Get<BlitResources>()->reader.Read(source, part, to, use);
     if (convertsHdr) {
         const Status sited = ResampleChroma(read.surface, read.part, target);

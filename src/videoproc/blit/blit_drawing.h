@@ -43,6 +43,7 @@ public:
     Status Draw(const ShownPart& picture);
 
 private:
+    PixelRect ListOverlays();
     Status BlendOverlays();
     Status MakeCanvas(const PixelRect& area, SurfaceFormat format);
     Status BlendOnPacked(const PixelRect& covered);

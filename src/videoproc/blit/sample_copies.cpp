@@ -127,28 +127,32 @@ Status SampleCopies::ReplaceAll(BlitParams& params, bool wantsNv12) {
             continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
         const VideoSurface& source = *sample.surface;
-        auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
-            return made.hasFields == hasFields && made.Shows(sample, params.playback.isDiscontinuous);
-        });
-        const bool isReady = copy != last_.end();
-        // Otherwise take any old copy, for its memory.
-        if (!isReady) copy = std::ranges::find_if(last_, [](const Copy& made) { return !!made.surface; });
-        copies_.push_back(copy != last_.end() ? std::move(*copy) : Copy{});
-        if (!isReady) {
-            copies_.back().hasFields = hasFields;
-            const Status status = Fill(copies_.back(), sample,
-                                       wanted == kTenBits && !IsPacked(source.GetFormat()) ? P010 : NV12);
-            if (status != Status::Ok) {
-                // Keep the surface, to which unsubmitted commands may refer, but not as a copy.
-                copies_.back().source = {};
-                return status;
-            }
-        }
+        const SurfaceFormat format = wanted == kTenBits && !IsPacked(source.GetFormat()) ? P010 : NV12;
+        const Status status = AddCopy(sample, hasFields, params.playback.isDiscontinuous, format);
+        if (status != Status::Ok) return status;
         VideoSurface& shown = *copies_.back().surface;
         shown.SetCoding(source.Coding());  // the application may have changed it since the copy was made
         sample.surface = &shown;
     }
     return Status::Ok;
+}
+
+/// Adds the sample's copy to `copies_`: that of the last blit if it still has the picture, or else a new one.
+Status SampleCopies::AddCopy(const BlitSample& sample, bool hasFields, bool isDiscontinuous,
+                             SurfaceFormat format) {
+    auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
+        return made.hasFields == hasFields && made.Shows(sample, isDiscontinuous);
+    });
+    const bool isReady = copy != last_.end();
+    // Otherwise take any old copy, for its memory.
+    if (!isReady) copy = std::ranges::find_if(last_, [](const Copy& made) { return !!made.surface; });
+    copies_.push_back(copy != last_.end() ? std::move(*copy) : Copy{});
+    if (isReady) return Status::Ok;
+    copies_.back().hasFields = hasFields;
+    const Status status = Fill(copies_.back(), sample, format);
+    // After a failure, keep the surface, to which unsubmitted commands may refer, but not as a copy.
+    if (status != Status::Ok) copies_.back().source = {};
+    return status;
 }
 
 /// Fills the copy with the sample's picture in this format, with the same flags and history of features.

@@ -30,6 +30,7 @@ private:
     };
 
     Status ReplaceAll(BlitParams& params, bool wantsNv12);
+    Status AddCopy(const BlitSample& sample, bool hasFields, bool isDiscontinuous, SurfaceFormat format);
     Status Fill(Copy& copy, const BlitSample& sample, SurfaceFormat format) const;
     Status ExpandField(BlitSample& sample);
 

@@ -26,6 +26,15 @@ namespace {
 /// The bit of the test setting `tossPoints` with which developers skip all blits, to measure other work.
 constexpr uint32_t kVideoBlits = 1;
 
+/// Whether all pictures have surfaces, and all overlays AYUV ones: programs would read others as that, too.
+bool HasValidSurfaces(const BlitParams& params) {
+    const auto hasPicture = [](const BlitSample& sample) { return sample.surface != nullptr; };
+    const auto isText = [](const BlitSample& sample) {
+        return sample.surface && sample.surface->GetFormat() == SurfaceFormat::AYUV8888;
+    };
+    return std::ranges::all_of(params.pictures, hasPicture) && std::ranges::all_of(params.overlays, isText);
+}
+
 }  // namespace
 
 /// Loads the user's choices for this application. The first successful blit does so again; why isn't known.
@@ -47,13 +56,7 @@ void VideoProcess::DropHistory() {
 /// that programs can't read, runs the features and draws.
 Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     if ((device_.GetBlitTestSettings().tossPoints & kVideoBlits) != 0) return Status::Ok;
-    const auto hasPicture = [](const BlitSample& sample) { return sample.surface != nullptr; };
-    // Overlays have to be AYUV: programs would read the pixels of any other format as that, too.
-    const auto isText = [](const BlitSample& sample) {
-        return sample.surface && sample.surface->GetFormat() == SurfaceFormat::AYUV8888;
-    };
-    if (!std::ranges::all_of(params.pictures, hasPicture) || !std::ranges::all_of(params.overlays, isText))
-        return Status::Failed;
+    if (!HasValidSurfaces(params)) return Status::Failed;
     BlitParams& readable = readable_;
     readable = params;
     ClipToSurfaces(readable, target);

@@ -150,35 +150,38 @@ Status FrameComposer::ComposeFrame(const ComposedFrame& frame) {
     return ComposeFrame(frame, FactsOf(frame, device_));
 }
 
-/// Lists the layers for each eye's output, from the background up, and draws them.
 Status FrameComposer::ComposeFrame(const ComposedFrame& frame, const FrameFacts& facts) {
     if (!frame.outputs[0]) return Status::Failed;
+    Status status = Status::Ok;
+    for (size_t eye = 0; eye < frame.outputs.size() && frame.outputs[eye] && status == Status::Ok; ++eye)
+        status = ComposeView(frame, facts, eye);
+    return status;
+}
+
+/// Lists the layers for the output of one eye, from the background up, and draws them.
+Status FrameComposer::ComposeView(const ComposedFrame& frame, const FrameFacts& facts, size_t eye) {
     const TargetColors colors{.colorimetry = facts.colors.ToColorimetry(),
                               .tenBitsBeginWithRed = frame.tenBitsBeginWithRed,
                               .toYuv = InverseOf(facts.colors.ToRgb())};
-    for (size_t eye = 0; eye < frame.outputs.size() && frame.outputs[eye]; ++eye) {
-        VideoSurface& target = *frame.outputs[eye];
-        const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(target)));
-        if (area.IsEmpty()) continue;
-        layers_.clear();
-        if (frame.background) layers_.push_back(MakeBackground(*frame.background, area, facts));
-        for (const FrameStream& stream : frame.streams) {
-            const FrameStream::View& view = stream.views[eye];
-            if (!view.surface) continue;
-            const FrameStream::Processed processed =
-                view.processed ? *view.processed : Unprocessed(stream, view, frame, facts);
-            auto layer = MakeLayer(stream, view, processed, area);
-            // Even a transparent lowest layer has to hide the previous frame.
-            if (!layer || (layer->alpha == 0 && !layers_.empty())) continue;
-            // Videos that were drawn straight onto the target aren't scaled, so nothing outside is read.
-            if (view.surface == &target) layer->unclippedSource = {};
-            const Status status = AddStream(view, *layer, processed.range, target, colors);
-            if (status != Status::Ok) return status;
-        }
-        const Status status = Compose(layers_, target, colors);
+    VideoSurface& target = *frame.outputs[eye];
+    const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(target)));
+    if (area.IsEmpty()) return Status::Ok;
+    layers_.clear();
+    if (frame.background) layers_.push_back(MakeBackground(*frame.background, area, facts));
+    for (const FrameStream& stream : frame.streams) {
+        const FrameStream::View& view = stream.views[eye];
+        if (!view.surface) continue;
+        const FrameStream::Processed processed =
+            view.processed ? *view.processed : Unprocessed(stream, view, frame, facts);
+        auto layer = MakeLayer(stream, view, processed, area);
+        // Even a transparent lowest layer has to hide the previous frame.
+        if (!layer || (layer->alpha == 0 && !layers_.empty())) continue;
+        // Videos that were drawn straight onto the target aren't scaled, so nothing outside is read.
+        if (view.surface == &target) layer->unclippedSource = {};
+        const Status status = AddStream(view, *layer, processed.range, target, colors);
         if (status != Status::Ok) return status;
     }
-    return Status::Ok;
+    return Compose(layers_, target, colors);
 }
 
 /// Adds a stream's layer to `layers_`, and a grey one if `range` asks for it: blending with grey limits RGB
@@ -433,16 +436,10 @@ Status FrameComposer::ColorToPicture(FrameLayer& color, OwnedSurface& picture, b
 /// Prepares layers whose size changes, as the compositor only has bilinear filters: downscales pictures, and
 /// lets `PremultipliedGraphics` turn each graphics layer with alpha into two. Also resamples videos' chroma.
 Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetColors& colors) {
-    // Not the lowest layer, as its alpha is ignored. Nor sources beyond their surface, for an unknown reason.
-    const auto isScaledGraphic = [&](const FrameLayer& layer) {
-        return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Graphics && !layer.replaces &&
-               HasAlpha(layer.surface->GetFormat()) && layer.IsScaled() &&
-               Clipped(layer.source, WholeRect(*layer.surface)).HasSizeOf(layer.source);
-    };
     graphics_.Begin();
     for (size_t i = 0; i < composed_.size(); ++i) {
         FrameLayer& layer = composed_[i];
-        if (isScaledGraphic(layer))
+        if (IsScaledGraphic(layer))
             graphics_.Add(layer);
         else
             Downscale(layer, i, target);
@@ -453,11 +450,24 @@ Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetCol
             return CompositorFor({&graphic, 1}, colors.colorimetry);
         },
         colors, target.IsProtected());
-    if (status != Status::Ok) return status;
+    if (status == Status::Ok) ReplaceScaledGraphics();
+    return status;
+}
+
+/// Whether `PremultipliedGraphics` has to scale a layer of `composed_`. Not the lowest one, as its alpha is
+/// ignored. Nor sources beyond their surface, for an unknown reason.
+bool FrameComposer::IsScaledGraphic(const FrameLayer& layer) const {
+    return &layer != composed_.data() && layer.kind == FrameLayer::Kind::Graphics && !layer.replaces &&
+           HasAlpha(layer.surface->GetFormat()) && layer.IsScaled() &&
+           Clipped(layer.source, WholeRect(*layer.surface)).HasSizeOf(layer.source);
+}
+
+/// Replaces each scaled graphics layer by the two that `PremultipliedGraphics` has made of it.
+void FrameComposer::ReplaceScaledGraphics() {
     originals_.clear();
     size_t next = 0;
     for (const FrameLayer& layer : composed_) {
-        if (!isScaledGraphic(layer)) {
+        if (!IsScaledGraphic(layer)) {
             originals_.push_back(layer);
             continue;
         }
@@ -472,7 +482,6 @@ Status FrameComposer::PrepareScaling(const VideoSurface& target, const TargetCol
         originals_.push_back(additive);
     }
     composed_.swap(originals_);
-    return Status::Ok;
 }
 
 /// Resamples a 4:2:0 video's chroma, as kernels take that of source and target for centred in 2x2 pixels:

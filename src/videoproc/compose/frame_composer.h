@@ -34,6 +34,7 @@ public:
     Status Compose(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors = {});
 
 private:
+    Status ComposeView(const ComposedFrame& frame, const FrameFacts& facts, size_t eye);
     Status AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
                      VideoSurface& target, const TargetColors& colors);
     Status AddLayer(const FrameStream::View& view, FrameLayer layer, VideoSurface& target,
@@ -48,6 +49,8 @@ private:
     Status CopyToNv12(FrameLayer& layer, OwnedSurface& copy, bool isProtected) const;
     Status ColorToPicture(FrameLayer& color, OwnedSurface& picture, bool isProtected) const;
     Status PrepareScaling(const VideoSurface& target, const TargetColors& colors);
+    bool IsScaledGraphic(const FrameLayer& layer) const;
+    void ReplaceScaledGraphics();
     Status CropLayer(FrameLayer& layer, OwnedSurface& part, bool isProtected) const;
     // `index`: of the layer in `composed_`, by which its copies are kept.
     void ResampleChroma(FrameLayer& layer, size_t index, const VideoSurface& target);

@@ -200,16 +200,12 @@ Status PremultipliedGraphics::Brighten(Atlas& atlas, Compositor& compositor, con
     return compositor.Draw({&brightenStep_, 1});
 }
 
-/// Downscales alpha and colours of the batch until the compositor's linear filter reads all pixels.
-Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
-    const size_t steps = batch_[0]->steps;
-    if (steps == 0) return Status::Ok;
+/// Gives each graphic of the batch a place in a new, smaller atlas, and returns its size after the last step.
+/// Fills `brightenStep_.regions` with what the first step scales: each graphic to its place.
+PremultipliedGraphics::Size PremultipliedGraphics::PackSmallerAtlas() {
     const auto [across, down] = batch_[0]->firstScale;
     AtlasPacker packer(AtlasPacker::kMostSide / down);
-    // What the next step scales: first each graphic, into a new, smaller atlas, and later the whole atlas.
-    // `Brighten` draws what is left here at the end.
-    std::vector<ComposeRegion>& regions = brightenStep_.regions;
-    regions.clear();
+    brightenStep_.regions.clear();
     for (Graphic* const graphic : batch_) {
         const auto [left, top] = graphic->position = packer.Next(graphic->size[0], graphic->size[1]);
         SurfaceRect from = graphic->layer.source, part = RectAt({left, top}, graphic->size);
@@ -226,13 +222,23 @@ Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
         graphic->layer.source = part;
         const SurfaceRect to = RectAt({left * static_cast<int32_t>(across), top * static_cast<int32_t>(down)},
                                       {graphic->size[0] * across, graphic->size[1] * down});
-        regions.push_back({ToPixels(to), {from}});
+        brightenStep_.regions.push_back({ToPixels(to), {from}});
     }
+    return packer.Size();
+}
+
+/// Downscales alpha and colours of the batch until the compositor's linear filter reads all pixels.
+Status PremultipliedGraphics::Downscale(Atlas& atlas, bool isProtected) {
+    const size_t steps = batch_[0]->steps;
+    if (steps == 0) return Status::Ok;
+    const auto [across, down] = batch_[0]->firstScale;
+    const Size lastSize = PackSmallerAtlas();
+    // What the next step scales: after the first one, the whole atlas. `Brighten` draws what is left here.
+    std::vector<ComposeRegion>& regions = brightenStep_.regions;
     atlas.downscaled.resize(std::max(atlas.downscaled.size(), steps));
     for (size_t step = 0; step < steps; ++step) {
         const SurfaceRect last = RectAt({}, atlas.size);
-        atlas.size = {packer.Size()[0] * std::max(across >> step, 1u),
-                      packer.Size()[1] * std::max(down >> step, 1u)};
+        atlas.size = {lastSize[0] * std::max(across >> step, 1u), lastSize[1] * std::max(down >> step, 1u)};
         if (step != 0) regions.assign(1, {ToPixels(RectAt({}, atlas.size)), {last}});
         // `Brighten` scales as well, so it does the last step of the colours.
         const bool isAlphaOnly = step + 1 == steps && std::ranges::none_of(regions, NearlyKeepsSize);

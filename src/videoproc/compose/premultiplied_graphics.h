@@ -85,7 +85,7 @@ private:
         PixelRect destination{};  ///< without that pixel
         PixelRect footprint{};    ///< the pixels that filters read
         size_t steps = 0;         ///< of downscaling
-        Size firstScale{};        ///< how many times `size` it has after the first step: 1, 2, 4 ...
+        Size firstScale{};        ///< how many times larger than `size` the first step leaves it: 1, 2, 4 ...
         std::array<bool, 2> keepsSize{};    ///< width and height, if they aren't scaled
         Size size{};                        ///< after the last step
         std::array<int32_t, 2> position{};  ///< in the latest surfaces of the atlas
@@ -97,6 +97,7 @@ private:
     static void PlanSteps(Graphic& graphic);
     bool FitAtlas() const;
     Status Premultiply(Atlas& atlas, Compositor& compositor, const TargetColors& colors, bool isProtected);
+    Size PackSmallerAtlas();
     Status Downscale(Atlas& atlas, bool isProtected);
     Status Brighten(Atlas& atlas, Compositor& compositor, const TargetColors& colors, bool isProtected);
 

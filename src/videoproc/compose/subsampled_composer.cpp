@@ -27,6 +27,12 @@ bool CanReadDirectly(const FrameLayer& layer, const ComposeOutput& output) {
            layer.rotation == 0 && std::max(across, down) <= 1;
 }
 
+/// Whether the layer can be copied to an atlas. Scaled ones are on one already, by `PremultipliedGraphics`.
+bool CanShareAtlas(const FrameLayer& layer) {
+    return IsGraphics(layer) && !layer.replaces && !layer.isAdditive && layer.rotation == 0 &&
+           !layer.IsScaled() && HasAlpha(layer.surface->GetFormat());
+}
+
 }  // namespace
 
 /// Cuts opaque layers that lie on others into an inner part to draw directly, and edges that share chroma
@@ -148,8 +154,8 @@ PixelRect SubsampledComposer::WithPreceding(const PixelRect& area) const {
     return {area.left - 2 * chromaShift_[0], area.top - 2 * chromaShift_[1], area.right, area.bottom};
 }
 
-/// Fills `regions_`: finds the parts of the target where the layers lie, and a place on the canvas for each.
-void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
+/// Fills `areas_` with the parts of the target where the layers lie, in whole chroma samples.
+void SubsampledComposer::FindAreas(std::span<const FrameLayer> layers) {
     // Each region costs a kernel launch, so join those with few pixels between them.
     const int64_t maxBetween = usesKernels_ ? kRegionCostInPixels : 0;
     areas_.clear();
@@ -168,6 +174,11 @@ void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
         }
         areas_.push_back(area);
     }
+}
+
+/// Fills `regions_`: finds a place on the canvas for each area where layers lie.
+void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
+    FindAreas(layers);
     regions_.clear();
     int64_t pixels = 0;
     for (const PixelRect& area : areas_) pixels += PixelsOf(area);
@@ -179,6 +190,15 @@ void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
         regions_.push_back({area, {left - around.left, top - around.top}});
     }
     regionsSize_ = packer.Size();
+}
+
+/// Makes a transparent surface for graphics layers like this one, of the size of all regions.
+Status SubsampledComposer::MakeAtlas(OwnedSurface& atlas, const FrameLayer& layer,
+                                     const VideoSurface& target) const {
+    const Status status =
+        EnsureScratch(device_, atlas, regionsSize_[0], regionsSize_[1], layer.surface->GetFormat(),
+                      target.IsProtected() || layer.surface->IsProtected());
+    return status == Status::Ok ? ClearOnGpu(*atlas) : status;
 }
 
 /// Fills `canvasLayers_`: graphics layers that don't intersect become one, an atlas, as each takes a pass.
@@ -195,11 +215,7 @@ Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, c
             regions_, [&](const Region& each) { return each.area.Contains(layer.destination); });
         layer.MoveEdges(bounds_, chromaAligned_);
         layer.destination = region->OnCanvas(layer.destination);
-        // Scaled graphics layers share a surface already, by `PremultipliedGraphics`.
-        const bool canShareAtlas = IsGraphics(layer) && !layer.replaces && !layer.isAdditive &&
-                                   layer.rotation == 0 && !layer.IsScaled() &&
-                                   HasAlpha(layer.surface->GetFormat());
-        if (!canShareAtlas) {
+        if (!CanShareAtlas(layer)) {
             canvasLayers_.push_back(layer);
             continue;
         }
@@ -220,10 +236,7 @@ Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, c
         if (atlas == canvasLayers_.end()) {
             if (atlases_.size() == usedAtlases) atlases_.emplace_back();
             OwnedSurface& surface = atlases_[usedAtlases++];
-            status =
-                EnsureScratch(device_, surface, regionsSize_[0], regionsSize_[1], layer.surface->GetFormat(),
-                              target.IsProtected() || layer.surface->IsProtected());
-            if (status == Status::Ok) status = ClearOnGpu(*surface);
+            status = MakeAtlas(surface, layer, target);
             if (status != Status::Ok) return status;
             atlas = canvasLayers_.insert(lowest, layer);
             atlas->surface = surface.get();

@@ -13,10 +13,11 @@
 
 namespace mmd {
 
-/// Draws layers on 4:2:0 targets, where no program can blend. Layers that are translucent, or end within a
-/// chroma sample, are blended with the target's picture on an RGB canvas, which is written back. Programs
-/// write chroma for the middle of 2x2 pixels. If the target has it elsewhere, the canvas gets a second draw
-/// with moved graphics layers, and chroma becomes the mean of both draws.
+/// Draws a frame's layers for `FrameComposer` on 4:2:0 targets, where no program can blend. Layers that are
+/// translucent, or end within a chroma sample, are blended with the target's picture on an RGB canvas, which
+/// is written back. The canvas only has the regions of the target where such layers lie, packed together.
+/// Programs write chroma for the middle of 2x2 pixels. If the target has it elsewhere, the canvas gets a
+/// second draw with moved graphics layers, and chroma becomes the mean of both draws.
 class SubsampledComposer {
 public:
     SubsampledComposer(GpuDevice& device, bool usesKernels, Compositor& compositor)
@@ -42,7 +43,9 @@ private:
     Status Blend(std::span<const FrameLayer> layers, const ComposeOutput& output, const DrawLayers& draw);
     static Offset FindChromaShift(std::span<const FrameLayer> layers, const VideoSurface& target);
     PixelRect WithPreceding(const PixelRect& area) const;
+    void FindAreas(std::span<const FrameLayer> layers);
     void PackRegions(std::span<const FrameLayer> layers);
+    Status MakeAtlas(OwnedSurface& atlas, const FrameLayer& layer, const VideoSurface& target) const;
     Status PackIntoAtlases(std::span<const FrameLayer> layers, const VideoSurface& target);
     Status DrawCanvas(const ComposeOutput& output, const DrawLayers& draw, bool isSingle);
     Status WriteBack(ComposeStep& step, const Offset& offset, const PixelRect& limits,
@@ -53,10 +56,10 @@ private:
     Compositor& compositor_;
     // Of the current frame. The lists are members so that their memory is reused.
     std::vector<FrameLayer> layers_;  ///< the given ones, cut by `SplitLayers`
-    std::vector<PixelRect> areas_;    ///< for computing
+    std::vector<PixelRect> areas_;    ///< for `SplitLayers` and `FindAreas`
     PixelRect bounds_{};              ///< of all layers
     PixelRect chromaAligned_{};       ///< the same, extended to whole chroma samples
-    // Of the layers that `Blend` works on.
+    // Of the layers that `Blend` draws together.
     Offset chromaShift_{};                ///< from `FindChromaShift`
     const FrameLayer* direct_ = nullptr;  ///< the only layer, if it can be written without a canvas
     std::vector<Region> regions_;

@@ -256,6 +256,45 @@ void AddVideoPosition(KernelLaunch& launch, const ComposeInput& input, const Com
                (source.right - source.left) / upright[0], (source.bottom - source.top) / upright[1]);
 }
 
+/// Adds the luma key, which only the highest video can have: whether there is one, and its limits.
+void AddKey(KernelLaunch& launch, const ComposeStep& step) {
+    const auto fromAbove = std::views::reverse(step.inputs);
+    const auto video = std::ranges::find_if(fromAbove, &ComposeInput::isVideo);
+    const auto [low, high] = video->KeyLimits();
+    launch.Set(int32_t{low != 0 || high != 0}, low, high);
+}
+
+/// Adds the region's first pixel, where each picture is read for that, and the step to the next pixel. The
+/// kernels for a single graphics layer, also over a colour, expect the steps before the starts.
+void AddPlacements(KernelLaunch& launch, const FixedList<Placement, kMostComposed>& placements,
+                   const PixelRect& area, bool hasStepsFirst) {
+    const auto addSteps = [&] {
+        for (const Placement& each : placements) launch.Set(each.step[0], each.step[1]);
+    };
+    if (hasStepsFirst) addSteps();
+    launch.Set(area.left, area.top);
+    for (const Placement& each : placements) launch.Set(each.start[0], each.start[1]);
+    if (!hasStepsFirst) addSteps();
+    if (!placements.empty()) launch.Set(placements[0].sine, placements[0].cosine);
+}
+
+/// Adds the arguments that convert colours to NV12 or P010: the video's gamma and its matrix to RGB, and the
+/// matrix to the target's YUV. `copiesColors`: the kernel keeps the video's YUV.
+void AddColorsToNv12(KernelLaunch& launch, const ComposeStep& step, const OutputCurve& curve,
+                     bool copiesColors, bool usesHdrKernel) {
+    const ComposeInput& input = step.inputs[0];
+    if (input.isVideo) {
+        launch.Set(curve.exponent, curve.slope);
+        AddRows(launch, RowsFor(input.matrix, *input.surface,
+                                usesHdrKernel && !copiesColors && IsP010(*input.surface)));
+    }
+    if (copiesColors)
+        AddTransposedToYuv(launch, step.colors.toYuv);
+    else
+        AddRows(launch,
+                RowsFor(CscMatrix(step.colors.toYuv), *step.target, usesHdrKernel && IsP010(*step.target)));
+}
+
 /// Whether `ConvertHdrFirst` can draw the step: a single packed video, or one video over the target. Not with
 /// a luma key, as the video's luma changes before it would be compared.
 bool CanConvertHdrFirst(const ComposeStep& step) {
@@ -335,12 +374,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
     launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target, usesHdrKernel));
     if (step.layers.hasColor) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.color));
     for (const ComposeInput& input : step.inputs) launch.Set(input.alpha);
-    if (step.layers.HasKeyedVideo()) {
-        const auto fromAbove = std::views::reverse(step.inputs);  // only the highest video can have a key
-        const auto last = std::ranges::find_if(fromAbove, &ComposeInput::isVideo);
-        const auto [low, high] = last->KeyLimits();
-        launch.Set(int32_t{low != 0 || high != 0}, low, high);
-    }
+    if (step.layers.HasKeyedVideo()) AddKey(launch, step);
     if (step.layers.videos != 0) launch.Set(curve.exponent, curve.slope);
     FixedList<Placement, kMostComposed> placements;
     for (size_t i = 0; i < step.inputs.size(); ++i) {
@@ -350,15 +384,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
             AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && IsP010(*input.surface)),
                     usesHdrKernel ? HdrRowOrder(step) : RowOrder::RedFirst);
     }
-    // The kernels for a single graphics layer, also over a colour, expect the steps before the starts.
-    const auto addSteps = [&] {
-        for (const Placement& each : placements) launch.Set(each.step[0], each.step[1]);
-    };
-    if (programs::HasStepsFirst(kernel->mode)) addSteps();
-    launch.Set(region.area.left, region.area.top);
-    for (const Placement& each : placements) launch.Set(each.start[0], each.start[1]);
-    if (!programs::HasStepsFirst(kernel->mode)) addSteps();
-    if (!placements.empty()) launch.Set(placements[0].sine, placements[0].cosine);
+    AddPlacements(launch, placements, region.area, programs::HasStepsFirst(kernel->mode));
     if (usesHdrKernel) AddHdrArguments(launch, step, planarVideos);
     return launch.Run(static_cast<uint64_t>(region.area.right - region.area.left),
                       static_cast<uint64_t>(region.area.bottom - region.area.top));
@@ -422,14 +448,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
     launch.Image(*target.GetPlaneResource(0), compute::ChannelOrder::R)
         .Image(chroma, compute::ChannelOrder::RG);
     if (!copiesColors) launch.Image(chroma, compute::ChannelOrder::RG).Set(input.alpha);
-    if (input.isVideo) {
-        launch.Set(curve.exponent, curve.slope);
-        AddRows(launch, RowsFor(input.matrix, *input.surface, usesHdrKernel && !copiesColors && fromP010));
-    }
-    if (copiesColors)
-        AddTransposedToYuv(launch, step.colors.toYuv);
-    else
-        AddRows(launch, RowsFor(CscMatrix(step.colors.toYuv), *step.target, usesHdrKernel && toP010));
+    AddColorsToNv12(launch, step, curve, copiesColors, usesHdrKernel);
     launch.Set(region.area.left, region.area.top);
     const Placement placement(input, region.sources[0], region.area);
     if (input.isVideo)

@@ -246,6 +246,19 @@ TargetPlanes TargetPlanesOf(const ComposeStep& step) {
             {chroma, chroma->height, pairs}};
 }
 
+/// Replaces planes whose tiles shaders can't address by copies in `linear`. Returns false without memory.
+bool Untile(Textures& textures, TargetPlanes& targets, LinearPlanes& linear) {
+    const auto untile = [&linear](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+        plane = linear.Take(*plane, format, access);
+        return plane != nullptr;
+    };
+    for (Texture& texture : textures)
+        if (!untile(texture.plane, texture.binding.format, ImageAccess::Read)) return false;
+    for (TargetPlane& target : targets)
+        if (!untile(target.plane, target.form.format, ImageAccess::Write)) return false;
+    return true;
+}
+
 /// Tells developers' tools what kind of pass this is.
 void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, bool hasCurve) {
     const Shader program = CompositionOf(step.layers, target);
@@ -420,14 +433,7 @@ Status ShaderCompositor::RunDraw(const DrawCall& draw, LinearPlanes& linear) {
     Textures textures;
     for (const ComposeInput& input : step.inputs) AddInput(step, input, textures);
     TargetPlanes targets = TargetPlanesOf(step);
-    const auto untile = [&linear](const HwSurface*& plane, HwFormat format, ImageAccess access) {
-        plane = linear.Take(*plane, format, access);
-        return plane != nullptr;
-    };
-    for (Texture& texture : textures)
-        if (!untile(texture.plane, texture.binding.format, ImageAccess::Read)) return Status::OutOfMemory;
-    for (TargetPlane& target : targets)
-        if (!untile(target.plane, target.form.format, ImageAccess::Write)) return Status::OutOfMemory;
+    if (!Untile(textures, targets, linear)) return Status::OutOfMemory;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     const OutputCurve curve = step.GetCurve();
     ShaderLibrary& shaders = device_.Get<ShaderLibrary>();

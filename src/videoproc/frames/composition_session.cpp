@@ -90,6 +90,13 @@ bool Shrinks(const FrameLayer& layer) {
            layer.source.bottom - layer.source.top > bottom - top;
 }
 
+/// Whether to downscale a video before it is composed, as the compositor's filter would skip pixels. Not if
+/// other layers show it, too, nor for RGB outputs: there `FrameComposer` does so, and keeps more chroma.
+bool IsReducedFirst(const FrameLayer& video, std::span<const FrameLayer> layers, const VideoSurface& target) {
+    return IsTwoPlane420(video.surface->GetFormat()) && !IsRgb(target.GetFormat()) && !video.key &&
+           Shrinks(video) && std::ranges::count(layers, video.surface, &FrameLayer::surface) == 1;
+}
+
 /// `ComposingReport::frameRateConversion` for each `RateRatio`: none, 24 to 60 and 30 to 60 frames a second.
 constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
 
@@ -312,11 +319,7 @@ void CompositionSession::RunFeatures(size_t view, VideoSurface& target) {
         FrameLayer result = layer;
         result.destination = RotateToOutput(target, layer.destination, rotation_);
         result.rotation = rotation_;
-        // Downscale videos here, as the compositor's filter would skip pixels, unless another layer shows the
-        // same picture in another size. For RGB outputs, `FrameComposer` does so, and keeps more chroma.
-        const bool isReduced = IsTwoPlane420(picture->GetFormat()) && !IsRgb(target.GetFormat()) &&
-                               !layer.key && Shrinks(layer) &&
-                               std::ranges::count(layers.all, picture, &FrameLayer::surface) == 1;
+        const bool isReduced = IsReducedFirst(layer, layers.all, target);
         const bool needsFeatures = !ComesFromBlit(*picture);
         if (!needsFeatures && !isReduced) {
             frames.DropHistory();

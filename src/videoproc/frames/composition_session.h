@@ -78,8 +78,9 @@ private:
     GpuDevice& device_;
     const uint32_t number_;  ///< identifies the session for the capability engine
     FrameComposer composer_;
-    StreamIntake intake_;
+    StreamIntake intake_;  ///< turns the application's streams into layers
     State state_ = State::Created;
+    // What the application has set: for the session, and for the current frame.
     CompositionOpening opening_{};
     uint32_t outputFlags_ = 0;  ///< `CompositionOutput::Flags`
     float rateStrength_ = 0;    ///< smoothness of interpolated motion, 0 to 1
@@ -88,9 +89,10 @@ private:
     uint32_t rotation_ = 0;
     PixelRect target_{};  ///< the part of the upright desktop that the frame fills
     PixelRect place_{};   ///< the same part of the output, which may be rotated
-    float rate_ = 0;
-    std::array<ViewLayers, 2> views_;
-    std::vector<FrameLayer> shown_;  ///< the layers of one view, as they lie on the output
+    float rate_ = 0;      ///< as `GetRate` returns it
+    // What becomes of the frame.
+    std::array<ViewLayers, 2> views_;  ///< its layers; in stereo, those for each eye
+    std::vector<FrameLayer> shown_;    ///< the layers of one view, as they lie on the output
     LoadMeter load_;
     /// For each view, the features' history of its main videos, and of the second ones above them.
     std::array<std::array<std::deque<VideoFrames>, 2>, 2> frames_;

@@ -39,25 +39,18 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     } else {
         kept_ = {};
     }
-    const auto [due, part, first] = isKept ? FindDueField(shown.part) : DueField{0, shown.part, shown.part};
+    const DueField due = isKept ? FindDueField(shown.part) : DueField{0, shown.part, shown.part};
     const FrameFacts facts = FactsOf(ComposedFrame{}, device_);
     const bool hasChromaInPlace = !facts.siting || picture->GetChromaSiting() == *facts.siting;
     // Features reduce pictures to eight bits, so progressive 10-bit video goes without them.
-    if (!output && part == Part::Frame && picture->GetFormat() == SurfaceFormat::P010 && hasChromaInPlace) {
-        if (due == 1) video.surface = kept_[due].surface.get();
+    if (!output && due.field == Part::Frame && picture->GetFormat() == SurfaceFormat::P010 &&
+        hasChromaInPlace) {
+        if (due.picture == 1) video.surface = kept_[1].surface.get();
         process_.DropHistory();
         return Status::Ok;
     }
-    FrameStream stream{.fields = part == Part::Frame       ? HostSampleFormat::Progressive
-                                 : first == Part::OddField ? HostSampleFormat::OddFieldFirst
-                                                           : HostSampleFormat::EvenFieldFirst,
-                       .showsOddField = part == Part::OddField,
-                       .deinterlacer = DeintMode::FiveFields,  // if its neighbours are there
-                       .rates = PlaysNormally(shown) ? shown.rates : RateConversion{}};
-    if (isKept) stream.lastNewPictureTime = pace_.LastNewPictureTime();
-    if (video.key) stream.key = {(*video.key)[0] / 255.0f, (*video.key)[1] / 255.0f};
+    FrameStream stream = Describe(video, shown, due, isKept);
     FrameStream::View& view = stream.views[0];
-    view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
     ComposedFrame frame;
     if (output) {
         frame = {.outputs = {output}, .target = WholeRect(*output)};
@@ -65,13 +58,6 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         stream.destination = ToSurfaceRect(video.destination);
         stream.rotation = video.rotation;
     }
-    if (due == 1) {
-        view.surface = kept_[1].surface.get();
-        view.start = kept_[1].start;
-        view.end = kept_[1].end;
-        view.future.push_back(kept_[0].Picture());
-    }
-    if (isKept && FollowsPrevious(due)) view.past.push_back(kept_[due + 1].Picture());
     // `facts` describe a frame without an output, so colours aren't converted: the compositor does that.
     const Status status = process_.Prepare(stream, 0, frame, facts);
     if (status != Status::Ok || view.surface == picture) return status;
@@ -80,6 +66,32 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     video.source = view.source;
     video.unclippedSource = {};
     return status;
+}
+
+/// Describes the video by what is due, with the neighbours that the deinterlacer reads, if they are kept.
+FrameStream VideoFrames::Describe(const FrameLayer& video, const VideoTime& shown, const DueField& due,
+                                  bool isKept) {
+    FrameStream stream{.fields = due.field == Part::Frame      ? HostSampleFormat::Progressive
+                                 : due.first == Part::OddField ? HostSampleFormat::OddFieldFirst
+                                                               : HostSampleFormat::EvenFieldFirst,
+                       .showsOddField = due.field == Part::OddField,
+                       .deinterlacer = DeintMode::FiveFields,  // if its neighbours are there
+                       .rates = PlaysNormally(shown) ? shown.rates : RateConversion{}};
+    if (isKept) stream.lastNewPictureTime = pace_.LastNewPictureTime();
+    if (video.key) stream.key = {(*video.key)[0] / 255.0f, (*video.key)[1] / 255.0f};
+    FrameStream::View& view = stream.views[0];
+    view = {.surface = video.surface,
+            .source = WholeRect(*video.surface),
+            .start = shown.start,
+            .end = shown.end};
+    if (due.picture == 1) {
+        view.surface = kept_[1].surface.get();
+        view.start = kept_[1].start;
+        view.end = kept_[1].end;
+        view.future.push_back(kept_[0].Picture());
+    }
+    if (isKept && FollowsPrevious(due.picture)) view.past.push_back(kept_[due.picture + 1].Picture());
+    return stream;
 }
 
 /// Finds the picture that is due, the latest or the one before, and its field: `told`, or the first one if

@@ -58,6 +58,7 @@ private:
 
     Status Keep(VideoSurface& picture, const VideoTime& shown);
     DueField FindDueField(VideoTime::Part told);
+    FrameStream Describe(const FrameLayer& video, const VideoTime& shown, const DueField& due, bool isKept);
     bool PlaysNormally(const VideoTime& shown);
     bool FollowsPrevious(size_t index) const;
     bool WaitsForNext() const;

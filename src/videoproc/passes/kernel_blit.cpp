@@ -72,38 +72,18 @@ public:
     Rows MakeConstants(float gain, bool isCompared) const {
         const SurfaceRect& area = fusion_.area;
         const auto width = static_cast<float>(size_.width), height = static_cast<float>(size_.height);
-        // `scale`: elements for each pixel of the picture.
-        const float scale = isLuma_ ? 1 : 0.5f, black = isLuma_ ? 16.0f / 255 : 128.0f / 255;
+        const float black = isLuma_ ? 16.0f / 255 : 128.0f / 255;
         Rows rows;
-        for (const PlaneTransform& transform : fusion_.transforms) {
-            rows.push_back({gain * transform.across[0], gain * transform.across[1], transform.across[2],
-                            transform.across[3]});
-            rows.push_back(
-                {gain * transform.down[0], gain * transform.down[1], transform.down[2], transform.down[3]});
-        }
-        const float marginX = fusion_.margins[0] * scale, marginY = fusion_.margins[1] * scale;
-        const float barX = fusion_.bars[0] * scale, barY = fusion_.bars[1] * scale;
+        for (const auto& [across, down] : fusion_.transforms)
+            for (const auto& [byX, byY, unused, translation] : {across, down})
+                rows.push_back({gain * byX, gain * byY, unused, translation});
         // The caller shows the original in the left half, so the right one has no black bar at its left edge.
         const bool lacksLeftBar = fusion_.isBesideOriginal && !isCompared;
         const std::array sizeAndStart{width, height, area.left, area.top};
         // It isn't known what the 1 means, nor why the lines below the picture are halved again for chroma.
-        const std::array linesBelow{1.0f, (height - area.bottom) * scale, 0.0f, 0.0f};
-        // How far the pixels that may be shown lie from the frame's edges. The margins include the bars. Why
-        // the missing bar is subtracted in pixels, also for chroma, isn't known.
-        const std::array shownMargins{area.left + marginX - (lacksLeftBar ? fusion_.bars[0] : 0),
-                                      area.top + marginY, width + marginX - area.right,
-                                      height + marginY - area.bottom};
-        // The shaders expect the lower edge 8 lines above that of the picture. Without a comparison, it is 2
-        // lines below in pictures that end before row 86 of the plane. What they do there isn't known.
-        constexpr float kLowPicture = 86;
-        float bottom = area.bottom - (isLuma_ ? 8 : 4);
-        if (!isCompared && area.bottom < kLowPicture) bottom = area.bottom + (isLuma_ ? 2 : 1);
-        std::array transformedArea{area.left, area.top, area.right, bottom};
-        if (fusion_.hasBars)
-            transformedArea = {area.left + (lacksLeftBar ? 0 : barX), area.top + barY, area.right - barX,
-                               bottom - barY};
+        const std::array linesBelow{1.0f, (height - area.bottom) * scale_, 0.0f, 0.0f};
         for (const auto& row : {sizeAndStart, sizeAndStart, std::array{black, black, black, 0.0f}, linesBelow,
-                                shownMargins, transformedArea})
+                                ShownMargins(lacksLeftBar), TransformedArea(lacksLeftBar, isCompared)})
             rows.push_back(row);
         return rows;
     }
@@ -125,10 +105,33 @@ public:
     }
 
 private:
+    /// Returns how far the pixels that may be shown lie from the frame's edges. The margins include the bars.
+    /// Why the missing bar is subtracted in pixels, also for chroma, isn't known.
+    std::array<float, 4> ShownMargins(bool lacksLeftBar) const {
+        const SurfaceRect& area = fusion_.area;
+        const float marginX = fusion_.margins[0] * scale_, marginY = fusion_.margins[1] * scale_;
+        return {area.left + marginX - (lacksLeftBar ? fusion_.bars[0] : 0), area.top + marginY,
+                static_cast<float>(size_.width) + marginX - area.right,
+                static_cast<float>(size_.height) + marginY - area.bottom};
+    }
+    /// Returns the edges of what is transformed: the picture without its black bars.
+    std::array<float, 4> TransformedArea(bool lacksLeftBar, bool isCompared) const {
+        const SurfaceRect& area = fusion_.area;
+        // The shaders expect the lower edge 8 lines above that of the picture. Without a comparison, it is 2
+        // lines below in pictures that end before row 86 of the plane. What they do there isn't known.
+        constexpr float kLowPicture = 86;
+        float bottom = area.bottom - (isLuma_ ? 8 : 4);
+        if (!isCompared && area.bottom < kLowPicture) bottom = area.bottom + (isLuma_ ? 2 : 1);
+        if (!fusion_.hasBars) return {area.left, area.top, area.right, bottom};
+        const float barX = fusion_.bars[0] * scale_, barY = fusion_.bars[1] * scale_;
+        return {area.left + (lacksLeftBar ? 0 : barX), area.top + barY, area.right - barX, bottom - barY};
+    }
+
     const PlaneFusion& fusion_;
     const uint32_t frames_;
     const bool isLuma_;
-    const TextureSize size_;
+    const float scale_ = isLuma_ ? 1 : 0.5f;  ///< elements for each pixel of the picture
+    const TextureSize size_;                  ///< of the picture, in elements
 };
 
 /// Returns the kernel for a `PlaneFusion`, or `None` to draw it, as always on family 135. It isn't known why.

@@ -46,6 +46,19 @@ Status CopyPlane(VideoSurface& to, VideoSurface& from, size_t index) {
     return ScalePlane(wideTarget, wideSource, WholeRect(wideTarget), WholeRect(wideSource));
 }
 
+/// Makes a linear surface that can hold a copy of `surface`, or returns null without memory.
+OwnedSurface MakeRows(GpuDevice& device, VideoSurface& surface, uint32_t width, bool isProtected) {
+    constexpr uint32_t kLinear = 1 << 0;  // the bit for the swizzle mode of linear surfaces, mode 0
+    SurfaceRequest request = PictureRequest(isProtected);
+    request.flags |= SurfaceRequest::kUseHeapType | SurfaceRequest::kUseLayout;
+    request.layoutOrAlignment = kLinear;
+    OwnedSurface rows;
+    const Status status =
+        EnsureSurface(device, rows, width, surface.MostHeight(), FormatInRows(surface), request);
+    if (status != Status::Ok || !rows->FitPicture(surface.GetWidth(), surface.GetHeight())) return nullptr;
+    return rows;
+}
+
 }  // namespace
 
 /// Whether GPU programs can use the plane itself: if the host tiled it, only as a frame in its own elements.
@@ -87,15 +100,8 @@ LinearPlanes::Copy* LinearPlanes::CopyOf(VideoSurface& surface) {
     if (suitable != spare.end()) {
         copies_.splice(copies_.end(), spare, suitable);
     } else {
-        // With `kUseLayout`, `alignment` has a bit for the swizzle mode. That of linear surfaces is mode 0.
-        constexpr uint32_t kLinear = 1 << 0;
-        SurfaceRequest request = PictureRequest(isProtected);
-        request.flags |= SurfaceRequest::kUseHeapType | SurfaceRequest::kUseLayout;
-        request.layoutOrAlignment = kLinear;
-        OwnedSurface rows;
-        const Status status = EnsureSurface(device_, rows, width, surface.MostHeight(), format, request);
-        if (status != Status::Ok || !rows->FitPicture(surface.GetWidth(), surface.GetHeight()))
-            return nullptr;
+        OwnedSurface rows = MakeRows(device_, surface, width, isProtected);
+        if (!rows) return nullptr;
         copies_.emplace_back().rows = std::move(rows);
     }
     Copy& copy = copies_.back();

@@ -52,6 +52,9 @@ inline constexpr PassTarget kRgbOut = Out(None, ChannelOrder::Bgra);
 inline constexpr PassTarget kFloatOut{R32F, ChannelOrder::Rgba, NumberKind::Float};
 inline constexpr PassTarget kCountsOut{R32G32B32A32, ChannelOrder::Rgba, NumberKind::UnsignedInteger};
 
+/// `ShaderPass::sourceImage` of passes whose source rectangle refers to the second or the third image.
+inline constexpr uint32_t kFromSecond = 1, kFromThird = 2;
+
 // Fill, copy, and combine two pictures.
 
 inline constexpr ShaderPass kFill{Shader::Fill, 0, Corner, {}, {kOwnOut}};  // with the colour of constant 0
@@ -65,11 +68,8 @@ inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Corner, {kWord}, {kWordO
 inline constexpr ShaderPass kMove{Shader::Copy, 0, Centre, {In(None, Linear)}, {kOwnOut}};
 /// Scales with the sampler's filter of four taps. `hasBorder`: edges fade out, for pictures with alpha.
 constexpr ShaderPass ScaleByTaps(bool hasBorder) {
-    return {Shader::Copy,
-            pass_tag::kTaps,
-            Centre,
-            {{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder}},
-            {kOwnOut}};
+    const PassImage image{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder};
+    return {Shader::Copy, pass_tag::kTaps, Centre, {image}, {kOwnOut}};
 }
 /// Copies packed video, with the bytes of each element in another order.
 constexpr ShaderPass CopyBytes(const ComponentSelects& selects) {
@@ -81,9 +81,8 @@ inline constexpr ShaderPass kFirstOfYuy2 = CopyBytes({X, Y, X, W}), kSecondOfYuy
                             kFirstOfUyvy = CopyBytes({X, Y, Z, Y}), kSecondOfUyvy = CopyBytes({X, W, Z, W});
 /// Copies only alpha, bit 8 of `pixels`. `isGrey`: the source has none, and its first component replaces it.
 constexpr ShaderPass CopyAlpha(bool isGrey) {
-    return {
-        Shader::Copy, 0, Corner, {In(None, Nearest, isGrey ? ComponentSelects{X, X, X, X} : kAllComponents)},
-        {kOwnOut},    0, {8}};
+    const PassImage image = In(None, Nearest, isGrey ? ComponentSelects{X, X, X, X} : kAllComponents);
+    return {Shader::Copy, 0, Corner, {image}, {kOwnOut}, 0, {8}};
 }
 /// Weaves the upper field and the lower one into a frame.
 inline constexpr ShaderPass kWeave{Shader::Weave, 0, Corner, {kWord, kWord}, {kWordOut}};
@@ -128,18 +127,13 @@ inline constexpr ShaderPass kUyvyToRgb{
     Shader::VideoToRgb, 0, Centre, {In(R8G8, Linear, kUyvyLuma), kChromaOfUyvy}, {kRgbOut}};
 /// Copies a plane between 8 and 16 bits: bound as luma and chroma, its samples are multiplied by the matrix.
 constexpr ShaderPass ChangeDepth(Reading reading) {
-    return {Shader::VideoToRgb,
-            reading == Taps ? pass_tag::kTaps : 0u,
-            Centre,
-            {In(None, reading, kLumaOnly), In(None, reading, kPair)},
-            {kOwnOut}};
+    const PassImage luma = In(None, reading, kLumaOnly), chroma = In(None, reading, kPair);
+    return {Shader::VideoToRgb, reading == Taps ? pass_tag::kTaps : 0u, Centre, {luma, chroma}, {kOwnOut}};
 }
+inline constexpr PassImage kRed = In(None, Linear, kLumaOnly),
+                           kGreenBlue = In(None, Linear, {Y, Z, Zero, Zero});
 /// Converts RGB to other RGB with the matrix. Red is bound as luma, and green and blue as chroma.
-inline constexpr ShaderPass kRgbToRgb{Shader::VideoToRgb,
-                                      0,
-                                      Centre,
-                                      {In(None, Linear, kLumaOnly), In(None, Linear, {Y, Z, Zero, Zero})},
-                                      {kOwnOut}};
+inline constexpr ShaderPass kRgbToRgb{Shader::VideoToRgb, 0, Centre, {kRed, kGreenBlue}, {kOwnOut}};
 inline constexpr PassImage kPlaneIfScaled = In(R8, LinearIfScaled, kLumaOnly);
 /// For YV12: luma, V, U, as they follow each other in memory. This shader finds the centres of texels itself.
 inline constexpr ShaderPass kPlanesToRgb{
@@ -221,38 +215,34 @@ constexpr ShaderPass RemapChroma(Shader shader) {
 
 inline constexpr ShaderPass kBob{Shader::Bob, pass_tag::kBob, Corner, {kWord}, {kWordOut}};
 inline constexpr ShaderPass kDeintPrevious{Shader::DeintPrevious, pass_tag::kOneField, Corner,
-                                           {kWord, kWord},        {kWordOut},          /*sourceImage=*/1};
-inline constexpr ShaderPass kDeintMotion{Shader::DeintMotion, pass_tag::kMotionAdaptive, Corner, {kWord},
-                                         {kWordOut},
-                                         /*sourceImage=*/2};
+                                           {kWord, kWord},        {kWordOut},          kFromSecond};
+inline constexpr ShaderPass kDeintMotion{
+    Shader::DeintMotion, pass_tag::kMotionAdaptive, Corner, {kWord}, {kWordOut}, kFromThird};
 inline constexpr ShaderPass kDeintMotionChroma{
-    Shader::DeintMotionChroma, pass_tag::kMotionAdaptive, Corner, {kWordBgr}, {kWordBgrOut},
-    /*sourceImage=*/2};
+    Shader::DeintMotionChroma, pass_tag::kMotionAdaptive, Corner, {kWordBgr}, {kWordBgrOut}, kFromThird};
 inline constexpr ShaderPass kDeintEdges{Shader::DeintEdges, pass_tag::kByEdges, Corner,
-                                        {kWordBgr},         {kWordBgrOut},
-                                        /*sourceImage=*/2};
+                                        {kWordBgr},         {kWordBgrOut},      kFromThird};
 inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap, pass_tag::kMotionMap, Corner, {kWordBgr},
-                                          {kWordBgrOut},           /*sourceImage=*/1};
+                                          {kWordBgrOut},           kFromSecond};
 
 // The same with all lines in one target, a whole frame, and a single map, for GPUs up to family 125.
 
 inline constexpr ShaderPass kBobToFrame{
     Shader::Copy, pass_tag::kBob, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
 inline constexpr ShaderPass kDeintPreviousToFrame{
-    Shader::DeintPreviousToFrame, pass_tag::kOneField, Corner, {kWord, kWord}, {kWordOut}, /*sourceImage=*/1};
+    Shader::DeintPreviousToFrame, pass_tag::kOneField, Corner, {kWord, kWord}, {kWordOut}, kFromSecond};
 inline constexpr ShaderPass kDeintMotionToFrame{
-    Shader::DeintMotionToFrame, pass_tag::kMotionAdaptive, Corner, {kWord}, {kWordOut}, /*sourceImage=*/1};
+    Shader::DeintMotionToFrame, pass_tag::kMotionAdaptive, Corner, {kWord}, {kWordOut}, kFromSecond};
 inline constexpr ShaderPass kDeintMotionChromaToFrame{Shader::DeintMotionChromaToFrame,
                                                       pass_tag::kMotionAdaptive,
                                                       Corner,
                                                       {kWordBgr},
                                                       {kWordBgrOut},
-                                                      /*sourceImage=*/1};
+                                                      kFromSecond};
 inline constexpr ShaderPass kDeintEdgesToFrame{
-    Shader::DeintEdgesToFrame, pass_tag::kByEdges, Corner, {kWordBgr}, {kWordBgrOut},
-    /*sourceImage=*/1};
+    Shader::DeintEdgesToFrame, pass_tag::kByEdges, Corner, {kWordBgr}, {kWordBgrOut}, kFromSecond};
 inline constexpr ShaderPass kUpdateFrameMotion{
-    Shader::UpdateFrameMotionMap, pass_tag::kMotionMap, Corner, {kWordBgr}, {kWordBgrOut}, /*sourceImage=*/1};
+    Shader::UpdateFrameMotionMap, pass_tag::kMotionMap, Corner, {kWordBgr}, {kWordBgrOut}, kFromSecond};
 
 // Remove noise and artefacts, and enhance detail. Rows: shader, tag, first texel, {images}, {targets}.
 
@@ -308,11 +298,9 @@ inline constexpr ShaderPass kBlockSums{
 inline constexpr ShaderPass kBlockSumsNext{
     Shader::JoinBlockSquares, pass_tag::kDrawnContrast, Corner, {In(R32G32B32A32F)}, {kFloatOut}};
 inline constexpr PassImage kCounts = Numbers(R32, NumberClass::Integer);
-inline constexpr ShaderPass kCountLuma{Shader::CountBlockLumas,
-                                       pass_tag::kDrawnContrast,
-                                       Corner,
-                                       {Numbers(None, NumberClass::Integer)},
-                                       {kCountsOut}};
+inline constexpr PassImage kLumaNumbers = Numbers(None, NumberClass::Integer);
+inline constexpr ShaderPass kCountLuma{
+    Shader::CountBlockLumas, pass_tag::kDrawnContrast, Corner, {kLumaNumbers}, {kCountsOut}};
 inline constexpr ShaderPass kCountLumaNext{
     Shader::JoinBlockCounts, pass_tag::kDrawnContrast, Corner, {kCounts}, {kCountsOut}};
 inline constexpr ShaderPass kCountLumaLast{
@@ -322,34 +310,24 @@ inline constexpr ShaderPass kCountLumaLast{
 inline constexpr PassImage kCurve = Numbers(R32F, NumberClass::Scaled);
 inline constexpr ShaderPass kApplyCurve{
     Shader::ApplyLumaCurve, pass_tag::kDrawnContrast, Corner, {kWord, kCurve}, {kWordOut}};
+inline constexpr PassImage kDither = Numbers(R32G32B32A32F, NumberClass::Scaled);
 inline constexpr ShaderPass kApplyCurveWithDither{
-    Shader::ApplyLumaCurve,
-    pass_tag::kDrawnContrast,
-    Corner,
-    {kWord, kCurve, Numbers(R32G32B32A32F, NumberClass::Scaled)},
-    {kWordOut}};
+    Shader::ApplyLumaCurve, pass_tag::kDrawnContrast, Corner, {kWord, kCurve, kDither}, {kWordOut}};
 /// Multiplies chroma by a gain, to go with the new contrast of luma.
 inline constexpr ShaderPass kScaleChromaGain{
     Shader::ApplyChromaGain, pass_tag::kDrawnContrast, Corner, {kWord}, {kWordOut}};
-inline constexpr PassImage kFilteredCurve = Numbers(R32F, NumberClass::Scaled, Linear);
-inline constexpr ShaderPass kApplyRgbCurveToLuma{Shader::ApplyRgbCurveToLuma,
-                                                 pass_tag::kDrawnContrast,
-                                                 Corner,
-                                                 {kWord, kWord, kFilteredCurve},
-                                                 {kWordOut}};
+inline constexpr PassImage kRgbCurve = Numbers(R32F, NumberClass::Scaled, Linear);
+inline constexpr ShaderPass kApplyRgbCurveToLuma{
+    Shader::ApplyRgbCurveToLuma, pass_tag::kDrawnContrast, Corner, {kWord, kWord, kRgbCurve}, {kWordOut}};
 inline constexpr ShaderPass kApplyRgbCurveToChroma{Shader::ApplyRgbCurveToChroma,
                                                    pass_tag::kDrawnContrast,
                                                    Corner,
-                                                   {kWord, kWord, kFilteredCurve},
+                                                   {kWord, kWord, kRgbCurve},
                                                    {kWordOut},
-                                                   /*sourceImage=*/1};
+                                                   kFromSecond};
+inline constexpr PassImage kLuma = In(None, Nearest, kFirst), kVThenU = In(None, Nearest, {Y, X, Zero, Zero});
 /// Blends an RGB logo with NV12. Images: luma, chroma, logo. Targets: even rows of luma, odd ones, chroma.
 /// Why the shader gets V before U isn't known.
-inline constexpr ShaderPass kBlendLogo{
-    Shader::BlendLogo,
-    0,
-    Corner,
-    {In(None, Nearest, kFirst), In(None, Nearest, {Y, X, Zero, Zero}), kOwn},
-    {kPairOut}};
+inline constexpr ShaderPass kBlendLogo{Shader::BlendLogo, 0, Corner, {kLuma, kVThenU, kOwn}, {kPairOut}};
 
 }  // namespace mmd::passes

@@ -115,6 +115,38 @@ Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
     return Status::Ok;
 }
 
+/// Copies `from` of all planes to `copy`, which begins there. Luma is only copied where `part` lies.
+Status CopyPart(VideoSurface& copy, VideoSurface& whole, const SurfaceRect& from, const SurfaceRect& part) {
+    const auto moved = [&](const SurfaceRect& rect) { return Moved(rect, -from.left, -from.top); };
+    const SurfaceRect own = Clipped(Around(part), from);
+    for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {
+        const HwSurface& target = *FindPlane(copy, i);
+        const bool isLuma = i == 0 && FindPlane(whole, 1);
+        const SurfaceRect& copied = isLuma ? own : from;
+        Status status = ScalePlane(target, *plane, target.ScaleRectToSurface(moved(copied)),
+                                   plane->ScaleRectToSurface(copied));
+        if (status == Status::Ok && isLuma) status = ExtendPart(target, moved(own));
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+/// If `part` begins or ends within a pair of packed pixels, replaces the luma of the pair's other pixel,
+/// which lies outside, in the copy of `from`.
+Status RepeatOuterLuma(VideoSurface& copy, VideoSurface& whole, const SurfaceRect& from,
+                       const SurfaceRect& part) {
+    const auto& [left, top, right, bottom] = from;
+    const auto repeat = [&](float pair, PairedPixel luma) {
+        return RepeatLuma(*copy.MainPlane(), *whole.MainPlane(),
+                          {pair - left, 0, pair - left + 2, bottom - top}, {pair, top, pair + 2, bottom},
+                          luma);
+    };
+    Status status = Status::Ok;
+    if (std::floor(part.left) != left) status = repeat(left, PairedPixel::Second);
+    if (status == Status::Ok && std::ceil(part.right) < right) status = repeat(right - 2, PairedPixel::First);
+    return status;
+}
+
 /// Replaces the picture by a copy of the part, with all pixels that share a chroma sample with it. These are
 /// there for their chroma only: they get the luma of the part's nearest pixel.
 Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isProtected) {
@@ -129,31 +161,12 @@ Status CropToCopy(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept,
                                   static_cast<uint32_t>(all.bottom), whole.GetFormat(), isProtected);
     if (status != Status::Ok) return status;
     kept->TakeRangeAndOrder(whole);  // its samples have the same range and order
-    const auto moved = [&](const SurfaceRect& rect) { return Moved(rect, -left, -top); };
-    const SurfaceRect own = Clipped(Around(part), from);
-    for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {
-        const HwSurface& target = *FindPlane(*kept, i);
-        const bool isLuma = i == 0 && FindPlane(whole, 1);
-        const SurfaceRect& copied = isLuma ? own : from;
-        status = ScalePlane(target, *plane, target.ScaleRectToSurface(moved(copied)),
-                            plane->ScaleRectToSurface(copied));
-        if (status == Status::Ok && isLuma) status = ExtendPart(target, moved(own));
-        if (status != Status::Ok) return status;
-    }
-    if (IsPacked(whole.GetFormat())) {
-        // If the part begins or ends within a pair, replace the pair's other pixel, which lies outside.
-        const auto repeat = [&](float pair, PairedPixel luma) {
-            return RepeatLuma(*kept->MainPlane(), *whole.MainPlane(),
-                              {pair - left, 0, pair - left + 2, all.bottom}, {pair, top, pair + 2, bottom},
-                              luma);
-        };
-        if (std::floor(part.left) != left) status = repeat(left, PairedPixel::Second);
-        if (status == Status::Ok && std::ceil(part.right) < right)
-            status = repeat(right - 2, PairedPixel::First);
-        if (status != Status::Ok) return status;
-    }
+    status = CopyPart(*kept, whole, from, part);
+    if (status == Status::Ok && IsPacked(whole.GetFormat()))
+        status = RepeatOuterLuma(*kept, whole, from, part);
+    if (status != Status::Ok) return status;
     picture = kept.get();
-    part = moved(part);
+    part = Moved(part, -left, -top);
     return Status::Ok;
 }
 

@@ -219,32 +219,29 @@ Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
 
 namespace {
 
-/// Copies or scales a plane between samples of 8 and of 16 bits. Ten-bit formats have the 8-bit value in the
-/// upper bits, so white is 0xFF00. Programs get it as 0xFF00 / 0xFFFF, and 8-bit white as 1: a mere copy
-/// would change it. Programs that convert YUV to RGB do this, as their matrix can multiply samples.
-Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
-    using Row = std::array<float, 4>;
-    constexpr float kTenBitWhite = 65280.0f / 65535;
+/// The rows for red and green of a matrix from {luma, U, V, 1}: they make the plane's two components.
+using DepthRows = std::array<std::array<float, 4>, 2>;
+
+Status ChangeDepthByShader(GpuDevice& device, const PlaneCopy& copy, const DepthRows& rows) {
+    const auto& [target, source, to, from, options, size] = copy;
+    const bool isScaled = options.rotation == 0 && !to.HasSizeOf(from);
+    const ConstantList constants = FloatConstants({rows[0], rows[1], {}, {1}});
+    PassWork work{.targets = {&target},
+                  .images = {&source, &source},
+                  .to = to,
+                  .from = from,
+                  .rotation = options.rotation,
+                  .sizes = {size, size},
+                  .constants = constants};
+    if (isScaled) MoveToWholeElements(work);
+    const Reading reading = options.fourTaps && isScaled ? Reading::Taps : Reading::Linear;
+    return RunPass(device, passes::ChangeDepth(reading), work);
+}
+
+/// The kernels are always bilinear, and only work on whole frames that aren't rotated.
+Status ChangeDepthByKernel(GpuDevice& device, const PlaneCopy& copy, const DepthRows& rows) {
     const auto& [target, source, to, from, options, size] = copy;
     const bool isDeep = IsDeep(source.format), isLuma = EightBitFormat(source.format) != HwFormat::R8G8;
-    const float factor = isDeep ? 1 / kTenBitWhite : kTenBitWhite;
-    // Rows of a matrix for {luma, U, V, 1}. The plane is bound as luma and as chroma: luma and U are both its
-    // first component, and V is its second one.
-    const Row first{factor, 0, 0, 0}, second{0, 0, factor, 0}, none{};
-    const bool isScaled = options.rotation == 0 && !to.HasSizeOf(from);
-    if (device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader)) {
-        const ConstantList constants = FloatConstants({first, second, none, {1}});
-        PassWork work{.targets = {&target},
-                      .images = {&source, &source},
-                      .to = to,
-                      .from = from,
-                      .rotation = options.rotation,
-                      .sizes = {size, size},
-                      .constants = constants};
-        if (isScaled) MoveToWholeElements(work);
-        const Reading reading = options.fourTaps && isScaled ? Reading::Taps : Reading::Linear;
-        return RunPass(device, passes::ChangeDepth(reading), work);
-    }
     if (options.rotation != 0 || source.role != PlaneRole::Frame || target.role != PlaneRole::Frame)
         return Status::Failed;
     PassWork work{.to = to, .from = from};
@@ -260,9 +257,21 @@ Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
     return launch
         .Image(target, order)
         // Alpha, gamma, the rows for red, green and blue (the kernels write blue first), and the positions.
-        .Set(1.0f, 1.0f, none, second, first, place.to[0], place.to[1], place.start[0], place.start[1],
-             place.chroma[0], place.chroma[1], place.step[0], place.step[1])
+        .Set(1.0f, 1.0f, std::array<float, 4>{}, rows[1], rows[0], place.to[0], place.to[1], place.start[0],
+             place.start[1], place.chroma[0], place.chroma[1], place.step[0], place.step[1])
         .Run(place.size[0], place.size[1]);
+}
+
+/// Copies or scales a plane between samples of 8 and of 16 bits. Ten-bit formats have the 8-bit value in the
+/// upper bits, so white is 0xFF00. Programs get it as 0xFF00 / 0xFFFF, and 8-bit white as 1: a mere copy
+/// would change it. Programs that convert YUV to RGB do this, as their matrix can multiply samples.
+Status ChangeDepth(GpuDevice& device, const PlaneCopy& copy) {
+    constexpr float kTenBitWhite = 65280.0f / 65535;
+    const float factor = IsDeep(copy.source.format) ? 1 / kTenBitWhite : kTenBitWhite;
+    // The plane is bound as luma and as chroma: luma and U are its first component, and V is its second one.
+    const DepthRows rows{{{factor, 0, 0, 0}, {0, 0, factor, 0}}};
+    const bool hasShader = device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
+    return hasShader ? ChangeDepthByShader(device, copy, rows) : ChangeDepthByKernel(device, copy, rows);
 }
 
 /// Does the copy in the best way that the GPU has for it: by four weighted taps, by kernels, or by drawing.

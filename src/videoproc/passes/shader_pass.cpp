@@ -95,7 +95,8 @@ private:
     std::array<Filter, 2> filters_{};
 };
 
-/// Binds what a single draw of a pass needs.
+/// Binds what a single draw of a pass needs: planes, sampler and vertices. The pass (`ShaderPass`) says how a
+/// shader reads and writes its planes, the work (`PassWork`) which planes and rectangles these are.
 class PassRun {
 public:
     PassRun(const ShaderPass& pass, const PassWork& work)
@@ -287,11 +288,12 @@ Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& wor
         PassWork part = work;
         std::array<float, 4>& step = part.step ? *part.step : part.step.emplace();
         std::ranges::copy(next, step.begin() + (work.step ? 2 : 0));  // after the caller's two values
-        // The part's target is cut to whole elements, and its source moved accordingly.
+        // The part's target has whole elements, which may begin before the rectangle or end after it.
         part.to.left = static_cast<float>(first * held) / inPlane;
         part.to.right = static_cast<float>(end * held) / inPlane;
         part.to.top = std::floor(work.to.top);
         part.to.bottom = std::floor(work.to.bottom);
+        // Each edge of the source moves as far, in its own scale, as that of the target.
         part.from.*left += (part.to.left - work.to.left) * across;
         part.from.*right += (part.to.right - work.to.right) * across;
         part.from.*above += (part.to.top - work.to.top) * down;
@@ -305,30 +307,33 @@ Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& wor
     return status;
 }
 
-/// Draws the pass on planes that the GPU can address, with copies for those in tiles or at odd addresses,
-/// which are written back. Returns `Failed` if the work doesn't fit the pass, or a target can't be drawn on.
+/// Replaces planes that the GPU can't address, in tiles or at odd addresses, by copies. False without memory.
+bool ReplacePlanes(const ShaderPass& pass, PassWork& work, LinearPlanes& linear, AlignedPlanes& aligned) {
+    const auto replace = [&](const HwSurface*& plane, HwFormat format, ImageAccess access) {
+        const HwSurface* const untiled = linear.Take(*plane, FormatOf(format, *plane), access);
+        plane = untiled ? aligned.Take(*untiled, access) : nullptr;
+    };
+    for (size_t i = 0; i < work.images.size(); ++i)
+        replace(work.images[i], pass.images[std::min(i, pass.images.size() - 1)].format, ImageAccess::Read);
+    for (size_t i = 0; i < work.targets.size(); ++i)
+        replace(work.targets[i], TargetOf(pass, i).format, ImageAccess::Write);
+    return std::ranges::count(work.images, nullptr) + std::ranges::count(work.targets, nullptr) == 0;
+}
+
+/// Draws the pass on planes that the GPU can address, and writes back the copies among them. Returns `Failed`
+/// if the work doesn't fit the pass, or a target can't be drawn on.
 Status DrawOnAlignedPlanes(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
     if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
         return Status::Failed;
     for (size_t i = 0; i < work.targets.size(); ++i)
         if (!CanBeDrawnTo(FormatOf(TargetOf(pass, i).format, *work.targets[i]))) return Status::Failed;
     LinearPlanes linear(device);
-    AlignedPlanes planes(device);
+    AlignedPlanes aligned(device);
     PassWork usable = work;
-    const auto find = [&](const HwSurface& plane, HwFormat format, ImageAccess access) {
-        const HwSurface* const untiled = linear.Take(plane, FormatOf(format, plane), access);
-        return untiled ? planes.Take(*untiled, access) : nullptr;
-    };
-    for (size_t i = 0; i < usable.images.size(); ++i)
-        usable.images[i] =
-            find(*work.images[i], pass.images[std::min(i, pass.images.size() - 1)].format, ImageAccess::Read);
-    for (size_t i = 0; i < usable.targets.size(); ++i)
-        usable.targets[i] = find(*work.targets[i], TargetOf(pass, i).format, ImageAccess::Write);
-    if (std::ranges::count(usable.images, nullptr) + std::ranges::count(usable.targets, nullptr) != 0)
-        return Status::OutOfMemory;
+    if (!ReplacePlanes(pass, usable, linear, aligned)) return Status::OutOfMemory;
     const Status status = CountPixels(pass) != 0 ? DrawPixels(device, pass, usable)
                                                  : DrawPass(device, pass, usable, kAllTargets);
-    planes.WriteBack();
+    aligned.WriteBack();
     const Status given = linear.WriteBack();
     return status == Status::Ok ? given : status;
 }

@@ -50,6 +50,17 @@ bool CanDownscale(VideoSurface& picture, const SurfaceRect& part) {
            format == P010 || format == YUY2 || (format == UYVY && !UsesKernels(picture.Device()));
 }
 
+/// Returns the format of a picture's downscaled copies. `scalesChromaApart`: by `ScaleSeparately`. Half of
+/// all means of two 8-bit samples lie between two values; always rounded up, they would tint the video. So
+/// steps that make such means write ten bits: the conversion of packed video to 4:2:0, and exact halves. HDR
+/// conversion, for which `toFinalSize` isn't set, gets 8 bits: it takes P010 for HDR video.
+SurfaceFormat FormatOfSteps(SurfaceFormat format, const PictureReader::Use& use, bool scalesChromaApart) {
+    if (!IsSubsampled(format)) return format;
+    const bool isDeep = format == SurfaceFormat::P010 ||
+                        (scalesChromaApart ? IsPacked(format) : use.writesFullChroma && use.toFinalSize);
+    return isDeep ? SurfaceFormat::P010 : SurfaceFormat::NV12;
+}
+
 }  // namespace
 
 /// Prepares the picture. If that fails twice, returns it as it is, or only cropped.
@@ -86,15 +97,7 @@ Status PictureReader::Prepare(ReadPicture& read, const SurfaceRect& to, const Us
     if (sizes.empty()) return Status::Ok;
     // If steps go down to the final size, luma and chroma are scaled separately: chroma stays twice as large.
     const bool scalesChromaApart = use.writesFullChroma && rule.stopRatio == 1 && rule.sizeAfterSteps == 1;
-    // Half of all means of two 8-bit samples lie between two values; always rounded up, they would tint the
-    // video. So steps that make such means write ten bits: the conversion of packed video to 4:2:0, and exact
-    // halves. HDR conversion, for which `toFinalSize` isn't set, gets 8 bits: it takes P010 for HDR video.
-    const bool isDeep = format == SurfaceFormat::P010 ||
-                        (scalesChromaApart ? IsPacked(format) : use.writesFullChroma && use.toFinalSize);
-    Buffers& buffers = BuffersFor(!IsSubsampled(format) ? format
-                                  : isDeep              ? SurfaceFormat::P010
-                                                        : SurfaceFormat::NV12,
-                                  use.isProtected);
+    Buffers& buffers = BuffersFor(FormatOfSteps(format, use, scalesChromaApart), use.isProtected);
     ReadPicture smaller = read;
     Status status = IsPacked(format) ? Unpack(smaller.surface, smaller.part, buffers) : Status::Ok;
     if (status == Status::Ok && scalesChromaApart)

@@ -194,6 +194,20 @@ struct PolyphaseScaler::Request {
         const auto isRatio = [](float value) { return value > 0 && std::isfinite(value); };
         return size[0] >= 1 && size[1] >= 1 && std::ranges::all_of(ratio, isRatio);
     }
+    /// Returns luma's size for shaders: it ends with the source rectangle, or later pixels would be mixed in.
+    TextureSize LumaSize() const {
+        const auto endAt = [](float end, uint32_t most) {
+            return static_cast<uint32_t>(std::clamp(end, 0.0f, static_cast<float>(most)));
+        };
+        return {endAt(pixels.right, Source(0).width), endAt(pixels.bottom, Source(0).height)};
+    }
+    /// Returns how far chroma is off for shaders, which take it for centred in 2x2 pixels, without a `shift`.
+    ChromaSiting ChromaOffset(bool toRgb) const {
+        const ChromaSiting had = source.GetChromaSiting(),
+                           wanted = toRgb ? ChromaSiting::Middle : destination.GetChromaSiting();
+        return {had.right - wanted.right * ratio[0] - shift[0],
+                had.below - wanted.below * ratio[1] - shift[1]};
+    }
     WorkSizes GetWorkSizes() const;
     ConstantList GetConstants(const WorkSizes& work, uint32_t sharpness) const;
 
@@ -351,24 +365,22 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const ScalerShader& shader = *request.shader;
     const auto sharpness = static_cast<uint32_t>(TweaksOf(device_).GetInt64("ScalerSharpness", 2));
     const WorkSizes work = request.GetWorkSizes();
-    // The images end with the source rectangle, so that pixels after it aren't mixed in.
-    const auto endAt = [](float end, uint32_t size) {
-        return static_cast<uint32_t>(std::clamp(end, 0.0f, static_cast<float>(size)));
-    };
-    const TextureSize lumaSize{endAt(request.pixels.right, request.Source(0).width),
-                               endAt(request.pixels.bottom, request.Source(0).height)},
-        chromaSize = ChromaSize(request.Source(1), lumaSize);
-    // Shaders expect chroma in the centre of 2x2 pixels. Other chroma is resampled, with the part's shift.
-    const ChromaSiting sourceSiting = request.source.GetChromaSiting(),
-                       targetSiting = matrix ? ChromaSiting::Middle : request.destination.GetChromaSiting();
     const auto chromas = device_.Get<ChromaResampler>();
-    const HwSurface& chroma =
-        chromas->Centered(request.source, lumaSize,
-                          {sourceSiting.right - targetSiting.right * request.ratio[0] - request.shift[0],
-                           sourceSiting.below - targetSiting.below * request.ratio[1] - request.shift[1]},
-                          request.destination);
+    const HwSurface& chroma = chromas->Centered(request.source, request.LumaSize(),
+                                                request.ChromaOffset(matrix != nullptr), request.destination);
     ComputePass pass(device_, shader.shader, pass_tag::kPhases);
     pass.Constants(request.GetConstants(work, sharpness));
+    AddPlanes(pass, request, chroma, matrix != nullptr);
+    const Status scaled = pass.SharedBytes(work.sharedBytes + work.extraBytes).Run(work.groups, work.threads);
+    if (scaled == Status::Ok) ShowFilter(request.destination, NameOfFilter(shader.mode), matrix != nullptr);
+    return scaled;
+}
+
+/// Adds the source's luma and `chroma`, the tables and the target to the pass, in the shader's order.
+void PolyphaseScaler::AddPlanes(ComputePass& pass, const Request& request, const HwSurface& chroma,
+                                bool toRgb) const {
+    const ScalerShader& shader = *request.shader;
+    const TextureSize lumaSize = request.LumaSize(), chromaSize = ChromaSize(request.Source(1), lumaSize);
     const auto addImage = [&](const HwSurface& plane, Reading reading, TextureSize size) {
         if (shader.across == 4) size.width = 0;  // the whole plane's: these shaders also address what follows
         pass.Image(plane, {.reading = reading}, size);
@@ -376,7 +388,6 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     if (shader.chromaFirst) addImage(chroma, Reading::Linear, chromaSize);
     addImage(request.Source(0), shader.across == 2 ? Reading::Linear : Reading::Nearest, lumaSize);
     if (!shader.chromaFirst) addImage(chroma, Reading::Linear, chromaSize);
-    // Buffers and targets, in the shader's order.
     const auto addTable = [&](const OwnedSurface& table, uint32_t values) {
         pass.Reads(*table->MainPlane(), sizeof(float), values);
     };
@@ -385,12 +396,9 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
         addTable(luma_[i].surface, weights);
     if (shader.tables == 3) addTable(chroma_.surface, weights);
     constexpr uint32_t kMatrixValues = 16;  // three rows of four, and padding
-    if (matrix) addTable(colors_.surface, kMatrixValues);
+    if (toRgb) addTable(colors_.surface, kMatrixValues);
     pass.Target(request.Target(0));
-    if (!matrix) pass.Target(request.Target(1));
-    const Status scaled = pass.SharedBytes(work.sharedBytes + work.extraBytes).Run(work.groups, work.threads);
-    if (scaled == Status::Ok) ShowFilter(request.destination, NameOfFilter(shader.mode), matrix != nullptr);
-    return scaled;
+    if (!toRgb) pass.Target(request.Target(1));
 }
 
 /// Whether both sides are exactly halved, and the tweak `ScalerHalvesExactly` asks for the program for that.

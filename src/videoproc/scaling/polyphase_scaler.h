@@ -14,6 +14,8 @@
 
 namespace mmd {
 
+class ComputePass;
+
 /// Filters by luma's taps, horizontally and vertically. Chroma has 4x4, or 2x2 with `Taps22` and `Adaptive`.
 enum class ScalerFilter : uint32_t {
     None = 0,  ///< `PolyphaseScaler` isn't used
@@ -59,6 +61,7 @@ private:
     struct Request;
 
     Status Run(const Request& request, const CscMatrix* matrix);
+    void AddPlanes(ComputePass& pass, const Request& request, const HwSurface& chroma, bool toRgb) const;
     template <typename Key, typename MakeValues>
     Status Update(Table<Key>& table, const Key& key, const MakeValues& makeValues);
     Status UpdateTables(const Request& request, const CscMatrix* matrix);

@@ -36,6 +36,7 @@ struct RgbConversion {
     KernelName ChooseKernel() const;
     Status RunKernel() const;
     Status Draw() const;
+    const ShaderPass& PrepareImages(PassWork& work) const;
     bool CanDrawCubic() const;
     Status DrawCubic() const;
     const HwSurface& MovedPairs(OwnedSurface& kept) const;
@@ -136,6 +137,31 @@ Status RgbConversion::DrawCubic() const {
                     .step = texel});
 }
 
+/// Adds the source's planes and their sizes, and returns the pass for their layout.
+const ShaderPass& RgbConversion::PrepareImages(PassWork& work) const {
+    HwSurface *const first = FindPlane(source, 0), *const second = FindPlane(source, 1);
+    switch (source.GetFormat()) {  // without `step`, chroma is read in the centre of 2x2 pixels
+        case SurfaceFormat::YUY2:
+        case SurfaceFormat::UYVY:
+            work.images = {first, first};
+            work.from = PartToRead(*destination.MainPlane(), to, *first, from);
+            work.sizes = {SizeUpTo(*first, work.from), SizeUpTo(*first, work.from)};
+            // The image has an element for two pixels.
+            work.step = {{ChromaShift({2 * work.sizes[0].width, work.sizes[0].height})[0]}};
+            return source.GetFormat() == SurfaceFormat::YUY2 ? passes::kYuy2ToRgb : passes::kUyvyToRgb;
+        case SurfaceFormat::YV12:
+            work.images = {first, second, FindPlane(source, 2)};
+            work.sizes = SizesOf(work.images, from);
+            return passes::kPlanesToRgb;
+        default:
+            work.images = {first, options.chromaOverride ? options.chromaOverride.plane : second};
+            work.sizes = SizesOf(work.images, from);
+            if (options.chromaOverride) work.sizes[1] = options.chromaOverride.size;
+            work.step = {{ChromaShift(work.sizes[0])[0], ChromaShift(work.sizes[0])[1]}};
+            return options.fourTaps && !to.HasSizeOf(from) ? passes::kNv12ToRgbByTaps : passes::kNv12ToRgb;
+    }
+}
+
 /// Draws with the shader for the source's layout, or the cubic one if the caller has weights for that.
 Status RgbConversion::Draw() const {
     if (gamma != 1) source.Device().MainWriter()->TagPass(pass_tag::kGamma);
@@ -144,37 +170,13 @@ Status RgbConversion::Draw() const {
         DrawDebugText(destination, "NV12toRGB Bicubic", {.x = 10, .y = 10, .background = /*green*/ 0xFF0000});
         return status;
     }
-    ShaderPass pass = passes::kNv12ToRgb;
-    HwSurface *const first = FindPlane(source, 0), *const second = FindPlane(source, 1);
     const ConstantList constants = FloatConstants({rows[0], rows[1], rows[2], {gamma}});
     PassWork work{.targets = {destination.MainPlane()},
                   .to = to,
                   .from = from,
                   .rotation = options.rotation,
                   .constants = constants};
-    switch (source.GetFormat()) {  // without `step`, chroma is read in the centre of 2x2 pixels
-        case SurfaceFormat::YUY2:
-        case SurfaceFormat::UYVY:
-            pass = source.GetFormat() == SurfaceFormat::YUY2 ? passes::kYuy2ToRgb : passes::kUyvyToRgb;
-            work.images = {first, first};
-            work.from = PartToRead(*destination.MainPlane(), to, *first, from);
-            work.sizes = {SizeUpTo(*first, work.from), SizeUpTo(*first, work.from)};
-            // The image has an element for two pixels.
-            work.step = {{ChromaShift({2 * work.sizes[0].width, work.sizes[0].height})[0]}};
-            break;
-        case SurfaceFormat::YV12:
-            pass = passes::kPlanesToRgb;
-            work.images = {first, second, FindPlane(source, 2)};
-            work.sizes = SizesOf(work.images, from);
-            break;
-        default:
-            if (options.fourTaps && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
-            work.images = {first, options.chromaOverride ? options.chromaOverride.plane : second};
-            work.sizes = SizesOf(work.images, from);
-            if (options.chromaOverride) work.sizes[1] = options.chromaOverride.size;
-            work.step = {{ChromaShift(work.sizes[0])[0], ChromaShift(work.sizes[0])[1]}};
-            break;
-    }
+    const ShaderPass& pass = PrepareImages(work);
     return RunPass(source.Device(), pass, work);
 }
 

@@ -26,7 +26,9 @@ SurfaceRect HalfHigh(const SurfaceRect& rect) {
     return {rect.left, rect.top / 2, rect.right, rect.bottom / 2};
 }
 
-/// Blits a picture in one of the ways of `CopyPlan`. Each way has a function below, or one of another class.
+/// Blits a picture in one of the ways of `CopyPlan`, which `Run` lists. A way has a class of its own, or a
+/// function below. Most of these convert the picture to a format that other programs can handle, and blit
+/// that.
 struct SurfaceBlit {
     VideoSurface& destination;
     const ReadPicture& picture;
@@ -191,6 +193,56 @@ Status Draw(VideoSurface& destination, const ReadPicture& picture, const Surface
         FindWay(destination, *picture.surface, to, picture.part, options));
 }
 
+/// Lets the host copy or scale the picture. `given`: converts YUV to RGB; null: the picture's own matrix.
+Status BlitByHost(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
+                  const CscMatrix* given) {
+    VideoSurface& source = *picture.surface;
+    GpuDevice& device = source.Device();
+    // The host doesn't clip rectangles.
+    SurfaceRect shown = to, part = picture.part;
+    ClipTogether(shown, part, WholeRect(destination));
+    ClipTogether(part, shown, WholeRect(source));
+    if (IsEmpty(shown) || IsEmpty(part)) return Status::Ok;
+    // Earlier commands of this thread may write the source, so they are submitted before the host copies it.
+    const auto writer = device.MainWriter();
+    // The host writes into this stream, which has to work on protected surfaces exactly if this thread does.
+    if (!writer->MatchProtection()) return Status::Failed;
+    writer->SubmitCommitted();
+    if (!IsYuv(source.GetFormat()) || IsYuv(destination.GetFormat()))
+        return device.GetBlitModule().HostBlt(destination, source, shown, part);
+    const HostColorConversion colors = (given ? *given : CscMatrix(source)).ForHost();
+    source.SetColorConversion(&colors);
+    const Status copied = device.GetBlitModule().HostBlt(destination, source, shown, part);
+    source.SetColorConversion(nullptr);
+    return copied;
+}
+
+/// Returns a colour as the elements of each plane have it, the first byte lowest, or nothing for formats that
+/// can't be filled. `color` has alpha, red, green and blue, or alpha, Y, U and V, from the highest byte on.
+FixedList<uint32_t, 3> ElementsOf(SurfaceFormat format, uint32_t color) {
+    // The names are those for YUV; RGB has red, green and blue there.
+    const uint32_t y = color >> 16 & 0xFF, u = color >> 8 & 0xFF, v = color & 0xFF;
+    const uint32_t alpha = color & 0xFF000000;
+    switch (format) {
+        case RGB565:  // the GPU makes 16 bits of these 32
+        case ARGB1555:
+        case XRGB8888:
+        case ARGB8888:
+        case AYUV8888: return {color};
+        case X8: return {y};
+        case XX88: return {y | u << 8};  // two samples: Y, then U
+        case X32B32G32R32F:              // the GPU converts the bytes to floats, red first
+        case R16G16B16A16F: return {alpha | v << 16 | u << 8 | y};
+        case NV12Tiled:
+        case NV12:
+        case NV12Stacked: return {y, v << 8 | u};
+        case YV12: return {y, v, u};
+        case YUY2: return {v << 24 | y << 16 | u << 8 | y};
+        case UYVY: return {y << 24 | v << 16 | y << 8 | u};
+        default: return {};
+    }
+}
+
 }  // namespace
 
 BlitResources::BlitResources(GpuDevice& device)
@@ -236,8 +288,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
 Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
                 const BlitOptions& given) {
     VideoSurface& source = *picture.surface;
-    GpuDevice& device = source.Device();
-    const std::scoped_lock turn(device.GraphicsLock());
+    const std::scoped_lock turn(source.Device().GraphicsLock());
     destination.MarkWritten();
     BlitOptions options = given;
     options.chromaOverride = picture.chromaOverride;
@@ -250,74 +301,27 @@ Status BlitRead(VideoSurface& destination, const ReadPicture& picture, const Sur
     if (status == Status::Ok || options.rotation != 0) return status;
     // The host would read wrong bytes of separate chroma and of layouts that the library has computed itself.
     if (options.chromaOverride || source.HasOwnLayout() || destination.HasOwnLayout()) return Status::Failed;
-    // The host doesn't clip rectangles.
-    SurfaceRect shown = to, part = picture.part;
-    ClipTogether(shown, part, WholeRect(destination));
-    ClipTogether(part, shown, WholeRect(source));
-    if (IsEmpty(shown) || IsEmpty(part)) return Status::Ok;
-    // Earlier commands of this thread may write the source, so they are submitted before the host copies it.
-    const auto writer = device.MainWriter();
-    // The host writes into this stream, which has to work on protected surfaces exactly if this thread does.
-    if (!writer->MatchProtection()) return Status::Failed;
-    writer->SubmitCommitted();
-    if (!IsYuv(source.GetFormat()) || IsYuv(destination.GetFormat()))
-        return device.GetBlitModule().HostBlt(destination, source, shown, part);
-    const HostColorConversion colors = (options.matrix ? *options.matrix : CscMatrix(source)).ForHost();
-    source.SetColorConversion(&colors);
-    const Status copied = device.GetBlitModule().HostBlt(destination, source, shown, part);
-    source.SetColorConversion(nullptr);
-    return copied;
+    return BlitByHost(destination, picture, to, options.matrix);
 }
 
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options) {
     return BlitSurface(destination, source, WholeRect(destination), WholeRect(source), options);
 }
 
-/// Arranges the colour's components as the elements of each plane have them.
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
-    // The names are those for YUV; RGB has red, green and blue there.
-    const uint32_t y = color >> 16 & 0xFF, u = color >> 8 & 0xFF, v = color & 0xFF;
-    const uint32_t alpha = color & 0xFF000000;
-    // For each plane, the bytes of an element, the first one lowest. The GPU makes 16-bit RGB of 32 bits.
-    std::array<uint32_t, 3> colors{color, 0, 0};
-    size_t planes = 1;
-    switch (surface.GetFormat()) {
-        case XRGB8888:
-        case ARGB8888:
-        case RGB565:
-        case ARGB1555:
-        case AYUV8888: break;
-        case X8: colors[0] = y; break;
-        case XX88:  // two samples: Y, then U
-            colors[0] = y | u << 8;
-            break;
-        case X32B32G32R32F:  // the GPU converts the bytes to floats, red first
-        case R16G16B16A16F: colors[0] = alpha | v << 16 | u << 8 | y; break;
-        case NV12Tiled:
-        case NV12:
-        case NV12Stacked:
-            colors = {y, v << 8 | u, 0};
-            planes = 2;
-            break;
-        case YV12:
-            colors = {y, v, u};
-            planes = 3;
-            break;
-        case YUY2: colors[0] = v << 24 | y << 16 | u << 8 | y; break;
-        case UYVY: colors[0] = y << 24 | v << 16 | y << 8 | u; break;
-        default: return Status::Failed;
-    }
-    const bool isStacked = surface.GetFormat() == NV12Stacked;
+    const auto colors = ElementsOf(surface.GetFormat(), color);
+    if (colors.empty()) return Status::Failed;
     const auto fill = [&](PlaneRole role, const SurfaceRect& part) {
         SurfaceView* const view = surface.GetPlane(role);
         Status status = view ? Status::Ok : Status::Failed;
-        for (size_t i = 0; i < planes && status == Status::Ok; ++i) {
+        for (size_t i = 0; i < colors.size() && status == Status::Ok; ++i) {
             const HwSurface* const plane = view->GetPlaneResource(i);
             status = plane ? FillPlane(*plane, plane->ScaleRectToSurface(part), colors[i]) : Status::Failed;
         }
         return status;
     };
-    if (!isStacked) return fill(PlaneRole::Frame, rect);
+    if (surface.GetFormat() != NV12Stacked) return fill(PlaneRole::Frame, rect);
+    // This format stores one field after the other.
     const Status status = fill(PlaneRole::TopField, HalfHigh(rect));
     return status == Status::Ok ? fill(PlaneRole::BottomField, HalfHigh(rect)) : status;
 }
