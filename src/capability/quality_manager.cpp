@@ -176,9 +176,8 @@ bool QualityManager::WatchesForShake() const {
            (Current()[CameraShake] & ShakeModes::kAnyNewer) == 0 && (Current()[ShakeDetection] & 1) != 0;
 }
 
-/// How many videos may be shown at once. That depends on the mode of the feature `Scaling`: 2 if it is off, 4
-/// in the simplest mode, no limit (0) in better ones. Why a lower limit of the host is only traced isn't
-/// known.
+/// How many videos may be shown at once, by the mode of the feature `Scaling`: 2 if it is off, 4 in the
+/// simplest mode, no limit (0) in better ones. Why a lower limit of the host is only traced isn't known.
 uint32_t QualityManager::LimitFor(uint32_t hostLimit) const {
     const uint32_t scaling = QueryCurrent(VqFeature::Scaling);
     if (scaling > ScalingModes::kSmooth) return 0;

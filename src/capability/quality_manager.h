@@ -26,8 +26,7 @@ struct PictureDescription;
 struct StreamDescriptor;
 struct UserChoices;
 
-/// Which thread calls the capability engine: a worker thread, or the one that makes the request. The numbers
-/// are those of the setting `CmStrategyDecision`.
+/// Whether a worker thread calls the capability engine, or the caller's. The numbers are those of a setting.
 enum class RequestMode : uint32_t { Threaded = 2, Direct = 3 };
 
 /// Owns an adapter's capability engine, which decides which video-quality features run (deinterlacing,
@@ -37,6 +36,9 @@ enum class RequestMode : uint32_t { Threaded = 2, Direct = 3 };
 ///
 /// On some GPUs a worker thread does that (`RequestMode::Threaded`), so that decoders don't wait for
 /// decisions. The result isn't known then, and requests return `Ok`.
+///
+/// A capability provider, a program outside the library, may change the modes that queries return. In a
+/// trial (`try_outs.h`), the engine decides for another computer, or by other choices than the user's.
 class QualityManager : public TrackedObject, private CapabilityEngine::Listener {
 public:
     QualityManager();
@@ -50,8 +52,9 @@ public:
     /// Keeps the modes of this thread's blit constant while it exists.
     class ScopedModes;
 
+    // What runs, for all that decode, process and show video.
     /// A feature's modes as a bit mask: those that run, those that may run with the present power and
-    /// displays, and all that the GPU supports. A capability provider may change them. 0 without an engine.
+    /// displays, and all that the GPU supports. 0 without an engine.
     uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), /*offered=*/false); }
     uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, /*offered=*/true); }
     uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, /*offered=*/true); }
@@ -77,8 +80,7 @@ public:
     uint32_t GetHolisticAdaptOptions() const { return Current().adaptOptions; }
     /// Whether stabilisation waits until a video is found to be shaky.
     bool WatchesForShake() const;
-    /// How many videos the kernel-mode driver may show at once; 0: no limit. The driver has two fields for
-    /// this limit, A and B, which get the same value.
+    /// How many videos the driver may show at once; 0: no limit. It has two fields for that, A and B.
     uint32_t GetShownVideoLimitA(GpuDevice& device) const;
     uint32_t GetShownVideoLimitB(GpuDevice& device) const;
 
@@ -90,6 +92,7 @@ public:
     /// Whether pictures may be shown on the display plane below the desktop; empty without an engine.
     virtual std::optional<bool> IsUnderlayPossible(GpuDevice& device);
 
+    // What happens on the adapter's devices.
     void OnDeviceCreated(GpuDevice& device);
     /// Runs the device's requests and forgets its streams and clocks. The caller must not hold a lock.
     void OnDeviceDestroyed(GpuDevice& device);
@@ -117,8 +120,7 @@ public:
     void AddPowerContext(uint32_t handle);
     void RemovePowerContext(uint32_t handle);
 
-    /// Counts the video processors. While there is one, host events are queued (`QueuesHostEvents`), and a
-    /// `BandwidthEngine` requests clocks for features.
+    /// Count the video processors. While there is one, host events are queued (`QueuesHostEvents`).
     void AddVideoProcessor();
     void RemoveVideoProcessor();
     /// Requests a low clock for the JPEG engine. At present, nothing calls this.

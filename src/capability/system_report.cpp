@@ -30,8 +30,7 @@ constexpr ReportedFeature kReportedFeatures[] = {
     {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},  // bit 16 again; why isn't known
 };
 
-/// Packs the modes of all features into a report's 32-bit value. `runs`: `modes` are those that run, and not
-/// those that are supported or available.
+/// Packs the modes of all features into a report's 32-bit value. `runs`: they run, and aren't only possible.
 uint32_t Pack(const QualityManager& manager, const FeatureModes& modes, bool runs) {
     uint32_t word = 0;
     for (const auto& [feature, bit, reported] : kReportedFeatures) {
@@ -70,6 +69,17 @@ DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
     return inputs;
 }
 
+/// Registers the described decoders as active streams.
+void AddDecoders(const SystemDescription& system, GpuDevice& device, ActivityList& streams) {
+    for (uint32_t i = 0; i < std::min<size_t>(system.activeDecoders, system.codecs.size()); ++i) {
+        const DecodeStreamInfo info{.width = system.widths[i],
+                                    .height = system.heights[i],
+                                    .codec = static_cast<CodecFlag>(system.codecs[i])};
+        streams.Add(device, info, i + 1);
+        streams.Touch(i + 1);  // or it would count as idle
+    }
+}
+
 }  // namespace
 
 /// Finds out which features would run on the described computer, with a temporary capability engine.
@@ -77,15 +87,9 @@ SystemReport PredictFeatures(const SystemDescription& system, SurfaceFormat form
     QualityManager& manager = QualityOf(device);
     FeatureModes supported, available, running;
     FeatureModes::ComposingLimits largest;
-    // Runs with a temporary engine: registers the described decoders, then decides as for a real computer.
+    // Runs with the temporary engine, which decides as for a real computer.
     const auto decide = [&](CapabilityEngine& engine, ActivityList& streams) {
-        for (uint32_t i = 0; i < std::min<size_t>(system.activeDecoders, system.codecs.size()); ++i) {
-            const DecodeStreamInfo info{.width = system.widths[i],
-                                        .height = system.heights[i],
-                                        .codec = static_cast<CodecFlag>(system.codecs[i])};
-            streams.Add(device, info, i + 1);
-            streams.Touch(i + 1);  // or it would count as idle
-        }
+        AddDecoders(system, device, streams);
         engine.FindUseCases(device);
         engine.UpdateSupportedModes(&device);
         engine.UpdateAvailableModes(device);

@@ -79,8 +79,7 @@ public:
     void OnDeviceCreated(GpuDevice& device);
     void OnDeviceDestroyed(GpuDevice& device);
 
-    /// Engine and memory clock of a power level, in the units of the host's table. Levels come in pairs: on
-    /// mains, and on battery.
+    /// Engine and memory clock of a level in the host's table. Levels come in pairs: on mains, on battery.
     std::pair<uint32_t, uint32_t> CachedClocks(size_t level) const { return cachedClocks_[level]; }
 
 protected:

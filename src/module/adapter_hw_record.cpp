@@ -68,8 +68,7 @@ uint32_t CountUnits(std::span<const uint32_t> masks) {
 
 // Fields with a number as their name are only kept (`AdapterHwRecord`). Hexadecimal numbers are offsets.
 
-/// Reads the fields of record B that only some GPU families have, or that are elsewhere in the record of
-/// some.
+/// Reads the fields of record B that only some GPU families have, or that some have elsewhere in the record.
 void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     using namespace adapter_b;
     const uint32_t family = record.familyId;
@@ -227,8 +226,7 @@ void EngineIdTable::TakeEngine(uint8_t type, Pipes& pipes, AdapterHwRecord& reco
     if (row->kind) hostEngines_[static_cast<size_t>(*row->kind)] = type;
 
     if (type == kDecoder || type == kSecondDecoder) record.decodeInstance = row->pipe;
-    // If the first encoder serves both `EncodingDecode` and `SecondEncodingDecode`, the second one takes over
-    // the latter, too.
+    // The second encoder takes over `SecondEncodingDecode` if the first one has served both kinds so far.
     uint32_t& secondEncoder = hostEngines_[static_cast<size_t>(EngineKind::SecondEncodingDecode)];
     if (type == kSecondEncoder && secondEncoder == kEncoder) {
         secondEncoder = type;

@@ -116,8 +116,7 @@ public:
     std::optional<uint32_t> GetEngineClock(GpuDevice& device) const;
     /// The clocks in the host's table, on mains or on battery.
     EngineClocks GetCachedClocks(const GpuDevice& device) const;
-    /// The driver's current clocks, for `SystemStateExporter`; other code calls `GetClocks`. For families
-    /// before 120.
+    /// The driver's current clocks, for families before 120. Only for reports; others call `GetClocks`.
     std::optional<EngineClocks> QueryClockPair(GpuDevice& device) const;
     struct ReportedClocks {
         std::optional<uint32_t> engine;  ///< of the shader units
@@ -150,8 +149,7 @@ public:
     DisplaySize GetMaxTargetSize() const;
     std::optional<DisplaySize> GetDesktopSize(size_t index) const;
 
-    // These answer with what the host's last event said about the displays. Without one, the sizes are those
-    // of the targets.
+    // What the host's last event said about the displays. Without one, the sizes are those of the targets.
     /// How many pixels all displays show in a second, divided by 60.
     uint32_t GetSixtyHzNormalizedPixelCount(const GpuDevice& device) const;
     uint32_t GetDesktopArea(const GpuDevice& device) const;

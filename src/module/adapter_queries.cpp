@@ -123,6 +123,17 @@ constexpr FourccFormat kFourccFormats[] = {
     {Fourcc("DXT3"), 8},  {Fourcc("DXT4"), 8},  {Fourcc("DXT5"), 8},
 };
 
+/// Stores what the driver answered about a display. False if its rotation isn't valid; the last one stays.
+bool TakeAnswer(const DisplayAnswer& answer, DisplayTarget& target) {
+    target.width = answer.width;
+    target.height = answer.height;
+    target.valid = true;
+    if (answer.format != 0) target.bitsPerPixel = AdapterInfo::FormatBitsPerPixel(answer.format);
+    if (answer.quarterTurns >= 4) return false;
+    target.rotation = 90 * answer.quarterTurns;
+    return true;
+}
+
 }  // namespace
 
 /// Whether the computer runs under this hypervisor. Why others don't count isn't known.
@@ -299,19 +310,9 @@ bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
         };
         auto answer = ask();
         if (!answer) answer = ask();  // once more: a display that has gone would stay until the next change
-        known = answer.has_value();   // only the last display's answer counts; why isn't known
-        if (!answer) continue;
+        known = answer && TakeAnswer(*answer, target);  // only the last display counts; why isn't known
         // The host's events only list connected displays: `GetTargetRefreshRate` needs their index there.
-        if (answer->isConnected != 0) indices[i] = connected++;
-        if (answer->quarterTurns < 4) {
-            target.rotation = 90 * answer->quarterTurns;
-        } else {
-            known = false;
-        }
-        target.width = answer->width;
-        target.height = answer->height;
-        target.valid = true;
-        if (answer->format != 0) target.bitsPerPixel = FormatBitsPerPixel(answer->format);
+        if (answer && answer->isConnected != 0) indices[i] = connected++;
     }
 
     const std::scoped_lock lock(lock_);
@@ -404,8 +405,7 @@ uint32_t AdapterInfo::GetTargetArea() const {
     return area;
 }
 
-/// Adds up how many pixels the displays show, each in proportion to its refresh rate. Their list ends with
-/// the first one without a rate.
+/// Adds up the displays' pixels, in proportion to their refresh rates. The list ends with a rate of 0.
 uint32_t AdapterInfo::GetSixtyHzNormalizedPixelCount(const GpuDevice& device) const {
     uint64_t pixels = 0;
     for (const auto& display : device.Adapter().Computer().Displays()) {

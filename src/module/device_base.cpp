@@ -54,8 +54,7 @@ GpuDevice::~GpuDevice() = default;
 
 void GpuDevice::AdapterRelease::operator()(AdapterCore* adapter) const { adapter->LetGo(); }
 
-/// Creates the writers of all engines, has the adapter's information refreshed, and creates the addressing
-/// library and the table of border colours.
+/// Creates the engines' writers, the addressing library and the border colours, and refreshes `AdapterInfo`.
 Status GpuDevice::Initialize() {
     for (size_t kind = 0; kind < writers_.size(); ++kind) {
         auto context = CreateJobContext(static_cast<EngineKind>(kind));
@@ -162,7 +161,7 @@ void GpuDevice::OnWorkNotice(const RegistryNotice& notice) {
 void GpuDevice::OnRegistryNotification(RegistryNotice& notice) {
     switch (notice.kind) {
         case NoticeKind::Device: {
-            platform::Mutex& lock = LockOf(notice.kind);
+            platform::Mutex& lock = LockOf(notice.kind);  // which the sender releases with a second notice
             notice.flag ? lock.lock() : lock.unlock();
             break;
         }

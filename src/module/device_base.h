@@ -45,8 +45,7 @@ public:
         std::unique_ptr<BlitModule> blits;
     };
 
-    /// `hostDevice` is the host's handle of the device, the first argument of all callbacks. A device without
-    /// modules can't have surfaces.
+    /// `hostDevice`: the host's handle, the first argument of all callbacks. Surfaces need `modules`.
     explicit GpuDevice(AdapterCore& adapter, HostHandle hostDevice = 0);
     GpuDevice(AdapterCore& adapter, HostHandle hostDevice, HostModules modules);
     ~GpuDevice() override;

@@ -6,8 +6,7 @@
 
 namespace mmd {
 
-/// Destroys all parts, the newest first. The lock isn't held meanwhile: a part may have to wait for a thread
-/// that gets other parts.
+/// Destroys all parts, the newest first, without the lock: a part may wait for a thread that gets others.
 void DeviceParts::EndAll() {
     for (std::optional<Entry> newest;; newest.reset()) {
         const std::scoped_lock lock(graphicsLock_);

@@ -25,7 +25,7 @@ enum class EngineKind : uint32_t {
     NewEncode = 14,  ///< second-generation encoder; the first of three
     SecondNewEncode = 15,
     ThirdNewEncode = 16,
-    SimpleEncode = 17,    ///< the engine of `SimpleEncoder`
+    SimpleEncode = 17,    ///< an encoder without settings except for the size (`SimpleEncoder`)
     NewDecode = 18,       ///< replaces `Decode` on newer GPUs
     NewJpeg = 19,         ///< replaces `Jpeg` on newer GPUs
     Register = 20,        ///< applications program it themselves, register by register

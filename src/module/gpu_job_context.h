@@ -22,10 +22,10 @@ class VideoSurface;
 /// that it only wants the low half.
 struct Relocation {
     HostHandle allocation = 0;
-    uint32_t lowValue = 0;
+    uint32_t lowValue = 0;  ///< the low half, as it is written
     uint32_t lowKind = 0;
     uint32_t lowDword = 0;
-    uint32_t highValue = 0;
+    uint32_t highValue = 0;  ///< the high half
     uint32_t highKind = 0;
     uint32_t highDword = 0;
     uint32_t lastValue = 0;  ///< a further number for some kinds, such as that of a colour target
@@ -76,8 +76,7 @@ public:
     /// The host's handle of the context. 0 for graphics, which has the device's own context.
     HostHandle GetContext() const { return context_.load(std::memory_order_relaxed); }
 
-    /// Begin and end a use of the context. The first use creates the host's context, and the end of the last
-    /// one destroys it. Graphics needs neither.
+    /// Begin and end a use. The first one creates the host's context, the last one destroys it at its end.
     virtual Status Open(const EngineRequest& request, EngineStream& stream) = 0;
     virtual void Close(const EngineStream& stream) = 0;
     /// Begins another use, for which the host's context is created again, in case the engine hung. The

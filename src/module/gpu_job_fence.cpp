@@ -17,8 +17,7 @@ bool IsEncoder(EngineKind kind) {
 
 }  // namespace
 
-/// Whether the library numbers the engine's fences. For decoders, it doesn't if it may send no requests to
-/// the driver; why isn't known.
+/// Whether the library numbers the engine's fences. Why decoders need driver requests for that isn't known.
 bool GpuJobFence::IsTracked(EngineKind kind) const {
     if (kind == EngineKind::Decode) return !info_.Hardware().forbidsDriverRequests;
     return IsEncoder(kind) && info_.Hardware().hasEncoderFences;

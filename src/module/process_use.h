@@ -2,8 +2,7 @@
 
 namespace mmd {
 
-/// Keeps the `ProcessState` from being destroyed. Each adapter has one, and so does each call of the host
-/// that needs the state without an adapter.
+/// Keeps the `ProcessState` alive, for an adapter or for a call of the host that needs it without one.
 class ProcessUse {
 public:
     ProcessUse();

@@ -49,15 +49,16 @@ constexpr LevelCost kInterlacedCosts[kMaxFeatureLevel + 1] = {
     {8, 2, 17.5, 13, 0, 4, 1.05, 1},        // the same, for more than 30 pictures per second
 };
 
+// The same levels and columns for progressive videos, which aren't deinterlaced.
 constexpr LevelCost kProgressiveCosts[kMaxFeatureLevel + 1] = {
-    {0, 0.75, 1.5, 0, 0, 4, 1.01, 2},      // the same levels, but there is nothing to deinterlace
-    {0, 2, 1.5, 0, 0, 4, 1.05, 2},         //
-    {0, 4.75, 3, 0, 0, 8, 1.05, 1},        //
-    {14, 2, 7.69, 1.51, 0, 4, 1.05, 1},    //
-    {2.25, 2, 4, 2.5, 0, 4, 1.05, 1.375},  //
-    {16.25, 2, 11, 4.01, 0, 4, 1.05, 1},   //
-    {30, 2, 13, 13, 0, 4, 1.05, 1},        // why it takes more cycles than level 7 isn't known
-    {6, 2, 9, 5, 0, 4, 1.05, 1},
+    {0, 0.75, 1.5, 0, 0, 4, 1.01, 2},      // level 0
+    {0, 2, 1.5, 0, 0, 4, 1.05, 2},         // level 1
+    {0, 4.75, 3, 0, 0, 8, 1.05, 1},        // level 2
+    {14, 2, 7.69, 1.51, 0, 4, 1.05, 1},    // level 3: stabilisation
+    {2.25, 2, 4, 2.5, 0, 4, 1.05, 1.375},  // level 4: denoising, contrast and detail enhancement
+    {16.25, 2, 11, 4.01, 0, 4, 1.05, 1},   // level 5: as 4, with stabilisation
+    {30, 2, 13, 13, 0, 4, 1.05, 1},        // level 6: as 4, with frame rate conversion
+    {6, 2, 9, 5, 0, 4, 1.05, 1},           // level 7: the same; why it takes fewer cycles isn't known
 };
 
 /// The upper limit for all sums. No GPU does as much in a second, and adding a few can't overflow.
@@ -73,52 +74,48 @@ uint32_t ToClockRequest(uint64_t hertz) {
 
 /// Memory traffic in bytes per second, and GPU clock cycles per second.
 struct Needs {
-    uint64_t display;     ///< bytes that the display reads
-    uint64_t decode;      ///< bytes, as the next two
-    uint64_t desktop;     ///< composing the windows
-    uint64_t processing;  ///< processing the video
-    uint64_t desktopCycles;
-    uint64_t processingCycles;
+    uint64_t display = 0;     ///< bytes that the display reads
+    uint64_t decode = 0;      ///< bytes, as the next two
+    uint64_t desktop = 0;     ///< composing the windows
+    uint64_t processing = 0;  ///< processing the video
+    uint64_t desktopCycles = 0;
+    uint64_t processingCycles = 0;
 };
 
-/// Calculates what desktop and video need, by the cost of the feature level and the family's `decodeFactor`.
-/// The terms count how often each pixel is read or written.
-Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFactor) {
-    const double fps = in.srcFps;
-    const double source = static_cast<double>(in.srcWidth) * in.srcHeight;
-    const double display = static_cast<double>(in.dstWidth) * in.dstHeight;
-    const double actualDisplay = static_cast<double>(in.actualDstWidth) * in.actualDstHeight;
-    // To compose the desktop, each pixel is written once and read once for each window, all with overhead.
-    const double compositions = kDesktopFactor + kDesktopSurfaces * kDesktopFactor;
-    const bool isDeepDesktop = in.monitorPixelDepth == 16;
+// The functions below calculate what is needed in a second, by how often each pixel is read or written.
 
-    // The display reads a line in each horizontal period: 4 bytes per pixel, or 8 with 16-bit components.
-    Needs needs;
-    needs.display = ToInteger(4.0 * in.dstWidth * in.horizontalFrequencyHz) * (isDeepDesktop ? 2 : 1);
+double SourcePixels(const BandwidthInputs& in) { return static_cast<double>(in.srcWidth) * in.srcHeight; }
+double DisplayPixels(const BandwidthInputs& in) { return static_cast<double>(in.dstWidth) * in.dstHeight; }
+
+/// The bytes that the decoder moves. `decodeFactor` is that of the GPU family.
+uint64_t DecodeTraffic(const BandwidthInputs& in, double decodeFactor) {
+    const double fps = in.srcFps;
+    const double source = SourcePixels(in);
     // A 4:2:0 picture has 1.5 samples per pixel. The decoder reads or writes each one `decodeFactor + 1`
     // times in the source's depth, and once in the output's. Samples of more than 8 bits take two bytes in
     // the output; why they only count as 1.5 in the source isn't known.
-    needs.decode = ToInteger(1.5 * (fps * source * (decodeFactor + 1) * (in.srcPixelDepth > 8 ? 1.5 : 1.0) +
-                                    fps * source * (in.dstPixelDepth > 8 ? 2 : 1)));
+    return ToInteger(1.5 * (fps * source * (decodeFactor + 1) * (in.srcPixelDepth > 8 ? 1.5 : 1.0) +
+                            fps * source * (in.dstPixelDepth > 8 ? 2 : 1)));
+}
 
+/// Calculates what it takes to compose the desktop and to show it: `display`, `desktop`, `desktopCycles`.
+void AddDesktop(const BandwidthInputs& in, Needs& needs) {
+    const double display = DisplayPixels(in);
+    const double actualDisplay = static_cast<double>(in.actualDstWidth) * in.actualDstHeight;
+    // To compose the desktop, each pixel is written once and read once for each window, all with overhead.
+    const double compositions = kDesktopFactor + kDesktopSurfaces * kDesktopFactor;
+    const uint32_t depthFactor = in.monitorPixelDepth == 16 ? 2 : 1;  // 8 bytes per pixel instead of 4
+
+    // The display reads a line in each horizontal period.
+    needs.display = ToInteger(4.0 * in.dstWidth * in.horizontalFrequencyHz) * depthFactor;
     // Each refresh composes the desktop (`compositions`), and then reads or writes it once more.
-    needs.desktop = ToInteger((1 + compositions) * display * 4 * in.dstFps) * (isDeepDesktop ? 2 : 1);
+    needs.desktop = ToInteger((1 + compositions) * display * 4 * in.dstFps) * depthFactor;
     // With a virtual resolution, the desktop is composed in one size, then scaled to the display's.
     if (in.virtualResolutionEnabled)
         needs.desktop += ToInteger((compositions * display * 4 + actualDisplay * 4) * in.dstFps);
     needs.desktopCycles = ToInteger(display * in.dstFps * kDesktopClockFactor / in.gpuEngines);
 
-    const double scaledSource = cost.sourceBytesScaled * (in.dstPixelDepth == 10 ? cost.tenBitOverhead : 1);
-    needs.processing = ToInteger(((cost.overhead * cost.displayBytesScaled + cost.displayBytes) * display +
-                                  (cost.overhead * scaledSource + cost.sourceBytes) * source) *
-                                 fps);
-    needs.processingCycles =
-        ToInteger(fps * (source * cost.sourceCycles + display * cost.displayCycles) / in.gpuEngines);
-    // A decoder with this output format needs a conversion first, of 1.5 cycles per pixel.
-    constexpr uint32_t kConvertedOutput = 2;
-    if (in.decodeOutputFormat == kConvertedOutput) needs.processingCycles += ToInteger(1.5 * fps * source);
-
-    // The compute path composes the desktop at twice the cost.
+    // Compute kernels ("PCOM") compose the desktop at twice the cost of shaders.
     if (in.usePcom) {
         needs.desktopCycles *= 2;
         needs.desktop *= 2;
@@ -126,11 +123,40 @@ Needs NeedsOf(const BandwidthInputs& in, const LevelCost& cost, double decodeFac
     // Shaders that scale a virtual resolution to the display don't compose, so their cycles aren't doubled.
     if (in.virtualResolutionEnabled && in.virtualResolutionWithShaders)
         needs.desktopCycles += ToInteger(actualDisplay * in.dstFps * kDesktopClockFactor / in.gpuEngines);
-    return needs;
+}
+
+/// Calculates what the features of a level take, by the level's cost: `processing`, `processingCycles`.
+void AddProcessing(const BandwidthInputs& in, const LevelCost& cost, Needs& needs) {
+    const double fps = in.srcFps;
+    const double source = SourcePixels(in);
+    const double display = DisplayPixels(in);
+    const double scaledSource = cost.sourceBytesScaled * (in.dstPixelDepth == 10 ? cost.tenBitOverhead : 1);
+    needs.processing = ToInteger(((cost.overhead * cost.displayBytesScaled + cost.displayBytes) * display +
+                                  (cost.overhead * scaledSource + cost.sourceBytes) * source) *
+                                 fps);
+    needs.processingCycles =
+        ToInteger(fps * (source * cost.sourceCycles + display * cost.displayCycles) / in.gpuEngines);
+    // Decoded pictures in YUY2 are converted first, which takes 1.5 cycles per pixel.
+    constexpr uint32_t kYuy2Output = 2;
+    if (in.decodeOutputFormat == kYuy2Output) needs.processingCycles += ToInteger(1.5 * fps * source);
 }
 
 void PrintCount(const char* label, uint64_t value) {
     DebugPrint("%-23s: %llu\n", label, static_cast<unsigned long long>(value));
+}
+
+/// Prints what a level needs, and what the videos before this one need (`before`).
+void PrintNeeds(const Needs& needs, const BandwidthTotals& before) {
+    PrintCount("Display BW", needs.display);
+    PrintCount("Encode BW", 0);  // the model knows no encoders
+    PrintCount("Decode BW", needs.decode);
+    PrintCount("DWM BW", needs.desktop);
+    PrintCount("VP BW", needs.processing);
+    PrintCount("Virtual Resolution BW", 0);  // is part of "DWM BW"
+    PrintCount("DWM clocks", needs.desktopCycles);
+    PrintCount("VP clocks", needs.processingCycles);
+    PrintCount("Input Accum Mem BW", before.memBandwidth);
+    PrintCount("Input Accum GPU", before.gpuLoad);
 }
 
 }  // namespace
@@ -157,9 +183,7 @@ bool BandwidthModel::HasAllInputs(const BandwidthInputs& in) {
            in.horizontalFrequencyHz && in.dstFps;
 }
 
-/// Compares what desktop, display and video need in a second with what memory and GPU can do. Prints each
-/// value, for developers who want to know why a level doesn't run. With `in.multipleStream`, this is an
-/// additional video, and `totals` has what those before it need.
+/// Prints each value, for developers who want to know why a level doesn't run.
 bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTotals& totals) const {
     DebugPrint("==========START running model===================\n");
     DebugPrint("Assessing Mode         : %lu\n", static_cast<unsigned long>(level));
@@ -170,30 +194,31 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
         DebugPrint("=========END running model======================\n");
         return false;
     }
+    const bool passed = Assess(level, in, totals);
+    DebugPrint("MODEL PASSED           : %d\n", passed);
+    DebugPrint("=========END running model======================\n");
+    return passed;
+}
+
+/// Compares what desktop, display and video need in a second with what memory and GPU can do. With
+/// `in.multipleStream`, this is an additional video, and `totals` has what those before it need.
+bool BandwidthModel::Assess(int level, const BandwidthInputs& in, BandwidthTotals& totals) const {
     const bool isAdditional = in.multipleStream;
     if (!isAdditional) totals.memBandwidth = totals.gpuLoad = 0;
 
+    constexpr uint32_t kInterlaced = 1;
+    const auto& costs = in.scanType == kInterlaced ? kInterlacedCosts : kProgressiveCosts;
+    Needs needs{.decode = DecodeTraffic(in, family_.decodeFactor)};
+    AddDesktop(in, needs);
+    AddProcessing(in, costs[level], needs);
     // The memory transfers two bits per clock cycle on each line of its bus.
     const double bus = static_cast<double>(in.memWidthPerChannel) * in.memChannels;
     const uint64_t physical = ToInteger(bus * in.memClockHz * 2 / 8);
     const uint64_t effective = ToInteger(static_cast<double>(physical) * kMemEfficiency);
-    constexpr uint32_t kInterlaced = 1;
-    const auto& costs = in.scanType == kInterlaced ? kInterlacedCosts : kProgressiveCosts;
-    const Needs needs = NeedsOf(in, costs[level], family_.decodeFactor);
-
     PrintCount("Feature Level Assessed", static_cast<uint64_t>(level));
     PrintCount("Physical BW", physical);
     PrintCount("Effective BW", effective);
-    PrintCount("Display BW", needs.display);
-    PrintCount("Encode BW", 0);  // the model knows no encoders
-    PrintCount("Decode BW", needs.decode);
-    PrintCount("DWM BW", needs.desktop);
-    PrintCount("VP BW", needs.processing);
-    PrintCount("Virtual Resolution BW", 0);  // is part of "DWM BW"
-    PrintCount("DWM clocks", needs.desktopCycles);
-    PrintCount("VP clocks", needs.processingCycles);
-    PrintCount("Input Accum Mem BW", totals.memBandwidth);
-    PrintCount("Input Accum GPU", totals.gpuLoad);
+    PrintNeeds(needs, totals);
 
     // Shaders may only run for a part of the time (`kGpuUtilization`), in which memory has to move all of
     // their traffic. The decoder, another engine, has the whole time.
@@ -227,8 +252,6 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     }
     PrintCount("Out Accum Mem BW", totals.memBandwidth);
     PrintCount("Out Accum GPU", totals.gpuLoad);
-    DebugPrint("MODEL PASSED           : %d\n", passed);
-    DebugPrint("=========END running model======================\n");
     return passed;
 }
 

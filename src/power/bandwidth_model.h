@@ -54,6 +54,7 @@ public:
 private:
     struct Family;
     static const Family& FamilyOf(uint32_t family, uint32_t revision);
+    bool Assess(int level, const BandwidthInputs& inputs, BandwidthTotals& totals) const;
 
     const Family& family_;
     std::optional<int> maxLevel_;  ///< the override

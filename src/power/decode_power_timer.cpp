@@ -110,8 +110,7 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Gpu
     if (sendsLevels_) {
         if (!SendChange(device, level)) {
             constexpr std::chrono::seconds kRetryAfter{5};
-            // The next request for this level sends it again, as it doesn't count as requested now. If none
-            // comes, the timer does.
+            // The next request for this level counts as new and sends it again; without one, the timer does.
             requested_ = level_.load();
             SetLater(device, level, kRetryAfter);
             return Status::Failed;

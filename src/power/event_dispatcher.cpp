@@ -266,8 +266,8 @@ void EventDispatcher::Store(GpuDevice& device, const Event& event) {
 
 /// Updates what depends on the contents of an event that were just stored: the control panel's choices after
 /// `VideoSettings`, the clocks of encode engines after others, and which features the panel offers. After a
-/// power setting, the capability engine publishes these itself (`OnPowerPolicy`). False if the driver refuses
-/// to report the choices or to take the features.
+/// power setting, the capability engine publishes these itself (`OnPowerPolicy`). False if the driver
+/// refuses.
 bool EventDispatcher::UpdateDependents(GpuDevice& device, uint32_t type) {
     ControlPanel& panel = adapter_.Panel();
     bool hasChoices = true;

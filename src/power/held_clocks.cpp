@@ -8,8 +8,7 @@
 namespace mmd {
 namespace {
 
-/// Raises the clocks of `highest`, and how much the engine has to do (`load`), to those of `clocks`. Requests
-/// for graphics have no decode clock.
+/// Raises clocks and load of `highest` to those of `clocks`. Requests for graphics have no decode clock.
 void Raise(ClockRequest& highest, const ClockRequest& clocks) {
     highest.engine = std::max(highest.engine, clocks.engine);
     highest.memory = std::max(highest.memory, clocks.memory);

@@ -38,8 +38,7 @@ bool EncodesDisplay(EngineKind engine) {
            engine == EngineKind::Encode11;
 }
 
-/// The number that stands for an engine in the driver's requests about its clocks. Kinds with the same number
-/// are one engine to the driver.
+/// The driver's number for an engine in requests about its clocks. Some kinds are one engine to the driver.
 uint32_t DriverCodeOf(EngineKind engine) {
     enum DriverEngine : uint32_t { kFirstEncoder = 9, kFastFirstEncoder = 10, kDisplayEncoder = 24 };
     switch (engine) {
@@ -188,8 +187,8 @@ std::optional<std::array<Level, 6>> VideoLoadTracker::Levels(GpuDevice& device) 
     return levels_;
 }
 
-/// Fills `levels_` from the host's table or from the driver's answer. Lists with lower limits begin with the
-/// six levels that are needed here. From lists without them, `ChooseLevels` picks six.
+/// Fills `levels_` from the host's table or from the driver's answer. Lists with lower limits
+/// (`lowestEngine`) begin with the six levels that `Levels` returns; from others, `ChooseLevels` picks six.
 Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     std::vector<Level> offered;
     if (device.UsesHostClockTable()) {
@@ -244,21 +243,26 @@ Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
 
 /// Sends a request for these clocks to the driver, for the stream's group of engines or for its engine alone.
 Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, const Level& level) {
-    const size_t group = *GroupOf(stream.engine);
-    if (!stream.policy.perEngine) {
-        const PowerStateRequest state{.kind = PowerStateRequest::kFirstGroup + static_cast<uint32_t>(group),
-                                      .handle = handles_[group],
-                                      .lowestEngineClock = level.lowestEngine,
-                                      .lowestMemoryClock = level.lowestMemory,
-                                      .engineClock = level.engine,
-                                      .memoryClock = level.memory};
-        const auto request = RequestWith(driver_request::kPowerState, state);
-        PowerStateAnswer answer;
-        if (device.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0 || answer.result != 0)
-            return Status::Failed;
-        handles_[group] = answer.handle;
-        return Status::Ok;
-    }
+    return stream.policy.perEngine ? RequestForEngine(stream, level)
+                                   : RequestForGroup(device, *GroupOf(stream.engine), level);
+}
+
+Status VideoLoadTracker::RequestForGroup(GpuDevice& device, size_t group, const Level& level) {
+    const PowerStateRequest state{.kind = PowerStateRequest::kFirstGroup + static_cast<uint32_t>(group),
+                                  .handle = handles_[group],
+                                  .lowestEngineClock = level.lowestEngine,
+                                  .lowestMemoryClock = level.lowestMemory,
+                                  .engineClock = level.engine,
+                                  .memoryClock = level.memory};
+    const auto request = RequestWith(driver_request::kPowerState, state);
+    PowerStateAnswer answer;
+    if (device.EscapeCommand(request.Bytes(), WritableBytes(answer)) != 0 || answer.result != 0)
+        return Status::Failed;
+    handles_[group] = answer.handle;
+    return Status::Ok;
+}
+
+Status VideoLoadTracker::RequestForEngine(const Stream& stream, const Level& level) {
     // Drivers expect 2 for two of the three engines that encode displays, and 0 for others. Why isn't known.
     const bool needsTwo =
         stream.engine == EngineKind::OldDisplayEncode || stream.engine == EngineKind::Encode11;

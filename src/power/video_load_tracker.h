@@ -59,6 +59,8 @@ private:
     Status LoadLevels(GpuDevice& device);
     Status ApplyHighestLevel(GpuDevice& device, size_t group);
     Status RequestLevel(GpuDevice& device, const Stream& stream, const Level& level);
+    Status RequestForGroup(GpuDevice& device, size_t group, const Level& level);
+    static Status RequestForEngine(const Stream& stream, const Level& level);
 
     platform::Mutex lock_;
     std::vector<Stream> streams_;

@@ -105,8 +105,7 @@ std::vector<ActivityList::Stream> ActivityList::Streams() const {
     return {streams_.rbegin(), streams_.rend()};
 }
 
-/// Calls `onChange_` for each stream that has become idle. `lock_` is free during the call, so that
-/// `onChange_` can use the list.
+/// Calls `onChange_` for each stream that has become idle, without `lock_`, as it may use the list.
 void ActivityList::OnTimer() {
     const std::scoped_lock firing(firing_);
     while (GpuDevice* const device = TakeIdle()) onChange_(*device);

@@ -144,8 +144,7 @@ int BandwidthEngine::FindAvailableLevel(const BandwidthInputs& inputs) {
     return stabilized.passed ? std::max(level, stabilized.level) : level;
 }
 
-/// Finds the modes that the control panel offers: those that could run for a small progressive video, with
-/// the present clocks and displays.
+/// Finds the modes that the control panel offers: those that could run now for a small progressive video.
 Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     DebugPrint("Enter UpdateAvailableModes\n");
     if (inputs_.gpuClockHz == 0) RefreshSystemInfo(device);

@@ -134,8 +134,7 @@ private:
         return (first & features.decode) && (classes_.size() < 2 || (classes_[1] & features.decodeSecond));
     }
 
-    /// Whether a use case with these decode classes is for videos like the shown one: as large, and
-    /// interlaced or not. The codec doesn't matter.
+    /// Whether these decode classes of a use case fit size and scan of the shown video, with any codec.
     bool IsForVideo(uint32_t decode) const {
         using namespace decode_class;
         if (pixels_ == 0) return true;
@@ -261,6 +260,24 @@ struct Best {
     const CapabilityRecord* record = nullptr;
     Rank rank;
 };
+
+/// Finds the best use case that fits: if possible one that runs the most important wanted feature, or else
+/// one that is compatible with the wanted modes. Of several, the one that runs most. Null if none fits.
+const CapabilityRecord* FindBest(const std::vector<const CapabilityRecord*>& records, const StreamMatch& fits,
+                                 const FeatureModes& wanted, const DecisionInputs& shown, size_t streams) {
+    Best important, compatible, other;
+    for (const CapabilityRecord* record : records) {
+        if (!fits(*record)) continue;
+        const Rank rank = RankOf(record->features, shown.isInterlaced);
+        if (RunsMostImportant(wanted, *record, shown, streams)) {
+            important.Offer(*record, rank);
+        } else {
+            (IsCompatible(wanted, *record) ? compatible : other).Offer(*record, rank);
+        }
+    }
+    if (important.record) return important.record;
+    return compatible.record ? compatible.record : other.record;
+}
 
 /// Combines the modes of use cases. Those count that are compatible with the wanted modes or, if there is
 /// none, all others. For the control panel (`Paths::All`), all use cases count at once, so that one choice of
@@ -391,26 +408,14 @@ FeatureModes ModeSelector::GetAvailableModes(Paths paths, const FeatureModes& wa
     return Collect(collect).value_or(FeatureModes{});
 }
 
-/// Chooses a single use case among those that fit the streams: if possible one that runs the most important
-/// wanted feature, or else one that is compatible with the wanted modes. Of several, the one that runs most.
+/// Chooses a single use case for the shown streams, and returns its modes and clocks.
 ModeSelector::Choice ModeSelector::ChooseCurrentModes(const FeatureModes& wanted, const DecisionInputs& shown,
                                                       const Situation& situation) const {
     const StreamMatch match(situation, settings_, &shown);
     const auto streams = situation.streams.Streams();
     Choice choice;
     const auto collect = [&](const RecordList& records, FeatureModes& modes) {
-        Best important, compatible, other;
-        for (const CapabilityRecord* record : records) {
-            if (!match(*record)) continue;
-            const Rank rank = RankOf(record->features, shown.isInterlaced);
-            if (RunsMostImportant(wanted, *record, shown, streams.size())) {
-                important.Offer(*record, rank);
-            } else {
-                (IsCompatible(wanted, *record) ? compatible : other).Offer(*record, rank);
-            }
-        }
-        const CapabilityRecord* best = important.record ? important.record : compatible.record;
-        if (!best) best = other.record;
+        const CapabilityRecord* const best = FindBest(records, match, wanted, shown, streams.size());
         if (!best) return false;
         TakeModes(*best, modes);
         choice.clocks = ClocksOf(best->mode);

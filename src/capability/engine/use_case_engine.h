@@ -106,6 +106,7 @@ private:
     void ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const;
     EngineClocks FindLeastClocks(GpuDevice& device, const GpuFacts& gpu) const;
     EngineClocks AddOtherVideos(EngineClocks clocks, const GpuFacts& gpu) const;
+    EngineClocks FindClocks(GpuDevice& device, const GpuFacts& gpu, const EngineClocks& own) const;
     FeatureModes ChooseModes(GpuDevice& device);
 
     Status DecidePowerLevel(GpuDevice& device, bool isForced);

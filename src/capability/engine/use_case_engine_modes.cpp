@@ -268,6 +268,13 @@ EngineClocks UseCaseEngine::AddOtherVideos(EngineClocks clocks, const GpuFacts& 
     return clocks;
 }
 
+/// The clocks in MHz for all videos, if the use case of the shown one needs `own`.
+EngineClocks UseCaseEngine::FindClocks(GpuDevice& device, const GpuFacts& gpu,
+                                       const EngineClocks& own) const {
+    const EngineClocks least = FindLeastClocks(device, gpu);
+    return AddOtherVideos({std::max(own.engine, least.engine), std::max(own.memory, least.memory)}, gpu);
+}
+
 /// Chooses the use case for the shown streams, and returns the modes that are left of it after all rules.
 /// Stores the clocks that it needs. Returns no modes if the video is shown without improvements.
 FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
@@ -284,14 +291,8 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
     // Without the user's permission, the video is only deinterlaced, which needs no clocks.
     const bool isAllowed = IsVideoQualityAllowed();
-    EngineClocks needed;
-    if (isAllowed) {
-        const EngineClocks own = choice.clocks.value_or(EngineClocks{});
-        const EngineClocks least = FindLeastClocks(device, gpu);
-        needed =
-            AddOtherVideos({std::max(own.engine, least.engine), std::max(own.memory, least.memory)}, gpu);
-    }
-    needed_ = needed;
+    needed_ = isAllowed ? FindClocks(device, gpu, choice.clocks.value_or(EngineClocks{})) : EngineClocks{};
+
     FeatureModes modes = choice.modes;
     // While GPUs of these classes convert the frame rate, they enhance details in the simplest way instead of
     // by super resolution. Why isn't known.
@@ -307,9 +308,12 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
         progressive.deinterlaceMode = 0;
         modes[CameraShake] = selector_.ChooseCurrentModes(wanted, progressive, situation).modes[CameraShake];
     }
+
+    // "Holistic" adaptation: other features adapt to the picture's content.
     const bool isHolistic = modes.IsSet(HolisticAdapt) && modes[HolisticAdapt] != 0;
     holisticOptions_ = OverrideOf(GetSettings(), Setting::CmMode_HolisticAdaptOptions)
                            .value_or(isHolistic ? choices.holisticOptions : 0);
+
     FinishCurrent(modes, wanted, gpu);
     if (isAllowed) return modes;
     FeatureModes onlyDeinterlaced;

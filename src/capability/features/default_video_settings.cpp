@@ -1,5 +1,7 @@
 #include "capability/features/default_video_settings.h"
 
+#include <utility>
+
 #include "services/settings.h"
 
 namespace mmd {
@@ -28,10 +30,8 @@ HostVideoSettings ReadDefaultVideoSettings(const Settings& settings) {
                             .internetVideo = value(InternetVideo, InternetVideo_DEF)};
     if (value(LRTCEnable, LRTCEnable_DEF) != 0) block.lrtcCoefficient = value(LRTCCoef, LRTCCoef_DEF);
 
-    const struct {
-        HostVideoSettings::Enabled bit;
-        uint32_t value;
-    } switches[] = {
+    // The bit for each feature, and whether it is on.
+    const std::pair<HostVideoSettings::Enabled, uint32_t> switches[] = {
         {kDenoise, value(Denoise_ENABLE, Denoise_ENABLE_DEF)},
         {kDetail, value(Detail_ENABLE, Detail_ENABLE_DEF)},
         {kColorVibrance, value(ColorVibrance_ENABLE, ColorVibrance_ENABLE_DEF)},

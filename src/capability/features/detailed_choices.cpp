@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "capability/engine/deinterlacing.h"
 #include "services/settings.h"
@@ -96,10 +97,7 @@ float DetailedChoices::StrengthOf(std::initializer_list<VqRow> rows, uint32_t ot
 /// Sets the choices that come from the switches of rows. `CameraShake` turns both kinds of stabilisation on;
 /// which one runs depends on the GPU. `CS2MvDect` is the detection of shaky videos.
 void DetailedChoices::FillSwitches(UserChoices& choices, bool allowsSuperResolution) const {
-    const struct {
-        bool UserChoices::*choice;
-        VqRow row;
-    } switches[] = {
+    const std::pair<bool UserChoices::*, VqRow> switches[] = {
         {&UserChoices::colorVibrance, ColorVibrance},     {&UserChoices::dynamicContrast, DynamicContrast},
         {&UserChoices::mosquitoNoise, MosquitoNoise},     {&UserChoices::deblocking, DeBlocking},
         {&UserChoices::cameraShake, CameraShake},         {&UserChoices::cameraShakeLevel, CameraShake},

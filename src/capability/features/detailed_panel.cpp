@@ -32,8 +32,7 @@ bool HasShader(GpuVariant gpu, programs::Shader shader) {
     return std::ranges::binary_search(programs, shader, {}, &ShaderProgram::shader);
 }
 
-/// Whether the GPU has the shader or kernel for the feature of this row, a switch or slider of the panel.
-/// True for rows that need none.
+/// Whether the GPU has the shader or kernel for the feature of this row. True for rows that need none.
 bool HasProgramOf(VqRow row, GpuVariant gpu) {
     using programs::Shader;
     switch (row) {
@@ -43,6 +42,29 @@ bool HasProgramOf(VqRow row, GpuVariant gpu) {
         default: return true;
     }
 }
+
+/// A bit of the driver's mask of available features.
+struct CapabilityBit {
+    uint32_t VqCapabilities::*word;
+    uint32_t bit;
+    VqFeature feature;
+    uint32_t mode = 1;
+    bool isChecked = true;  ///< on newer GPUs, the feature also has to be supported
+};
+// Why two features aren't checked isn't known.
+constexpr CapabilityBit kCapabilityBits[] = {
+    {&VqCapabilities::display, VqCapabilities::kLcdOverdrive, VqFeature::LCDOverdrive, 1,
+     /*isChecked=*/false},
+    {&VqCapabilities::display, VqCapabilities::kStaticGamma, VqFeature::StaticGamma},
+    {&VqCapabilities::colors, VqCapabilities::kColorVibrance, VqFeature::ColorVibrance, 1,
+     /*isChecked=*/false},
+    {&VqCapabilities::colors, VqCapabilities::kFleshtone, VqFeature::FleshtoneEnhance},
+    {&VqCapabilities::colors, VqCapabilities::kTrueWhite, VqFeature::TrueWhite},
+    {&VqCapabilities::colors, VqCapabilities::kBlueStretch, VqFeature::BlueStretch},
+    {&VqCapabilities::range, VqCapabilities::kColorRange, VqFeature::ColorRange},
+    {&VqCapabilities::demo, VqCapabilities::kDemoWhole, VqFeature::DemoMode, DemoModes::kWhole},
+    {&VqCapabilities::demo, VqCapabilities::kDemoHalf, VqFeature::DemoMode, DemoModes::kHalf},
+};
 
 }  // namespace
 
@@ -215,34 +237,13 @@ ListedPanel::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) con
     return choices.MakeAnswers(battery_, allowsSuperResolution_);
 }
 
-/// Sends the driver a mask of available features, most of which have no row, then the rows. On newer GPUs,
-/// features have to be supported as well, except for two; why these aren't checked isn't known.
+/// Sends the driver a mask of available features, most of which have no row, then the rows.
 Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
-    using Report = VqCapabilities;
-    struct Bit {
-        uint32_t Report::*word;
-        uint32_t bit;
-        VqFeature feature;
-        uint32_t mode = 1;
-        bool isChecked = true;  ///< has to be supported as well, on newer GPUs
-    };
-    constexpr Bit kBits[] = {
-        {&Report::display, Report::kLcdOverdrive, VqFeature::LCDOverdrive, 1, /*isChecked=*/false},
-        {&Report::display, Report::kStaticGamma, VqFeature::StaticGamma},
-        {&Report::colors, Report::kColorVibrance, VqFeature::ColorVibrance, 1, /*isChecked=*/false},
-        {&Report::colors, Report::kFleshtone, VqFeature::FleshtoneEnhance},
-        {&Report::colors, Report::kTrueWhite, VqFeature::TrueWhite},
-        {&Report::colors, Report::kBlueStretch, VqFeature::BlueStretch},
-        {&Report::range, Report::kColorRange, VqFeature::ColorRange},
-        {&Report::demo, Report::kDemoWhole, VqFeature::DemoMode, DemoModes::kWhole},
-        {&Report::demo, Report::kDemoHalf, VqFeature::DemoMode, DemoModes::kHalf},
-    };
-    Report report;
-
     const QualityManager& manager = Adapter().Quality();
     const bool checks = Adapter().GetSystemInfo().GetCapabilityClass() >= kFirstNewerClass;
     const bool stretches = GetUserChoices().colorStretch;
-    for (const Bit& bit : kBits) {
+    VqCapabilities report;
+    for (const CapabilityBit& bit : kCapabilityBits) {
         bool isOffered = (manager.QueryAvailable(bit.feature) & bit.mode) != 0;
         if (bit.isChecked && checks) isOffered &= (manager.QuerySupported(bit.feature) & bit.mode) != 0;
         if (bit.feature == VqFeature::TrueWhite) isOffered &= checks;  // older GPUs never report it
@@ -250,7 +251,7 @@ Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
         if (bit.feature == VqFeature::ColorVibrance) isOffered &= !stretches;
         if (isOffered) report.*bit.word |= bit.bit;
     }
-    EscapeBlock<32> answer{32};
+    EscapeBlock<32> answer{32};  // begins with its size; what the driver answers isn't used
     device.Escape(VqEscapes::kCapabilities, std::as_bytes(std::span(&report, 1)), answer.Bytes());
     return ListedPanel::ReportCapabilities(device);
 }

@@ -59,6 +59,20 @@ const Level& LevelOf(const Level (&levels)[kCount], uint32_t level) {
     return levels[std::min<size_t>(level, kCount - 1)];
 }
 
+/// The strengths in the settings. Presets have none for flesh tones, deblocking and gamma: these always come
+/// from here, as the features would run without any effect with 0.
+FeatureStrengths UsualStrengths(const HostVideoSettings& block, const Settings& settings) {
+    return {.denoise = static_cast<float>(block.denoiseStrength),
+            .detail = static_cast<float>(block.detailStrength),
+            .colorVibrance = static_cast<float>(block.vibranceStrength),
+            .fleshtone = static_cast<float>(block.fleshtoneStrength),
+            .mosquitoNoise = static_cast<float>(block.mosquitoStrength),
+            .deblocking = static_cast<float>(block.deblockStrength),
+            .falseContour = static_cast<float>(settings.GetValue(Setting::FalseContourStrength_DEF)),
+            .staticGamma = static_cast<float>(block.staticGamma),
+            .frameRateConversion = 1};
+}
+
 bool IsDesktopCompositor() {
     return platform::CurrentProcess().imagePath.find("dwm.exe") != std::string::npos;
 }
@@ -85,6 +99,8 @@ void SimplePanel::Offer() {
     offer(Slidara,  // frame rate conversion
           [](auto modes) { return (modes(VqFeature::FrameRateConv) & FrameRateModes::kGlobalMotion) != 0; });
     if (isStabilized) rows_.MakeAvailable(Slidara, false);
+
+    // The controls that a preset stands for.
     offer(Sharpness, [](auto modes) {
         return modes(VqFeature::Denoise) != 0 || modes(VqFeature::MosquitoNR) != 0 ||
                modes(VqFeature::FalseContour) != 0 || modes(VqFeature::DetailEnhance) != 0;
@@ -176,19 +192,7 @@ ListedPanel::Answers SimplePanel::MakeDefaults() const {
         .direct3D11 = !isDefault || settings_.GetValue(Setting::W7VideoExperience_ENABLE_DEF) == 1,
         .isDefaultPreset = isDefault,
         .hasUsualColors = isDefault};
-    // Presets have no strengths for flesh tones, deblocking and gamma. These always come from the settings:
-    // with 0, the features would run without any effect.
-    const FeatureStrengths strengths{
-        .denoise = static_cast<float>(block.denoiseStrength),
-        .detail = static_cast<float>(block.detailStrength),
-        .colorVibrance = static_cast<float>(block.vibranceStrength),
-        .fleshtone = static_cast<float>(block.fleshtoneStrength),
-        .mosquitoNoise = static_cast<float>(block.mosquitoStrength),
-        .deblocking = static_cast<float>(block.deblockStrength),
-        .falseContour = static_cast<float>(settings_.GetValue(Setting::FalseContourStrength_DEF)),
-        .staticGamma = static_cast<float>(block.staticGamma),
-        .frameRateConversion = 1};
-    return {choices, strengths, {}};
+    return {choices, UsualStrengths(block, settings_), /*colors=*/{}};
 }
 
 /// Replaces the defaults by the values of the user's preset.
@@ -196,18 +200,18 @@ void SimplePanel::ApplyPreset(Answers& answers) const {
     UserChoices& choices = answers.choices;
     FeatureStrengths& strengths = answers.strengths;
     const Mixture mixture = ChosenMixture();
-    const auto& sharpness = LevelOf(kSharpnessLevels, mixture.sharpness);
-    const auto& color = LevelOf(kColorLevels, mixture.color);
-    // As in the detailed panel, the setting's angle only counts without the advanced controls.
-    const auto usualAngle = settings_.IsOn(Setting::ColorUseAdvancedControls)
-                                ? 0
-                                : static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF));
+
+    // Which features run.
     choices.deinterlaceMethod = static_cast<uint32_t>(DeintMode::EdgeAdaptive);
     choices.isDeinterlaceAutomatic = choices.pulldown = true;
     choices.denoise = choices.detail = choices.mosquitoNoise = choices.falseContour = mixture.sharpness != 0;
     choices.dynamicContrast = choices.colorVibrance = choices.colorStretch = mixture.color != 0;
     choices.cameraShake = mixture.isStabilized;
     choices.frameRateConv = mixture.isSmoothed;
+
+    // How strongly they work.
+    const auto& sharpness = LevelOf(kSharpnessLevels, mixture.sharpness);
+    const auto& color = LevelOf(kColorLevels, mixture.color);
     strengths.denoise = sharpness.denoise;
     strengths.mosquitoNoise = sharpness.mosquitoNoise;
     strengths.falseContour = sharpness.falseContour;
@@ -215,8 +219,13 @@ void SimplePanel::ApplyPreset(Answers& answers) const {
     // Without a level, the usual share stays, in case the application's profile turns contrast on.
     if (mixture.color != 0) strengths.contrastShare = color.scale;
     strengths.colorVibrance = color.strength;
+    // As in the detailed panel, the setting's angle only counts without the advanced controls.
+    const auto usualAngle = settings_.IsOn(Setting::ColorUseAdvancedControls)
+                                ? 0
+                                : static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF));
     strengths.colorStretch.fill({static_cast<float>(usualAngle), color.strength});
 
+    // The colours of the whole picture.
     choices.brightness = mixture.brightness;
     choices.contrast = mixture.contrast / 100;
     choices.saturation = mixture.saturation / 100;

@@ -50,6 +50,39 @@ void RestoreBasics(FeaturePart& features) {
     features.demoMode = 3;  // of half the picture and of the whole
 }
 
+/// Turns the features on that a use case runs on GPUs with a power floor, by the type of its streams and the
+/// size of the desktop, in pixels. All features are off before.
+void ChooseFloorFeatures(CapabilityRecord& record, uint32_t desktopArea) {
+    constexpr uint32_t kLargeDesktop = 4096000, kMediumDesktop = 2304000;  // 2560x1600 and 1920x1200
+    FeaturePart& features = record.features;
+    switch (const uint32_t kind = record.mode.recordKind) {
+        case RecordKind::Sd:
+        case RecordKind::ComposedSd:
+        case RecordKind::Hd:
+        case RecordKind::TwoComposedHd:
+        case RecordKind::ComposedHdAndSd:
+        case RecordKind::ComposedHd:
+            features.demoMode = 3;
+            features.scaling = 1;
+            if (desktopArea <= kLargeDesktop) RestoreBasics(features);
+            break;
+        case RecordKind::TwoComposedHdInterlaced:  // these are too slow on such GPUs
+        case RecordKind::Stereo:
+            record.mode.usable = kBasicUseCase;
+            if (kind == RecordKind::TwoComposedHdInterlaced) features.decodeSecond = 0;
+            break;
+        default:  // other interlaced streams
+            if (desktopArea > kMediumDesktop) {
+                record.mode.usable = kBasicUseCase;
+                break;
+            }
+            if (kind == RecordKind::SdInterlaced) RestoreBasics(features);
+            features.deinterlace = kind == RecordKind::SdInterlaced ? kMostMethods : kSimpleMethods;
+            features.pulldown = 1;
+            features.demoMode = 3;
+    }
+}
+
 /// Whether the GPU has a high memory bandwidth and at least 8 compute units.
 bool IsFast(const GpuFacts& gpu) {
     constexpr uint32_t kFastMemory = 3500;  // only the host knows the unit of `memorySpeed`
@@ -189,10 +222,8 @@ void ClassRules::AdjustSupported(CapabilityRecord& record) const {
     if (class_ == 58) AdjustSupported58(features);
 }
 
-/// Chooses the features of a use case on GPUs with a power floor by the type of its streams and the size of
-/// the desktop. Their clocks aren't calculated, so the use case needs none.
+/// Replaces the features of a use case on GPUs with a power floor, and removes its clocks, which don't count.
 void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
-    constexpr uint32_t kLargeDesktop = 4096000, kMediumDesktop = 2304000;  // 2560x1600 and 1920x1200
     FeaturePart& features = record.features;
     if (Signed(settings_, Setting::Cm_DisableCorvaleVQ) > 0) return TurnOff(features);
     if (Signed(settings_, Setting::Cm_ApplyCorvalePowerFloor) <= 0) return;
@@ -202,44 +233,17 @@ void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
     const uint32_t kind = record.mode.recordKind, shake = features.cameraShake;
     const bool hasRule = kind >= RecordKind::HdInterlaced && kind <= RecordKind::ComposedSd;
     if (!hasRule && shake == 0) return;  // other use cases only lose their features if they stabilise
+
     TurnOff(features);
+    if (shake == 0) return ChooseFloorFeatures(record, gpu_.desktopArea);
     const bool isSdInterlaced = kind == RecordKind::SdInterlaced;
     const bool isSd = isSdInterlaced || kind == RecordKind::Sd || kind == RecordKind::ComposedSd;
-    if (shake != 0) {
-        if (!isSd) return;  // stays off: such GPUs only stabilise SD
-        features.cameraShake = shake;
-        RestoreBasics(features);
-        if (isSdInterlaced) {
-            features.deinterlace = kMostMethods;
-            features.pulldown = 1;
-        }
-        return;
-    }
-    switch (kind) {
-        case RecordKind::Sd:
-        case RecordKind::ComposedSd:
-        case RecordKind::Hd:
-        case RecordKind::TwoComposedHd:
-        case RecordKind::ComposedHdAndSd:
-        case RecordKind::ComposedHd:
-            features.demoMode = 3;
-            features.scaling = 1;
-            if (gpu_.desktopArea <= kLargeDesktop) RestoreBasics(features);
-            break;
-        case RecordKind::TwoComposedHdInterlaced:  // these are too slow on such GPUs
-        case RecordKind::Stereo:
-            record.mode.usable = kBasicUseCase;
-            if (kind == RecordKind::TwoComposedHdInterlaced) features.decodeSecond = 0;
-            break;
-        default:  // other interlaced streams
-            if (gpu_.desktopArea > kMediumDesktop) {
-                record.mode.usable = kBasicUseCase;
-                break;
-            }
-            if (isSdInterlaced) RestoreBasics(features);
-            features.deinterlace = isSdInterlaced ? kMostMethods : kSimpleMethods;
-            features.pulldown = 1;
-            features.demoMode = 3;
+    if (!isSd) return;  // stays off: such GPUs only stabilise SD
+    features.cameraShake = shake;
+    RestoreBasics(features);
+    if (isSdInterlaced) {
+        features.deinterlace = kMostMethods;
+        features.pulldown = 1;
     }
 }
 
@@ -283,9 +287,7 @@ void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner
 /// Changes a use case that `planner` has planned, by the rules for all classes and those for single ones.
 void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& planner) const {
     FeaturePart& features = record.features;
-    const uint32_t kind = record.mode.recordKind;
-    const bool isUhd = RecordKind::IsUhd(kind);
-    if (class_ == 56 && isUhd) {  // UHD only runs the simplest denoising
+    if (class_ == 56 && RecordKind::IsUhd(record.mode.recordKind)) {  // UHD only runs the simplest denoising
         if (features.denoise & DenoiseModes::kMotionCompensated) features.denoise = DenoiseModes::kPlain;
         features.holisticAdapt = 0;
     }
@@ -293,19 +295,31 @@ void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& p
     if (HasPowerFloor()) ApplyPowerFloor(record);
     ApplyCommonRules(record, planner);
     LimitFrameRate(record);
-    if (class_ == 56 && isUhd) {  // raises the clock for the memory's latency; why six times isn't known
+    AdjustMemoryClock(record);
+    const bool forcesGamma = class_ == 58 && (settings_.GetValue(Setting::CmCustomizedSetting) & kForceGamma);
+    if (forcesGamma && !features.staticGamma) features.staticGamma = 1;
+    ChooseNewerModes(features);
+}
+
+/// Raises the memory clock of use cases that need much bandwidth, on two classes.
+void ClassRules::AdjustMemoryClock(CapabilityRecord& record) const {
+    const FeaturePart& features = record.features;
+    const uint32_t kind = record.mode.recordKind;
+    const bool isUhd = RecordKind::IsUhd(kind);
+    if (class_ == 56 && isUhd) {  // for the memory's latency; why six times isn't known
         const uint32_t percent = OverrideOf(settings_, Setting::Cm_MemoryLatencyCoefficientTW).value_or(600);
         record.mode.memoryClockMHz =
             static_cast<uint32_t>(uint64_t{record.mode.memoryClockMHz} * percent / 100);
     }
     if (class_ == 58) {
-        if ((settings_.GetValue(Setting::CmCustomizedSetting) & kForceGamma) && !features.staticGamma)
-            features.staticGamma = 1;
-        // A setting has the memory clock for streams that need much bandwidth.
         const bool isFast = kind == RecordKind::Hd && features.maxFps >= 30;
         if (kind == RecordKind::Stereo || isUhd || isFast || features.frameRateConv != 0)
             record.mode.memoryClockMHz = settings_.GetValue(Setting::Cm_ForceMclkForHighBWStreams);
     }
+}
+
+/// Replaces the modes of scaling, contrast, denoising and details by newer ones, where the GPU has these.
+void ClassRules::ChooseNewerModes(FeaturePart& features) const {
     if (class_ == 59 && HasNewerShaders() && (features.scaling & ScalingModes::kAdaptive))
         features.scaling = ScalingModes::kDirectional;
     if ((class_ == 56 || class_ == 59) && HasNewerShaders() &&

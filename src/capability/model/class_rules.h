@@ -14,7 +14,10 @@ struct GpuFacts;
 /// The fields of a use case that have modes of features, without those about decoding.
 extern const std::array<uint32_t FeaturePart::*, 23> kFeatureWords;
 
-/// Special rules for single capability classes and devices, which change the capability model's use cases.
+/// Special rules for single capability classes (groups of GPUs) and devices. The capability model has a list
+/// of use cases, which say in which modes features run for certain streams, and which clocks that needs. The
+/// rules change the modes that a class supports and each use case: they turn features off that are too slow
+/// on some GPUs, or choose other modes and clocks. Modes are bit masks, in which 0 is off.
 class ClassRules {
 public:
     ClassRules(uint32_t capabilityClass, const GpuFacts& gpu, const Settings& settings)
@@ -41,6 +44,8 @@ private:
     void ApplyPowerFloor(CapabilityRecord& record) const;
     void ApplyDecodeDeviceRule(CapabilityRecord& record) const;
     void LimitFrameRate(CapabilityRecord& record) const;
+    void AdjustMemoryClock(CapabilityRecord& record) const;
+    void ChooseNewerModes(FeaturePart& features) const;
     void AdjustSupported54(FeaturePart& features) const;
     void AdjustSupported58(FeaturePart& features) const;
     bool IsMemoryShort() const;

@@ -36,6 +36,37 @@ void ReadModelSettings(GpuFacts& facts, const Settings& settings) {
     facts.lowestMemoryClock = static_cast<uint32_t>(std::max(value(Setting::Cm_MinimumMClockOverride), 0));
 }
 
+/// What is known without asking the driver. The clocks stay empty.
+GpuFacts ReadHardware(const AdapterCore& adapter) {
+    const AdapterInfo& info = adapter.Info();
+    return GpuFacts{.family = info.GetFamilyId(),
+                    .revision = info.GetRevisionId(),
+                    .deviceId = info.GetDeviceIdLow(),
+                    .subvendorId = adapter.GetSystemInfo().GetSubsystemVendorId(),
+                    .capabilityClass = adapter.GetSystemInfo().GetCapabilityClass(),
+                    .computeUnits = info.Hardware().activeUnitCount,
+                    .renderBackends = info.Hardware().renderBackends,
+                    .powerLimit = info.Hardware().powerLimit,
+                    .memorySpeed = info.Hardware().memorySpeed,
+                    .memorySize = info.Hardware().memorySize,
+                    .memoryWidth = info.Hardware().memoryWidth,
+                    .memoryKind = {},
+                    .memoryChannels = info.Hardware().memoryChannels,
+                    .sharedMemoryClock = info.Hardware().sharedMemoryClock,
+                    .sidePortClock = info.Hardware().sidePortClock,
+                    .sidePortSize = info.Hardware().sidePortSize,
+                    .linkClock = info.Hardware().linkClock,
+                    .linkWidth = info.Hardware().linkWidth,
+                    .systemGeneration = AdapterInfo::GetSystemGeneration(),
+                    .servicePack = AdapterInfo::GetServicePackMajor(),
+                    .platformYear = info.Hardware().platformYear,
+                    .processorCores = info.Hardware().processorCores,
+                    .hasOwnProcessor = info.Hardware().hasOwnProcessor,
+                    .is64Bit = sizeof(void*) == 8,
+                    .is32BitOn64Bit = AdapterInfo::IsWow64Process(),
+                    .playbackLevel = adapter.Computer().PlaybackLevel()};
+}
+
 uint64_t AreaOf(const GpuFacts::Display& display) { return uint64_t{display.width} * display.height; }
 
 }  // namespace
@@ -45,36 +76,7 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, GpuDevice* device) {
     constexpr uint32_t kPlaybackLevel = 0x18003;  // `DecodePowerLevel::High`
 
     const AdapterInfo& info = adapter.Info();
-    GpuFacts facts{.family = info.GetFamilyId(),
-                   .revision = info.GetRevisionId(),
-                   .deviceId = info.GetDeviceIdLow(),
-                   .subvendorId = adapter.GetSystemInfo().GetSubsystemVendorId(),
-                   .capabilityClass = adapter.GetSystemInfo().GetCapabilityClass(),
-                   .computeUnits = info.Hardware().activeUnitCount,
-                   .renderBackends = info.Hardware().renderBackends,
-                   .powerLimit = info.Hardware().powerLimit,
-                   .memorySpeed = info.Hardware().memorySpeed,
-                   .memorySize = info.Hardware().memorySize,
-                   .memoryWidth = info.Hardware().memoryWidth,
-                   .memoryKind = {},
-                   .memoryChannels = info.Hardware().memoryChannels,
-                   .sharedMemoryClock = info.Hardware().sharedMemoryClock,
-                   .sidePortClock = info.Hardware().sidePortClock,
-                   .sidePortSize = info.Hardware().sidePortSize,
-                   .linkClock = info.Hardware().linkClock,
-                   .linkWidth = info.Hardware().linkWidth,
-                   .currentClocks = {},
-                   .playbackClocks = {},
-                   .highestClocks = {},
-                   .sustainableClocks = {},
-                   .systemGeneration = AdapterInfo::GetSystemGeneration(),
-                   .servicePack = AdapterInfo::GetServicePackMajor(),
-                   .platformYear = info.Hardware().platformYear,
-                   .processorCores = info.Hardware().processorCores,
-                   .hasOwnProcessor = info.Hardware().hasOwnProcessor,
-                   .is64Bit = sizeof(void*) == 8,
-                   .is32BitOn64Bit = AdapterInfo::IsWow64Process(),
-                   .playbackLevel = adapter.Computer().PlaybackLevel()};
+    GpuFacts facts = ReadHardware(adapter);
     ReadModelSettings(facts, adapter.GetSettings());
     if (!device) {
         Tune(facts, adapter.Tweaks());

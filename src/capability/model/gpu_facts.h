@@ -53,10 +53,10 @@ struct GpuFacts {
     uint32_t linkWidth = 0;
 
     // Clocks; empty if the driver doesn't report them.
-    std::optional<EngineClocks> currentClocks;
-    std::optional<LevelClocks> playbackClocks;  ///< of the power level for playback
-    std::optional<LevelClocks> highestClocks;
-    std::optional<SustainableClocks> sustainableClocks;  ///< in MHz
+    std::optional<EngineClocks> currentClocks{};
+    std::optional<LevelClocks> playbackClocks{};  ///< of the power level for playback
+    std::optional<LevelClocks> highestClocks{};
+    std::optional<SustainableClocks> sustainableClocks{};  ///< in MHz
 
     // The platform.
     uint32_t systemGeneration = 0;  ///< of the operating system: 3 to 6, from old to new

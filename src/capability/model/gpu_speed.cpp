@@ -13,6 +13,8 @@ namespace {
 
 constexpr double kHzPerClockUnit = 1e4;
 constexpr uint32_t kPoorMemoryClass = 58;
+// What a compute unit does in a clock cycle: an instruction for so many work items, and texture reads.
+constexpr double kLanesPerUnit = 64, kTexturesPerUnit = 4;
 
 struct MemoryKind {
     uint32_t code;      ///< as in `GpuFacts::memoryKind`
@@ -150,29 +152,39 @@ double GpuSpeed::TransferTime(const ModelPass& pass) const {
     return dividesByEfficiency_ ? time / pass.memoryEfficiency : time * pass.memoryEfficiency;
 }
 
-/// Estimates the time of a pass. Memory transfers, arithmetic and texture reads overlap: the slowest counts.
-FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
-    // Of a compute unit: pixels or work items at once, texture reads per cycle, and registers for each of
-    // these. Each shader also takes `kSetupCycles` to start; why kernels don't isn't known.
-    constexpr double kLanesPerUnit = 64, kTexturesPerUnit = 4, kSetupCycles = 7400, kRegisters = 256;
-    const double transfer = TransferTime(pass);
-    // If there are only registers for one group of threads, no other group runs while it waits for the result
-    // of an instruction. Then each instruction takes at least `kLatency` cycles.
+/// The least time for the instructions of a pass whose threads can't wait in turn; 0 for other passes. If
+/// there are only registers for one group of threads, no other group runs while it waits for the result of an
+/// instruction. Then each instruction takes at least `kLatency` cycles.
+double GpuSpeed::LatencyOf(const ModelPass& pass) const {
+    constexpr double kRegisters = 256;  // of a compute unit, for each of its lanes
     constexpr double kLatency = 4;
     const bool isAlone = std::floor(kRegisters / pass.registers) == 1;
-    const double latency = isAlone ? (pass.aluOps + pass.textureOps) * kLatency / engineClock_ : 0;
+    return isAlone ? (pass.aluOps + pass.textureOps) * kLatency / engineClock_ : 0;
+}
+
+/// Estimates the cost of a pass. Memory transfers, arithmetic and texture reads overlap: the slowest counts.
+FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
+    return pass.isKernel ? CostOfKernel(pass) : CostOfShader(pass);
+}
+
+FeatureCost GpuSpeed::CostOfKernel(const ModelPass& pass) const {
+    const double transfer = TransferTime(pass);
+    const double rounds = std::ceil(pass.groups / std::min(computeUnits_, pass.groups));
+    const double alu =
+        rounds * pass.aluOps / (engineClock_ * kLanesPerUnit) * pass.groupSize / pass.aluEfficiency;
+    // Unlike `alu`, this only counts one round of work groups; why isn't known.
+    const double texture =
+        pass.textureOps * pass.groupSize / (engineClock_ * kTexturesPerUnit) / pass.aluEfficiency;
     FeatureCost cost{.memoryCycles = transfer * memoryClock_};
-    if (pass.isKernel) {
-        const double rounds = std::ceil(pass.groups / std::min(computeUnits_, pass.groups));
-        const double alu =
-            rounds * pass.aluOps / (engineClock_ * kLanesPerUnit) * pass.groupSize / pass.aluEfficiency;
-        // Unlike `alu`, this only counts one round of work groups; why isn't known.
-        const double texture =
-            pass.textureOps * pass.groupSize / (engineClock_ * kTexturesPerUnit) / pass.aluEfficiency;
-        cost.time = TimeOrNever(std::max({alu, texture, latency, transfer}));
-        cost.engineCycles = engineClock_ * cost.time;
-        return cost;
-    }
+    cost.time = TimeOrNever(std::max({alu, texture, LatencyOf(pass), transfer}));
+    cost.engineCycles = engineClock_ * cost.time;
+    return cost;
+}
+
+FeatureCost GpuSpeed::CostOfShader(const ModelPass& pass) const {
+    constexpr double kSetupCycles = 7400;  // to start a shader; why kernels don't take them isn't known
+    const double transfer = TransferTime(pass);
+    FeatureCost cost{.memoryCycles = transfer * memoryClock_};
     const double pixels = SizeOf(pass.target);
     // Counts a unit for each pixel, so a target with fewer pixels than units leaves some idle.
     const double lanes = std::min(pixels, computeUnits_) * kLanesPerUnit;
@@ -180,7 +192,7 @@ FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
     const double alu = pixels * pass.aluOps / (engineClock_ * lanes) / pass.aluEfficiency;
     const double texture =
         pixels * pass.textureOps / (computeUnits_ * kTexturesPerUnit * engineClock_) / pass.aluEfficiency;
-    const double compute = std::max({alu, texture, latency});
+    const double compute = std::max({alu, texture, LatencyOf(pass)});
     cost.time = TimeOrNever(std::max(transfer, compute) + kSetupCycles / engineClock_);
     cost.engineCycles = engineClock_ * compute;
     return cost;

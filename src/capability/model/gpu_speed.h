@@ -44,8 +44,11 @@ private:
     void ReadDisplays(const GpuFacts& gpu);
     double SizeOf(const ModelExtent& extent) const;
     double TransferTime(const ModelPass& pass) const;
+    double LatencyOf(const ModelPass& pass) const;
+    FeatureCost CostOfKernel(const ModelPass& pass) const;
+    FeatureCost CostOfShader(const ModelPass& pass) const;
 
-    double engineClock_ = 0;  ///< clocks are in Hz
+    double engineClock_ = 0;  ///< of the shader units; clocks are in Hz
     double computeUnits_ = 0;
     double memoryClock_ = 0;
     double lowestMemoryClock_ = 0;  ///< that use cases request

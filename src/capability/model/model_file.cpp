@@ -174,8 +174,11 @@ std::optional<ModelPass> ReadPass(const XMLElement& shader, uint32_t capabilityC
     return pass;
 }
 
-/// Reads the data of a capability class (a group of GPUs): its use cases, each for certain streams, and their
-/// features. These refer to shaders and surfaces, which the file defines once, by a number ("linkId").
+/// Reads the data of a capability class (a group of GPUs) from an XML document:
+///   - "Shaders" and "Surfaces" define what features use. Other elements refer to each by its "linkId".
+///   - "CapClass" has the data of a class: a "Pipeline" for each use case, which stands for certain streams.
+///   - A "CMFeature" is a feature of a use case, and each "FeatureValue" a mode in which it can run.
+/// Functions return false if the file is damaged; then there is no model.
 class ModelReader {
 public:
     ModelReader(const XMLElement& root, uint32_t capabilityClass) : root_(root) {
@@ -214,45 +217,50 @@ private:
         const XMLElement* shaders = root_.FirstChildElement("Shaders");
         const XMLElement* surfaces = root_.FirstChildElement("Surfaces");
         if (!shaders || !surfaces) return Refuse();
-        const bool areRead = ForEach(*shaders, "Shader",
-                                     [this](const XMLElement& shader) {
-                                         const auto link = Number<uint32_t>(shader, "linkId");
-                                         if (!link) return Refuse();
-                                         passes_.try_emplace(*link, ReadPass(shader, data_.capabilityClass));
-                                         return true;
-                                     }) &&
-                             ForEach(*surfaces, "Surface", [this](const XMLElement& surface) {
-                                 const auto link = Number<uint32_t>(surface, "linkId");
-                                 if (!link) return Refuse();
-                                 surfaces_.try_emplace(*link, Amount(surface, "size"));
-                                 return true;
-                             });
-        if (!areRead) return false;
+        const auto defineShader = [this](const XMLElement& shader) {
+            const auto link = Number<uint32_t>(shader, "linkId");
+            if (!link) return Refuse();
+            passes_.try_emplace(*link, ReadPass(shader, data_.capabilityClass));
+            return true;
+        };
+        const auto defineSurface = [this](const XMLElement& surface) {
+            const auto link = Number<uint32_t>(surface, "linkId");
+            if (!link) return Refuse();
+            surfaces_.try_emplace(*link, Amount(surface, "size"));
+            return true;
+        };
+        if (!ForEach(*shaders, "Shader", defineShader)) return false;
+        if (!ForEach(*surfaces, "Surface", defineSurface)) return false;
         return (!passes_.empty() && !surfaces_.empty()) || Refuse();
     }
 
     const FeaturePart& Ceiling() const { return data_.ceilings.front().features; }
 
-    /// Reads a use case, or skips it if it exists for a feature that the class lacks. False if it is damaged.
-    bool ReadUseCase(const XMLElement& pipeline) {
-        // First looks at the features' numbers alone: a use case that the class can't run is no error.
-        const bool isAccepted = ForEach(pipeline, "CMFeature", [this](const XMLElement& feature) {
+    /// Whether the class has the features of a use case. Also false if one of these has no number.
+    bool CanRun(const XMLElement& pipeline) const {
+        return ForEach(pipeline, "CMFeature", [this](const XMLElement& feature) {
             const auto id = Number<uint32_t>(feature, "idValue");
             return id && !NeedsMissingFeature(*id, Ceiling());
         });
-        if (!isAccepted) return true;
+    }
+
+    /// Reads a use case, or skips it if it exists for a feature that the class lacks. False if it is damaged.
+    bool ReadUseCase(const XMLElement& pipeline) {
+        if (!CanRun(pipeline)) return true;
         const int32_t type = Number<int32_t>(pipeline, "idValue").value_or(0);
+        if (type == 0) return false;
         ModelUseCase useCase{.type = static_cast<uint32_t>(type)};
-        const bool isRead = type != 0 &&
-                            ForEach(pipeline, "CMFeature",
-                                    [&](const XMLElement& each) { return ReadFeature(each, useCase); }) &&
-                            ForEach(pipeline, "Decode", [&](const XMLElement& decode) {
-                                const auto size = Number<float>(decode, "size");
-                                useCase.decodeBytes = std::max<double>(useCase.decodeBytes, size.value_or(0));
-                                return size.has_value();
-                            });
-        if (!isRead) return false;
+        const auto readFeature = [&](const XMLElement& each) { return ReadFeature(each, useCase); };
+        const auto readDecodeSize = [&](const XMLElement& decode) {
+            const auto size = Number<float>(decode, "size");
+            useCase.decodeBytes = std::max<double>(useCase.decodeBytes, size.value_or(0));
+            return size.has_value();
+        };
+        if (!ForEach(pipeline, "CMFeature", readFeature)) return false;
+        if (!ForEach(pipeline, "Decode", readDecodeSize)) return false;
         SortByPriority(useCase);
+
+        // UHD videos have use cases for both 60 and 30 pictures a second on one class.
         const bool hasTwoRates = data_.capabilityClass == kTwoRatesClass && RecordKind::IsUhd(useCase.type);
         if (hasTwoRates) {
             useCase.fixedRate = 60;
@@ -280,24 +288,24 @@ private:
     /// Reads the shaders and surfaces that a feature needs in a mode.
     bool ReadValue(const XMLElement& element, uint32_t mode, ModelFeature& feature) {
         ModelValue value{.value = mode, .priority = Number<uint32_t>(element, "priority").value_or(0)};
-        const bool isRead = ForEach(element, "Shader",
-                                    [&](const XMLElement& shader) {
-                                        const auto link = Number<uint32_t>(shader, "linkId");
-                                        const auto pass = link ? passes_.find(*link) : passes_.end();
-                                        if (pass == passes_.end()) return Refuse();
-                                        if (!pass->second) return false;
-                                        value.passes.push_back(*pass->second);
-                                        return true;
-                                    }) &&
-                            ForEach(element, "Surface", [&](const XMLElement& surface) {
-                                const auto link = Number<uint32_t>(surface, "linkId");
-                                const auto size = link ? surfaces_.find(*link) : surfaces_.end();
-                                if (size == surfaces_.end()) return Refuse();
-                                value.surfaceBytes += size->second;
-                                return true;
-                            });
-        if (isRead) feature.values.push_back(std::move(value));
-        return isRead;
+        const auto addPass = [&](const XMLElement& shader) {
+            const auto link = Number<uint32_t>(shader, "linkId");
+            const auto pass = link ? passes_.find(*link) : passes_.end();
+            if (pass == passes_.end()) return Refuse();
+            if (!pass->second) return false;
+            value.passes.push_back(*pass->second);
+            return true;
+        };
+        const auto addSurface = [&](const XMLElement& surface) {
+            const auto link = Number<uint32_t>(surface, "linkId");
+            const auto size = link ? surfaces_.find(*link) : surfaces_.end();
+            if (size == surfaces_.end()) return Refuse();
+            value.surfaceBytes += size->second;
+            return true;
+        };
+        if (!ForEach(element, "Shader", addPass) || !ForEach(element, "Surface", addSurface)) return false;
+        feature.values.push_back(std::move(value));
+        return true;
     }
 
     const XMLElement& root_;

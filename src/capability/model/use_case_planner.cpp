@@ -108,8 +108,7 @@ bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, 
     return true;
 }
 
-/// Makes the use case from a scenario, a fixed set of features: the highest one up to `level` that the GPU
-/// can run.
+/// Makes the use case from a scenario, a fixed set of features: the highest up to `level` that the GPU runs.
 void UseCasePlanner::ChooseScenario(const GpuSpeed& hardware, double time, const Conditions& conditions,
                                     uint32_t level) {
     uint32_t highest = 0;

@@ -22,6 +22,7 @@ struct UserChoices {
     BatteryMode batteryMode = BatteryMode::None;  ///< the features that also run on battery
     uint32_t holisticOptions = 0;                 ///< the features that adapt, a mask of `Adapting`
 
+    // Features that are on; `VqFeature` describes them.
     bool denoise = false;
     bool detail = false;
     bool colorVibrance = false;
