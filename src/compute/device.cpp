@@ -99,13 +99,8 @@ constexpr Text kPlatformTexts[] = {
 
 /// Answers a question about the GPU: from what the adapter knows, or from the tables above.
 CallStatus Device::GetInfo(const InfoQuery& query) const {
-    enum : uint32_t {
-        kComputeUnits = 0x1002,
-        kWorkItemSizes = 0x1005,
-        kLargestAllocation = 0x1010,
-        kMemorySize = 0x101F,
-        kGeneration = 0x21001
-    };
+    constexpr uint32_t kComputeUnits = 0x1002, kWorkItemSizes = 0x1005, kLargestAllocation = 0x1010,
+                       kMemorySize = 0x101F, kGeneration = 0x21001;
     const AdapterInfo& info = InfoOf(hostDevice_);
     switch (query.parameter) {
         case kComputeUnits: return query.Answer(info.Hardware().activeUnitCount);

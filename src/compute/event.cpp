@@ -121,9 +121,15 @@ Execution Event::RefreshStatus() {
     return status;
 }
 
+uint64_t Event::GetStamp() const {
+    const std::scoped_lock lock(mutex_);
+    return stamp_;
+}
+
 bool Event::Wait(Ref<Event>* missing) {
     constexpr platform::ms kPoll{1}, kHungGpu{10000};
     const auto self = Ref<Event>::Share(this);  // a callback may release the last other use
+    // Has the queue submit the command. If that can't be done yet, there is nothing to wait for.
     if (queue_ && !isAbandoned_ && RefreshStatus() == Execution::Queued) {
         queue_->SubmitUntil(*this, missing);
         if (RefreshStatus() == Execution::Queued) return false;
@@ -139,13 +145,8 @@ bool Event::Wait(Ref<Event>* missing) {
         const bool isAtGpu = queue_ && status == Execution::Submitted && timestamps;
         if (!isAtGpu) {
             platform::Sleep(kPoll);  // the application has to signal the event, or another thread submits it
-        } else {
-            uint64_t stamp;
-            {
-                std::scoped_lock lock(mutex_);
-                stamp = stamp_;
-            }
-            if (!timestamps->WaitUntilDone(stamp, kHungGpu)) return false;
+        } else if (!timestamps->WaitUntilDone(GetStamp(), kHungGpu)) {
+            return false;
         }
     }
     return false;

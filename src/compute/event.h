@@ -41,9 +41,24 @@ enum class Execution : int32_t { Complete = 0, Running = 1, Submitted = 2, Queue
 
 /// Tells how far a command of a queue has come, or is signalled by the application itself (user event).
 /// Commands can wait for it, and applications can be called back. Several threads may use it.
+/// The command's queue sets the status until the GPU has the command (`SetStatus`, `SetStamp`). From then on
+/// `RefreshStatus` asks the GPU. If there are callbacks, a thread (`EventWatch`) does so, too, as the
+/// application may never look at the event.
 class Event final : public Object {
 public:
     using Callback = void (*)(void* object, int32_t execution, void* userData);
+
+    /// A callback, and what the application gets with it.
+    struct Notice {
+        Callback callback = nullptr;
+        void* userData = nullptr;
+        void* object = nullptr;  ///< what the application knows as the event
+        int32_t execution = 0;   ///< an `Execution`; negative: the command won't run
+
+        void Run() const {
+            if (callback) callback(object, execution, userData);
+        }
+    };
 
     /// When the GPU began and ended the command, in seconds of its clock. 0 until the command is complete.
     struct Times {
@@ -90,22 +105,16 @@ public:
     /// the library does that if the application doesn't look at the event itself. For a command that won't
     /// run, the callback gets a negative number. `object`: what it gets as the event; null: this one.
     void SetCallback(Execution execution, Callback callback, void* userData, void* object = nullptr);
-    /// A callback, and what the application gets with it.
-    struct Notice {
-        Callback callback = nullptr;
-        void* userData = nullptr;
-        void* object = nullptr;
-        int32_t execution = 0;
 
-        void Run() const {
-            if (callback) callback(object, execution, userData);
-        }
+    // For `EventWatch`.
+
+    enum class Progress : uint8_t {
+        Waits,  ///< for the application, another command, or the callback that is due
+        AtGpu,  ///< the GPU works on the command
+        Told,   ///< no callback is left that could still run
     };
-    /// What EventWatch learns: the event needs more than the GPU, the GPU is at work, or nothing is left to
-    /// do.
-    enum class Progress : uint8_t { Waits, AtGpu, Told };
-    /// For EventWatch: submits the command if it still waits in its queue, and returns how far it is. If
-    /// `due` gets a callback, that has to run before anything else.
+    /// Submits the command if it still waits in its queue, and returns how far it is. If `due` gets a
+    /// callback, that has to run before anything else.
     Progress CheckProgress(Notice& due);
     /// Takes the callback for `execution` out, as none runs twice: an application may free its data in it.
     Notice TakeCallback(Execution execution) {
@@ -118,6 +127,7 @@ private:
     Notice TakeCallback(Execution execution, int32_t told);
     bool HasCallback(Execution execution) const;
     void WakeWatch();
+    uint64_t GetStamp() const;
 
     Context& context_;
     const Ref<CommandQueue> queue_;

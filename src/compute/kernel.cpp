@@ -67,6 +67,16 @@ struct ImageArgument {
 };
 static_assert(sizeof(ImageArgument) == 32);
 
+ImageArgument DescribeImage(const ImagePlane& plane) {
+    const auto width = static_cast<uint32_t>(plane.desc.width),
+               height = static_cast<uint32_t>(plane.desc.height);
+    return {.width = width,
+            .height = height,
+            .type = plane.format.type,
+            .inverseSize = {1.0f / static_cast<float>(width), 1.0f / static_cast<float>(height), 1.0f},
+            .order = plane.format.order};
+}
+
 }  // namespace
 
 std::vector<Ref<MemObject>> Bindings::ShareObjects() const {
@@ -130,22 +140,25 @@ CallStatus Kernel::SetArg(uint32_t index, uint64_t size, const void* value) {
     if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
     const KernelArgInfo& argument = info_.arguments[index];
     slots_[index].size = size;
-    if (IsImage(argument)) {
-        if (!value) return CallStatus::InvalidArgValue;
-        auto* const image = ObjectAt<MemObject>(value);
-        if (!image) return CallStatus::InvalidMemObject;
-        if (&image->GetContext() != &context_) return CallStatus::InvalidContext;
-        if (image->Planes().empty()) return CallStatus::InvalidArgValue;
-        ImagePlane plane = image->Planes().front();
-        // The application knows the object's size and format, not those of its planes.
-        plane.desc = image->desc;
-        plane.format = image->format;
-        return SetArgPlaneImage(index, image, plane);
-    }
+    if (IsImage(argument)) return SetImage(index, value);
     if (IsLocal(argument)) return SetLocalMemory(index);  // only its size counts
     if (IsBuffer(argument)) return SetMemObject(index, value);
     if (argument.type == ArgType::Sampler) return SetSampler(index, value);
     return SetValue(index, size, value);
+}
+
+/// Binds the first plane of an image, with the size and format of the whole image: the application knows
+/// these, not those of the plane.
+CallStatus Kernel::SetImage(uint32_t index, const void* value) {
+    if (!value) return CallStatus::InvalidArgValue;
+    auto* const image = ObjectAt<MemObject>(value);
+    if (!image) return CallStatus::InvalidMemObject;
+    if (&image->GetContext() != &context_) return CallStatus::InvalidContext;
+    if (image->Planes().empty()) return CallStatus::InvalidArgValue;
+    ImagePlane plane = image->Planes().front();
+    plane.desc = image->desc;
+    plane.format = image->format;
+    return SetArgPlaneImage(index, image, plane);
 }
 
 CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const ImagePlane& plane) {
@@ -155,28 +168,19 @@ CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const Ima
     const bool isRead = argument.access == KernelArgInfo::kReads;
     const bool isAccessed = isRead || argument.access == KernelArgInfo::kWrites;
     if (!IsImage(argument) || !plane.plane || !view || !isAccessed) return CallStatus::InvalidArgValue;
-    // Such a kernel would look for the value below in other constants.
+    // The value goes to the argument block, but this kernel would look for it in other constants.
     if (argument.constantBuffer != kArgumentBlock) TraceFailure(TraceCategory::Compute);
 
-    const auto width = static_cast<uint32_t>(plane.desc.width),
-               height = static_cast<uint32_t>(plane.desc.height);
-    const ImageArgument value{
-        .width = width,
-        .height = height,
-        .type = plane.format.type,
-        .inverseSize = {1.0f / static_cast<float>(width), 1.0f / static_cast<float>(height), 1.0f},
-        .order = plane.format.order};
+    const ImageArgument value = DescribeImage(plane);
     if (!WriteValue(argument.offset, BytesOf(value))) return CallStatus::OutOfHostMemory;
+    const ImageBinding binding{.format = view->format,
+                               .number = view->number,
+                               .selects = view->selects,
+                               .access = isRead ? ImageAccess::Read : ImageAccess::Write,
+                               .width = value.width,
+                               .height = value.height};
     TakeBinding(index, bindings_.images) = {
-        .object = object,
-        .plane = plane.plane,
-        .slot = argument.resource,
-        .binding = {.format = view->format,
-                    .number = view->number,
-                    .selects = view->selects,
-                    .access = isRead ? ImageAccess::Read : ImageAccess::Write,
-                    .width = width,
-                    .height = height}};
+        .object = object, .plane = plane.plane, .slot = argument.resource, .binding = binding};
     return CallStatus::Success;
 }
 

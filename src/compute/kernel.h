@@ -41,7 +41,7 @@ struct Bindings {
 
         uint32_t slot = 0;
         uint32_t addressMode = kClampToEdge;
-        uint32_t filter = 0;
+        uint32_t filter = 0;  ///< 0: the nearest pixel; 1: linear
     };
 
     std::vector<Image> images;
@@ -55,7 +55,9 @@ struct Bindings {
     std::vector<Ref<MemObject>> ShareObjects() const;
 };
 
-/// A kernel of a program, with its arguments. One thread at a time sets them and enqueues the kernel.
+/// A kernel of a program, with its arguments. One thread at a time sets them and enqueues the kernel. Their
+/// values go to an argument block, which the kernel reads; images, buffers and samplers are also bound to
+/// slots. A dispatch (nd_range.cpp) passes all of these `Bindings` to the GPU.
 class Kernel final : public Object {
 public:
     /// `info` is one of the binary's kernels.
@@ -106,12 +108,15 @@ private:
     ~Kernel() override = default;
 
     bool WriteValue(uint32_t offset, std::span<const std::byte> value);
+    // `SetArg` calls one of these five, by the argument's type.
+    CallStatus SetImage(uint32_t index, const void* value);
     CallStatus SetMemObject(uint32_t index, const void* value);
-    CallStatus SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes,
-                         uint32_t start = 0);
     CallStatus SetSampler(uint32_t index, const void* value);
     CallStatus SetLocalMemory(uint32_t index);
     CallStatus SetValue(uint32_t index, uint64_t size, const void* value);
+
+    CallStatus SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes,
+                         uint32_t start = 0);
     template <typename T>
     T& TakeBinding(uint32_t index, std::vector<T>& bindings);
 
@@ -120,7 +125,7 @@ private:
     const KernelInfo& info_;
     std::vector<Slot> slots_;  ///< by argument
     Bindings bindings_;
-    std::vector<Ref<MemObject>> objects_;  ///< by argument
+    std::vector<Ref<MemObject>> objects_;  ///< by argument: what `RetainArgument` keeps
 };
 
 }  // namespace mmd::compute

@@ -70,26 +70,29 @@ public:
     /// False once the host's application has ended the shared surface, or the host has laid it out anew.
     bool IsUsable() const override;
 
+    // The planes that the object shows.
+
     /// Shows all planes of the surface. The caller sets their descriptions and formats.
     CallStatus AttachSurfacePlanes();
     /// Shows only this plane.
     void SetPlane(const ImagePlane& plane);
+    std::span<ImagePlane> Planes() { return std::span(planes_).first(planeCount_); }
+    std::span<const ImagePlane> Planes() const { return std::span(planes_).first(planeCount_); }
+    /// Turns a rectangle of the object into that of one of its planes.
+    PlaneRect ScaleRectToPlane(const ImagePlane& plane, const uint64_t* origin, const uint64_t* region) const;
+
+    // The surface that has the planes.
 
     Context& GetContext() const { return context_; }
     MemObject& Root() const { return root_; }
     VideoSurface& Surface() const { return *surface_; }
     /// The surface that the host's applications see, if the object is shared with them, else its own.
     VideoSurface& SharedSurface() const { return root_.copied_ ? *root_.copied_ : *surface_; }
-    /// Has to be called before each use of a shared surface. `uses` as in VideoSurface::AnnounceUse.
+    /// Has to be called before each use of a shared surface. `uses`: kReadUse and kWriteUse of VideoSurface.
     Status PrepareShared(uint32_t uses) const {
         SharedSurface().AnnounceUse(uses);
         return SharedSurface().RefreshAllocation();
     }
-    std::span<ImagePlane> Planes() { return std::span(planes_).first(planeCount_); }
-    std::span<const ImagePlane> Planes() const { return std::span(planes_).first(planeCount_); }
-
-    /// Turns a rectangle of the object into that of one of its planes.
-    PlaneRect ScaleRectToPlane(const ImagePlane& plane, const uint64_t* origin, const uint64_t* region) const;
 
     /// Bytes of a buffer, or of one slice of an image.
     uint64_t GetSize() const { return isBuffer ? byteSize : desc.slicePitch; }
@@ -130,9 +133,9 @@ public:
     /// Whether the host's own applications see the surface, too.
     bool IsShared() const { return hostResource != 0 || hostSurfaceInfo != 0; }
 
-    ImageDesc desc;      ///< of the whole object
-    ImageFormat format;  ///< of the whole object
-    uint64_t flags = 0;
+    ImageDesc desc;         ///< of the whole object
+    ImageFormat format;     ///< of the whole object
+    uint64_t flags = 0;     ///< `ComputeMemory::Flag`s: what kernels and the application do with the object
     uint64_t byteSize = 0;  ///< of a buffer
     bool isBuffer = false;
     uint64_t hostResource = 0;     ///< the host's handle of a shared Direct3D 11 resource

@@ -54,22 +54,25 @@ static_assert(sizeof(DispatchConstants) == 256 && offsetof(DispatchConstants, of
 /// The room that constants take: each part of them begins at a multiple of the alignment.
 uint32_t RoundUp(size_t bytes) { return static_cast<uint32_t>(AlignUp(bytes, Context::kConstantAlignment)); }
 
-/// Divides the work items into groups, of up to 256 threads if the caller doesn't say how.
+/// The largest size of groups that divides `items` threads evenly: `most`, a power of two, or a smaller one.
+uint32_t ChooseGroupSize(uint64_t items, uint32_t most) {
+    uint32_t size = most;
+    while (items % size != 0) size /= 2;
+    return size;
+}
+
+/// Divides the threads into groups, of up to 256 threads if the caller doesn't say how.
 CallStatus DivideIntoGroups(const NDRange& range, Groups& groups) {
     // Groups chosen here have up to 256 threads, 64 in a dimension. Callers may ask for 0xFFFF in each.
     constexpr uint32_t kThreads = 256, kMostAcross = 64, kMostThreads = 0xFFFF;
-    uint32_t left = kThreads;
+    uint32_t left = kThreads;  // threads that the group may still have in the next dimensions
     groups.dimensions = range.dimensions;
     for (uint32_t i = 0; i < range.dimensions; ++i) {
         const uint64_t items = range.globalSize[i];
         if (items == 0) return CallStatus::InvalidGlobalWorkSize;
-        uint64_t size = std::min(left, kMostAcross);
-        if (range.localSize) {
-            size = range.localSize[i];
-        } else {
-            while (items % size != 0) size /= 2;
-            left /= static_cast<uint32_t>(size);
-        }
+        const uint64_t size =
+            range.localSize ? range.localSize[i] : ChooseGroupSize(items, std::min(left, kMostAcross));
+        if (!range.localSize) left /= static_cast<uint32_t>(size);
         if (size == 0 || size > kMostThreads || items % size != 0 || items > UINT32_MAX)
             return CallStatus::InvalidWorkGroupSize;
         groups.size[i] = static_cast<uint32_t>(size);
@@ -259,15 +262,15 @@ void Dispatch::BindBuffer(BindingTable& table, const Bindings::Buffer& buffer) {
 
 /// Writes the caches back that hold what the kernel has written.
 void Dispatch::SyncWritten(PacketWriter& writer) const {
-    for (size_t i = 0; i < kernel_.images.size(); ++i) {
+    for (size_t i = 0; i < kernel_.images.size(); ++i)
         if (bindings_.images[i].binding.access == ImageAccess::Write) kernel_.images[i]->SyncCaches(writer);
-    }
-    for (const Bindings::Buffer& buffer : bindings_.buffers) {
+    for (const Bindings::Buffer& buffer : bindings_.buffers)
         if (buffer.plane) buffer.plane->SyncCaches(writer);
-    }
 }
 
 /// A run of a kernel, as a command. If its queue defers, it copies the arguments, as callers may change them.
+/// It takes surfaces that it shares with the host's applications before the kernel runs, and returns them
+/// afterwards. Kernels use a copy of some, which has to be updated first, and written back in the end.
 class NDRangeCommand final : public Command, public PooledMemory {
 public:
     explicit NDRangeCommand(Kernel& kernel) : Command(kernel), kernel_(kernel) {}
@@ -280,32 +283,14 @@ public:
     }
 
     bool Execute() override;
-    /// Gives shared surfaces back: writes back the copies that kernels use instead of some of them.
-    bool ReturnSurfaces() override {
-        const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
-        bool isBack = true;
-        ForEachShared([&](const MemObject& object, uint32_t) {
-            isBack = object.CopyToSharedSurface() == Status::Ok && isBack;
-        });
-        ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().EndGraphicsUse(); });
-        if (UsesSharedSurfaces()) NoteBatch(kernel_.GetContext().HostDevice());
-        return isBack;
-    }
-    bool UsesSharedSurfaces() const override {
-        bool isAnyShared = false;
-        ForEachShared([&](const MemObject&, uint32_t) { isAnyShared = true; });
-        return isAnyShared;
-    }
-    bool IsLost() const override {
-        const auto isGone = [](const auto& binding) { return binding.object && !binding.object->IsUsable(); };
-        return std::ranges::any_of(GetBindings().images, isGone) ||
-               std::ranges::any_of(GetBindings().buffers, isGone);
-    }
+    bool ReturnSurfaces() override;
+    bool UsesSharedSurfaces() const override;
+    bool IsLost() const override;
 
 private:
     const Bindings& GetBindings() const { return kept_ ? *kept_ : kernel_.GetBindings(); }
 
-    /// Calls `visit(object, uses)` for all shared objects that still exist, `uses` as in AnnounceUse.
+    /// Calls `visit(object, uses)` for all shared objects that still exist. `uses`: kReadUse and kWriteUse.
     template <typename Visit>
     void ForEachShared(Visit visit) const {
         for (const Bindings::Image& image : GetBindings().images) {
@@ -324,8 +309,8 @@ private:
 
     Kernel& kernel_;
     Groups groups_;
-    std::optional<Bindings> kept_;
-    std::vector<Ref<MemObject>> objects_;
+    std::optional<Bindings> kept_;         ///< the copied arguments; empty: those of the kernel count
+    std::vector<Ref<MemObject>> objects_;  ///< keeps the objects among the copied arguments
 };
 
 /// Takes the shared surfaces, writes the commands, and notes what they write.
@@ -342,6 +327,31 @@ bool NDRangeCommand::Execute() {
     NoteBatch(kernel_.GetContext().HostDevice());
     NoteWritten();
     return true;
+}
+
+/// Writes back the copies that kernels use instead of some shared surfaces, and returns all of these to the
+/// host's applications. Returns false if a copy can't be written back, whose contents are then lost.
+bool NDRangeCommand::ReturnSurfaces() {
+    const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
+    bool isBack = true;
+    ForEachShared([&](const MemObject& object, uint32_t) {
+        isBack = object.CopyToSharedSurface() == Status::Ok && isBack;
+    });
+    ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().EndGraphicsUse(); });
+    if (UsesSharedSurfaces()) NoteBatch(kernel_.GetContext().HostDevice());
+    return isBack;
+}
+
+bool NDRangeCommand::UsesSharedSurfaces() const {
+    bool isAnyShared = false;
+    ForEachShared([&](const MemObject&, uint32_t) { isAnyShared = true; });
+    return isAnyShared;
+}
+
+bool NDRangeCommand::IsLost() const {
+    const auto isGone = [](const auto& binding) { return binding.object && !binding.object->IsUsable(); };
+    return std::ranges::any_of(GetBindings().images, isGone) ||
+           std::ranges::any_of(GetBindings().buffers, isGone);
 }
 
 /// Marks everything that the kernel can write as written.

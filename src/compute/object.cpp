@@ -8,7 +8,8 @@
 
 namespace mmd::compute {
 
-/// All objects that exist, to tell whether an application's handle is one. A hash table by their address.
+/// All objects that exist, to tell whether an application's handle is one: a hash table by address. Objects
+/// with the same hash form a chain, linked by `Object::next_`.
 class Object::Table {
 public:
     void Add(Object& object) {
@@ -29,8 +30,9 @@ public:
         while (object && object != address) object = object->next_;
         return object;
     }
-    // One chain of the table after the other. `last` is still in its chain, as the caller holds it. Objects
-    // about to be deleted are left out.
+    /// The next object made from `device`, after `last` (null: the first): first in the chain of `last`, then
+    /// in the chains after it. `last` is still there, as the caller holds it. Objects about to be deleted are
+    /// left out.
     Ref<Object> NextOf(const Object& device, const Object* last) {
         const std::scoped_lock lock(lock_);
         for (size_t chain = last ? IndexOf(last) : 0; chain < kChains; ++chain) {

@@ -103,17 +103,9 @@ Ref<Kernel> Program::CreateKernel(const KernelInfo& info) {
 }
 
 CallStatus Program::GetInfo(const InfoQuery& query) const {
-    enum : uint32_t {
-        kReferenceCount = 0x1160,
-        kContext,
-        kDeviceCount,
-        kDevices,
-        kSource,
-        kBinarySizes,
-        kBinaries,
-        kKernelCount,
-        kKernelNames
-    };
+    constexpr uint32_t kReferenceCount = 0x1160, kContext = 0x1161, kDeviceCount = 0x1162, kDevices = 0x1163,
+                       kSource = 0x1164, kBinarySizes = 0x1165, kBinaries = 0x1166, kKernelCount = 0x1167,
+                       kKernelNames = 0x1168;
     switch (query.parameter) {
         case kReferenceCount: return query.Answer(GetRefCount());
         case kContext: return query.Answer(&context_);

@@ -99,6 +99,8 @@ public:
 
 /// Keeps commands until a flush. Several threads may use the queue, and each of them may submit what waits.
 /// None holds a lock while it waits for an event, as commands of two queues may wait for each other's.
+/// `Send` takes the commands in two steps: `SendOldest` records the GPU work of one and moves it from
+/// `commands_` to `recorded_`. `SubmitRecorded` then submits all of that list to the GPU.
 class DeferredQueue final : public CommandQueue {
 public:
     using CommandQueue::CommandQueue;
@@ -135,8 +137,8 @@ private:
     platform::Mutex sending_;             ///< held while commands are recorded or dropped
     platform::Mutex submitting_;          ///< held while recorded commands are submitted
     platform::Mutex mutex_;               ///< guards the lists themselves, and is locked after the others
-    Commands commands_;                   ///< these wait for a flush
-    Commands recorded_;                   ///< but not submitted yet
+    Commands commands_;                   ///< commands that wait for a flush, the oldest first
+    Commands recorded_;                   ///< commands that are recorded, but not submitted yet
     std::atomic<uint32_t> failures_ = 0;  ///< a `Send` in which it grows fails
 };
 

@@ -5,11 +5,13 @@
 
 namespace mmd {
 
-/// What the job contexts of both hosts share: the way by which commands reach an engine. A use lasts from
-/// `Open` to `Close`, and the host's context exists while there are uses. If the driver has to distinguish
-/// them (`NeedsFence`), each use gets a fence, whose number and handle are its `EngineStream`. Derived
-/// classes make the calls of their host: for the first use `MakeContext`, `OnContextMade`, `MakeFence` (if
-/// the library counts the fences) and `OnFirstStreamOpen`; for others only `MakeFence`.
+/// What the job contexts of both hosts share: the way by which commands reach an engine.
+///   - A use, or stream, lasts from `Open` to `Close`. Several can use an engine at the same time.
+///   - The host's context for the engine exists while there are uses.
+///   - A fence tells the driver which use a job belongs to, if it has to know (`NeedsFence`). The fence's
+///     number and handle are the use's `EngineStream`.
+/// Derived classes make the calls of their host: for the first use `MakeContext`, `OnContextMade`,
+/// `MakeFence` (if the library counts the fences) and `OnFirstStreamOpen`; for others only `MakeFence`.
 class HostGpuContext : public GpuJobContext {
 public:
     /// Begins a use, and fills in its `stream`. After a failure nothing of it remains.

@@ -39,19 +39,9 @@ CallStatus GetSupportedImageFormats(const Context* context, uint64_t /*flags*/, 
 }
 
 CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
-    enum : uint32_t {
-        kType = 0x1100,
-        kFlags,
-        kSize,
-        kHostPointer,
-        kMapCount,
-        kReferenceCount,
-        kContext,
-        kAssociated,
-        kOffset,
-        kDx9Surface = 0x2029,
-        kD3d11Resource = 0x401E
-    };
+    constexpr uint32_t kType = 0x1100, kFlags = 0x1101, kSize = 0x1102, kHostPointer = 0x1103,
+                       kMapCount = 0x1104, kReferenceCount = 0x1105, kContext = 0x1106, kAssociated = 0x1107,
+                       kOffset = 0x1108, kDx9Surface = 0x2029, kD3d11Resource = 0x401E;
     constexpr uint32_t kBuffer = 0x10F0;  // also the answer for images; why isn't known
     if (!object) return InvalidMemObject;
     switch (query.parameter) {
@@ -81,21 +71,10 @@ uint32_t TilingOf(const MemObject& image) {
 
 /// Answers a question about an image. The numbers of the questions are OpenCL's, but for `kTiling`.
 CallStatus GetImageInfo(const MemObject* image, const InfoQuery& query) {
-    enum : uint32_t {
-        kFormat = 0x1110,
-        kElementSize,
-        kRowPitch,
-        kSlicePitch,
-        kWidth,
-        kHeight,
-        kDepth,
-        kArraySize,
-        kBuffer,
-        kMipLevels,
-        kSamples,
-        kD3d11Subresource = 0x401F,
-        kTiling = 0x22001
-    };
+    constexpr uint32_t kFormat = 0x1110, kElementSize = 0x1111, kRowPitch = 0x1112, kSlicePitch = 0x1113,
+                       kWidth = 0x1114, kHeight = 0x1115, kDepth = 0x1116, kArraySize = 0x1117,
+                       kBuffer = 0x1118, kMipLevels = 0x1119, kSamples = 0x111A, kD3d11Subresource = 0x401F,
+                       kTiling = 0x22001;
     if (!image) return InvalidMemObject;
     const ImageDesc& desc = image->desc;
     switch (query.parameter) {

@@ -59,54 +59,55 @@ public:
     bool MustEndFirst() const override { return true; }
 
 private:
-    uint32_t Run(const DxxDecoderExtension& command) {
-        // Commands that `compute::Dispatch` doesn't know, as they need the host's device or surfaces. Both
-        // lists have the same single GPU; the second is for applications that begin with a media adapter.
-        enum Function : uint32_t {
-            kListDevices = ComputeDeviceList::kCommand,
-            kListAdapterDevices = ComputeAdapterDeviceList::kDx11Command,
-            kMakeImage = ComputeSurfaceImage::kDx11Command,
-        };
-        // Applications also send these. What they want isn't known; the commands succeed and do nothing.
-        constexpr uint32_t kIgnored[] = {0x3E80001, 0x3E80004, 0x3E80005, 0x3E80006};
-        if (std::ranges::find(kIgnored, command.function) != std::end(kIgnored)) return kOk;
-        if (!command.output) return kInvalidArgument;
-        const auto has = [&](size_t bytes) { return command.outputSize >= bytes; };
-        switch (command.function) {
-            case kListDevices:
-                if (!has(sizeof(ComputeDeviceList))) return kInvalidArgument;
-                ListComputeDevices(device_, *static_cast<ComputeDeviceList*>(command.output));
-                return kOk;
-            case kListAdapterDevices:
-                if (!has(sizeof(ComputeAdapterDeviceList))) return kInvalidArgument;
-                ListComputeDevices(device_, *static_cast<ComputeAdapterDeviceList*>(command.output));
-                return kOk;
-            case kMakeImage:
-                if (!has(sizeof(ComputeSurfaceImage))) return kInvalidArgument;
-                return MakeImage(*static_cast<ComputeSurfaceImage*>(command.output), command);
-            default: return compute::Dispatch(&device_, command.function, command.output) ? kOk : kFailed;
-        }
-    }
-
-    /// Makes an image of the command's only resource, which the application releases. The command only fails
-    /// if there isn't exactly one resource. `request.status`, which may be null, gets all other errors.
-    uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) const {
-        constexpr ComputeStatus kNotOneResource = ComputeStatus::InvalidD3d11Resource;
-        if (command.resourceCount != 1 || !command.resources) {
-            if (request.status) *request.status = kNotOneResource;
-            return kFailed;
-        }
-        auto* const surface = static_cast<DxxVideoSurface*>(SurfacesOf(command, &request.plane)[0]);
-        compute::Result<compute::MemObject> image = compute::CreateMemFromD3D11Resource(
-            compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)), surface,
-            surface ? surface->Resource() : 0);
-        if (request.status) *request.status = image.status;
-        request.image = image.object.GiveToApplication();
-        return kOk;
-    }
+    uint32_t Run(const DxxDecoderExtension& command);
+    uint32_t MakeImage(ComputeSurfaceImage& request, const DxxDecoderExtension& command) const;
 
     compute::ApplicationCalls calls_;
 };
+
+/// Runs the commands that `compute::Dispatch` doesn't know, as they need the host's device or surfaces, and
+/// passes all others to it. `command.output` is the command's record, which also gets the answer.
+uint32_t DxxComputeCommand::Run(const DxxDecoderExtension& command) {
+    // Applications also send these. What they want isn't known; the commands succeed and do nothing.
+    constexpr uint32_t kIgnored[] = {0x3E80001, 0x3E80004, 0x3E80005, 0x3E80006};
+    if (std::ranges::find(kIgnored, command.function) != std::end(kIgnored)) return kOk;
+    if (!command.output) return kInvalidArgument;
+    const auto has = [&](size_t bytes) { return command.outputSize >= bytes; };
+    switch (command.function) {
+        // Both lists have the same single GPU. Applications that begin with a media adapter ask for the
+        // second.
+        case ComputeDeviceList::kCommand:
+            if (!has(sizeof(ComputeDeviceList))) return kInvalidArgument;
+            ListComputeDevices(device_, *static_cast<ComputeDeviceList*>(command.output));
+            return kOk;
+        case ComputeAdapterDeviceList::kDx11Command:
+            if (!has(sizeof(ComputeAdapterDeviceList))) return kInvalidArgument;
+            ListComputeDevices(device_, *static_cast<ComputeAdapterDeviceList*>(command.output));
+            return kOk;
+        case ComputeSurfaceImage::kDx11Command:
+            if (!has(sizeof(ComputeSurfaceImage))) return kInvalidArgument;
+            return MakeImage(*static_cast<ComputeSurfaceImage*>(command.output), command);
+        default: return compute::Dispatch(&device_, command.function, command.output) ? kOk : kFailed;
+    }
+}
+
+/// Makes an image of the command's only resource, which the application releases. The command only fails if
+/// there isn't exactly one resource. `request.status`, which may be null, gets all other errors.
+uint32_t DxxComputeCommand::MakeImage(ComputeSurfaceImage& request,
+                                      const DxxDecoderExtension& command) const {
+    constexpr ComputeStatus kNotOneResource = ComputeStatus::InvalidD3d11Resource;
+    if (command.resourceCount != 1 || !command.resources) {
+        if (request.status) *request.status = kNotOneResource;
+        return kFailed;
+    }
+    auto* const surface = static_cast<DxxVideoSurface*>(SurfacesOf(command, &request.plane)[0]);
+    compute::Result<compute::MemObject> image = compute::CreateMemFromD3D11Resource(
+        compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)), surface,
+        surface ? surface->Resource() : 0);
+    if (request.status) *request.status = image.status;
+    request.image = image.object.GiveToApplication();
+    return kOk;
+}
 
 /// Passes commands to an encoder's interface (mmd/encoder_records.h).
 class DxxEncoderInterfaceCommand final : public DxxCommand {
@@ -148,9 +149,8 @@ std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecod
                                                uint32_t& result) {
     result = kOk;
     if (description.profile == private_device::kCompute) return std::make_unique<DxxComputeCommand>(device);
-    if (description.profile == private_device::kShaderTests) {
+    if (description.profile == private_device::kShaderTests)
         return std::make_unique<DxxShaderTestCommand>(device);
-    }
     // With `kEncoders`, applications pass the number of an encoder interface as the width of the video.
     // `kEncoderLibraries` always means the interface that loads an encoder from a library of its own.
     constexpr auto kLibraryLoader = static_cast<uint32_t>(EncoderInterface::Libraries);

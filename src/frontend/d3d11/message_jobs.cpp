@@ -27,6 +27,21 @@ struct RunArguments {
     std::array<DxxVideoSurface*, kRunSurfaces> surfaces{};  ///< the engine only reads the first
 };
 
+/// Checks the application's version, and returns the library's.
+ClientStatus ExchangeVersions(ClientRecord command) {
+    constexpr uint32_t kVersion = 0x10000;
+    // `input` isn't declared as a pointer, because other commands have a number there.
+    const ClientRecord wanted = command.Follow(offsetof(Command, input)),
+                       ours = command.Follow(&Command::output);
+    if (!wanted || !ours) return ClientStatus::InvalidArgument;
+    if (wanted.Get(0) < kVersion) return ClientStatus::WrongVersion;
+    // The high half is the major version, from 1 on; the low half is the minor one, always 0. Why an
+    // application with major version 0 isn't told the library's version isn't known.
+    const bool isKnown = wanted.Get<uint16_t>(0) == 0;
+    ours.Put(0, kVersion);
+    return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;
+}
+
 }  // namespace
 
 /// A job: a stream of the engine, which gets a message when it begins, for each run, and when it ends. Only
@@ -58,26 +73,7 @@ public:
         return Send(kClose);
     }
 
-    Status Run(const RunArguments& run) {
-        constexpr size_t kAddresses = 8;  // index of the first address in the message, in dwords
-        std::array<PacketAddress, kRunSurfaces> addresses;
-        for (uint32_t i = 0; i < kRunSurfaces; ++i) {
-            const HwSurface* const plane = run.surfaces[i] ? run.surfaces[i]->MainPlane() : nullptr;
-            if (!plane) return Status::Failed;
-            addresses[i] = {.plane = plane, .dword = static_cast<uint32_t>(kAddresses + 2 * i)};
-        }
-        if (!stream_.IsOpen()) return Status::Ok;
-        // The host expects the surfaces that are written first.
-        const std::array used{ResidentSurface{run.surfaces[1], /*slices=*/1, /*isInput=*/0},
-                              ResidentSurface{run.surfaces[2], /*slices=*/1, /*isInput=*/0},
-                              ResidentSurface{run.surfaces[0], /*slices=*/1, /*isInput=*/1}};
-        const DxxResidencyModule& residency = device_.Residency();
-        Status status = residency.MakeResident(EngineKind::DisplayEncode, used);
-        if (status != Status::Ok) return status;
-        status = Send(kRun, run.numbers, addresses);
-        residency.Evict(EngineKind::DisplayEncode, used);
-        return status;
-    }
+    Status Run(const RunArguments& run);
 
 private:
     /// The engine's codes, which have no known structure.
@@ -103,6 +99,28 @@ private:
     bool isOpen_ = false;
 };
 
+/// Keeps the surfaces in GPU memory, and sends the engine the run's numbers and their addresses.
+Status MessageJobHandler::Job::Run(const RunArguments& run) {
+    constexpr size_t kAddresses = 8;  // index of the first address in the message, in dwords
+    std::array<PacketAddress, kRunSurfaces> addresses;
+    for (uint32_t i = 0; i < kRunSurfaces; ++i) {
+        const HwSurface* const plane = run.surfaces[i] ? run.surfaces[i]->MainPlane() : nullptr;
+        if (!plane) return Status::Failed;
+        addresses[i] = {.plane = plane, .dword = static_cast<uint32_t>(kAddresses + 2 * i)};
+    }
+    if (!stream_.IsOpen()) return Status::Ok;
+    // The host expects the surfaces that are written first.
+    const std::array used{ResidentSurface{run.surfaces[1], /*slices=*/1, /*isInput=*/0},
+                          ResidentSurface{run.surfaces[2], /*slices=*/1, /*isInput=*/0},
+                          ResidentSurface{run.surfaces[0], /*slices=*/1, /*isInput=*/1}};
+    const DxxResidencyModule& residency = device_.Residency();
+    Status status = residency.MakeResident(EngineKind::DisplayEncode, used);
+    if (status != Status::Ok) return status;
+    status = Send(kRun, run.numbers, addresses);
+    residency.Evict(EngineKind::DisplayEncode, used);
+    return status;
+}
+
 MessageJobHandler::MessageJobHandler(DxxDevice& device) : device_(device) {}
 MessageJobHandler::~MessageJobHandler() = default;
 
@@ -123,19 +141,7 @@ bool MessageJobHandler::Execute(ClientRecord command, std::span<VideoSurface* co
 
 ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     switch (command.Get(&Command::number)) {
-        case MessageJobCommand::ExchangeVersions: {
-            constexpr uint32_t kVersion = 0x10000;
-            // `input` isn't declared as a pointer, because other commands have a number there.
-            const ClientRecord wanted = command.Follow(offsetof(Command, input)),
-                               ours = command.Follow(&Command::output);
-            if (!wanted || !ours) return ClientStatus::InvalidArgument;
-            if (wanted.Get(0) < kVersion) return ClientStatus::WrongVersion;
-            // The high half is the major version, from 1 on; the low half is the minor one, always 0. Why an
-            // application with major version 0 isn't told the library's version isn't known.
-            const bool isKnown = wanted.Get<uint16_t>(0) == 0;
-            ours.Put(0, kVersion);
-            return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;
-        }
+        case MessageJobCommand::ExchangeVersions: return ExchangeVersions(command);
         case MessageJobCommand::SendValues: return SendValues(command);
         case MessageJobCommand::AskForValue: return AskForValue(command);
         case MessageJobCommand::Open: return OpenJob(command);

@@ -39,22 +39,14 @@ constexpr PictureUse kPictures[] = {{1, 0, 128},  {2, 4, 128}, {3, 8, 128}, {4, 
                                     {5, 22, 192}, {6, 26, 64}, {7, 30, 192}};
 constexpr PictureUse kLastPicture{0, 1, 0, /*doneBits=*/15};
 
-/// Writes a job's commands. Registers without a name are undocumented, and written as applications expect.
+/// Writes the commands of a job, in which the engine reads eight pictures and writes three results. Only it
+/// and the application know what is computed. The purpose of registers without a name isn't known.
 class Program {
 public:
     explicit Program(PacketWriter& writer) : writer_(writer) {}
 
     void Write(const Numbers& p, Surfaces surfaces) {
-        // Sets register 0x4077, waits until the engine confirms that in bit 16, and clears it again, before
-        // each job. What the register stands for isn't known, nor why the same wait follows again.
-        Set(0x4077, 1);
-        Set(kTransferControl, kTransferStart);
-        Set(kTransferMask, 0x10000);
-        WaitFor(0x4077, 0x10000);
-        Set(0x4077, 0);
-        Set(kTransferMask, 0);
-        WaitFor(0x4077, 0x10000);
-        Set(0x4041, 127);
+        BeginJob();
 
         // The application's numbers, in the engine's bit fields. What they mean isn't known; `p[0]` isn't
         // used.
@@ -86,6 +78,19 @@ private:
     // The arguments between number and value are a condition and a type: 0 writes, 3 waits.
     void Set(uint32_t number, uint32_t value) { writer_.WriteRawRegister(number, 0, 0, value); }
     void WaitFor(uint32_t number, uint32_t value) { writer_.WriteRawRegister(number, 3, 3, value); }
+
+    /// Sets register 0x4077, waits until the engine confirms that in bit 16, and clears it again, before each
+    /// job. What the register stands for isn't known, nor why the same wait follows again.
+    void BeginJob() {
+        Set(0x4077, 1);
+        Set(kTransferControl, kTransferStart);
+        Set(kTransferMask, 0x10000);
+        WaitFor(0x4077, 0x10000);
+        Set(0x4077, 0);
+        Set(kTransferMask, 0);
+        WaitFor(0x4077, 0x10000);
+        Set(0x4041, 127);
+    }
 
     void SetAddress(AddressRegister low, VideoSurface& surface) {
         const HwSurface& plane = *surface.MainPlane();

@@ -47,6 +47,8 @@ private:
         bool isShown = false;  ///< the last frame has shown it
     };
 
+    void TakeHistory(size_t stream, std::span<VideoSurface* const> videos);
+
     GpuDevice& device_;
     std::array<History, kStreams> histories_{};
 };

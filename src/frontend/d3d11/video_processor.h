@@ -35,6 +35,32 @@ struct ProcessorColors {
     ChromaSiting Siting() const;
 };
 
+/// How the application has a stream shown. Optional values are empty if it has switched them off.
+struct ProcessorStream {
+    ProcessorColors colors{};
+    std::optional<SurfaceRect> source{};  ///< part of the picture that is shown; empty: all of it
+    /// Where it is shown on the output; empty: on all of the target.
+    std::optional<SurfaceRect> destination{};
+    std::optional<float> alpha{};  ///< 0 to 1
+    /// Pixels with a luma between both values are transparent.
+    std::optional<std::array<float, 2>> key{};
+    /// Steps of the eight colour controls, by Direct3D 11's number.
+    std::array<std::optional<int32_t>, 8> filters{};
+    uint32_t rotation = 0;  ///< clockwise, in degrees
+    /// How a picture holds the views of both eyes.
+    enum StereoFormat : uint32_t { kSideBySide = 1, kTopAndBottom = 2, kSeparate = 3 };
+    bool isStereo = false;  ///< pictures hold the views of both eyes, in the form of `stereoFormat`
+    uint32_t stereoFormat = 0;
+    bool leftIsFirst = false;  ///< the first view is that for the left eye
+    bool baseIsFirst = false;  ///< the first view is the one for outputs without stereo
+    /// Which field of an interlaced picture comes first.
+    enum FrameFormat : uint32_t { kTopFirst = 1, kBottomFirst = 2 };
+    uint32_t frameFormat = 0;  ///< 0: progressive; else a `FrameFormat`
+    bool isRepeated = false;   ///< pictures are repeated, not interpolated, if there are more frames
+    bool isAutomatic = false;  ///< features that the user has chosen may improve the stream
+    std::optional<HdrMetadata> hdrMetadata{};
+};
+
 /// An application's video processor on Direct3D 11. The application sets the public state of processor and
 /// streams, and then has up to 16 streams composed with `Blit`. The way of their pictures:
 ///   1. Each stream is described for the composition (`FrameStream`).
@@ -42,33 +68,8 @@ struct ProcessorColors {
 ///   3. All streams are drawn (`FrameComposer`): on the output, or on an `InterimFrame` that is copied there.
 class VideoProcessor final : public TrackedObject, public HostedObject {
 public:
-    static constexpr uint32_t kStreams = StreamHistories::kStreams, kFilters = 8;
-
-    /// State of a stream. Optional values are empty if the application has switched them off.
-    struct Stream {
-        ProcessorColors colors{};
-        std::optional<SurfaceRect> source{};  ///< part of the picture that is shown; empty: all of it
-        /// Where it is shown on the output; empty: on all of the target.
-        std::optional<SurfaceRect> destination{};
-        std::optional<float> alpha{};  ///< 0 to 1
-        /// Pixels with a luma between both values are transparent.
-        std::optional<std::array<float, 2>> key{};
-        /// Steps of colour controls, by Direct3D 11's number.
-        std::array<std::optional<int32_t>, kFilters> filters{};
-        uint32_t rotation = 0;  ///< clockwise, in degrees
-        /// How a picture holds the views of both eyes.
-        enum StereoFormat : uint32_t { kSideBySide = 1, kTopAndBottom = 2, kSeparate = 3 };
-        bool isStereo = false;  ///< pictures hold the views of both eyes, in the form of `stereoFormat`
-        uint32_t stereoFormat = 0;
-        bool leftIsFirst = false;  ///< the first view is that for the left eye
-        bool baseIsFirst = false;  ///< the first view is the one for outputs without stereo
-        /// 0: whole frames; else two fields, and which one comes first.
-        enum FrameFormat : uint32_t { kTopFirst = 1, kBottomFirst = 2 };
-        uint32_t frameFormat = 0;  ///< 0: progressive; else a `FrameFormat`
-        bool isRepeated = false;   ///< pictures are repeated, not interpolated, if there are more frames
-        bool isAutomatic = false;  ///< features that the user has chosen may improve the stream
-        std::optional<HdrMetadata> hdrMetadata{};
-    };
+    static constexpr uint32_t kStreams = StreamHistories::kStreams;
+    using Stream = ProcessorStream;
 
     /// `rateConversion` is an index of `ProcessorEnumerator::GetRateConversion`.
     VideoProcessor(DxxDevice& device, uint32_t rateConversion);

@@ -173,23 +173,10 @@ HostControlRange ToFixed(const ControlRange& range) {
     return {fixed(range.least), fixed(range.most), fixed(range.usual), fixed(range.step)};
 }
 
-/// Answers queries about video processors, and about private devices, which are in the same list.
-uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& request) {
+/// Answers queries about one video processor, for the formats in `query`.
+uint32_t AnswerForOneProcessor(const AdapterCore& adapter, const ProcessorQuery& query,
+                               const HostExtensionRequest& question, const HostCapsRequest& request) {
     using enum HostCapsQuery;
-    if (!request.info || !request.data) return kInvalidArgument;
-    if (request.type == ProcessorGuidCount || request.type == ProcessorGuids) {
-        const auto kinds = ListDevices(adapter, *static_cast<const HostVideoDescription*>(request.info));
-        return request.type == ProcessorGuids ? List(kinds, request) : WriteCount(kinds.size(), request.data);
-    }
-
-    const auto& question = *static_cast<const HostExtensionRequest*>(request.info);
-    if (!question.guid) return kInvalidArgument;
-    if (std::ranges::find(kPrivateDevices, *question.guid) != std::end(kPrivateDevices))
-        return AnswerForPrivateDevice(*question.guid, request);
-    const auto processor = FindProcessor(*question.guid);
-    if (!processor) return kNotImplemented;
-    const ProcessorQuery query{*processor, SurfaceFormatFromD3dFormat(question.video.format),
-                               SurfaceFormatFromD3dFormat(question.targetFormat)};
     switch (request.type) {
         case ProcessorTargetCount: return WriteCount(ListTargets(adapter, query).size(), request.data);
         case ProcessorTargets: return ListFormats(ListTargets(adapter, query), request);
@@ -211,6 +198,26 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
         default:  // also `FilterRange`: no processor has filters
             return kInvalidArgument;
     }
+}
+
+/// Answers queries about video processors, and about private devices, which are in the same list.
+uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& request) {
+    using enum HostCapsQuery;
+    if (!request.info || !request.data) return kInvalidArgument;
+    if (request.type == ProcessorGuidCount || request.type == ProcessorGuids) {
+        const auto kinds = ListDevices(adapter, *static_cast<const HostVideoDescription*>(request.info));
+        return request.type == ProcessorGuids ? List(kinds, request) : WriteCount(kinds.size(), request.data);
+    }
+
+    const auto& question = *static_cast<const HostExtensionRequest*>(request.info);
+    if (!question.guid) return kInvalidArgument;
+    if (std::ranges::find(kPrivateDevices, *question.guid) != std::end(kPrivateDevices))
+        return AnswerForPrivateDevice(*question.guid, request);
+    const auto processor = FindProcessor(*question.guid);
+    if (!processor) return kNotImplemented;
+    const ProcessorQuery query{*processor, SurfaceFormatFromD3dFormat(question.video.format),
+                               SurfaceFormatFromD3dFormat(question.targetFormat)};
+    return AnswerForOneProcessor(adapter, query, question, request);
 }
 
 uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request) {

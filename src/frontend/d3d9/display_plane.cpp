@@ -36,6 +36,14 @@ constexpr EscapeOptions kWithFlag{.flag = true};
 
 uint32_t PitchInDwords(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8G8B8A8); }
 
+/// Translates why the driver hasn't flipped. Whether it has locked the plane for a moment or earlier flips
+/// are pending (`kFull`), the caller has to try again later.
+DisplayPlane::Answer ReadBusy(uint32_t busy) {
+    if (busy & OverlayFlipAnswer::kLocked) return DisplayPlane::Answer::Busy;
+    if (busy & OverlayFlipAnswer::kWaiting) return DisplayPlane::Answer::Waiting;
+    return busy & OverlayFlipAnswer::kFull ? DisplayPlane::Answer::Busy : DisplayPlane::Answer::Failed;
+}
+
 }  // namespace
 
 uint32_t DisplayPlane::GetOverlayFourcc(SurfaceFormat format) {
@@ -377,13 +385,7 @@ DisplayPlane::Answer DisplayPlane::FlipByDriver(size_t buffer, const OverlayPres
     if (!answer) return Answer::Failed;
     sentColors_ = colors;
     flipValue_ = answer->value;
-    if (answersBusy && answer->busy != 0) {
-        // Whether the driver has locked the plane for a moment or earlier flips are pending (`kFull`), the
-        // caller has to try again later.
-        if (answer->busy & answer->kLocked) return Answer::Busy;
-        if (answer->busy & answer->kWaiting) return Answer::Waiting;
-        return answer->busy & answer->kFull ? Answer::Busy : Answer::Failed;
-    }
+    if (answersBusy && answer->busy != 0) return ReadBusy(answer->busy);
     return answer->status == 0 ? Answer::Done : Answer::Failed;
 }
 

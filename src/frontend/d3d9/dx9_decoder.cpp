@@ -40,19 +40,32 @@ constexpr Dx9Decoder::NoticeRule kNotices[] = {
 
 bool HasData(const HostPrivateData* block) { return block && block->data; }
 
+/// The input of `kConfigureCpuCopies`.
+struct CpuCopiesRequest {
+    uint32_t reserved0[6];
+    uint32_t mode;           ///< an `IntermediateRequest::ScalingMode`: the targets' size, or scaled
+    uint32_t width, height;  ///< of scaled copies, in pixels
+    uint32_t kind;           ///< index in `kCopyFormats`
+};
+static_assert(sizeof(CpuCopiesRequest) == 40);
+constexpr SurfaceFormat kCopyFormats[] = {SurfaceFormat::NV12, SurfaceFormat::YV12, SurfaceFormat::YUY2};
+
+DecodeStreamInfo DescribeStream(const HostDecodeDeviceRequest& request) {
+    return {.width = request.width,
+            .height = request.height,
+            .format = request.format == Fourcc("P010") ? SurfaceFormat::P010 : SurfaceFormat::NV12,
+            .inputRate = {request.inputRate.numerator, request.inputRate.denominator},
+            .outputRate = {request.outputRate.numerator, request.outputRate.denominator},
+            .codec = FindCodec(*request.profile)};
+}
+
 }  // namespace
 
 Dx9Decoder::Dx9Decoder(Dx9GpuDevice& device) : HostDecoder(device, kNotices) {}
 
 uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     if (!request.profile || !request.config) return kFailed;
-    const DecodeStreamInfo info{
-        .width = request.width,
-        .height = request.height,
-        .format = request.format == Fourcc("P010") ? SurfaceFormat::P010 : SurfaceFormat::NV12,
-        .inputRate = {request.inputRate.numerator, request.inputRate.denominator},
-        .outputRate = {request.outputRate.numerator, request.outputRate.denominator},
-        .codec = FindCodec(*request.profile)};
+    const DecodeStreamInfo info = DescribeStream(request);
     const DecodeCaps& caps = DecodeCapsOf(device_);
     if (info.codec == CodecFlag::None || !caps.IsSizeSupported(info.width, info.height, info.codec))
         return kFailed;
@@ -180,25 +193,17 @@ uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
 /// pitch. In the session, these copies are intermediate surfaces.
 uint32_t Dx9Decoder::ConfigureCpuCopies(const HostPrivateData& input, const HostPrivateData& output) {
     using Copies = Submitter::IntermediateRequest;
-    struct Request {
-        uint32_t reserved0[6];
-        uint32_t mode;  ///< a `Copies::ScalingMode`: as large as the targets, scaled, or scaled with a filter
-        uint32_t width, height;
-        uint32_t kind;  // index in `kFormats`
-    };
-    static_assert(sizeof(Request) == 40);
-    constexpr size_t kPitch = 4;  // offset of the pitch in the output
-    constexpr SurfaceFormat kFormats[] = {SurfaceFormat::NV12, SurfaceFormat::YV12, SurfaceFormat::YUY2};
+    constexpr size_t kPitch = 4;   // offset of the pitch in the output
     constexpr uint32_t kYuy2 = 2;  // these copies always have the stream's size; why isn't known
 
     if (!DecodeCapsOf(device_).Has(DecodeFeature::CpuReadableCopies)) return kNotImplemented;
-    Request request;
+    CpuCopiesRequest request;
     if (input.size < sizeof(request) || output.size < kPitch + sizeof(uint32_t)) return kInvalidArgument;
     std::memcpy(&request, input.data, sizeof(request));
     if (request.mode != Copies::kTargetSize && (request.width == 0 || request.height == 0))
         return kInvalidArgument;
     if (!decoder_) return kUnexpected;
-    if (request.mode > Copies::kScaledWithFilter || request.kind >= std::size(kFormats))
+    if (request.mode > Copies::kScaledWithFilter || request.kind >= std::size(kCopyFormats))
         return kInvalidArgument;
 
     DecodeSession& session = decoder_->Session();
@@ -207,7 +212,7 @@ uint32_t Dx9Decoder::ConfigureCpuCopies(const HostPrivateData& input, const Host
         request.height = session.GetHeight();
     }
     uint32_t pitch = 0;
-    const Status status = session.ConfigureIntermediateSurfaces({.format = kFormats[request.kind],
+    const Status status = session.ConfigureIntermediateSurfaces({.format = kCopyFormats[request.kind],
                                                                  .scalingMode = request.mode,
                                                                  .width = request.width,
                                                                  .height = request.height},

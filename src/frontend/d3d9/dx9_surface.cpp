@@ -221,15 +221,12 @@ uint32_t Dx9VideoSurface::ElementsInHostPixel() const {
     return format_ == hostFormat_ ? 1 : mmd::ElementsInHostPixel(format_);
 }
 
-/// Asks the host where the surface's memory lies and how it is laid out, and makes the descriptors of its
-/// planes if that has changed. Linear memory only needs an address, a pitch and a number of rows. Tiled
-/// memory also needs the values that describe its tiles (`TileSwizzle`, `LayoutWordA` and `B`). Memory that
-/// the library lays out itself (`hasOwnLayout_`) needs these as well, but keeps its pitch and rows.
-Status Dx9VideoSurface::SetupAllocation() {
-    const std::scoped_lock turn(layoutLock_);
-    if (width_ == 0 || height_ == 0) return Status::Failed;
+/// Asks the host where the surface's memory lies and how it is laid out. Returns false if it doesn't answer.
+/// Linear memory only needs an address, a pitch and a number of rows. Tiled memory also needs the values that
+/// describe its tiles (`TileSwizzle`, `LayoutWordA` and `B`). Memory that the library lays out itself
+/// (`hasOwnLayout_`) needs these as well, but keeps its pitch and rows.
+bool Dx9VideoSurface::AskForLayout(AllocationLayout& layout) {
     const bool hasSwizzleModes = InfoOf(device_).Hardware().hasSwizzleModes;
-    AllocationLayout layout = hasOwnLayout_ ? layout_ : AllocationLayout{};
     // If the host doesn't know an answer, it leaves the value as it is. 0 would be a valid answer, and tiled
     // memory would be taken for linear.
     constexpr uint32_t kNoAnswer = 0xFFFFFFFE;
@@ -240,29 +237,37 @@ Status Dx9VideoSurface::SetupAllocation() {
         return answer != kNoAnswer ? answer : 0;
     };
     layout.allocation = AskForAllocation();
-    if (layout.allocation == 0) return Status::Failed;
+    if (layout.allocation == 0) return false;
     if (!hasOwnLayout_) {
         layout.pitch = Query<uint32_t>(HostSurfaceQuery::Pitch);
         layout.height = Query<uint32_t>(HostSurfaceQuery::Rows);
-        if (layout.pitch == 0 || layout.height == 0) return Status::Failed;
+        if (layout.pitch == 0 || layout.height == 0) return false;
         const uint32_t mode =
             ask(hasSwizzleModes ? HostSurfaceQuery::SwizzleMode : HostSurfaceQuery::TileMode);
         if (hasSwizzleModes && mode < kNoSwizzleMode) layout.swizzleMode = mode;
         if (!hasSwizzleModes && mode < kNoTileMode) layout.tileMode = mode;
-        if (!isAnswered) return Status::Failed;
+        if (!isAnswered) return false;
     }
     if (hasAddress_) {
         layout.gpuAddress = Query<uint64_t>(
             Host().queriesExtendedAddresses ? HostSurfaceQuery::ExtendedAddress : HostSurfaceQuery::Address);
-        if (layout.gpuAddress == 0) return Status::Failed;  // engines would take it for an address
+        if (layout.gpuAddress == 0) return false;  // engines would take it for an address
         layout.tileSwizzle = ask(HostSurfaceQuery::TileSwizzle);
         if (!hasSwizzleModes) {
             layout.layoutWordA = ask(HostSurfaceQuery::LayoutWordA);
             layout.layoutWordB = ask(HostSurfaceQuery::LayoutWordB);
         }
     }
-    const bool isInRows = !hasOwnLayout_ && layout.tileMode == 0 && layout.swizzleMode == 0;
-    if (!isAnswered && !isInRows) return Status::Failed;
+    const bool isLinear = !hasOwnLayout_ && layout.tileMode == 0 && layout.swizzleMode == 0;
+    return isAnswered || isLinear;
+}
+
+/// Makes the descriptors of the surface's planes, if the host has moved its memory or laid it out anew.
+Status Dx9VideoSurface::SetupAllocation() {
+    const std::scoped_lock turn(layoutLock_);
+    if (width_ == 0 || height_ == 0) return Status::Failed;
+    AllocationLayout layout = hasOwnLayout_ ? layout_ : AllocationLayout{};
+    if (!AskForLayout(layout)) return Status::Failed;
     // `Rows` includes chroma, which has half as many rows as luma: two thirds of all rows are luma.
     if (format_ == SurfaceFormat::NV12 || format_ == SurfaceFormat::P010)
         layout.chromaOffset = uint64_t{layout.pitch} * layout.height * 2 / 3;

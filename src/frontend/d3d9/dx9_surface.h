@@ -78,6 +78,7 @@ private:
     void SetProperty(const HostAllocationProperty& property);
     /// Handle of the surface's memory; 0: the host doesn't answer, and is asked again next time.
     HostHandle AskForAllocation();
+    bool AskForLayout(AllocationLayout& layout);
 
     const HostHandle resource_;
     const uint32_t subresource_;

@@ -73,6 +73,17 @@ bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const
     return watch.FailIfLost(status) == Status::Ok;
 }
 
+/// Copies surfaces of which only the library knows the layout. Returns the host's result code.
+uint32_t BlitOwnLayout(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
+                       const SurfaceRect& from, bool arePictures) {
+    const CommandLossWatch watch;
+    Status status = Status::Failed;
+    if (arePictures && AreReady(destination, source))
+        status = source.Device().GetBlitModule().Blit(destination, source, to, from);
+    source.Device().MainWriter()->SubmitCommitted();
+    return host_result::From(watch.FailIfLost(status), host_result::kFailed);
+}
+
 }  // namespace
 
 uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
@@ -114,12 +125,7 @@ uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestRes
                       fromRect = ToSurfaceRect(request->sourceRect);
     const bool arePictures = HasPixels(request->destinationRect) && HasPixels(request->sourceRect);
     if (source.HasOwnLayout() || destination.HasOwnLayout()) {
-        const CommandLossWatch watch;
-        Status status = Status::Failed;
-        if (arePictures && AreReady(destination, source))
-            status = device.GetBlitModule().Blit(destination, source, toRect, fromRect);
-        device.MainWriter()->SubmitCommitted();
-        result->result = host_result::From(watch.FailIfLost(status), host_result::kFailed);
+        result->result = BlitOwnLayout(destination, source, toRect, fromRect, arePictures);
         return kHandled;
     }
     if (!arePictures) return kLeftToHost;  // empty rectangles, which the host refuses

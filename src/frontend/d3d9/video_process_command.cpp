@@ -51,8 +51,7 @@ VideoProcessCommand::VideoProcessCommand(Dx9GpuDevice& device)
 
 VideoProcessCommand::~VideoProcessCommand() {
     const AdapterCore& adapter = Device().Adapter();
-    adapter.Dispatcher().HandleQueuedEvents(
-        Device());  // the host's events, while this processor still counts
+    adapter.Dispatcher().HandleQueuedEvents(Device());  // while this processor still counts
     adapter.Quality().RemoveVideoProcessor();
 }
 
@@ -78,21 +77,13 @@ void VideoProcessCommand::FindProgress(BlitParams& params) {
     if (isSmoothed && !sample.format.IsInterlaced()) params.rates = rates;
 }
 
-/// Shows a frame: translates the blit's pictures and subtitles, tells the capability manager what is shown,
-/// and draws.
-uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
-    const BlitPause pause(Device());  // keeps the features as they are while the frame is drawn
-    // Null if the application has destroyed the target since it was set.
-    VideoSurface* const target = target_.Get();
-    if (!target || !blit.samples || blit.sampleCount == 0 || blit.sampleCount > kMostSamples) return kFailed;
-    if (target->RefreshAllocation() != Status::Ok) return kFailed;
-
-    NoteChromaSiting(*target, blit.format);
+/// Finds the surfaces of the blit's pictures and subtitles. Returns false if one of them has none.
+bool VideoProcessCommand::ReadSamples(const HostExtensionBlit& blit) {
     samples_.clear();
     for (const HostVideoSample& sample : std::span(blit.samples, blit.sampleCount)) {
         VideoSurface* const surface =
             Dx9VideoSurface::FindForGpu(Device(), sample.resource, sample.subresource);
-        if (!surface) return kFailed;
+        if (!surface) return false;
         NoteChromaSiting(*surface, sample.format);
         samples_.push_back({.start = sample.startTime,
                             .end = sample.endTime,
@@ -101,33 +92,51 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
                             .destination = ToSurfaceRect(sample.destination),
                             .format = PictureFormat(sample.format)});
     }
-    BlitParams& params = params_;
-    params.pictures.clear();  // keeps the list's memory, which is moved into the new `params`
-    params.overlays.clear();
-    params = BlitParams{.target = ToSurfaceRect(blit.target),
-                        .time = blit.targetTime,
-                        .background = PackBackground(blit.background),
-                        .colors = {.brightness = FromFixed(blit.colors[0]),
-                                   .contrast = FromFixed(blit.colors[1]),
-                                   .hue = FromFixed(blit.colors[2]),
-                                   .saturation = FromFixed(blit.colors[3])},
-                        .constriction = blit.constriction,  // size to which larger pictures are reduced
-                        .format = PictureFormat(blit.format),
-                        .pictures = std::move(params.pictures),
-                        .overlays = std::move(params.overlays),
-                        .wantedDeinterlacer = deinterlacer_};
-    AddSamples(params, samples_);
-    if (params.pictures.empty()) return kFailed;  // subtitles alone aren't a video
-    FindProgress(params);
+    return true;
+}
+
+/// Translates the blit, with the samples that `ReadSamples` has found, to `params_`.
+void VideoProcessCommand::ReadBlit(const HostExtensionBlit& blit) {
+    params_.pictures.clear();  // keeps the list's memory, which is moved into the new `params_`
+    params_.overlays.clear();
+    params_ = BlitParams{.target = ToSurfaceRect(blit.target),
+                         .time = blit.targetTime,
+                         .background = PackBackground(blit.background),
+                         .colors = {.brightness = FromFixed(blit.colors[0]),
+                                    .contrast = FromFixed(blit.colors[1]),
+                                    .hue = FromFixed(blit.colors[2]),
+                                    .saturation = FromFixed(blit.colors[3])},
+                         .constriction = blit.constriction,  // size to which larger pictures are reduced
+                         .format = PictureFormat(blit.format),
+                         .pictures = std::move(params_.pictures),
+                         .overlays = std::move(params_.overlays),
+                         .wantedDeinterlacer = deinterlacer_};
+    AddSamples(params_, samples_);
+}
+
+/// Shows a frame: translates the blit, tells the capability manager what is shown, and draws.
+uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blit) {
+    const BlitPause pause(Device());  // keeps the features as they are while the frame is drawn
+    // Null if the application has destroyed the target since it was set.
+    VideoSurface* const target = target_.Get();
+    if (!target || !blit.samples || blit.sampleCount == 0 || blit.sampleCount > kMostSamples) return kFailed;
+    if (target->RefreshAllocation() != Status::Ok) return kFailed;
+
+    NoteChromaSiting(*target, blit.format);
+    if (!ReadSamples(blit)) return kFailed;
+    ReadBlit(blit);
+    if (params_.pictures.empty()) return kFailed;  // subtitles alone aren't a video
+    FindProgress(params_);
+
     AdapterCore& adapter = Device().Adapter();
-    StreamDescriptor streams = DescribeStreams(params, *target);
+    StreamDescriptor streams = DescribeStreams(params_, *target);
     streams.processor = number_;
     adapter.Quality().SetStreamInfoDX9(Device(), streams);
     adapter.Quality().ReportModesToProvider(Device().SerialNumber(), number_);
 
     PerfMonitor& monitor = Device().GetPerfMonitor();
     monitor.BeginFrame();
-    const Status status = processor_.Blit(*target, params);
+    const Status status = processor_.Blit(*target, params_);
     monitor.EndFrame();
     if (status != Status::Ok) TraceFailure(TraceCategory::VideoProcessing);
     return From(status, kFailed);

@@ -22,6 +22,8 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
+    bool ReadSamples(const HostExtensionBlit& blit);
+    void ReadBlit(const HostExtensionBlit& blit);
     void FindProgress(BlitParams& params);
 
     DemoSplit processor_;    ///< draws, and leaves out features in a part if the user wants a demonstration
