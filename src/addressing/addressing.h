@@ -17,6 +17,7 @@
 //   Addresses move on to the next pipe after a pipe interleave, which is 256 bytes or more.
 // - Tile mode: a layout of engines 6, 8 and 10. Micro tiles of 8 x 8 elements follow each other, or are
 //   spread over all pipes and banks as parts of macro tiles.
+// - Bank and pipe swizzle: where a surface begins, so that surfaces don't wait for the same bank or pipe.
 // - Swizzle mode: a layout of engine 13. Blocks of 256 bytes to 1 MiB follow each other, and a pattern of
 //   XORs scatters the elements in a block.
 // - Metadata: a small buffer beside a surface, with which the GPU compresses or clears it.
@@ -56,7 +57,7 @@ struct SurfaceAddressingOptions {
     bool plainCubes = false;    ///< cube maps get a power of two of slices only with the flag `cubeAsArray`
     bool checkSizes = false;    ///< refuse create and layout records whose `size` is wrong
     bool useTileIndex = false;  ///< a layout request's `tileIndex` sets its tile mode and parameters
-    bool combinedSwizzle = false;   ///< `bankSwizzle` holds the pipe swizzle, too (see JoinSwizzle)
+    bool combinedSwizzle = false;   ///< in requests, `bankSwizzle` holds both the bank and the pipe swizzle
     bool reportNextLevel = false;   ///< fill in SurfaceLayoutOutput::nextLevelMicroTiled
     bool metaSizePerSlice = false;  ///< round up the depth metadata of each slice, not their sum
     bool keepThickModes = false;    ///< keep tiles of several slices even if they exceed a row of memory

@@ -72,7 +72,7 @@ private:
     /// Where an element's metadata lies, in units of four bits. Address bits, highest first:
     ///     block number, upper bits | row, with the pipe | block number, lowest `gapBits` | row, lower bits
     /// The bits that choose the pipe have fixed places in an address. If the row's lower bits end before
-    /// them, the lowest bits of the block number fill the gap.
+    /// them, the lowest bits of the block number fill the gap, where `row` itself only has zeros.
     struct MetaPattern {
         BitRow row;
         uint32_t gapStart = 0;  ///< first address bit of the block number's lowest bits

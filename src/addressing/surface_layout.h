@@ -87,9 +87,10 @@ struct SurfaceLayoutInput {
 
 /// Where the right eye's picture of a stereo surface begins.
 struct StereoInfo {
-    uint32_t eyeHeight = 0;     ///< padded rows of one eye's picture
-    uint64_t rightOffset = 0;   ///< in bytes
-    uint32_t rightSwizzle = 0;  ///< tile swizzle with which it can be used on its own
+    uint32_t eyeHeight = 0;    ///< padded rows of one eye's picture
+    uint64_t rightOffset = 0;  ///< in bytes
+    /// To be XORed onto the right picture's address, in units of 256 bytes, if it's used on its own.
+    uint32_t rightSwizzle = 0;
 };
 
 /// How a surface lies in memory. Alignments are in elements, those of the base in bytes.

@@ -123,6 +123,7 @@ bool PlaceFields(TiledBlock& block, const BitRow& pipeBits, const BitRow& bankBi
 void ShiftBanksBySplit(BitRow& bankBits, std::span<const uint64_t> splitBits) {
     if (splitBits.empty()) return;
     for (size_t i = 0; i < std::min(bankBits.size(), splitBits.size()); ++i) bankBits[i] ^= splitBits[i];
+    // The highest bit takes the lowest one of the split, too: with eight banks, 0 to 3 become 0, 5, 2 and 7.
     bankBits[bankBits.size() - 1] ^= splitBits[0];
 }
 
@@ -185,7 +186,8 @@ std::optional<ElementCoord> TiledSurface::ElementAt(uint64_t address) const {
     return ElementCoord{coord.x | inner.x, coord.y | inner.y, coord.z | inner.z, inner.sample};
 }
 
-/// What each column adds is counted in bytes: without the three lowest address bits.
+/// Fills in each column's part of an address, in bytes: without the three lowest address bits. Element x of a
+/// row lies at `base + (columns[x] ^ flip)`, with the values of `GetRow`.
 bool TiledSurface::FillColumns(std::span<uint32_t> columns) const {
     const std::span<const uint64_t> row(block_.row);
     const std::span<const uint64_t> splitBits = row.subspan(block_.sizeLog2);
@@ -199,7 +201,8 @@ bool TiledSurface::FillColumns(std::span<uint32_t> columns) const {
     return true;
 }
 
-/// Finds what the addresses of all elements in a row have in common. FillColumns has the rest.
+/// Finds what the addresses of all elements in a row have in common. FillColumns has the rest. Their splits
+/// can be added, as each bit of a split's number is a single coordinate bit: of x, or of the others.
 TiledSurface::Row TiledSurface::GetRow(uint32_t y, uint32_t slice, uint32_t sample) const {
     const ElementCoord first{.y = y, .z = slice, .sample = sample};
     const uint64_t bits = EvaluateRow(block_.row, PackCoord(first));

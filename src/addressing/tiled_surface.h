@@ -25,8 +25,9 @@ struct TiledBlock {
         }
     };
 
-    /// An element's address inside the block. Micro tiles that are too large for a bank are split: then the
-    /// bits from sizeLog2 on are the number of the split, and each split is stored like another slice.
+    /// For each bit of an element's address inside the block, the coordinate bits whose XOR gives it. Micro
+    /// tiles that are too large for a bank are split: then the bits from sizeLog2 on are the number of the
+    /// split, and each split is stored like another slice.
     BitRow row{};
     uint32_t sizeLog2 = 0;  ///< in bits
     uint32_t widthLog2 = 0;

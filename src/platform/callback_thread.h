@@ -9,7 +9,7 @@
 
 namespace mmd::platform {
 
-/// A function to call at certain times. It's never called several times at once. Times are in ticks.
+/// A function to call at certain times, but never several times at once. Times are in ticks (100 ns).
 struct CallbackEntry {
     static constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 
@@ -52,7 +52,9 @@ private:
     void Finish(std::unique_lock<std::mutex> lock);
 
     std::mutex mutex_;
-    Worker* worker_ = nullptr;  ///< null while there is no thread
+    /// Null while there is no thread. Not a smart pointer: the global objects mustn't have destructors, which
+    /// would run when the process ends.
+    Worker* worker_ = nullptr;
 };
 
 extern CallbackThread timerThread;

@@ -6,7 +6,7 @@
 
 namespace mmd::platform {
 
-/// Ticks are the unit of all times that are measured.
+/// Ticks, of 100 ns, are the unit of all times that are measured.
 inline constexpr int64_t kTicksPerSecond = 10'000'000;
 
 /// Steady time, for measuring.

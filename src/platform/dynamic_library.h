@@ -22,9 +22,10 @@ public:
 
     /// Returns the address of a symbol, or null if the library doesn't have it.
     void* Find(const char* symbol) const;
-    /// Returns the handle, and leaves the library loaded.
+    /// Returns the handle, and leaves the library loaded. For applications that have libraries loaded and
+    /// freed by commands, and can only keep a number in between.
     uint64_t Release();
-    /// Unloads a library by such a handle. Returns false if it isn't one.
+    /// Unloads a library by the handle that `Release` has returned. Returns false if it isn't one.
     static bool Free(uint64_t handle);
 
 private:

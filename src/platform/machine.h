@@ -42,7 +42,8 @@ struct Machine {
     std::string systemDirectory{};     ///< if empty, the library's own folder
     std::string temporaryDirectory{};  ///< if empty, a folder of the user's in TMPDIR, or else in /tmp
     SystemVersion system{10, 0, 0};
-    bool composition = true;
+    bool composition = true;  ///< the system composes the desktop from the windows' pictures
+    /// At first one display of 1920 x 1080 pixels with 32 bits each, progressive, at 60 Hz.
     std::vector<Display> displays{{.name = "\\\\.\\DISPLAY1",
                                    .attached = true,
                                    .current = {1920, 1080, 32, 60, false},

@@ -56,7 +56,7 @@ private:
 
     std::string section_;
     /// Index of each value in its key, by section and name, as files may have thousands of values.
-    std::map<std::string, std::unordered_map<std::string, size_t>, IgnoringCase> places_;
+    std::map<std::string, std::unordered_map<std::string, size_t>, IgnoringCase> valueIndices_;
     bool isMachine_ = false;    ///< the section is [machine], not a registry key
     bool ownDisplays_ = false;  ///< a display was read, which replaces the default one
 };
@@ -132,9 +132,9 @@ bool MachineReader::ReadValue(std::string_view name, std::string_view value) {
     const auto store = [&](ValueType type, const auto& content) {
         const auto bytes = std::as_bytes(std::span(content));
         std::vector<StoredValue>& values = machine.keys[section_];
-        const auto [place, isNew] = places_[section_].try_emplace(std::string(name), values.size());
+        const auto [index, isNew] = valueIndices_[section_].try_emplace(std::string(name), values.size());
         if (isNew) values.emplace_back();
-        values[place->second] = {
+        values[index->second] = {
             .name = std::string(name), .type = type, .data = {bytes.begin(), bytes.end()}};
         return true;
     };

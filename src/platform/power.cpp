@@ -35,9 +35,11 @@ std::optional<NoticeData> PresentValue(const Guid& setting) {
     }
     if (setting == kSchemePersonality) return DataOf(machine->scheme);
 
+    // `SchemeValue` locks the description again, which its recursive lock allows.
     const std::optional<uint32_t> index = SchemeValue(machine->scheme, /*subgroup=*/{}, setting, acLine != 0);
     if (!index) return {};
     if (setting != kVideoPlayback) return DataOf(*index);
+    // Notices about video playback contain a GUID for the level, not its index.
     if (*index >= kVideoPlaybackLevels.size()) return {};
     return DataOf(kVideoPlaybackLevels[*index]);
 }

@@ -15,6 +15,7 @@ std::optional<uint32_t> ParseIpv4(std::string_view text);
 /// A connection to another program on the network.
 class Connection {
 public:
+    /// TCP or UDP. Nothing here depends on the numbers.
     enum class Kind { Stream = 1, Datagram = 2 };
 
     /// `address` is in network byte order, and `port` isn't.

@@ -17,7 +17,7 @@ enum class Priority { BelowNormal, Normal, Highest };
 /// A thread of the operating system.
 class NativeThread {
 public:
-    /// Returns null if the system can't start a thread.
+    /// Runs `body` on a new thread; what it returns isn't used. Returns null if the system can't start one.
     static std::unique_ptr<NativeThread> Start(std::function<uint32_t()> body);
     /// Waits until the thread has ended, unless it was abandoned or is the one that runs this.
     ~NativeThread();

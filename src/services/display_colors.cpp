@@ -15,10 +15,11 @@ std::optional<DisplayColors> ReadDisplayColors(DriverEscapes& driver) {
     return colors;
 }
 
-/// The request contains a list of changes, so its sizes have to be set here.
+/// The request contains a list of changes, so its sizes have to be set here. If the driver refuses, callers
+/// aren't told.
 void WriteDisplayColors(DriverEscapes& driver, uint32_t request, const DisplayColorChanges& changes) {
     using Change = DisplayColorChange;
-    constexpr uint32_t kParameters = 32;  // bytes of the parameters before the list
+    constexpr uint32_t kParameters = 32;  // bytes from `parameterBytes` to the list, which doesn't count
     if (changes.empty()) return;
     DriverRequest<Change::kFirst + kDisplayControls * sizeof(Change)> block(request);
     const size_t size = Change::kFirst + changes.size() * sizeof(Change);

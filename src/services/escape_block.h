@@ -45,7 +45,8 @@ private:
     alignas(8) std::array<std::byte, kSize> bytes_{};
 };
 
-/// The data of a driver request: a header with sizes and the command, and then parameters.
+/// The data of a driver request: a header with sizes and the command, and then parameters. Of the two sizes,
+/// `bytes` counts what follows it, and `parameterBytes` also counts itself.
 template <size_t kSize>
 class DriverRequest : public EscapeBlock<kSize> {
 public:

@@ -13,7 +13,8 @@ namespace {
 
 bool IsSpace(char letter) { return letter == ' ' || (letter >= '\t' && letter <= '\r'); }
 
-/// Returns the character for which a letter after a backslash stands.
+/// Returns the character for which a letter after a backslash stands. Unicode escapes aren't decoded: only
+/// their backslash is dropped, and text such as "u0041" remains.
 char Unescape(char letter) {
     constexpr std::string_view kNames = "bfnrt", kLetters = "\b\f\n\r\t";
     const size_t name = kNames.find(letter);

@@ -79,7 +79,8 @@ void JsonWriter::WriteBool(bool value) {
     EndValue();
 }
 
-/// Writes a string in quotes, with backslashes where they are needed.
+/// Writes a string in quotes, with backslashes where they are needed. Leaves out other control characters,
+/// and those outside of ASCII.
 void JsonWriter::WriteQuoted(std::string_view text) {
     constexpr std::string_view kEscaped = "\b\t\n\f\r\"/\\", kNames = "btnfr\"/\\";
     text_ += '"';

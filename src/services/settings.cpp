@@ -138,6 +138,7 @@ bool Settings::ReadKeyValues(std::string_view path, std::string_view subkey) {
     if (start == std::string_view::npos) return false;
 
     const std::string key = std::string(path.substr(start)).append(subkey);
+    // A longer key is only logged. It's read all the same, and the system says whether it exists.
     if (key.size() > kLongestKey) TraceFailure(TraceCategory::Settings);
     const auto values = platform::ReadKey(key);
     if (!values) return false;
@@ -160,7 +161,6 @@ void Settings::Take(std::string_view name, std::string_view text) {
     }
 }
 
-/// For tools: anything may follow the name. The first match counts, so "DenoiseAuto" finds Denoise.
 std::optional<Setting> Settings::FindIdByName(std::string_view name) {
     const auto row = std::ranges::find_if(kSettings, [name](const SettingRow& candidate) {
         return StartsWithIgnoringCase(name, candidate.name);

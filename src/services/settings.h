@@ -22,7 +22,8 @@ enum class Setting : uint32_t {
 };
 
 /// The settings that are texts, also with their names in the registry. They have no defaults. Prefixes: `VQ`
-/// and `Vp` for video processing, `Wim` for decoders, `Qor` for encoders.
+/// and `Vp` for video processing, `Wim` for decoders, `Qor` for encoders. Those with `LogLevels` have two
+/// hexadecimal digits for each kind of message or dump; each bit switches on one level (log_levels.h).
 enum class TextSetting : uint32_t {
     LoggerDirectoryPath,        ///< folder for logs and dumps, unless LoggerTempFolderUsage is 1
     ThreadTracingDumpPath,      ///< another folder for thread traces
@@ -30,15 +31,15 @@ enum class TextSetting : uint32_t {
     ThreadTracingFilters,       ///< or sections that are traced, by their numbers (perf_sections.h)
     ThreadTracingPerfCounters,  ///< GPU counters that traces contain, by their numbers
     ThreadTracingHostAddress,   ///< IPv4 address of a tool that gets the traces instead of files
-    DebugLogLevels,             ///< pairs of digits that switch on trace points, as the README says
-    VQDebugLogLevels,           ///< pairs of digits that switch on dumps of each category
-    WimDebugLogLevels,          ///< pairs of digits that switch on dumps of decoders
-    VpDebugLogLevels,           ///< pairs of digits that switch on dumps of video processing
+    DebugLogLevels,             ///< for each group of trace points
+    VQDebugLogLevels,           ///< for each of the trace categories 0 to 22, in addition to its group
+    WimDebugLogLevels,          ///< for dumps of decoders
+    VpDebugLogLevels,           ///< for dumps and traces of video processing
     QorFWStatsDumpPath,         ///< folder for the first encode engine's statistics
     /// The first web site whose videos are worth improving. Only whether there is one counts: `AppDetector`
     /// asks for that, and some GPUs then stabilise videos (`ClassRules`, class 58).
     url0,
-    QorDebugLogLevels,     ///< as `DebugLogLevels`, for dumps of encoders
+    QorDebugLogLevels,     ///< for dumps of encoders
     WimDownsamplingRatio,  ///< by how much decoded pictures are downscaled
 };
 
@@ -79,7 +80,8 @@ public:
 
     // For tools in which users enter the name of a setting.
 
-    /// Returns the first setting with whose name `name` begins; more may follow. Letter case doesn't matter.
+    /// Finds the first setting whose whole name is the beginning of `name`, so "DenoiseAuto" finds Denoise.
+    /// Letter case doesn't matter.
     static std::optional<Setting> FindIdByName(std::string_view name);
     static std::optional<std::string_view> GetNameById(Setting id);
 

@@ -42,13 +42,14 @@ public:
     bool Start(Body body, platform::Priority priority = platform::Priority::Normal);
     bool IsRunning() const;
     void Wake();
+    /// Asks the thread to stop, and doesn't wait. `Stop` or the destructor still have to.
     void RequestStop();
 
     /// Asks the thread to stop, and waits for its end. Returns false if it had already ended on its own, or
     /// if it doesn't end within `limit`; then it continues. If the thread itself calls this, it doesn't wait.
     bool Stop(std::optional<platform::ms> limit = {});
-    /// Asks the thread to stop and doesn't wait, for a thread that doesn't end in time. What its `body` uses
-    /// has to remain valid.
+    /// Asks the thread to stop, and gives it up, for one that hasn't ended within the limit of `Stop`. The
+    /// destructor doesn't wait for it, and `Start` can start another. What its `body` uses must remain valid.
     void Terminate();
 
 private:

@@ -108,7 +108,8 @@ void ThreadPool::Wake(WorkerKind kind) {
     if (worker.queue.Wake()) worker.Start();
 }
 
-/// If the worker can't start, runs the tasks on the caller's thread.
+/// Wakes the worker if there are tasks, and waits until all have run. If its thread can't be started, runs
+/// them on the caller's.
 void ThreadPool::WaitIdle(WorkerKind kind) {
     Worker& worker = WorkerOf(kind);
     if (worker.queue.Wake() && !worker.Start()) {

@@ -21,10 +21,10 @@ enum class TraceCategory : uint8_t {
     Encoding = 28,
     ProcessorFrames = 34,  ///< frames of Direct3D 11 video processors
     DisplayPlanes = 38,
-    Underlay = 39,
-    Commands = 41,  ///< command writer, job context and packet writer
-    ConstantBlocks = 47,
-    HostObjects = 48,  ///< synchronisation objects of the host
+    Underlay = 39,        ///< video below the desktop's picture
+    Commands = 41,        ///< command writer, job context and packet writer
+    ConstantBlocks = 47,  ///< blocks of GPU memory for programs' constants
+    HostObjects = 48,     ///< synchronisation objects of the host
     CapabilityEvents = 49,
     CapabilityValues = 51,  ///< modes that a provider doesn't know, and limits of streams
     CapabilityModel = 52,
@@ -35,16 +35,16 @@ enum class TraceCategory : uint8_t {
     Json = 60,
     AdapterQueries = 61,
     Events = 65,
-    Tables = 67,
+    Tables = 67,  ///< not used by any trace point
     DemoLogo = 75,
-    Bindings = 76,
+    Bindings = 76,  ///< surfaces and buffers that GPU programs use
     Performance = 77,
     CommandScopes = 79,
     Encoders = 82,  ///< requests of applications to encoders
     Surfaces = 95,
     Objects = 99,
     Arguments = 100,  ///< invalid arguments and counts, and the device framework
-    Policies = 101,
+    Policies = 101,   ///< a surface that the host has filled wasn't found
     FeatureTables = 103,
     CapabilityRequests = 104,
 };

@@ -47,7 +47,8 @@ std::string TemporaryDirectory() {
     return isOwn ? path : "/dev/null";  // so that no file can be opened or created
 }
 
-/// A file that is written is created if necessary, and mustn't be a symbolic link.
+/// A file that is written is created if necessary, and mustn't be a symbolic link. It isn't emptied here:
+/// `File::Open` first makes sure that no other process writes to it. With `Join`, others may do so.
 int OpenFlags(Mode mode) {
     constexpr int kWrites = O_CREAT | O_NOFOLLOW;
     switch (mode) {

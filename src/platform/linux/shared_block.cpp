@@ -83,7 +83,8 @@ std::unique_ptr<SharedBlock> SharedBlock::Open(std::string_view name, std::strin
     });
 }
 
-/// Removes the names if no other process has the block open.
+/// Removes the names if no other process has the block open. Doesn't wait for the locks: if another process
+/// has one, the names remain. That does no harm: the next `Open` clears a block that isn't in use.
 SharedBlock::~SharedBlock() {
     if (!data_.empty()) munmap(data_.data(), data_.size());
     if (block_ >= 0) {
