@@ -98,6 +98,7 @@ private:
 
     std::optional<uint32_t> ChooseTableEntry(const LayoutRequest& request, TileMode mode, TileType type,
                                              uint32_t samples) const;
+    /// Finds or makes the equation of such tiles. Returns its index, or kNoIndex if they can't have one.
     uint32_t AddEquation(TileMode mode, TileType type, uint32_t bits, const TileInfo& info,
                          bool wholePrtTile);
     void FindEquation(const LayoutRequest& request, SurfaceLayoutOutput& output) const;

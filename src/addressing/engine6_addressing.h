@@ -40,6 +40,7 @@ private:
     MacroAlignments ComputeMacroAlignments(const LayoutRequest& request, TileMode mode) const;
     TileMode AdjustTileMode(const LayoutRequest& request, TileMode mode) const;
     TileMode GetLevelTileMode(const LayoutRequest& request) const;
+    /// After how many columns a bank-swapped mode exchanges its banks. 0 for other modes.
     uint32_t GetBankSwapWidth(TileMode mode, uint32_t bits, uint32_t samples, uint32_t width) const;
     AddressingStatus LayOutMacro(const LayoutRequest& request, TileMode mode,
                                  SurfaceLayoutOutput& output) const;

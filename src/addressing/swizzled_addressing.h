@@ -113,8 +113,10 @@ protected:
     virtual AddressingStatus PlaceInBlock(const SwizzledSurface& surface, const SwizzledMipLevel& level,
                                           uint32_t pipeBankXor, SwizzledLevelMap& map) const = 0;
 
+    /// Lays out a surface that is linear, or has blocks of 256 bytes.
     static void LayOutFlat(const SwizzledSurface& surface, uint32_t pitch, SwizzledLayout& layout);
 
+    /// Rounds the height of the left eye's picture so that the right one, below it, needs one XOR value only.
     uint32_t AlignStereoHeight(const SwizzledSurface& surface, uint32_t height, SwizzledLayout& layout) const;
 
     /// The family's part of ComputeMetaInfo.

@@ -83,7 +83,7 @@ struct SwizzledLayout {
 /// Where the elements of one mip level lie. Made by SwizzledAddressing::MapMipLevel.
 struct SwizzledLevelMap {
     /// What the elements of a row share: element x lies at `offset` + (Column(x) ^ `pattern`). Here, `offset`
-    /// leads to the row's first block, and `pattern` is a number: what y, slice and sample add to the XOR.
+    /// leads to the row's first block, and `pattern` is a number: the XOR of all that doesn't depend on x.
     struct Row {
         uint64_t offset = 0;
         uint64_t pattern = 0;

@@ -272,7 +272,7 @@ TileModeAddressing::Extent TileModeAddressing::PadDimensions(const LayoutRequest
             .slices = AlignUp(slices, thickness)};
 }
 
-/// The next multiple of `alignment` from `length` on that, times `factor`, is a multiple of `modulus`.
+/// Rounds `length` up to a multiple of `alignment` that, times `factor`, is a multiple of `modulus`.
 uint64_t TileModeAddressing::GrowSide(uint64_t length, uint64_t alignment, uint64_t factor,
                                       uint64_t modulus) {
     return AlignUp(length, std::lcm(alignment, modulus / std::gcd(modulus, factor)));

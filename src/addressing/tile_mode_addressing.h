@@ -120,17 +120,23 @@ protected:
     /// The macro tile of a surface. Its bits per element and samples are powers of two.
     virtual std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const = 0;
 
+    // What the engines' layouts have in common.
+
+    /// The tile that the surface consists of, or nothing if its parameters don't fit together.
     std::optional<TiledBlock> GetBlock(const PixelSurface& surface) const;
 
+    /// Stereo: the height of the left eye's picture has to be a multiple of this many rows.
     uint32_t GetEyeAlignment(const SurfaceLayoutOutput& layout, TileMode mode, uint32_t bits,
                              uint32_t samples) const;
 
     /// Replaces macro-tiled modes that waste space, then lets the engine change the mode.
     void OptimizeTileMode(LayoutRequest& request) const;
+    /// Picks a mode with fewer slices in a tile if tiles of `mode` exceed a row of memory.
     TileMode DegradeThickMode(TileMode mode, uint32_t bits) const;
     uint32_t AlignForDisplay(const SurfaceLayoutFlags& flags, uint32_t pitchAlign) const;
     Extent PadDimensions(const LayoutRequest& request, TileMode mode, uint32_t pitchAlign,
                          uint32_t heightAlign) const;
+    /// On which other pipe or bank each slice begins.
     SliceShift GetSliceShift(TileMode mode, const TileInfo& info) const;
 
     AddressingStatus LayOutLinear(const LayoutRequest& request, TileMode mode, uint32_t samples,
@@ -138,8 +144,10 @@ protected:
     AddressingStatus LayOutMicro(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                  SurfaceLayoutOutput& output) const;
 
+    /// Rounds `length` up to a multiple of `alignment` that, times `factor`, is a multiple of `modulus`.
     static uint64_t GrowSide(uint64_t length, uint64_t alignment, uint64_t factor, uint64_t modulus);
 
+    /// `bits`: of an element with all samples. Returns nothing if no memory is that large.
     static std::optional<uint64_t> GetSurfaceBytes(const Extent& extent, uint64_t bits);
 
     static AddressingStatus StoreExtent(const Extent& extent, uint32_t bits, uint32_t samples,

@@ -134,7 +134,8 @@ void CallbackThread::Run(Worker& worker) {
             continue;
         }
 
-        // Set the next time before the callback, which may change or remove its own entry.
+        // Set the next time before the callback, which may change or remove its own entry. If calls were
+        // missed, they aren't made up for: the next one follows after a whole period.
         std::shared_ptr<CallbackEntry> entry = *next;
         const int64_t following = entry->due + entry->period;
         entry->due = entry->period == 0 ? CallbackEntry::kNever

@@ -103,7 +103,7 @@ public:
 
 private:
     std::scoped_lock<Mutex> lock_;
-    std::optional<Machine> defaults_;
+    std::optional<Machine> defaults_;  ///< only if there is no other description
     const Machine* machine_;
 };
 

@@ -37,8 +37,8 @@ private:
     void GiveBack();
 
     std::mutex mutex_;
-    std::atomic<const void*> owner_ = nullptr;
-    uint32_t depth_ = 0;
+    std::atomic<const void*> owner_ = nullptr;  ///< thread that has the lock, or null
+    uint32_t depth_ = 0;                        ///< how many times the owner has locked it
 };
 
 /// A pointer to an object that threads share, together with its lock: the lock is held as long as the pointer

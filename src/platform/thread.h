@@ -47,7 +47,7 @@ private:
     NativeThread() = default;
 
     std::shared_ptr<Progress> progress_ = std::make_shared<Progress>();
-    Mutex joining_;
+    Mutex joining_;  ///< guards `thread_`, which several threads may join or abandon
     std::thread thread_;
 };
 

@@ -165,7 +165,7 @@ bool JsonReader::SkipValue() {
             while (NextKey()) {
                 if (!SkipValue()) return false;
             }
-            return EndObject();
+            return EndObject();  // false if `NextKey` has ended early, at an error
         case Type::Array:
             Expect('[');
             places_.back() = Place::Array;

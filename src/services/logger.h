@@ -28,7 +28,7 @@ public:
     Logger(const Logger&) = delete;
     Logger& operator=(const Logger&) = delete;
 
-    /// Switches the trace points of each category on or off, if the settings contain levels.
+    /// Switches the trace points of each category on or off, if the settings contain `DebugLogLevels`.
     void ApplySettings(const Settings& settings);
 
     /// Records where a trace point is.
@@ -37,8 +37,9 @@ public:
     void Flush() noexcept;
 
 private:
+    /// A trace point that was reached.
     struct Record {
-        uint32_t fileId;
+        uint32_t fileId;  ///< see `SourceFileId`
         uint32_t line;
     };
 
@@ -47,7 +48,7 @@ private:
 
     const std::unique_ptr<platform::EventLog> eventLog_;
     platform::Mutex lock_;
-    bool emptyOnFull_ = false;
+    bool emptyOnFull_ = false;  ///< report all records when they are full, instead of dropping the oldest
     std::array<Record, kCapacity> records_{};  ///< a ring, from `first_` on
     size_t first_ = 0;
     size_t count_ = 0;

@@ -16,7 +16,8 @@ namespace {
 /// Returns the block size for an allocation. There are only few sizes, so that most blocks can be reused.
 size_t SizeFor(size_t bytes) { return std::bit_ceil(std::max<size_t>(bytes, 64)); }
 
-/// The blocks that wait for another use.
+/// The blocks that were released, and wait for another use: up to 64. Each that is added then replaces one of
+/// the others, by turns, whose memory the caller frees.
 class Shelf {
 public:
     void Clear() {
@@ -41,7 +42,7 @@ public:
 private:
     struct Block {
         void* memory = nullptr;
-        size_t size = 0;
+        size_t size = 0;  ///< in bytes; 0: there is no block here
     };
 
     platform::Mutex lock_;

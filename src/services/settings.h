@@ -32,14 +32,14 @@ enum class TextSetting : uint32_t {
     ThreadTracingPerfCounters,  ///< GPU counters that traces contain, by their numbers
     ThreadTracingHostAddress,   ///< IPv4 address of a tool that gets the traces instead of files
     DebugLogLevels,             ///< for each group of trace points
-    VQDebugLogLevels,           ///< for each of the trace categories 0 to 22, in addition to its group
+    VQDebugLogLevels,           ///< for trace categories 0 to 22, but no trace point depends on it
     WimDebugLogLevels,          ///< for dumps of decoders
     VpDebugLogLevels,           ///< for dumps and traces of video processing
     QorFWStatsDumpPath,         ///< folder for the first encode engine's statistics
     /// The first web site whose videos are worth improving. Only whether there is one counts: `AppDetector`
     /// asks for that, and some GPUs then stabilise videos (`ClassRules`, class 58).
     url0,
-    QorDebugLogLevels,     ///< for dumps of encoders
+    QorDebugLogLevels,     ///< for dumps of encoders, but none depends on it
     WimDownsamplingRatio,  ///< by how much decoded pictures are downscaled
 };
 

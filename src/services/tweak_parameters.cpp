@@ -44,6 +44,7 @@ std::optional<float> TweakParameters::Find(std::string_view name) const {
     return std::nullopt;
 }
 
+/// Negative values count from 2^32 down: -1 becomes 0xFFFFFFFF. Values that `int32_t` can't hold become 2^31.
 uint32_t TweakParameters::FindUInt(std::string_view name, uint32_t fallback) const {
     const auto value = Find(name);
     return value ? static_cast<uint32_t>(Truncate<int32_t>(*value)) : fallback;
