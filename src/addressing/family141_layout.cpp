@@ -44,7 +44,7 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
 
     const uint32_t minBaseAlign = flags.partiallyResident ? kPartlyResidentAlignment : 0;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
-    // Linear, or blocks of 256 bytes: all levels follow each other below level 0.
+    // Blocks of 256 bytes, and linear surfaces, which count as such: all levels follow below level 0.
     if (blockLog2 == 8) {
         LayOutFlat(surface, layout.pitch, layout);
         layout.baseAlign = std::max(layout.baseAlign, minBaseAlign);

@@ -34,7 +34,7 @@ AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, Swi
     const BlockBits block = layout.block;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
     layout.pitch = AlignUp(surface.width, block.Width());
-    // Linear, or blocks of 256 bytes.
+    // Blocks of 256 bytes. Linear surfaces are laid out like these, and neither has a mip tail.
     if (blockLog2 == 8) {
         LayOutFlat(surface, layout.pitch, layout);
         return AddressingStatus::Success;

@@ -24,7 +24,7 @@ struct PixelSurface {
     uint32_t componentBits = 0;     ///< engine 6: bits of the component, if it is stored apart from others
     bool plainPipes = false;        ///< engine 8: choose pipes as its first chips do
     TileInfo tileInfo{};
-    /// Bank and pipe of the first tile. With the option `combinedSwizzle`, the first has both (JoinSwizzle).
+    /// Bank and pipe of the first tile. With the option `combinedSwizzle`, the first field holds both.
     uint32_t bankSwizzle = 0;
     uint32_t pipeSwizzle = 0;
 };

@@ -73,7 +73,7 @@ AddressingStatus TileModeAddressing::ComputeLayout(const SurfaceLayoutInput& inp
     if (status != AddressingStatus::Success) return status;
 
     const ElementFormat format = GetElementFormat(request.format);
-    // Turn the padded size back into pixels.
+    // Turn the padded size back into pixels. With `thirds`, each has three elements.
     const bool thirds = format.packing == ElementFormat::Packing::ThreeComponents;
     const uint64_t pixelPitch =
         thirds ? std::max(output.pitch / format.expandX, 1u) : uint64_t{output.pitch} * format.expandX;
@@ -133,7 +133,7 @@ bool TileModeAddressing::SettleSize(LayoutRequest& request) const {
     }
     if (request.format != 0) {
         request.bpp = format.ElementBits();
-        if (format.packing == ElementFormat::Packing::ThreeComponents) {
+        if (format.packing == ElementFormat::Packing::ThreeComponents) {  // three elements for each pixel
             basePitch *= format.expandX;
             width *= format.expandX;
         } else {
@@ -154,6 +154,7 @@ bool TileModeAddressing::SettleSize(LayoutRequest& request) const {
     if (request.flags.pow2Pad || request.mipLevel > 0) {
         width = PadToPow2(width);
         height = PadToPow2(height);
+        // A cube's slices are its six faces. In mip levels, PadDimensions decides about them.
         if (request.flags.pow2Pad || !request.flags.cube) slices = PadToPow2(slices);
     }
     if (request.bpp == 0 || std::max({basePitch, width, height, slices}) > kMaxDimension) return false;

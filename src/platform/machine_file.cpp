@@ -129,6 +129,7 @@ bool MachineReader::ReadDisplay(std::string_view text) {
 
 /// Reads a value of a registry key: binary data after "utf16:" or "hex:", a number after "number:", or text.
 bool MachineReader::ReadValue(std::string_view name, std::string_view value) {
+    // Adds the value to the key, or replaces an earlier one with the same name.
     const auto store = [&](ValueType type, const auto& content) {
         const auto bytes = std::as_bytes(std::span(content));
         std::vector<StoredValue>& values = machine.keys[section_];

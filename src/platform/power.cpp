@@ -60,8 +60,8 @@ struct PowerNotices : CallbackEntry, std::enable_shared_from_this<PowerNotices> 
 
     const Guid setting;
     const PowerSubscription::Callback subscriber;
-    std::deque<NoticeData> pending;
-    PowerNotices* next = nullptr;
+    std::deque<NoticeData> pending;  ///< oldest first
+    PowerNotices* next = nullptr;    ///< those of the next subscriber in the list
 };
 
 namespace {

@@ -17,7 +17,8 @@ struct StoredValue {
     std::vector<std::byte> data{};  ///< text without a terminator, UTF-16 and numbers in little-endian order
 };
 
-/// Reads the user's file again, if it still exists, so that changed settings take effect.
+/// Reads the file again in which the user describes the machine (machine_file.h), if it still exists, so that
+/// changed settings take effect.
 void RefreshKeys();
 /// Returns the values of a registry key of the machine, in their order. A key that doesn't exist has none.
 /// Returns nothing without memory.

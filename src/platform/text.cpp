@@ -12,6 +12,7 @@ constexpr char32_t kReplacement = 0xFFFD;
 /// and returns U+FFFD.
 char32_t TakeCharacter(std::string_view& text) {
     const auto lead = static_cast<uint8_t>(text.front());
+    // Bytes of the sequence; 0 if none begins with this byte.
     const size_t length = lead < 0x80   ? 1
                           : lead < 0xC2 ? 0
                           : lead < 0xE0 ? 2
