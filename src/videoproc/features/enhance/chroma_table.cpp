@@ -10,8 +10,7 @@ namespace {
 
 /// U and V of a colour, from -1 to 1 with grey at 0.
 struct Chroma {
-    float u = 0;
-    float v = 0;
+    float u = 0, v = 0;
 };
 
 /// Computes how much more saturated colours get. Where the highest gains of the hues come from isn't known.

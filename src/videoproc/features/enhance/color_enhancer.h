@@ -66,7 +66,7 @@ private:
     GpuDevice& device_;
     ColorStatistics statistics_;
     ColorEnhancerSettings wanted_;
-    bool isRepeated_ = false;
+    bool isRepeated_ = false;                         ///< the next picture is the last one again
     OwnedSurface colors_, skin_, weights_, sectors_;  ///< GPU tables by U and V, and the six sectors
     std::optional<ColorSectors> last_;                ///< that the tables were made for; empty without tables
     bool hasLearnt_ = false;                          ///< `statistics_` has counted the last picture

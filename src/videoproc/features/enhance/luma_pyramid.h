@@ -42,7 +42,7 @@ private:
     void StartFor(const SurfaceRect& area, Measurement measurement, bool isProtected);
     Status EnsureLevel(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value = 0);
     Status EnsureTops(size_t first, size_t count, SurfaceFormat format);
-    struct Pair;
+    struct Pair;  ///< two values that are drawn together, such as the darkest and the brightest luma
     Status Draw(const Pair& pair, const HwSurface& luma, const SurfaceRect& area);
 
     GpuDevice& device_;

@@ -121,6 +121,7 @@ Status NewerRateConverter::Filter(const FilterRequest& request, VideoSurface*& s
     const size_t picturesSinceDue = isDelayed_ && bringsPicture ? 1 : 0;
     const bool isReady = request.history.Count() >= 3 + picturesSinceDue && toOlder_.Count() >= 2;
     const bool isBetween = shownShare != 0 && isReady;
+    // Complete the vectors of the last new picture, whose motion was only searched in one direction yet.
     const bool hasJustSearched = isPending_ && estimator_.CountFrames() >= 2;
     if (hasJustSearched) status = estimator_.Estimate(MotionEstimator::kToNewer, SceneChange());
     if (isPending_ && status == Status::Ok) status = UpdateVectorFields();

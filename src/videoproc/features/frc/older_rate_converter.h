@@ -29,8 +29,7 @@ private:
     /// For how many more frames a debug text shows that a phase wasn't the expected one. `easy`: any such
     /// phase; `hard`: only one after which the search had to begin anew.
     struct WrongPhase {
-        uint32_t easy = 0;
-        uint32_t hard = 0;
+        uint32_t easy = 0, hard = 0;
     };
 
     void UpdateStrength(const FilterRequest& request);

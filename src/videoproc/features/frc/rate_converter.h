@@ -59,8 +59,8 @@ protected:
     OwnedSurface stillHistory_;              ///< for how many pictures each pixel has been static
     OwnedSurface statistics_, accumulator_;  ///< what the kernels themselves keep from picture to picture
     OwnedSurface fallback_;  ///< not 0 if motion doesn't explain the pictures, so that they are only blended
-    OwnedSurface noSceneChange_;  ///< zeros, which replace the result of `detector_`
-    bool usesSceneChange_ = true;
+    OwnedSurface noSceneChange_;   ///< zeros, which replace the result of `detector_`
+    bool usesSceneChange_ = true;  ///< false if developers have disabled that
 };
 
 }  // namespace mmd

@@ -89,10 +89,10 @@ struct HdrCombinedFilter::Launch {
     std::array<float, 2> ratio{};     ///< source pixels for one of the target, across and down
     KernelName kernel{};              ///< `None` if there is none for these formats
     const MatrixRows decode, encode;  ///< from the source to RGB, and from RGB to the target
-    const DisplayMatrices matrices;
-    uint32_t linesPerItem = 1;                        ///< of the target, that a work item writes
-    float sourceLines = 0;                            ///< that a group reads
-    uint32_t sharedBytes = 0;                         ///< of memory that a group shares
+    const DisplayMatrices matrices;   ///< map the gamut to the display's
+    uint32_t linesPerItem = 1;        ///< of the target, that a work item writes
+    float sourceLines = 0;            ///< that a group reads
+    uint32_t sharedBytes = 0;         ///< of memory that a group shares
     std::array<uint64_t, 3> size{1, 1}, group{8, 8};  ///< work items of the whole run, and of a group
 
     Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted, VideoSurface& source,

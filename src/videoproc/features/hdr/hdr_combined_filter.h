@@ -49,7 +49,7 @@ public:
     Status Run(const HdrConversion& conversion, float factor = 1);
 
 private:
-    struct Launch;
+    struct Launch;  ///< one run of a kernel
 
     Status UpdateCurves();
     Status UpdateTones(const LuminanceRange& source, const LuminanceRange& target);

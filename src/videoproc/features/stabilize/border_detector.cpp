@@ -236,6 +236,7 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     hasAnyBar_ = down.areFound || across.areFound;
     bars_.exist = hasAnyBar_ && AreBarsEven(settings);
 
+    // The mean and the variance of luma, from the sums of all rows.
     const std::span lines(rows);
     constexpr size_t kSquares = 2, kSums = 3;  // indices of lists that `MeasureRows` writes
     const auto sum = [&](size_t index) {

@@ -104,7 +104,7 @@ private:
     CameraPathEstimator estimator_;
     OwnedSurface scratch_;  ///< for `SmoothVectors`
     MotionRefinement refinement_;
-    BlockView view_;
+    BlockView view_;  ///< shows the blocks, for developers
 };
 
 /// A single search between two pictures, for applications that stabilise videos themselves, and tools.

@@ -32,13 +32,13 @@ private:
     StabilizerSettings settings_;
     SteadySettings drawing_;
     StabilizationFrameRecord record_;
-    bool stabilizes_ = false;  ///< stabilises; else only watches whether the video shakes
-    bool restarts_ = true;     ///< the next picture begins another video
-    bool isRepeated_ = false;
+    bool stabilizes_ = false;       ///< stabilises; else only watches whether the video shakes
+    bool restarts_ = true;          ///< the next picture begins another video
+    bool isRepeated_ = false;       ///< the picture is the last one again
     bool isImmediate_ = false;      ///< the picture has to be shown without delay
     bool isDelayedBefore_ = false;  ///< `CombinedEnhancer` has delayed the picture by one
     uint32_t timesTaken_ = 0;       ///< how often this picture was taken as the next one of the video
-    bool showsLogo_ = false;
+    bool showsLogo_ = false;        ///< while the video shakes
 };
 
 }  // namespace mmd

@@ -24,8 +24,7 @@ public:
 private:
     /// The means of the most frequent lumas, which are those with more than `cap_` pixels.
     struct Frequent {
-        float luma = 0;
-        float move = 0;
+        float luma = 0, move = 0;
     };
 
     void Equalise();

@@ -44,7 +44,7 @@ private:
     Readback<Counts> counts_;
     DeintStage joiner_;  ///< weaves on GPUs that have no program for it
     CadenceClassifier classifier_;
-    FilmPartner partner_{};
+    FilmPartner partner_{};             ///< of the present field
     std::array<uint32_t, 2> size_{};    ///< of the fields
     std::optional<KnownField> newest_;  ///< the last field of the last call
     bool hasCounts_ = false;            ///< the last call has compared fields

@@ -54,7 +54,7 @@ private:
                      bool isRepeated);
     Status JoinFields(FieldWindow& window, DeintMode mode, const FrameSettings& settings);
     Status AddEdges(const SurfaceRect& part, DeintMode mode, bool isOdd);
-    Status Spread(VideoSurface*& picture, bool isOdd);
+    Status Spread(VideoSurface*& picture, bool isOdd);  ///< scales one field to the height of a frame
     Status EnsureFrame(VideoSurface& like);
     void Enhance(VideoSurface*& picture, const FrameSettings& settings, bool isRepeated);
 
@@ -64,12 +64,12 @@ private:
     FrameCadence frameCadence_;
     Denoiser denoiser_;
     CombinedEnhancer enhancer_;
-    OwnedSurface frame_;     ///< deinterlaced
-    OwnedSurface adjusted_;  ///< from `enhancer_`
-    std::optional<FilmCadence> pulldown_;
-    bool hasGap_ = false;          ///< pictures were skipped before this one
-    bool weavesFilm_ = false;      ///< the fields have followed a pulldown for long enough
-    bool needsMotionMaps_ = true;  ///< the deinterlacer has none of this stream yet
+    OwnedSurface frame_;                   ///< deinterlaced
+    OwnedSurface adjusted_;                ///< from `enhancer_`
+    std::optional<FilmCadence> pulldown_;  ///< as `Pulldown` returns it
+    bool hasGap_ = false;                  ///< pictures were skipped before this one
+    bool weavesFilm_ = false;              ///< the fields have followed a pulldown for long enough
+    bool needsMotionMaps_ = true;          ///< the deinterlacer has none of this stream yet
 };
 
 }  // namespace mmd

@@ -40,7 +40,7 @@ private:
     std::array<OwnedSurface, 2> counts_;  ///< luma histograms of the last two pictures, by turns
     size_t present_ = 0;                  ///< index of the histogram for the next picture
     Settings wanted_, settings_;          ///< for the next picture, and those of the last one
-    bool isRepeated_ = false;
+    bool isRepeated_ = false;             ///< the next picture is the last one again
     uint32_t drawings_ = 0;  ///< which of the last pictures were drawings, if the CPU looks for them
     uint32_t width_ = 0, height_ = 0;  ///< of the pictures; 0 before the first one
 };

@@ -43,9 +43,9 @@ private:
     BlockMaps Maps() const;
 
     GpuDevice& device_;
-    std::optional<float> wanted_;  ///< the user's strength; empty: it is measured
-    uint32_t mode_ = 0;
-    bool isRepeated_ = false;
+    std::optional<float> wanted_;       ///< the user's strength; empty: it is measured
+    uint32_t mode_ = 0;                 ///< for the next `Run`
+    bool isRepeated_ = false;           ///< the next picture is the last one again
     ReadbackMemory counts_;             ///< from `CountBlockEdges`
     std::array<OwnedSurface, 6> maps_;  ///< in the order of `BlockMaps`
     Size blocks_{};                     ///< for which the maps are, across and down

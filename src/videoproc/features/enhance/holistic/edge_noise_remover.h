@@ -82,7 +82,7 @@ private:
     Readback<LowDetailDetector::Spectrum> spectrum_;  ///< from `FindMeanPower`
     LowDetailDetector detector_;
     EdgeNoiseSettings wanted_, settings_;  ///< for the next picture, and those of the last one
-    bool isRepeated_ = false;
+    bool isRepeated_ = false;              ///< the next picture is the last one again
     EdgeNoiseFilter filter_;
     OwnedSurface samples_, spectra_, factors_;  ///< for the passes that make the spectrum
     /// The smaller picture, the same filtered, the difference of both, and that upscaled.
