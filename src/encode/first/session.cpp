@@ -59,6 +59,15 @@ engine::Reference DescribeReference(const DpbEntry& entry, bool field) {
             .chroma = entry.chromaOffset};
 }
 
+/// Has the picture refer to `surfaces` of the application, instead of pictures of the stream.
+void AddDirectReferences(const std::array<Ref<VideoSurface>, 2>& surfaces, VideoSurface& first, Task& task) {
+    task.direct = surfaces;
+    task.blocks.Set(kDirectReferenceSlot,
+                    engine::DirectReference{.lumaPitch = PlaneOf(first, 0).GetPitchInFormat(HwFormat::R8),
+                                            .chromaPitch = PlaneOf(first, 1).GetPitchInFormat(HwFormat::R8),
+                                            .chromaDistance = ChromaDistance(first)});
+}
+
 /// The parameters on which the syntax of slices and SEI messages depends. Decoders must know them from the
 /// last SPS and PPS to parse the pictures after it.
 auto SyntaxOf(const EncodeParams& params) {
@@ -658,11 +667,15 @@ Status Session::Encode(const PictureToEncode& picture, uint32_t& frameId) {
     // New colours begin with an IDR picture; until then, RGB is converted to the old ones.
     const bool isRgb = IsWindowRgb(picture.input->GetFormat());
     if (isRgb && SignaledColors() != signaledColors_) gop_->RestartWithIdr();
+    return AddPicture(picture, request, choices.keepsInput, frameId);
+}
 
-    // Take the surfaces, and have the manager decide about the picture.
+/// Takes the picture's surfaces, and has the GOP manager decide about the picture.
+Status Session::AddPicture(const PictureToEncode& picture, PictureRequest& request, bool mayKeepInput,
+                           uint32_t& frameId) {
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();
-    const Status status = TakeInput(picture, choices.keepsInput, waiting);
+    const Status status = TakeInput(picture, mayKeepInput, waiting);
     if (status != Status::Ok) return status;
     frameId = request.frameId = waiting.frameId;
     request.bottomField = picture.view == PlaneRole::BottomField;
@@ -733,14 +746,8 @@ bool Session::Submit(const PictureRecord& record) {
     VideoSurface* const reconstructed = waiting->reconstructed.Get();
     if (reconstructed && !DescribeReconstructed(record, *reconstructed, *task)) return false;
 
-    if (VideoSurface* const direct = waiting->direct[0].Get()) {
-        task->direct = waiting->direct;
-        task->blocks.Set(
-            kDirectReferenceSlot,
-            engine::DirectReference{.lumaPitch = PlaneOf(*direct, 0).GetPitchInFormat(HwFormat::R8),
-                                    .chromaPitch = PlaneOf(*direct, 1).GetPitchInFormat(HwFormat::R8),
-                                    .chromaDistance = ChromaDistance(*direct)});
-    }
+    if (VideoSurface* const first = waiting->direct[0].Get())
+        AddDirectReferences(waiting->direct, *first, *task);
     task->input = std::move(waiting->input);
     if (engine_->Commit() != Status::Ok) {
         waiting->input = std::move(task->input);

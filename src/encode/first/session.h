@@ -138,6 +138,8 @@ private:
     bool NeedsCopy(VideoSurface& surface, bool mayKeepInput) const;
     Status TakeInput(const PictureToEncode& picture, bool mayKeepInput, Waiting& waiting);
     Status PrepareReferences(const PictureToEncode& picture, PictureRequest& request);
+    Status AddPicture(const PictureToEncode& picture, PictureRequest& request, bool mayKeepInput,
+                      uint32_t& frameId);
 
     engine::Picture DescribePicture(const PictureRecord& record) const;
     bool Submit(const PictureRecord& record) override;

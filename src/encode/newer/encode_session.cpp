@@ -585,9 +585,8 @@ Status EncodeSession::Send(EncodeTask& task) {
 /// Submits a task's packets, without the surfaces that the application has destroyed while the task waited.
 Status EncodeSession::SendPackets(EncodeTask& task) {
     PacketBuilder& packets = task.Packets();
-    for (const auto& [packet, surface] : task.inPlace) {
+    for (const auto& [packet, surface] : task.inPlace)
         if (!surface) packets.DisablePacket(packet);
-    }
     SurfaceList<1 + EncodeTask::kMostCopies + EncodeTask::kMostInPlace> surfaces;
     surfaces.Add(task.input);
     for (const AllocationRef& copy : task.copies) surfaces.Add(copy.Surface());

@@ -27,8 +27,7 @@ uint32_t OrderRangeFor(uint32_t bPictures) {
 /// What `EncodeSession` has to know about H.264. The log is for the engine's statistics.
 InterfaceProperties H264Session::InterfaceFor(GpuDevice& device, const EngineInstance& engine) {
     const auto& config = device.Get<EncodeConfig>();
-    InterfaceProperties all =
-        InterfaceProperties::Of<H264Property>(H264Property::Describe(config, engine.IsLast()));
+    auto all = InterfaceProperties::Of<H264Property>(H264Property::Describe(config, engine.IsLast()));
     all.tuning->choose = ChooseH264Table;
     if (config.logDumpEnabled) all.logName = "kelh264_log.txt";
     return all;

@@ -35,6 +35,17 @@ uint32_t GroupOfGetter(Command command) {
     return 0;
 }
 
+/// Takes the surface of an item into `picture`. False if it isn't known what items of that kind are for.
+bool TakeSurface(uint32_t kind, VideoSurface* surface, PictureToEncode& picture) {
+    switch (kind) {
+        case EncodeH264Items::kInputSurface: picture.input = surface; return true;
+        case EncodeH264Items::kReconstructed: picture.reconstructed = surface; return true;
+        case EncodeH264Items::kFirstOfDirectPicture: picture.direct[0] = surface; return true;
+        case EncodeH264Items::kSecondOfDirectPicture: picture.direct[1] = surface; return true;
+        default: return false;
+    }
+}
+
 }  // namespace
 
 /// Finds an item in a block of tagged items. Empty if there is none with at least `bytes` of content.
@@ -208,16 +219,7 @@ ClientStatus H264Handler::ReadItems(ClientRecord in, Surfaces surfaces, PictureT
                 picture.maps.push_back({kind, {map, record.Get(&EncodeH264Map::bytes)}});
                 break;
             }
-            case EncodeH264Items::kInputSurface: picture.input = surfaces[taken++]; break;
-            case EncodeH264Items::kReconstructed: picture.reconstructed = surfaces[taken++]; break;
-            case EncodeH264Items::kFirstOfDirectPicture:
-            case EncodeH264Items::kSecondOfDirectPicture:
-                picture.direct[type - EncodeH264Items::kFirstOfDirectPicture] = surfaces[taken++];
-                break;
-            default:
-                hasUnknownSurface = true;
-                ++taken;
-                break;
+            default: hasUnknownSurface |= !TakeSurface(type, surfaces[taken++], picture); break;
         }
     }
     if (taken != surfaces.size()) return ClientStatus::InvalidArgument;

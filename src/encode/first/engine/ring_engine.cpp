@@ -595,9 +595,8 @@ Status RingEngine::WriteTasks(const Batch& batch, WrittenTasks& written) {
         for (const Ref<VideoSurface>& target : {task.reconstructed, task.direct[0], task.direct[1]})
             if (target) target->MarkWritten();
         for (VideoSurface* const surface :
-             {task.input.Surface(), task.reconstructed.Get(), task.direct[0].Get(), task.direct[1].Get()}) {
+             {task.input.Surface(), task.reconstructed.Get(), task.direct[0].Get(), task.direct[1].Get()})
             written.surfaces.Add(surface);
-        }
     }
     return written.count != 0 ? Status::Ok : Status::Failed;
 }

@@ -378,6 +378,24 @@ void GopManager::ShiftAnchors(uint32_t fieldIndex, References& references) {
     future = kNone;
 }
 
+/// Has a B picture refer to the anchors on both sides. False if one is missing.
+///
+/// The picture becomes a reference if there are other B frames between the same anchors, as only these can
+/// refer to it. Fields also need a setting of two or more B frames, because pictures then say which reference
+/// decoders drop. Otherwise decoders drop the oldest frame only when the DPB is full, and have no space for a
+/// first field, which replaces only half of an old frame.
+bool GopManager::SelectForB(PictureRecord& record, References& references) const {
+    references.list0 = state_.past[state_.fieldIndex];
+    references.list1 = state_.future[state_.fieldIndex];
+    record.isReference = state_.bCount > fieldFactor_ && config_.bReferences &&
+                         (!session_.field || config_.bFrames > fieldFactor_);
+    if (record.isReference) {
+        references.released = references.list0;
+        references.forgotten = FrameNumberOf(references.released);
+    }
+    return references.list0 != kNone && references.list1 != kNone;
+}
+
 /// Chooses a picture's references, and those that are no longer needed. False if a necessary one is missing.
 bool GopManager::SelectReferences(PictureRecord& record, References& references) {
     uint32_t fieldIndex = state_.fieldIndex;
@@ -408,20 +426,7 @@ bool GopManager::SelectReferences(PictureRecord& record, References& references)
             if (dpb_.needsLongTerm) references.list0 = FindLongTerm(session_.field && fieldIndex == 1);
             references.isLatest = references.list0 == state_.lastShortTerm;
             return references.list0 != kNone;
-        case PictureType::B:
-            // The picture becomes a reference if there are other B frames between the same anchors, as only
-            // these can refer to it. Fields also need a setting of two or more B frames, because pictures
-            // then say which reference decoders drop. Otherwise decoders drop the oldest frame only when the
-            // DPB is full, and have no space for a first field, which replaces only half of an old frame.
-            record.isReference = state_.bCount > fieldFactor_ && config_.bReferences &&
-                                 (!session_.field || config_.bFrames > fieldFactor_);
-            references.list0 = state_.past[fieldIndex];
-            references.list1 = state_.future[fieldIndex];
-            if (record.isReference) {
-                references.released = state_.past[fieldIndex];
-                references.forgotten = FrameNumberOf(references.released);
-            }
-            return references.list0 != kNone && references.list1 != kNone;
+        case PictureType::B: return SelectForB(record, references);
         case PictureType::Automatic: break;
     }
     return false;

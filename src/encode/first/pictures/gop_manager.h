@@ -104,6 +104,7 @@ private:
     bool EmitQueued(const QueuedPicture& picture);
     bool Emit(const PictureRequest& request, uint32_t order, PictureType type);
     bool SelectReferences(PictureRecord& record, References& references) override;
+    bool SelectForB(PictureRecord& record, References& references) const;
     void ShiftAnchors(uint32_t fieldIndex, References& references);
     void AfterPicture(const PictureRecord& record) override;
     void DropShortTermReferences() override;

@@ -25,7 +25,7 @@ struct PatternStep {
 };
 
 /// The patterns for one to four layers, of 1, 2, 4 and 8 pictures.
-constexpr PatternStep kPatterns[LayeredGopManager::kMostLayers][8] = {
+constexpr PatternStep kPatterns[kMostTemporalLayers][8] = {
     {{0, 0, true}},
     {{0, 0, true}, {1, 0, false}},
     {{0, 0, true}, {2, 0, false}, {1, 0, false}, {2, 1, true}},
@@ -50,7 +50,7 @@ bool Begins(uint32_t& counter, uint32_t period) {
 /// Counts pictures by layer and type instead of coding them, until each layer has as many as its period.
 class LayerCounter final : public PictureSink {
 public:
-    explicit LayerCounter(const std::array<uint32_t, LayeredGopManager::kMostLayers>& periods) {
+    explicit LayerCounter(const std::array<uint32_t, kMostTemporalLayers>& periods) {
         std::ranges::transform(periods, periods_.begin(),
                                [](uint32_t period) { return std::min(period, kMostCountedAhead); });
     }
@@ -65,10 +65,10 @@ public:
     /// Number of pictures that a full layer has.
     uint32_t PeriodOf(uint32_t layer) const { return periods_[layer]; }
 
-    std::array<TypeCounts, LayeredGopManager::kMostLayers> counts{};
+    std::array<TypeCounts, kMostTemporalLayers> counts{};
 
 private:
-    std::array<uint32_t, LayeredGopManager::kMostLayers> periods_{};
+    std::array<uint32_t, kMostTemporalLayers> periods_{};
 };
 
 }  // namespace
@@ -132,8 +132,11 @@ PictureType LayeredGopManager::ChooseType(PictureRequest& request) {
         request.insertsHeaders = request.insertsMoreHeaders = false;
         state_.wantsIdr = true;
     }
-    if (state_.position != 0) return type;
-    // What follows is only for pictures with which a pattern begins.
+    return state_.position == 0 ? BeginPattern(request, type) : type;
+}
+
+/// Returns the type of a picture with which a pattern begins: `type`, unless an IDR picture is due.
+PictureType LayeredGopManager::BeginPattern(PictureRequest& request, PictureType type) {
     if (state_.restartsWithIdr) {
         state_.restartsWithIdr = false;
         state_.wantsIdr = true;

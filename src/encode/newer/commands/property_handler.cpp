@@ -116,8 +116,12 @@ ClientStatus PropertyHandler::RunOnProperty(PropertyCommand number, Client& clie
         if (status == ClientStatus::Ok) first.Put(0, value);
         return status;
     }
+    return GetLimits(number, properties, id, first, command);
+}
 
-    // The other two commands return the limits of a property. Only their records have a second address.
+/// Writes the range or the choices of a property to `first` and to the second address of such commands.
+ClientStatus PropertyHandler::GetLimits(PropertyCommand number, const SessionProperties& properties,
+                                        uint32_t id, ClientRecord first, ClientRecord command) const {
     const ClientRecord second = command.Follow(&PropertyLimits::second);
     if (!second) return ClientStatus::InvalidArgument;
     if (IsOutput(id)) return ClientStatus::NotAllowed;

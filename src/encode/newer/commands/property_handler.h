@@ -93,6 +93,8 @@ private:
     ClientStatus SetState(Client& client, uint32_t state);
     ClientStatus RunOnProperty(PropertyCommand number, Client& client, ClientRecord command,
                                std::span<VideoSurface* const> surfaces);
+    ClientStatus GetLimits(PropertyCommand number, const SessionProperties& properties, uint32_t id,
+                           ClientRecord first, ClientRecord command) const;
     ClientStatus SetProperty(Client& client, uint32_t id, ClientRecord command,
                              std::span<VideoSurface* const> surfaces);
 

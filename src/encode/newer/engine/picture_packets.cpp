@@ -79,39 +79,43 @@ DecodeLayout DecodeLayoutOf(PacketBuilder& packets, VideoSurface& input, bool te
     return isTiled ? kOfDecodeTargets : DecodeLayout{};
 }
 
+/// Writes the picture to encode for a decode engine. `picture` has everything but what describes `input`.
+template <class Record>
+void WriteDecodePicture(PacketBuilder& packets, VideoSurface& input, Record picture, bool tellsSwizzleMode) {
+    if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
+    picture.lumaPitch = picture.chromaPitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
+    const auto [layout, tiling] = DecodeLayoutOf(packets, input, tellsSwizzleMode);
+    picture.layout = layout;
+    picture.tiling = tiling;
+    packets.Write(Packet::Picture, picture,
+                  {{&Record::luma, &PlaneOf(input, 0)}, {&Record::chroma, &PlaneOf(input, 1)}});
+}
+
 }  // namespace
 
 /// Writes the size and the kind of the stream's pictures, in the record of the session's engine. Fields with
 /// a number are settings that only the engine knows; the numbers are those of the applications' properties.
 void WriteFrameSize(PacketBuilder& packets, const FrameSize& frames) {
-    const packet::PictureSize size{.width = frames.width,
-                                   .height = frames.height,
-                                   .addedColumns = frames.addedColumns,
-                                   .addedRows = frames.addedRows};
-    const auto write = [&](const auto& record) { packets.Write(Packet::FrameSize, record); };
+    // Fills the fields that several records have.
+    const auto write = [&]<class Record>(Record record) {
+        record.size = {frames.width, frames.height, frames.addedColumns, frames.addedRows};
+        record.analysisMode = frames.analysis;
+        if constexpr (requires { record.flag10; }) record.flag10 = frames.initFlag;
+        if constexpr (requires { record.codesH264; }) {
+            record.codesH264 = !frames.codesHevc;
+            record.usesLastEngine = frames.usesLastEngine;
+        }
+        packets.Write(Packet::FrameSize, record);
+    };
     switch (packets.Dialect().Engine()) {
-        case PacketEngine::GenerationD:
-            return write(packet::WideFrameSize{.codesH264 = !frames.codesHevc,
-                                               .size = size,
-                                               .analysisMode = frames.analysis,
-                                               .flag10 = frames.initFlag,
-                                               .usesLastEngine = frames.usesLastEngine});
+        case PacketEngine::GenerationD: return write(packet::WideFrameSize{});
         case PacketEngine::Interface106:
-            return write(packet::FrameSize106{.size = size,
-                                              .lumaPitch = frames.Pitch(),
+            return write(packet::FrameSize106{.lumaPitch = frames.Pitch(),
                                               .chromaPitch = frames.Pitch(),
-                                              .analysisMode = frames.analysis,
                                               .flag105 = frames.initFlag,
                                               .flag106 = frames.initFlag106});
-        case PacketEngine::Decode:
-            return write(packet::DecodeFrameSize{
-                .size = size, .analysisMode = frames.analysis, .flag10 = frames.initFlag});
-        default:
-            return write(packet::FrameSize{.codesH264 = !frames.codesHevc,
-                                           .size = size,
-                                           .analysisMode = frames.analysis,
-                                           .flag10 = frames.initFlag,
-                                           .usesLastEngine = frames.usesLastEngine});
+        case PacketEngine::Decode: return write(packet::DecodeFrameSize{});
+        default: return write(packet::FrameSize{});
     }
 }
 
@@ -148,41 +152,24 @@ void WriteH264Tuning(PacketBuilder& packets, const std::array<uint32_t, 16>& val
 
 /// Writes where reconstructed pictures and the engine's own data lie, in the record of the session's engine.
 void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
-    const packet::PoolPitches pitches{pool.pitch, pool.pitch};
-    const std::array twoExtra{pool.extra[0], pool.extra[1]};  // some engines use only two of the planes
-    // Writes what the records have in common. That of interface 106 has no offsets: they come with each
-    // picture.
+    // Fills the fields that the record has. Interface 106 gets the offsets with each picture instead.
     const auto write = [&]<class Record>(Record record) {
         if constexpr (requires { record.smaller; }) {
-            record.pitches = record.smallerPitches = pitches;
+            record.pitches = record.smallerPitches = {pool.pitch, pool.pitch};
             record.count = pool.count;
             record.pictures = pool.pictures;
             record.smaller = pool.smaller;
+            std::copy_n(pool.extra.begin(), record.extra.size(), record.extra.begin());  // some have only two
         }
+        if constexpr (requires { record.statistics; }) record.statistics = pool.statistics;
+        if constexpr (requires { record.streams; }) record.streams = pool.streams;
         packets.Write(Packet::ReferencePool, record, {{&Record::memory, pool.memory}});
     };
     switch (packets.Dialect().Engine()) {
-        case PacketEngine::GenerationD: {
-            packet::NewestReferencePool record;
-            record.extra = pool.extra;
-            record.statistics = pool.statistics;
-            record.streams = pool.streams;
-            return write(record);
-        }
-        case PacketEngine::GenerationB: {
-            packet::OldestReferencePool record;
-            record.word8 = 1;  // the engine expects it; what it means isn't known
-            record.extra = twoExtra;
-            record.statistics = pool.statistics;
-            return write(record);
-        }
-        case PacketEngine::GenerationC: {
-            packet::MiddleReferencePool record;
-            record.statistics = pool.statistics;
-            record.extra = pool.extra;
-            return write(record);
-        }
-        case PacketEngine::Decode: return write(packet::DecodeReferencePool{.extra = twoExtra});
+        case PacketEngine::GenerationD: return write(packet::NewestReferencePool{});
+        case PacketEngine::GenerationB: return write(packet::OldestReferencePool{{.word8 = 1}});
+        case PacketEngine::GenerationC: return write(packet::MiddleReferencePool{});
+        case PacketEngine::Decode: return write(packet::DecodeReferencePool{});
         case PacketEngine::Interface106: return write(packet::ReferencePool{});
     }
 }
@@ -229,20 +216,11 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
                        bool tellsSwizzleMode) {
     const PacketDialect& dialect = packets.Dialect();
     if (dialect.IsDecodeEngine()) {
-        if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
-        const uint32_t pitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
-        const auto [layout, tiling] = DecodeLayoutOf(packets, input, tellsSwizzleMode);
-        using Record = packet::DecodePicture;
-        return packets.Write(Packet::Picture,
-                             Record{.type = PictureTypeCode(picture.type),
-                                    .outputBytes = picture.outputBytes,
-                                    .lumaPitch = pitch,
-                                    .chromaPitch = pitch,
-                                    .layout = layout,
-                                    .tiling = tiling,
-                                    .reference = picture.reference,
-                                    .place = picture.place},
-                             {{&Record::luma, &PlaneOf(input, 0)}, {&Record::chroma, &PlaneOf(input, 1)}});
+        const packet::DecodePicture record{.type = PictureTypeCode(picture.type),
+                                           .outputBytes = picture.outputBytes,
+                                           .reference = picture.reference,
+                                           .place = picture.place};
+        return WriteDecodePicture(packets, input, record, tellsSwizzleMode);
     }
     const auto [first, chroma] = PitchUnitsOf(input.GetFormat(), dialect, picture.isHevc);
     // The engine expects two planes also for AYUV, where hosts have one: it can't read that.
@@ -270,14 +248,7 @@ void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const Pooled
 /// Writes the picture to encode for interface 106. `picture` has everything but what describes `input`.
 void WriteInputPicture106(PacketBuilder& packets, VideoSurface& input, packet::Picture106 picture,
                           bool tellsSwizzleMode) {
-    if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
-    picture.lumaPitch = picture.chromaPitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
-    const auto [layout, tiling] = DecodeLayoutOf(packets, input, tellsSwizzleMode);
-    picture.layout = layout;
-    picture.tiling = tiling;
-    using Record = packet::Picture106;
-    packets.Write(Packet::Picture, picture,
-                  {{&Record::luma, &PlaneOf(input, 0)}, {&Record::chroma, &PlaneOf(input, 1)}});
+    WriteDecodePicture(packets, input, picture, tellsSwizzleMode);
 }
 
 /// Writes the packet with the surface that gets the reconstructed picture; an empty one without a surface.

@@ -45,8 +45,7 @@ void HevcReferences::ReleaseLongTerm(uint32_t keptMask) {
     }
 }
 
-/// The `PictureKind` for a `HevcPictureRequest::Type`. Random access points are intra pictures, whatever this
-/// returns.
+/// The `PictureKind` for a request's `type`. Random access points are intra pictures, whatever this returns.
 uint32_t HevcReferences::KindFor(uint32_t request) const {
     if (request == HevcPictureRequest::kIntra) return PictureKind::Intra;
     const bool isOtherPredicted = request == HevcPictureRequest::kOtherPredicted && !settings_.isInterface106;
