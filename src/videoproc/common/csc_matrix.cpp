@@ -39,6 +39,12 @@ constexpr Conversion ToRgb(float lumaOffset, float chromaOffset, float y, float 
     return {{lumaOffset, chromaOffset, chromaOffset}, {{{y, 0, redV}, {y, greenU, greenV}, {y, blueU, 0}}}};
 }
 
+/// Makes a conversion from RGB: what is added to Y, and to U and V; the factors of blue, green and red.
+constexpr Conversion FromRgb(float luma, float chroma, const std::array<float, 3>& blue,
+                             const std::array<float, 3>& green, const std::array<float, 3>& red) {
+    return {{luma, chroma, chroma}, {{blue, green, red}}};
+}
+
 /// By `ColorConversion`. Between studio YUV and studio RGB, Y has no offset, as both have black at 16.
 /// Between full-range YUV and studio RGB, it adds or subtracts this 16: 18.63 is 16 over the factor of Y,
 /// which comes after it, and -0.0731 is -16 / 219.
@@ -57,42 +63,33 @@ constexpr std::array<Conversion, 25> kConversions{{
     ToRgb(0, -128, 1.0000002f, 1.402f, -0.34414035f, -0.71414f, 1.7720001f),          // FullBt601ToRgb
     ToRgb(18.63f, -128, 0.858824f, 1.204071f, -0.295552f, -0.613317f, 1.521835f),     // FullBt601ToStudioRgb
     // RgbToBt709
-    {{0.062f, 0.5f, 0.5f},
-     {{{0.062f, 0.439f, -0.04f}, {0.614f, -0.338f, -0.399f}, {0.183f, -0.101f, 0.439f}}}},
+    FromRgb(0.062f, 0.5f, {0.062f, 0.439f, -0.04f}, {0.614f, -0.338f, -0.399f}, {0.183f, -0.101f, 0.439f}),
     // RgbToBt601
-    {{0.062f, 0.5f, 0.5f},
-     {{{0.098f, 0.439f, -0.071f}, {0.504f, -0.291f, -0.368f}, {0.257f, -0.148f, 0.439f}}}},
+    FromRgb(0.062f, 0.5f, {0.098f, 0.439f, -0.071f}, {0.504f, -0.291f, -0.368f}, {0.257f, -0.148f, 0.439f}),
     // StudioRgbToBt709
-    {{0, 0.5f, 0.5f}, {{{0.072f, 0.511f, -0.047f}, {0.715f, -0.394f, -0.464f}, {0.213f, -0.117f, 0.511f}}}},
+    FromRgb(0, 0.5f, {0.072f, 0.511f, -0.047f}, {0.715f, -0.394f, -0.464f}, {0.213f, -0.117f, 0.511f}),
     // StudioRgbToBt601
-    {{0, 0.5f, 0.5f}, {{{0.114f, 0.511f, -0.083f}, {0.587f, -0.339f, -0.428f}, {0.299f, -0.172f, 0.511f}}}},
+    FromRgb(0, 0.5f, {0.114f, 0.511f, -0.083f}, {0.587f, -0.339f, -0.428f}, {0.299f, -0.172f, 0.511f}),
     // RgbToBt2020
-    {{64.0f / 1023, 512.0f / 1023, 512.0f / 1023},
-     {{{0.050778884f, 0.43792766f, -0.035221647f},
-       {0.58057475f, -0.315632f, -0.40270603f},
-       {0.22494131f, -0.12229568f, 0.43792766f}}}},
+    FromRgb(64.0f / 1023, 512.0f / 1023, {0.050778884f, 0.43792766f, -0.035221647f},
+            {0.58057475f, -0.315632f, -0.40270603f}, {0.22494131f, -0.12229568f, 0.43792766f}),
     // RgbToFullBt2020
-    {{0, 0.5f, 0.5f},
-     {{{0.0593f, 0.5f, -0.040214f}, {0.678f, -0.36037f, -0.459786f}, {0.2627f, -0.13963f, 0.5f}}}},
+    FromRgb(0, 0.5f, {0.0593f, 0.5f, -0.040214f}, {0.678f, -0.36037f, -0.459786f},
+            {0.2627f, -0.13963f, 0.5f}),
     // RgbToFullBt601
-    {{0, 0.5f, 0.5f}, {{{0.114f, 0.5f, -0.0813f}, {0.587f, -0.3313f, -0.4187f}, {0.299f, -0.1687f, 0.5f}}}},
+    FromRgb(0, 0.5f, {0.114f, 0.5f, -0.0813f}, {0.587f, -0.3313f, -0.4187f}, {0.299f, -0.1687f, 0.5f}),
     // StudioRgbToFullBt601
-    {{-0.0731f, 0.5f, 0.5f},
-     {{{0.1327f, 0.5822f, -0.0947f}, {0.6835f, -0.3858f, -0.4875f}, {0.3482f, -0.1964f, 0.5822f}}}},
+    FromRgb(-0.0731f, 0.5f, {0.1327f, 0.5822f, -0.0947f}, {0.6835f, -0.3858f, -0.4875f},
+            {0.3482f, -0.1964f, 0.5822f}),
     // RgbToFullBt709
-    {{0, 0.5f, 0.5f},
-     {{{0.0722f, 0.5f, -0.0458f}, {0.7152f, -0.3854f, -0.4542f}, {0.2126f, -0.1146f, 0.5f}}}},
+    FromRgb(0, 0.5f, {0.0722f, 0.5f, -0.0458f}, {0.7152f, -0.3854f, -0.4542f}, {0.2126f, -0.1146f, 0.5f}),
     ToRgb(0, -128, 1, 1.5748f, -0.187324f, -0.468124f, 1.8556f),                   // FullBt709ToRgb
     ToRgb(18.63f, -128, 0.858824f, 1.352475f, -0.160878f, -0.402036f, 1.593633f),  // FullBt709ToStudioRgb
     // StudioRgbToFullBt709
-    {{-0.0731f, 0.5f, 0.5f},
-     {{{0.084068f, 0.582192f, -0.053384f},
-       {0.832767f, -0.448786f, -0.528808f},
-       {0.247548f, -0.133406f, 0.582192f}}}},
-    // YuvAsRgb
-    {{0, 0, 0}, {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}}},
-    // RgbAsYuv
-    {{0, 0, 0}, {{{0, 0, 1}, {0, 1, 0}, {1, 0, 0}}}},
+    FromRgb(-0.0731f, 0.5f, {0.084068f, 0.582192f, -0.053384f}, {0.832767f, -0.448786f, -0.528808f},
+            {0.247548f, -0.133406f, 0.582192f}),
+    {{0, 0, 0}, {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}}},  // YuvAsRgb
+    {{0, 0, 0}, {{{0, 0, 1}, {0, 1, 0}, {1, 0, 0}}}},  // RgbAsYuv
 }};
 
 constexpr bool HasStudioRgb(ColorConversion conversion) {

@@ -366,6 +366,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposeRegion&
     // If `ConvertHdrFirst` can't draw the step, either, HDR is shown without conversion.
     if (!usesHdrKernel && NeedsHdrConversion(step) && ComposesHdr(device_) && CanConvertHdrFirst(step))
         return ConvertHdrFirst(step, region);
+    // In the kernels' order: pictures, target, colour, opacities, luma key, gamma, matrices, positions, HDR.
     KernelLaunch launch(device_, usesHdrKernel         ? kernel->withLight
                                  : curve.exponent == 1 ? kernel->plain
                                                        : kernel->withCurve);
@@ -442,6 +443,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposeRegion
     const programs::Nv12Kernels& kernels = copiesColors ? programs::kNv12ToNv12 : KernelsToNv12(input);
     const bool usesHdrKernel = (NeedsHdrConversion(step) || HasHighBitDepth(step)) &&
                                device_.Get<KernelLibrary>()->Has(kernels.withLight);
+    // In the kernels' order: the picture, the target's planes, opacity, colours, positions, HDR.
     KernelLaunch launch(device_, usesHdrKernel ? kernels.withLight : kernels.plain);
     launch.BindsFieldsOnly();
     AddPicture(launch, step, input, usesHdrKernel);

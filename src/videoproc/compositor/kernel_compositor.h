@@ -5,8 +5,8 @@
 
 namespace mmd {
 
-/// Composes with kernels, one launch for each region. What no kernel can do at once is divided into several
-/// launches by way of an intermediate surface.
+/// Draws the steps of a composed frame with kernels, one launch for each region that a step draws. What no
+/// kernel can do at once is divided into several launches by way of an intermediate surface.
 class KernelCompositor final : public Compositor {
 public:
     explicit KernelCompositor(GpuDevice& device) : device_(device) {}

@@ -64,7 +64,7 @@ public:
     ComputePass& ReportsGroupSize(const std::array<uint32_t, 2>& threads);  ///< threads of each group
     /// Reports one dimension. Without this call, it is two, or three with several layers.
     ComputePass& ReportsOneDimension();
-    /// Writes zeros for the constants after the sizes, `DispatchBlock::numbers`, as some shaders expect.
+    /// Writes zeros for `DispatchBlock::numbers`, which are 0, 0.5, 1 and 2 else, as some shaders expect.
     ComputePass& ReportsSizesOnly();
     /// Sets the memory that the threads of a group share. Without it, the shader has its usual size.
     ComputePass& SharedBytes(uint32_t bytes);
@@ -81,14 +81,14 @@ public:
     static constexpr PassImage kWords = IntegerImage(HwFormat::R32);
 
 private:
-    /// Constants as they lie in memory, in whole registers of 16 bytes.
+    /// Constants as they lie in memory, in up to 20 registers of 16 bytes.
     struct Block {
         std::array<std::byte, 20 * kRegister> bytes{};
         size_t size = 0;  ///< of `bytes` in use
     };
     struct Picture {
         const HwSurface* plane;
-        PassImage image;
+        PassImage image;   ///< how the shader reads it
         TextureSize size;  ///< where it ends for the shader; 0: with the plane
     };
     struct Buffer {

@@ -27,14 +27,13 @@ SurfaceRect HalfHigh(const SurfaceRect& rect) {
 }
 
 /// Blits a picture in one of the ways of `CopyPlan`, which `Run` lists. A way has a class of its own, or a
-/// function below. Most of these convert the picture to a format that other programs can handle, and blit
-/// that.
+/// function below. Most functions convert the picture to a format that other programs take, and blit that.
 struct SurfaceBlit {
     VideoSurface& destination;
     const ReadPicture& picture;
     const SurfaceRect& to;
     const BlitOptions& options;
-    VideoSurface& source = *picture.surface;
+    VideoSurface& source = *picture.surface;  ///< like `from`, a shorter name for a part of `picture`
     const SurfaceRect& from = picture.part;
 
     /// `NotSupported`: the host has to blit. `Failed`: the picture is to be rotated, which the host can't do.
@@ -48,8 +47,8 @@ struct SurfaceBlit {
                 return WeaveFrame();
             case ByVpScalePass:  // downscales NV12 with six taps, and sharpens it
                 return Resources()->vpScalePass.Run(destination, source, to, from, options.rotation);
-            case ViaYuy2: return ScaleUyvy();
-            case ViaNv12: return CopyToNv12First();
+            case ViaYuy2: return BlitViaYuy2();
+            case ViaNv12: return BlitViaNv12();
             case FilterToRgb:  // with the filter that the caller has chosen for this video
                 return videoScaler->scaler.ScaleToRgb(destination, source, to, from,
                                                       RgbColors(*options.matrix, options.gamma),
@@ -63,7 +62,7 @@ struct SurfaceBlit {
             case FilterToYuy2:  // from NV12 or P010
                 return ScaleBeforePacking();
             case ViaAyuv:  // to packed targets
-                return ScalePacked();
+                return BlitViaAyuv();
             case ResampleChroma: return videoScaler->scaler.ResampleChroma(destination, source, to, from);
             case Filter:  // between two YUV or two RGB formats, with four taps or more
                 return videoScaler ? FilterVideo(destination, to)
@@ -86,7 +85,7 @@ struct SurfaceBlit {
     }
     /// Copies the source to NV12, and blits that: for decode targets with one field after the other, P010 to
     /// 8-bit layouts, and RGB to packed video. Copies all of it, as filters also read pixels around the part.
-    Status CopyToNv12First() const {
+    Status BlitViaNv12() const {
         OwnedSurface& copy = Resources()->copy;
         const bool isRgb = IsRgb(source.GetFormat());
         // The copy takes its matrix and chroma siting from the picture that is YUV.
@@ -139,7 +138,7 @@ struct SurfaceBlit {
         return status == Status::Ok ? BlitRead(destination, {planes.get(), part}, to) : status;
     }
     /// Scales to AYUV and blends that, to keep the pixels around `to` even if it begins within a packed pair.
-    Status ScalePacked() const {
+    Status BlitViaAyuv() const {
         OwnedSurface& pixels = Resources()->pixels;
         const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
         Status status =
@@ -153,7 +152,7 @@ struct SurfaceBlit {
         return status == Status::Ok ? BlendSubstream(destination, *pixels, all, to) : status;
     }
     /// Scales as YUY2, which has more programs. Converts the target, too, to keep the pixels around `to`.
-    Status ScaleUyvy() const {
+    Status BlitViaYuy2() const {
         auto& [video, target] = Resources()->exchanged;
         const auto keep = [&](OwnedSurface& kept, const VideoSurface& like) {
             return EnsureScratch(source.Device(), kept, like.GetWidth(), like.GetHeight(), YUY2,
