@@ -265,8 +265,7 @@ Status DecodeSession::FinishPicture() {
     return decoder_->EndPicture(*output);
 }
 
-/// Closes the engine's stream, and opens it again with memory that suits the present picture. If that fails,
-/// the next picture tries again.
+/// Reopens the engine's stream with memory for the present picture. If that fails, the next one tries again.
 Status DecodeSession::ResetStream() {
     const uint32_t width = decoder_->GetWidth(), height = decoder_->GetHeight();
     if (const Status status = CloseStream(); status != Status::Ok) return status;

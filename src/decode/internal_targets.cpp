@@ -44,7 +44,7 @@ Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t
         // The engine's record has one size for all surfaces, so those of another size can't be used.
         target.isReferenced = isListed && CanHold(target, rowBytes, height);
     }
-
+    // Find a surface for the picture. It may be that of a picture that isn't referenced any more.
     constexpr uint64_t kSizeStep = 256;
     const uint64_t lumaBytes = uint64_t{rowBytes} * height;
     const uint64_t bytes = AlignUp(lumaBytes * 3 / 2, kSizeStep);  // chroma takes half as much as luma

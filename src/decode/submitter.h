@@ -38,8 +38,7 @@ public:
 
     /// Submits a message. `isPicture` is false for those that open or close a stream.
     virtual Status Submit(const DecodeSubmission& submission, bool isPicture) = 0;
-    /// Whether the last `Submit` failed because the host refused to run the job now. The job isn't lost: it
-    /// runs with a later submission.
+    /// Whether the last `Submit` failed because the host refused the job for now. A later `Submit` runs it.
     virtual bool HasRefusedWork() const = 0;
     /// Has the host run the jobs that it has refused so far. Fails if it still refuses.
     virtual Status SendRefusedWork() = 0;

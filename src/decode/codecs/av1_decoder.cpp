@@ -53,19 +53,20 @@ std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte
     if (parameters.width == 0 || parameters.height == 0) return {};
     if (parameters.bitDepth < kFewestBits || parameters.bitDepth > kMostBits) return {};
     if (!IsWithinStream(parameters.width, parameters.height)) return {};
-
+    // The parameters are valid: fill what the engine reads.
     FillPictureRecord(parameters, record_);
     buffer_.segmentFeatures = parameters.segmentation.features;
     buffer_.segmentMasks = parameters.segmentation.masks;
     if (record_.grain.apply) MakeGrain(record_.grain, buffer_.grain);
-
+    // Describe the picture for the base class.
     const HostAv1Status status{.feedbackNumber = parameters.feedbackNumber, .picture = parameters.picture};
     CodedPicture picture{
         .stream = Stream(),  // the memory stays as it was made, whatever size this picture has
         .width = parameters.width,
         .height = parameters.height,
         .status = PictureStatus::Of(parameters.feedbackNumber, status),
-        .references = {.index = parameters.picture, .isHighBitDepth = parameters.bitDepth != kFewestBits}};
+        .references = {.index = parameters.picture, .isHighBitDepth = parameters.bitDepth != kFewestBits},
+    };
     // Keep the pictures in all reference slots: later pictures may refer to those that this one doesn't need.
     picture.references.references.fill(InternalTargets::kNoPicture);
     std::ranges::copy(parameters.slots, picture.references.references.begin());

@@ -177,7 +177,7 @@ void MakeGrain(const Av1GrainRecord& grain, Av1GrainTables& tables) {
     FillWithNoise(luma, grain.lumaPointCount > 0, grain.seed, shift);
     FillWithNoise(cb, grain.cbPointCount > 0 || grain.chromaFromLuma, seedWith(kCbSeed), shift);
     FillWithNoise(cr, grain.crPointCount > 0 || grain.chromaFromLuma, seedWith(kCrSeed), shift);
-
+    // Make the noise as coarse as the film's, and copy the part of it that the engine uses.
     const GrainFilter filter(grain);
     filter.FilterLuma(luma);
     filter.FilterChroma(cb, luma, grain.cbCoefficients);

@@ -179,7 +179,7 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
     const bool namesViews = parameters.options.hasProfile && parameters.profile.index == kProfileWithViews;
     if (namesViews && views_ == Views::None) return {};
     if (isStereo && !ReadViews(data.subspan(kViewsOffset))) return {};
-
+    // The parameters are valid: fill the engine's record.
     const H264FrameSize size = ReadSize(parameters);
     FillPictureRecord(parameters, record_);
     record_.level = ChooseLevel(parameters, size);
@@ -205,7 +205,8 @@ CodedPicture H264Decoder::Describe(const HostH264Parameters& parameters, H264Fra
         .engineOption = hasProfile && parameters.options.forEngine,  // only the engine knows its meaning
         .hasFields = !parameters.flags.frameMbsOnly,
         .status = PictureStatus::Of(parameters.feedbackNumber, status),
-        .references = {.index = parameters.picture.index}};
+        .references = {.index = parameters.picture.index},
+    };
     std::ranges::transform(parameters.references, picture.references.references.begin(),
                            [](HostPicture reference) { return reference.index; });
     return picture;

@@ -219,7 +219,7 @@ Status IdctDecoder::EndPicture(VideoSurface& output) {
     if (!FitsInto(output)) return Status::Failed;
     WriteMessageFields();
     WriteTargetDescription(output);
-
+    // Write the message, unlock all buffers for the engine, and queue the picture for the engine's report.
     Status status = messageRing_.Write(message_->Bytes());
     if (status == Status::Ok) status = messageRing_.Close();
     for (DecodeBufferRing& part : parts_) {

@@ -190,6 +190,7 @@ void MjpegDecoder::WriteTargetDescription(VideoSurface& target) {
     const SurfaceView* const view = target.GetPlane(lines_);
     const HwSurface* const plane = view ? view->GetPlaneResource(0) : nullptr;
     const HwSurface* const chroma = view ? view->GetPlaneResource(1) : nullptr;
+    // Clear what an earlier frame may have left in the message. The fields that matter are set below.
     for (const Field field :
          {Field::ChromaPitch, Field::TileMode, Field::TileInfo, Field::TiledMark, Field::StackedMark,
           Field::LumaTiling, Field::ChromaTiling, Field::BottomLumaOffset, Field::BottomChromaOffset}) {

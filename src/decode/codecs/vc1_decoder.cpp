@@ -74,7 +74,7 @@ std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte
     ReadRecord(data, parameters);
     const auto size = GetVc1Size(parameters, {GetWidth(), GetHeight()});
     if (!size) return {};
-
+    // The parameters are valid: fill the engine's record, then describe the picture for the base class.
     isAdvanced_ = parameters.profile.isAdvanced;
     choosesProfile_ = parameters.choice.isOn;
     record_ = {.profile = GetProfile(parameters),
