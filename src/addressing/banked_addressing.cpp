@@ -232,6 +232,7 @@ bool BankedAddressing::IsNextLevelMicroTiled(const LayoutRequest& request, TileM
 std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& surface) const {
     const TileInfo& info = surface.tileInfo;
     const uint32_t pipes = GetPipes(info);
+    // `plainPipes`: the caller wants the pipes of engine 8's first chips. Engine 10 ignores that.
     BitRow pipeBits = GetPipeBits(info, surface.plainPipes);
     const uint32_t thickness = Thickness(surface.tileMode);
     const uint32_t samplesLog2 = Log2(surface.numSamples);
@@ -266,6 +267,7 @@ std::optional<TiledBlock> BankedAddressing::BuildMacroBlock(const PixelSurface& 
     BitRow bankBits;
     for (uint32_t i = 0; i < banksLog2; ++i) bankBits.Append(x(i) ^ y(banksLog2 - 1 - i));
     if (banksLog2 >= 3) bankBits[1] ^= y(banksLog2 - 1);
+    // Engine 10 adds x4^x5 (bits of the element's x) in pipe configurations 8 and 15 if `bankWidth` is 1.
     bankBits[0] ^= GetBankParity(info);
 
     // In these modes, the parts of a split micro tile lie on different banks.

@@ -10,8 +10,8 @@ struct ElementFormat {
         Plain,            ///< a pixel is an element
         ThreeComponents,  ///< a pixel is three elements, each with a third of its bits
         PixelBits,        ///< an element of a byte holds eight pixels of one bit
-        CompressedBlock,  ///< an element is a block of 4 x 4 pixels; early engine 8 drops incomplete ones
-        Block,            ///< formats 64 to 79: an element is a block of expandX x expandY pixels
+        CompressedBlock,  ///< an element is 4 x 4 compressed pixels; early engine 8 drops incomplete ones
+        Block,            ///< also compressed, but expandX x expandY pixels, such as 5 x 4
     };
 
     uint8_t bits = 0;  ///< of a pixel, or of a block of pixels; 0 if the format has no fixed size

@@ -15,6 +15,8 @@ inline constexpr uint32_t kLinearEntry = 8;
 /// Layouts of engine 10 on family 110. Macro tiles spread micro tiles of 8 x 8 elements over the pipes
 /// (channels) of the GPU's memory and their banks. Tiled surfaces use a row of the tile-mode table, which the
 /// kernel driver writes into GPU registers. Each row and element size has an address equation.
+/// AddressingE10Macro derives from this class for families 120 to 135. Only these have a second table, the
+/// macro-mode table, with the shapes of macro tiles.
 class AddressingE10 : public BankedAddressing {
 public:
     explicit AddressingE10(const SurfaceAddressingCreateInput& input) : BankedAddressing(input) {}
@@ -44,7 +46,7 @@ protected:
     /// The tile parameters that a surface gets from a row of the tile-mode table.
     struct TableTile {
         TileInfo info{};
-        uint32_t macroModeIndex = kNoMacroMode;  ///< row of the macro-mode table, if it took part
+        uint32_t macroModeIndex = kNoMacroMode;  ///< families 120 to 135: row of the macro-mode table
     };
 
     uint32_t ClassifyFamily(uint32_t, uint32_t) override { return kFamily110; }
@@ -65,7 +67,9 @@ protected:
                                SurfaceLayoutOutput& output) const override;
 
     uint32_t GetPipes(const TileInfo& info) const override;
+    /// The coordinate bits whose XOR gives each bit of a pipe's number. Only engine 8 reads `plainPipes`.
     BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const override;
+    /// Coordinate bits to XOR onto the lowest bit of a bank's number. Two pipe configurations have some.
     uint64_t GetBankParity(const TileInfo& info) const override;
 
     /// The tile parameters that row `index` gives a surface, by the bits of an element and its samples.

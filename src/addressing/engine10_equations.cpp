@@ -137,6 +137,7 @@ uint32_t AddressingE10::AddEquation(TileMode mode, TileType type, uint32_t bits,
 void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutput& output) const {
     const SurfaceLayoutFlags& flags = request.flags;
     output.equationIndex = kNoIndex;
+    // Callers that want all slices and levels tiled alike expect an equation, too; why isn't known.
     const bool isWanted = flags.arrayTiling || flags.equation;
     const bool hasTableRow = output.tileIndex < tileModeCount_;
     const bool hasWholeBytes = request.bpp >= 8 && std::has_single_bit(request.bpp);
@@ -148,6 +149,7 @@ void AddressingE10::FindEquation(const LayoutRequest& request, SurfaceLayoutOutp
 
     const uint32_t size = std::countr_zero(request.bpp / 8);
     uint32_t index = equationIndex_[size][output.tileIndex];
+    // Family 110: surfaces of row 3 (kSharedRow) have another equation if they aren't partially resident.
     if (!flags.prt && output.tileIndex == kSharedRow && entry3Equations_[size] != kNoIndex)
         index = entry3Equations_[size];
     if (index == kNoIndex) return;

@@ -26,6 +26,7 @@ protected:
                                         SurfaceLayoutOutput& output) const override;
 
     uint32_t GetBanks(const TileInfo&) const override { return banks_; }
+    /// The coordinate bits whose XOR gives each bit of a pipe's number. Only engine 8 reads `plainPipes`.
     BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const override;
     std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const override;
 

@@ -9,6 +9,7 @@ namespace mmd {
 
 /// Layouts of engine 8 (families 90 to 105). Macro tiles spread micro tiles of 8 x 8 elements over memory's
 /// pipes (channels) and banks. No table gives their shape: it follows from the surface and the memory.
+/// Surfaces in the mode PlainThin have small tiles of 64 bytes instead, one after the other.
 class AddressingE8 : public BankedAddressing {
 public:
     explicit AddressingE8(const SurfaceAddressingCreateInput& input) : BankedAddressing(input) {}
@@ -28,7 +29,7 @@ protected:
     bool FitRowSize(const LayoutRequest& request, uint32_t samples, uint32_t tileBytes,
                     TileInfo& info) const override;
 
-    // Which pipe and address an element has.
+    // Which pipe and address an element has. `plainPipes`: rule 1 (see below), as on the first chips.
     BitRow GetPipeBits(const TileInfo& info, bool plainPipes) const override;
     std::optional<TiledBlock> BuildMacroBlock(const PixelSurface& surface) const override;
 
@@ -40,8 +41,8 @@ private:
     uint32_t ChooseMacroAspect(const LayoutRequest& request, uint32_t samples, const TileInfo& info) const;
 
     /// From the GPU's configuration register.
-    uint32_t pipeRule_ = 1;        ///< 1 or 2: by which bits eight pipes are chosen
-    uint32_t pipeRule2Form_ = 16;  ///< 16 or 32: which of two forms rule 2 has
+    uint32_t pipeRule_ = 1;        ///< 1 or 2: which coordinate bits choose among eight pipes
+    uint32_t pipeRule2Form_ = 16;  ///< 16 or 32: rule 2 has two forms, with other upper pipe bits
     uint32_t plainThinPipes_ = 1;  ///< the fewest pipes with which PlainThin surfaces work
 };
 

@@ -7,7 +7,8 @@ namespace mmd {
 /// Layouts of families 141 and 142. They have all 32 swizzle modes (swizzled_mode.h). A mode cuts a surface
 /// into blocks, and its pattern scatters the elements in a block: each bit of an offset is the XOR of some
 /// coordinate bits. Spread modes XOR further bits onto those that choose the pipe and the bank, parts of the
-/// GPU's memory that work in parallel. The mip levels of a slice lie side by side, in the mip chain.
+/// GPU's memory that work in parallel. A pipe-bank XOR value on these bits lets a surface begin on others
+/// than its neighbours. The mip levels of a slice lie side by side, in the mip chain.
 class Family141Addressing final : public SwizzledAddressing {
 public:
     explicit Family141Addressing(const SurfaceAddressingCreateInput& input);

@@ -57,6 +57,7 @@ AddressingStatus Family141Addressing::FindOptions(const SwizzleModeRequest& requ
         if (request.strictBlocks && flags.depth && deepPixels) options.withinBlock = options.spread = false;
     } else if (IsBlockFormat(request.format)) {
         options.blocks = kBlock4k | kBlock64k;
+        // If the caller forbids both sizes, the surface becomes linear; with `strictBlocks`, choosing fails.
         const bool bothForbidden = (request.forbiddenBlocks & options.blocks) == options.blocks;
         if (bothForbidden && !request.strictBlocks) options.blocks |= kBlockLinear;
         options.types = kTypeS | kTypeD;

@@ -49,6 +49,7 @@ bool PlaceTailLevels(const SwizzledMetaSurface& surface, bool thick, uint32_t fi
     //     0 0 0 0
     //     1 1 2 3
     //         4 5 (and all smaller ones)
+    // `limit` is a quarter of the block's height, but from 64 to 256, or in thick blocks from 32 to 128.
     const uint32_t blockHeight = layout.block.Height() << thick;
     const uint32_t limit = (blockHeight >= 1024 ? 256 : blockHeight >= 512 ? 128 : 64) >> thick;
 

@@ -7,6 +7,7 @@ namespace mmd {
 /// Layouts of families 143 and 146. A swizzle mode (swizzled_mode.h) cuts a surface into blocks, and its
 /// pattern, a constant table, scatters the elements in a block: each bit of an offset is the XOR of some
 /// coordinate bits. Each mip level has blocks of its own, except for small ones, which share the mip tail.
+/// A pipe-bank XOR value lets a surface begin on another pipe (memory channel) than its neighbours.
 class Family143Addressing final : public SwizzledAddressing {
 public:
     /// The modes for depth and for render targets. No others can have several fragments.

@@ -118,7 +118,7 @@ SwizzledMetaAddress Family143Addressing::LocateMetadata(MetadataKind kind,
     } else if (surface.pipeAligned) {
         row = BitRow(kPatternCompressionMeta[PipePatternRow(interleave, pipes, elementLog2)]);
     } else {
-        // GPUs with 1, 2 and more pipes have different orders even here; why isn't known.
+        // The order depends on the pipes even here, as these decide which elements share 256 bytes of data.
         row = BitRow(kPatternCompressionMetaUnaligned[std::min(pipes, 2u)][elementLog2]);
     }
 

@@ -112,8 +112,10 @@ constexpr PipePatterns<17> CompressionPatterns() {
     return table;
 }
 
-/// Compression metadata that ignores pipes, in blocks of 4 KiB. If the GPU has several, the lowest bits for
-/// small elements are still XORs as in pipe equations; why isn't known.
+/// The row for compression metadata that ignores pipes, in blocks of 4 KiB. `pipes` is 0, 1 or 2 for GPUs
+/// with 1, 2 or more pipes. A byte describes 256 bytes of data, so the row starts with the first coordinate
+/// bits outside these: x4 and y4 for 16 x 16 elements of one byte, x2 and y2 for 4 x 4 of 16 bytes. With
+/// several pipes, 256 bytes of small elements are no rectangle: only XORs such as x3^y3 are the same in all.
 constexpr std::array<uint64_t, 17> UnalignedCompressionRow(uint32_t pipes, uint32_t element) {
     constexpr std::string_view kStarts[kPatternElementSizes] = {"x4 y4", "y3 x4 y4", "x3 y3 x4 y4",
                                                                 "y2 x3 y3 x4 y4", "x2 y2 x3 y3 x4 y4"};

@@ -47,7 +47,8 @@ constexpr std::array<uint64_t, kBits> PlanarRow(const BitRow& sequence, Spread s
     return row;
 }
 
-/// The plain sequence of coordinate bits, as far beyond the block as pipes may take bits from.
+/// The plain sequence of coordinate bits. It goes on beyond the block, as pipe bits have mirror images there:
+/// up to bit 21, for 64 pipes (6 bits) from bit 10 on. The sum below makes 25 bits, a few more than needed.
 constexpr BitRow Sequence(const std::string_view (&tiles)[kPatternElementSizes], uint32_t element) {
     BitRow sequence = ParseRow(tiles[element], element);
     ExtendRow(sequence, "yx", kPatternInterleaveLog2 + kPatternInterleaves + 2 * kPatternPipeCounts);

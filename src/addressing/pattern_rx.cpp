@@ -5,8 +5,11 @@
 // channels of the GPU's memory. Each number of fragments, the values stored for a pixel, has a listing.
 //
 // Listings have a group of rows for each element size (1 to 16 bytes), a row for each number of pipes (1 to
-// 64). First come the coordinate bits of an element's offset, lowest first (s: of the fragment), without
-// those that choose the pipe. These XOR a bit of x, one of y (PipePair), and one from the row's second text.
+// 64). A row's first text names the coordinate bits that give an element's offset, lowest first (s: of the
+// fragment), but leaves out the offset bits that choose the pipe. Each of those is the XOR of three
+// coordinate bits: one of x and one of y, the same in all listings, and one from the row's second text. The
+// x and y bits are x3^y3, x4^y4 and, from 8 pipes on, others that depend on the number of pipes:
+//     8: x5^y5    16: x6^y5 x5^y6    32: x7^y5 x5^y7 x6^y6    64: x8^y5 x5^y8 x7^y6 x6^y7
 //
 // Example: 1-byte elements, 4 pipes, each with 256 bytes in turn. The third row gives offset bits 0 to 7 (up
 // to y4) and, from y5 on, those from 10 on. Between them, bit 8 is x3 ^ y3 ^ z1, and bit 9 is x4 ^ y4 ^ z0.

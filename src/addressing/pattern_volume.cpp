@@ -57,7 +57,8 @@ constexpr PipePatterns<kBits> PipedStandard(size_t reach) {
 }
 
 /// A group of rows for each element size (1 to 16 bytes), a row for each number of pipes (1 to 64). First the
-/// plain coordinate bits, lowest first; then the third bits of the pipe's equations, "0" for none.
+/// plain coordinate bits, lowest first, without the offset bits that choose the pipe. Each of those XORs a
+/// bit of x, one of y (PipePair) and one from the second text, where "0" stands for none.
 constexpr PipeListing kDisplayListing = {{
     {"x0 x1 z0 y0 y1 z1 x2 z2 y2 x3 z3 y3 x4 z4 y4 x5", ""},
     {"x0 x1 z0 y0 y1 z1 x2 z2 x3 z3 y2 x4 z4 y4 x5", "0"},

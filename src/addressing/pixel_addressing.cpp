@@ -20,7 +20,8 @@ public:
     ComponentPlane(const PixelSurface& surface, uint32_t samples)
         : surface_(surface), elements_(uint64_t{64} * Thickness(surface.tileMode) * samples) {}
 
-    /// Whether the surface describes a component rather than whole elements.
+    /// Whether the surface describes a component rather than whole elements. Only surfaces whose samples lie
+    /// side by side, as those of depth do, can have their components apart.
     static bool IsUsed(const PixelSurface& surface) {
         return IsMicroTiled(surface.tileMode) && surface.samplesInnermost && surface.componentBits != 0 &&
                surface.componentBits != surface.bpp;

@@ -135,6 +135,8 @@ AddressingStatus SwizzledAddressing::ValidateSurfaceParams(const SwizzledSurface
                 !depthOrStencil && surface.fragments == 1 && surface.bitsPerElement >= 8 &&
                 surface.bitsPerElement % 8 == 0;
     } else {
+        // Partially resident surfaces need blocks that are alike wherever they lie. Depth needs depth order,
+        // which colour targets with several fragments can't have.
         const bool depthOrder = mode.type == SwizzleType::Depth;
         valid = valid && IsTileable(surface.bitsPerElement) &&
                 !(flags.partiallyResident && mode.IsSpreadByPosition()) && !(depthOrStencil && !depthOrder) &&
