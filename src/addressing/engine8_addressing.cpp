@@ -203,7 +203,7 @@ void AddressingE8::ChooseBankSize(const LayoutRequest& request, TileMode mode, u
 }
 
 /// Chooses how many banks lie side by side in a macro tile. More make it wider and lower. Later rules replace
-/// or raise what earlier ones have found.
+/// or raise what earlier ones have found. Where no reason is given for a rule, none is known.
 uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t samples,
                                          const TileInfo& info) const {
     const SurfaceLayoutFlags& flags = request.flags;
@@ -225,13 +225,13 @@ uint32_t AddressingE8::ChooseMacroAspect(const LayoutRequest& request, uint32_t 
     }
     // A row of banks should fill the memory's interleave.
     if (pipes_ <= 2 && aspect == 1 && samples > 1 && IsColor(flags)) {
-        const uint32_t assumedTileBytes = samples == 8 ? 256 : 64;
+        const uint32_t assumedTileBytes = samples == 8 ? 256 : 64;  // not the real size
         aspect = std::max(aspect, interleave / (assumedTileBytes * info.bankWidth * pipes_));
     }
     const bool prefersWide = flags.wideMacroTiles && (samples == 1 || !IsColor(flags));
     if ((prefersWide && info.bankHeight >= 4) || (IsColor(flags) && info.bankHeight == 4)) aspect = 2;
     if (flags.depth && samples == 1) {
-        const uint32_t byteTile = std::min(info.tileSplitBytes, 64u);
+        const uint32_t byteTile = std::min(info.tileSplitBytes, 64u);  // 64 elements of one byte
         aspect = std::max(aspect, interleave / (byteTile * info.bankWidth * pipes_));
     }
     return std::min({aspect, info.banks, kMaxBankSize});

@@ -95,7 +95,7 @@ AddressingStatus Family141Addressing::FindDisplayOptions(const SwizzleModeReques
     using enum SwizzleType;
     const uint32_t bits = request.bitsPerElement;
     options.withinBlock = false;
-    options.preferred = request.flags.rotatedDisplay ? Render : Display;
+    options.preferred = request.flags.rotatedDisplay ? Render : Display;  // Render: rotated order
     if (revision_ == Revision::Early141) {
         options.types = kTypeD | kTypeR;
         if (bits != 32) options.blocks &= ~kBlock256;
@@ -116,7 +116,8 @@ uint32_t Family141Addressing::DropWastefulBlocks(const SwizzleModeRequest& reque
     if (!IsOnDisplay(request) && (blocks & kBlock256) && alignment <= 256 && FitsSmallestBlock(request)) {
         return blocks & (kBlock256 | kBlockLinear);
     }
-    // Padded sizes in elements, for each block size. Modes 1, 21 and 25 stand for them.
+    // Padded sizes in elements, for each block size. Those that `blocks` lacks count as endlessly large.
+    // Modes 1, 21 and 25 stand for the three sizes.
     const uint64_t step = std::max(alignment / (request.bitsPerElement / 8), 1u);
     const auto size = [&](uint32_t block, uint32_t swizzleMode) {
         if (!(blocks & block)) return std::numeric_limits<uint64_t>::max();

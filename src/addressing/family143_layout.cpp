@@ -81,11 +81,12 @@ AddressingStatus Family143Addressing::LayOut(const SwizzledSurface& surface, Swi
     const uint32_t firstTailLevel = layout.firstTailLevel;
     const bool hasTail = firstTailLevel < surface.mipLevels;
     layout.startsInTail = firstTailLevel == 0;
-    if (hasTail) layout.sliceSize += blockSize >> block.z;
+    if (hasTail) layout.sliceSize += blockSize >> block.z;  // 2^block.z slices share the tail's block
     layout.surfaceSize = layout.depth * layout.sliceSize;
 
-    // In memory the tail comes first and level 0 last. `levelOffset` is as if each level had all its slices
-    // together, `offset` counts from the start of the slices that share blocks.
+    // In memory the tail comes first and level 0 last. `offset` counts from the start of the slices that
+    // share blocks. `levelOffset` is only reported to callers: it is as if each level had all its slices
+    // together.
     uint64_t levelOffset = hasTail ? (layout.depth >> block.z) * blockSize : 0;
     uint64_t offset = hasTail ? blockSize : 0;
     for (uint32_t i = firstTailLevel; i-- > 0;) {

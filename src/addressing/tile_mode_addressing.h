@@ -12,7 +12,8 @@ namespace mmd {
 
 /// What engines 6, 8 and 10 have in common. They store surfaces in micro tiles of 8 x 8 elements (pixels, or
 /// compressed blocks of pixels), which macro tiles spread over the pipes (channels) of the GPU's memory and
-/// their banks. Swizzles shift surfaces against each other, so that they begin on other pipes and banks.
+/// their banks; a TileInfo has the shape of a macro tile. Swizzles shift surfaces against each other, so that
+/// they begin on other pipes and banks.
 ///
 /// ComputeLayout turns pixels into elements, settles the tile mode, and leaves sizes to the engine's
 /// ComputeClassLayout. AddressingE6 and, for engines 8 and 10, BankedAddressing derive from this class.
@@ -62,7 +63,8 @@ public:
     AddressingStatus CoordFromMetadataAddress(const MetadataRequest& request, const PixelAddress& address,
                                               ElementCoord& coord) const;
 
-    /// The format and layout of a fragment mask, which tells which stored colour each sample has.
+    /// The format and layout of a fragment mask, which tells which stored colour each sample has. `resolved`:
+    /// as textures read it, with all samples of a pixel in one element.
     FragmentMaskFormat GetFragmentMaskFormat(uint32_t numSamples, uint32_t numFrags, bool resolved) const;
     virtual AddressingStatus ComputeFragmentMaskLayout(const FragmentMaskInput& input,
                                                        FragmentMaskLayout& layout) const;
