@@ -96,8 +96,7 @@ bool AppDetector::Identify() {
     return true;
 }
 
-/// Asks the driver for size and handle of the application's profile, then for its bytes. Empty if there is
-/// none or the driver refuses (`hasFailed`).
+/// Gets the application's profile from the driver. Empty if there is none or it refuses (`hasFailed`).
 std::vector<std::byte> AppDetector::FetchProfile(bool& hasFailed) {
     constexpr uint32_t kMostBytes = 1 << 20;
     VideoProfileQuestion question;
@@ -135,8 +134,7 @@ std::optional<VideoProfile> AppDetector::LoadProfile(std::span<const ProcessProf
     return isApplied_ ? profile : VideoProfile{};
 }
 
-/// Tells the driver which application runs if it has a profile; for browsers, also in which tab. Only the
-/// driver knows what it does with that.
+/// Tells the driver which application, or which tab of a browser, runs if it has a profile. Why isn't known.
 void AppDetector::NotifyIfFetched() {
     const std::scoped_lock lock(lock_);
     if (!isFetched_ || name_.empty()) return;

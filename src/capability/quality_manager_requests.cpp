@@ -78,8 +78,7 @@ void QualityManager::HandleEvent(GpuDevice& device, Event event, const Request& 
     if (Execute(device, Waiting::Shared, handle) == Status::OutOfMemory) MarkFailed(event);  // not posted
 }
 
-/// Repeats events that have failed: memory ran out, or the driver refused a report. Heat is last, as it turns
-/// features off that others may turn on.
+/// Repeats failed events. Heat is last, as it turns features off that others may turn on.
 void QualityManager::RepeatFailedEvents(GpuDevice& device) {
     const uint32_t failed = failedEvents_.exchange(0);
     const auto hasFailed = [failed](Event event) {

@@ -112,6 +112,7 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     powerQueue_ = std::make_unique<DecodePowerQueue>();
     tweaks_ = std::make_unique<TweakParameters>(*settings_);
 
+    // The quality manager decides by the user's choices in the panel, and by the class of the GPU.
     panel_ = CreatePanel();
     systemInfo_ = CreateSystemInfo();
     if (const Status status = panel_->Build(*this); status != Status::Ok) return status;

@@ -59,8 +59,7 @@ void HostedObjects::EndWhere(Condition condition) {
 }
 
 void HostedObjects::EndAll() {
-    // Objects with threads go first: such a thread may be using an object that the host is still creating,
-    // and which isn't in the list yet.
+    // Objects with threads go first, as these may use objects that the host has yet to add to the list.
     EndWhere([](const HostedObject& object) { return object.MustEndFirst(); });
     EndWhere([](const HostedObject&) { return true; });
 }

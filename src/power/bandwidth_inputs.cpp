@@ -11,8 +11,7 @@ void PrintValue(const char* label, uint32_t value) {
 
 }  // namespace
 
-/// Prints the facts by which `BandwidthModel` decides whether a GPU can run a level of video features. "PCOM"
-/// means that compute kernels compose the desktop.
+/// Prints the facts by which `BandwidthModel` decides. "PCOM": compute kernels compose the desktop.
 void DebugPrintDecisionInputs(const BandwidthInputs& inputs) noexcept {
     DebugPrint("**************BEGIN decision inputs*************\n");
     DebugPrint("SYS INFO\n");

@@ -29,8 +29,7 @@ enum class Need : uint8_t {
 /// Whether the GPU is one of those whose clocks are too low for the older encode engines without a request.
 bool IsSlow(const AdapterInfo& info) { return info.GetRevisionId() >= 40 && info.GetRevisionId() <= 49; }
 
-/// Which clocks an engine needs on this GPU, with this front end. Why Direct3D 11 requests clocks for other
-/// engines than Direct3D 9 isn't known.
+/// Which clocks an engine needs on this GPU. Why that depends on the front end (`rules`) isn't known.
 Need NeedOf(const AdapterInfo& info, EngineKind engine, ClockRules rules) {
     const bool isDxx = rules == ClockRules::Dxx;
     const bool hasRequests = info.GetFamilyId() >= kFirstFamilyWithRequests;

@@ -109,8 +109,7 @@ Status BandwidthEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handl
     return Status::Ok;
 }
 
-/// The clocks that the JPEG engine needs for the device's streams; all 0 without a JPEG stream. Motion JPEG
-/// needs more than the JPEG decoders of display pipes.
+/// The clocks that the JPEG engine needs for the device's streams; all 0 without a JPEG stream.
 ClockRequest BandwidthEngine::JpegClocks(const GpuDevice& device) const {
     constexpr uint32_t kPipeClock = 300 * kClockUnitsPerMHz, kMotionClock = 600 * kClockUnitsPerMHz;
     ClockRequest needed;
@@ -129,8 +128,7 @@ ClockRequest BandwidthEngine::JpegClocks(const GpuDevice& device) const {
     return needed;
 }
 
-/// Raises clocks to the minimum that GPUs from revision 110 on need to decode. Returns them unchanged on
-/// other GPUs, or if only JPEG is decoded.
+/// Raises clocks to the minimum that GPUs from revision 110 on need to decode anything but JPEG.
 ClockRequest BandwidthEngine::RaiseForDecoding(ClockRequest clocks) const {
     constexpr uint32_t kFirstRevision = 110;
     const auto usesDecoder = [](const ActivityList::Stream& stream) { return !IsJpeg(stream.codec); };

@@ -329,8 +329,7 @@ void BandwidthEngine::ApplyUserModes(const UserChoices& choices, const FeatureMo
     if (!shown_.inputs.isInterlaced) current_[Deinterlace] = 0;
 }
 
-/// Stores the clocks that the model has calculated, in units of 10 kHz: none above those of the GPU, but at
-/// least those that decoding needs.
+/// Stores the calculated clocks, in units of 10 kHz: not above the GPU's own, nor below what decoding needs.
 void BandwidthEngine::StoreNeededClocks(const BandwidthTotals& totals) {
     const auto unitsOf = [](uint32_t hz) { return static_cast<uint32_t>((uint64_t{hz} + 5000) / 10000); };
     const PictureDescription& main = shown_.inputs.main;

@@ -35,8 +35,7 @@ constexpr ModeRow kPresets[] = {
     {{0, 0, 0, 0, 0, 0, 0, 2}, FrameRateConv},  // `kGlobalMotion`
 };
 
-/// Replaces all modes by the selected set; by none if the setting has a number without a set. Returns false
-/// and keeps the modes if it isn't set.
+/// Replaces all modes by the selected set, or by none if its number is unknown. False if none is selected.
 bool TakePreset(const Settings& settings, FeatureModes& modes) {
     const auto number = OverrideOf(settings, Setting::CmMode_FeatureSet);
     if (!number) return false;
@@ -96,8 +95,7 @@ constexpr VqFeature kAsWanted[] = {ColorVibrance,    Denoise,      DetailEnhance
 
 }  // namespace
 
-/// Goes through all features and replaces supported modes by those in the settings. The modes that the
-/// settings want to run are then supported, too.
+/// Replaces supported modes by those in the settings. Modes that the settings want to run are supported, too.
 bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes) {
     if (TakePreset(settings, modes)) return true;
     modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);

@@ -103,8 +103,7 @@ bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record) {
         const bool wantsOlder = (wanted[CameraShake] & ShakeModes::kOlder) != 0;
         if (wantsOlder || !(features.cameraShake & ShakeModes::kNewerAsFallback)) return false;
     }
-    // These only have to agree if exactly mode 1 is wanted. Users who turn on a feature with several modes
-    // want any of them, and then it isn't tested.
+    // These only have to agree if exactly mode 1 is wanted. Where several modes are wanted, any will do.
     return std::ranges::all_of(
         std::initializer_list<VqFeature>{ColorVibrance, DynamicContrast, FleshtoneEnhance, YUY2ToNV12,
                                          ComprArtifRemov, BlueStretch, StaticGamma, ColorRange, MosquitoNR,

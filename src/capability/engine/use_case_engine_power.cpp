@@ -103,8 +103,7 @@ Status UseCaseEngine::PauseClocks(GpuDevice& device) {
     return CapabilityEngine::PauseClocks(device);
 }
 
-/// The clock that the JPEG engine needs for the device's streams; all 0 without a JPEG stream. Motion JPEG
-/// needs more than the JPEG decoders of display pipes.
+/// The clock that the JPEG engine needs for the device's streams; all 0 without a JPEG stream.
 ClockRequest UseCaseEngine::JpegClocks(const GpuDevice& device) const {
     constexpr uint32_t kFirstFamilyWithRequests = 120;
     ClockRequest needed;

@@ -142,8 +142,7 @@ bool ListedPanel::SendState(GpuDevice& device, VqRow row) {
                 BlockOf(std::span<const FeatureState>(&rows_.StateOf(row), 1), &VqListHeader::count));
 }
 
-/// Finds out which rows the panel can offer, and sends them to the driver. If the application has a profile,
-/// they are only sent if `isForced`.
+/// Finds out which rows can be offered, and sends them to the driver; with a profile, only if `isForced`.
 Status ListedPanel::Publish(GpuDevice& device, bool isForced) {
     const std::scoped_lock lock(work_);
     if (unread_ == Unread::Due) {

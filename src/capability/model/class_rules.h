@@ -16,8 +16,7 @@ extern const std::array<uint32_t FeaturePart::*, 23> kFeatureWords;
 
 /// Special rules for single capability classes (groups of GPUs) and devices. The capability model has a list
 /// of use cases, which say in which modes features run for certain streams, and which clocks that needs. The
-/// rules change the modes that a class supports and each use case: they turn features off that are too slow
-/// on some GPUs, or choose other modes and clocks. Modes are bit masks, in which 0 is off.
+/// rules turn off what is too slow on some GPUs, or choose other modes (bit masks, 0 is off) and clocks.
 class ClassRules {
 public:
     ClassRules(uint32_t capabilityClass, const GpuFacts& gpu, const Settings& settings)

@@ -152,9 +152,8 @@ double GpuSpeed::TransferTime(const ModelPass& pass) const {
     return dividesByEfficiency_ ? time / pass.memoryEfficiency : time * pass.memoryEfficiency;
 }
 
-/// The least time for the instructions of a pass whose threads can't wait in turn; 0 for other passes. If
-/// there are only registers for one group of threads, no other group runs while it waits for the result of an
-/// instruction. Then each instruction takes at least `kLatency` cycles.
+/// The least time for a pass if there are only registers for one group of threads: no other group can run
+/// while it waits `kLatency` cycles for the result of each instruction. 0 for other passes.
 double GpuSpeed::LatencyOf(const ModelPass& pass) const {
     constexpr double kRegisters = 256;  // of a compute unit, for each of its lanes
     constexpr double kLatency = 4;

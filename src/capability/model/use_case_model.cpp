@@ -127,8 +127,7 @@ ClassRules UseCaseModel::RulesFor(const GpuFacts& gpu) const {
     return {data_.hasClassRules ? data_.capabilityClass : 0, gpu, *settings_};
 }
 
-/// Whether the GPU has a power floor (limits of the clocks from the settings, instead of those that use cases
-/// need), and the settings apply it.
+/// Whether the GPU has a power floor (limits from the settings replace clocks), and the settings apply it.
 bool UseCaseModel::UsesPowerFloor(const GpuFacts& gpu) const {
     return settings_->IsOn(Setting::Cm_ApplyCorvalePowerFloor) && RulesFor(gpu).HasPowerFloor();
 }

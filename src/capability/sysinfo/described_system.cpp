@@ -55,13 +55,8 @@ constexpr DescribedSwitch kFurtherSwitches[] = {
     {10, &UserChoices::frameRateConv},
 };
 
-}  // namespace
-
-/// Converts the description of a computer to the facts that a capability engine decides by.
-GpuFacts FactsOf(const SystemDescription& system) {
-    constexpr uint32_t kUsualLevel = 4;  // beyond those of power schemes, so that none limits the features
-    const EngineClocks clocks{system.engineClock, system.memoryClock};
-    GpuFacts facts;
+/// Copies the facts about the GPU and its memory.
+void TakeHardware(const SystemDescription& system, GpuFacts& facts) {
     facts.family = system.family;
     facts.revision = system.revision;
     facts.deviceId = system.deviceId;
@@ -79,7 +74,17 @@ GpuFacts FactsOf(const SystemDescription& system) {
     facts.sidePortSize = system.sidePortSize;
     facts.linkClock = system.linkClock;
     facts.linkWidth = system.linkWidth;
+}
+
+}  // namespace
+
+/// Converts the description of a computer to the facts that a capability engine decides by.
+GpuFacts FactsOf(const SystemDescription& system) {
+    constexpr uint32_t kUsualLevel = 4;  // beyond those of power schemes, so that none limits the features
+    GpuFacts facts;
+    TakeHardware(system, facts);
     // The description has only one set of clocks, which stands for all.
+    const EngineClocks clocks{system.engineClock, system.memoryClock};
     facts.currentClocks = clocks;
     facts.highestClocks = LevelClocks{.engine = clocks.engine,
                                       .memory = clocks.memory,
