@@ -18,7 +18,7 @@ struct ObjectPart {
 };
 
 /// Gives the CPU access to a memory object: to its surface itself or, where that isn't possible, to a copy.
-/// Each transfer and each map has a window of its own, so threads that open one only wait for the GPU.
+/// Each transfer or map has a window of its own: threads that open one wait for the GPU, not for each other.
 class HostWindow {
 public:
     /// Where the rows of a plane lie for the CPU.

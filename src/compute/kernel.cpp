@@ -179,8 +179,8 @@ CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const Ima
                                .access = isRead ? ImageAccess::Read : ImageAccess::Write,
                                .width = value.width,
                                .height = value.height};
-    TakeBinding(index, bindings_.images) = {
-        .object = object, .plane = plane.plane, .slot = argument.resource, .binding = binding};
+    Bindings::Image& image = TakeBinding(index, bindings_.images);
+    image = {.object = object, .plane = plane.plane, .slot = argument.resource, .binding = binding};
     return CallStatus::Success;
 }
 
@@ -258,8 +258,9 @@ CallStatus Kernel::SetSampler(uint32_t index, const void* value) {
     if (modes.addressing == Sampler::kRepeat) addressMode = Bindings::Sampler::kRepeat;
     if (modes.addressing == Sampler::kMirroredRepeat) addressMode = Bindings::Sampler::kMirroredRepeat;
     const KernelArgInfo& argument = info_.arguments[index];
-    TakeBinding(index, bindings_.samplers) = {
-        .slot = argument.resource, .addressMode = addressMode, .filter = modes.filter == Sampler::kLinear};
+    const bool isLinear = modes.filter == Sampler::kLinear;
+    Bindings::Sampler& binding = TakeBinding(index, bindings_.samplers);
+    binding = {.slot = argument.resource, .addressMode = addressMode, .filter = isLinear};
     WriteValue(argument.offset, BytesOf(sampler->GetArgumentValue()));  // may fail: only the binding counts
     return CallStatus::Success;
 }

@@ -38,15 +38,12 @@ struct ProcessorColors {
 /// How the application has a stream shown. Optional values are empty if it has switched them off.
 struct ProcessorStream {
     ProcessorColors colors{};
-    std::optional<SurfaceRect> source{};  ///< part of the picture that is shown; empty: all of it
-    /// Where it is shown on the output; empty: on all of the target.
-    std::optional<SurfaceRect> destination{};
-    std::optional<float> alpha{};  ///< 0 to 1
-    /// Pixels with a luma between both values are transparent.
-    std::optional<std::array<float, 2>> key{};
-    /// Steps of the eight colour controls, by Direct3D 11's number.
-    std::array<std::optional<int32_t>, 8> filters{};
-    uint32_t rotation = 0;  ///< clockwise, in degrees
+    std::optional<SurfaceRect> source{};        ///< part of the picture that is shown; empty: all of it
+    std::optional<SurfaceRect> destination{};   ///< where it is shown on the output; empty: all of the target
+    std::optional<float> alpha{};               ///< 0 to 1
+    std::optional<std::array<float, 2>> key{};  ///< pixels with a luma between both are transparent
+    std::array<std::optional<int32_t>, 8> filters{};  ///< steps of colour controls, by Direct3D 11's number
+    uint32_t rotation = 0;                            ///< clockwise, in degrees
     /// How a picture holds the views of both eyes.
     enum StereoFormat : uint32_t { kSideBySide = 1, kTopAndBottom = 2, kSeparate = 3 };
     bool isStereo = false;  ///< pictures hold the views of both eyes, in the form of `stereoFormat`
@@ -105,6 +102,8 @@ private:
     Input FindInput(const Ticket* place) const;
     ObjectRegistry* FindRegistry() const;
 
+    // The ways to a frame. `all` is the part of the outputs that it fills, `scale` the outputs' size relative
+    // to the application's output: an interim frame may be smaller.
     Status CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown, uint32_t mode);
     Status ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown);
     Status Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown, const SurfaceRect& all,
