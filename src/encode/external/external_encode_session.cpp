@@ -68,8 +68,8 @@ ExternalEncodeSession::ExternalEncodeSession(GpuDevice& device)
       buffers_(device, {.width = kMostCommandBytes,
                         .height = 1,
                         .format = SurfaceFormat::X8,
-                        // With `kUseLayout`, an `alignment` of 1 stands for swizzle mode 0, which is linear.
-                        // Hosts don't get `extra` without `SurfaceRequest::kUseHostWord`.
+                        // With `kUseLayout`, a `layoutOrAlignment` of 1 is swizzle mode 0: linear.
+                        // Hosts don't get `hostWord` without `SurfaceRequest::kUseHostWord`.
                         .request = {.heapType = HeapType::Visible,
                                     .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kUseLayout,
                                     .layoutOrAlignment = 1,

@@ -21,7 +21,7 @@ uint32_t StatusOffset(uint64_t number) {
     return static_cast<uint32_t>(number % kStatusEntries) * kStatusBytes;
 }
 
-// Hosts don't get `extra` without `SurfaceRequest::kUseHostWord`.
+// Hosts don't get `hostWord` without `SurfaceRequest::kUseHostWord`.
 constexpr SurfaceRequest kSimpleMemory{.heapType = HeapType::Visible, .hostWord = 256};
 
 uint32_t BytePitch(VideoSurface& picture) { return PlaneOf(picture, 0).GetPitchInFormat(HwFormat::R8); }

@@ -13,8 +13,7 @@ uint32_t ElementsInHostPixel(SurfaceFormat format);
 /// Translates a request for one of the library's own surfaces into the record that the Direct3D 9 host takes.
 struct AllocationDesc {
     /// Fills in `record` and `heapType`. Fails for formats in which the host makes no surfaces. On GPUs with
-    /// swizzle modes `request.layoutOrAlignment` has the bit of a mode, so it also fails if several bits are
-    /// set.
+    /// swizzle modes `request.layoutOrAlignment` has the bit of a mode, so several bits fail, too.
     Status Fill(GpuDevice& device, const SurfaceRequest& request, uint32_t width, uint32_t height,
                 SurfaceFormat format);
 
