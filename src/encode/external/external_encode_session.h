@@ -89,9 +89,9 @@ private:
     AllocationPool buffers_;  ///< for commands
     platform::Mutex lock_;    ///< guards `jobs_`
     std::list<Job> jobs_;
-    uint64_t submitted_ = 0;               ///< number of the last submission
-    std::atomic<uint64_t> completed_ = 0;  ///< number of the last one that is done
-    std::optional<CompletionWorker> worker_;
+    uint64_t submitted_ = 0;                  ///< number of the last submission
+    std::atomic<uint64_t> completed_ = 0;     ///< number of the last one that is done
+    std::optional<CompletionWorker> worker_;  ///< waits for each job, and calls back
 };
 
 }  // namespace mmd

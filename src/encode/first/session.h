@@ -157,11 +157,11 @@ private:
     EncodeParams signaledParams_;   ///< parameters in the headers of the last IDR picture
     std::optional<StreamColors> signaledColors_;  ///< conversion of RGB that these headers signal
     bool missesStart_ = false;                    ///< the engine may not know the session
-    std::vector<Waiting> waiting_;
-    KeptOutputs kept_;          ///< copied outputs of earlier engine objects
-    uint32_t nextFrameId_ = 1;  ///< for the next engine object, so that numbers continue
-    uint16_t nextIdrId_ = 0;    ///< idr_pic_id for the next engine object
-    uint32_t pictures_ = 0;     ///< since the start, including those that wait for the engine
+    std::vector<Waiting> waiting_;                ///< in the order in which they came
+    KeptOutputs kept_;                            ///< copied outputs of earlier engine objects
+    uint32_t nextFrameId_ = 1;                    ///< for the next engine object, so that numbers continue
+    uint16_t nextIdrId_ = 0;                      ///< idr_pic_id for the next engine object
+    uint32_t pictures_ = 0;  ///< since the start, including those that wait for the engine
     std::unique_ptr<GopManagerBase> gop_;
     LayeredGopManager* layeredGop_ = nullptr;  ///< `gop_`, if there are layers
 };

@@ -216,8 +216,8 @@ private:
     const EncodeRates rates_;
     EncodeStream stream_;
     EncodeSubmitter submitter_;
-    std::function<void()> onPicture_;
-    std::optional<EncodeLog> log_;
+    std::function<void()> onPicture_;       ///< from `Open`; may be empty
+    std::optional<EncodeLog> log_;          ///< for the engine's statistics; empty: they aren't logged
     VideoUsability usability_;              ///< as the application has set it
     Packet preset_ = Packet::SecondPreset;  ///< the one that `SetPreset` has chosen
     OwnedSurface references_;               ///< the reconstructed pictures; `pool_` says where they lie

@@ -97,14 +97,14 @@ private:
     const Config& config_;
     const Session session_;
     const EncodeStream& stream_;
-    const uint64_t reportSize_;
-    uint32_t reportCount_ = 0;  ///< number of reports in the ring
+    const uint64_t reportSize_;  ///< of a report, in bytes
+    uint32_t reportCount_ = 0;   ///< number of reports in the ring
     uint32_t referencePitch_ = 0;
     EncodeSubmitter submitter_;
     /// First output (video, or all in packets), second output (plain sound), and reports.
     Ring firstOutputs_, secondOutputs_, reports_;
     OwnedSurface references_;
-    std::optional<engine::DriverAreas> driverAreas_;
+    std::optional<engine::DriverAreas> driverAreas_;  ///< for `GetDriverAreas`
     EngineBuffers buffers_;
     std::optional<PacketBuilder> builder_;
     uint32_t oldestReport_ = 0;        ///< oldest report whose output isn't released yet

@@ -264,8 +264,8 @@ uint32_t LayeredGopManager::ChooseForgotten(const PictureRecord& record) const {
     return decodersChooseIt ? kNone : *unneeded;
 }
 
-/// Keeps `State::kept` like the DPB of decoders: removes the references that these drop for `record`, and
-/// adds the picture itself if it is a short-term one.
+/// Keeps `LayeredGopState::kept` like the DPB of decoders: removes the references that these drop for
+/// `record`, and adds the picture itself if it is a short-term one.
 void LayeredGopManager::FollowDecoder(const PictureRecord& record) {
     const auto remove = [&](std::ptrdiff_t index) {
         std::shift_left(state_.kept.begin() + index, state_.kept.end(), 1);

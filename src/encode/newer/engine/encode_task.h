@@ -124,15 +124,15 @@ private:
     PacketBuilder packets_;
     Kind kind_{};
     uint32_t number_ = 0;
-    std::vector<std::byte> header_;
-    bool headerIsOut_ = false;
+    std::vector<std::byte> header_;             ///< what `AddHeader` has added
+    bool headerIsOut_ = false;                  ///< the application has got it
     uint32_t expectedRecords_ = 0;              ///< how many reports the engine was asked for
     uint32_t heldBytes_ = 0, heldRecords_ = 0;  ///< space in the rings that the task takes, or may take
-    std::vector<FeedbackRecord> records_;
-    size_t nextRecord_ = 0;  ///< the next one whose data the application gets
-    bool isBroken_ = false;
-    bool isLost_ = false;            ///< the engine never got the task, or has dropped it
-    std::vector<std::byte> joined_;  ///< data that wrapped around the end of its ring
+    std::vector<FeedbackRecord> records_;       ///< the engine's reports so far
+    size_t nextRecord_ = 0;                     ///< the next one whose data the application gets
+    bool isBroken_ = false;                     ///< `Break`: the picture fails in any case
+    bool isLost_ = false;                       ///< the engine never got the task, or has dropped it
+    std::vector<std::byte> joined_;             ///< data that wrapped around the end of its ring
 };
 
 }  // namespace mmd

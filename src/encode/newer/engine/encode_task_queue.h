@@ -78,8 +78,8 @@ private:
     static constexpr size_t kMostCached = 16;
 
     const std::function<std::unique_ptr<Task>()> make_;
-    std::vector<std::unique_ptr<Task>> cached_;
-    uint32_t nextSequence_;
+    std::vector<std::unique_ptr<Task>> cached_;  ///< finished tasks, for later pictures
+    uint32_t nextSequence_;                      ///< number of the next task
 };
 
 /// Submits a session's tasks to its engine in their order, each as soon as the engine's output buffers have
