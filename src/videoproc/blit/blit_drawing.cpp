@@ -23,8 +23,8 @@ namespace {
 
 using enum SurfaceFormat;
 
-/// Returns the inverse of `rows`, which convert YUV to RGB. The inverse is for RGB pictures that programs
-/// read as if they were video.
+/// Returns the inverse of `rows`, which convert YUV to RGB, for an RGB picture that a program reads as video:
+/// the program takes blue for Y, red for U and green for V.
 CscMatrix InverseForRgbAsVideo(const std::array<CscMatrix::Row, 3>& rows) {
     enum : size_t { kY, kU, kV };
     constexpr std::array<size_t, 3> kReadAs{kU, kV, kY};  // for red, green and blue
@@ -82,8 +82,8 @@ Status BlitDrawing::Draw(const ShownPart& picture) {
     return status == Status::Ok && plan_.limitsRangeLast ? LimitRange() : status;
 }
 
-/// Fills `stages_.layers` with a place for the target's picture, and with all overlays that lie on the
-/// target. Returns the area that these cover.
+/// Fills `stages_.layers`: first an empty layer, which the caller sets to the target's picture, then all
+/// overlays that lie on the target. Returns the area that the overlays cover.
 PixelRect BlitDrawing::ListOverlays() {
     std::vector<FrameLayer>& layers = stages_.layers;
     layers.assign(1, {});
@@ -170,7 +170,7 @@ Status BlitDrawing::BlendByMatrix(const PixelRect& area) {
     const SurfaceRect place = ToSurfaceRect(area), all = Moved(place, -place.left, -place.top);
     FrameLayer& held = stages_.layers[0];
     held.kind = FrameLayer::Kind::Video;
-    held.chromaOverride = target_.MainPlane();  // as the target has no chroma plane
+    held.chromaOverride = target_.MainPlane();  // programs for video read two planes; this has one
     held.source = place;
     held.destination = WholeOf(canvas);
     held.matrix = InverseForRgbAsVideo(rows);
@@ -236,7 +236,7 @@ Status BlitDrawing::CopyWithin(VideoSurface& target, const ShownPart& picture, c
 }
 
 /// Scales and converts the picture to `to`. That takes a single blit unless HDR has to be converted, or a YUV
-/// target gets colour controls: then `PictureReader` first prepares what the programs for that can't do.
+/// target gets colour controls: the programs for that need a picture that `PictureReader` has prepared.
 Status BlitDrawing::Copy(VideoSurface& target, const ShownPart& picture, const SurfaceRect& to) {
     VideoSurface& source = *picture.surface;
     const SurfaceRect& part = picture.source;

@@ -25,7 +25,7 @@ public:
 
     CscMatrix MatrixFor(const CscMatrix& usual) const { return isFull_ ? usual.FromFullYuv() : usual; }
     /// Returns controls with which the programs for YUV do what a matrix would. Matrices add brightness
-    /// before they apply contrast, but these programs after it. They also keep 16, studio black, where it is.
+    /// before they apply contrast, but these programs after it, and contrast to the distance from 16.
     ColorControls Adjusting(ColorControls colors) const {
         constexpr float kBlack = 16;
         colors.brightness *= colors.contrast;

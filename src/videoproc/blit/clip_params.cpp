@@ -24,13 +24,13 @@ struct Extent {
         if (!(last > first) || otherLast == otherFirst) return;
         const double start = first, otherStart = otherFirst,
                      step = (double{otherLast} - otherFirst) / (double{last} - first);
-        // In pixels. Filters with eight taps read four pixels to each side, in the source or, when
-        // downscaling, in the target. The margin is a few pixels wider, but limited for extreme scales.
+        // Filters with eight taps read four pixels to each side, in the source or, when downscaling, in the
+        // target. The margin is a few pixels wider; why isn't known. Extreme scales get a limited one.
         constexpr double kReach = 5, kWidest = 256;
         const double margin = std::min(std::ceil(kReach * std::max(1 / std::fabs(step), 1.0)) + 3, kWidest);
-        // Returns the new edge. Pairs of pixels share chroma, so this looks from `from` outwards for an edge
-        // that lies between two pairs in both rectangles: if the other one is half as large, only every
-        // second pair ends there between two pairs, too. Takes the closest to that among 64 pairs.
+        // Returns the new edge, which should cut no chroma sample in either rectangle. Two pixels share one,
+        // so this tries every second pixel from `from` outwards. In the other rectangle, the same edge may
+        // lie within a pair of pixels: of up to 64 edges, the one closest to the end of a pair is taken.
         const auto findPairEdge = [&](double from, double outwards) {
             constexpr int kMostPairs = 64;
             double place = start + 2 * (outwards < 0 ? std::floor((from - start) / 2)

@@ -116,7 +116,8 @@ VideoSurface* DemoLogo::FindFor(const VideoSurface& target) {
     return logos_.emplace_back(std::move(logo)).get();
 }
 
-/// Draws the line between both halves, and the logo.
+/// Draws the logo, and a line in the middle of `area`: a demo mode shows the video without features to the
+/// left of the line, and with them to the right.
 Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
     // Width of the line, and the width of an area below which the logo shrinks to a quarter of it, in pixels.
     constexpr float kLine = 2, kLeastWidth = 640, kShare = 0.25f;
@@ -139,7 +140,7 @@ Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
     const auto logoWidth = static_cast<float>(logo->GetWidth());
     const float drawn = width >= kLeastWidth ? logoWidth : width * kShare;
     const float height = drawn / logoWidth * static_cast<float>(logo->GetHeight());
-    // If this fails, the halves are shown without a logo.
+    // If this fails, the video is shown without a logo.
     BlitSurface(target, *logo, {area.right - drawn, area.top, area.right, area.top + height},
                 WholeRect(*logo));
     return Status::Ok;

@@ -13,7 +13,7 @@ namespace mmd {
 namespace {
 
 /// Returns the modes for a picture without features. What the video itself needs stays on: deinterlacing, and
-/// frame rate conversion if it runs.
+/// frame rate conversion if it runs. The demo mode stays on, too, as `ScalingBlit` asks for it.
 FeatureModes PlainModes(const FeatureModes& running, bool isInterlaced) {
     using enum VqFeature;
     FeatureModes modes;
@@ -60,7 +60,7 @@ void DemoSplit::ReportShown() {
     constexpr int64_t kLongEnough = 10 * platform::kTicksPerSecond;
     const int64_t now = platform::Ticks();
     int64_t first = DemoParts::kNever;
-    if (shared_.firstBlit.compare_exchange_strong(first, now)) return;
+    if (shared_.firstBlit.compare_exchange_strong(first, now)) return;  // this is the first
     if (now - first > kLongEnough) PanelOf(device_).AcknowledgeVideoProbe(device_);
 }
 

@@ -35,7 +35,7 @@ private:
     FrameMaker frames_;
     EnhancementPipeline enhancements_;
     FrameRateConverter rates_;
-    PackedFields fields_;
+    PackedFields fields_;  ///< upsamples the chroma of interlaced pictures
     SuperResolution superResolution_;
     OwnedSurface enlarged_;  ///< the result of `Enlarge`
 };

@@ -34,14 +34,15 @@ PlaybackStep PlaybackWatch::Follow(const BlitParams& params) {
     hasClock_ = hasClock_ || playback.time != 0;
     const bool isSame = shown_.surface && shown_.surface == last.surface && shown_.version == last.version;
     playback.isRepeated = IsRepeated(params, last, isSame);
+    // With delayed output, the caller tells when the last new picture came, as the shown one still changes.
     const int64_t now = platform::Ticks(), came = params.lastNewPictureTime.value_or(now);
     const bool noneCame = params.lastNewPictureTime ? came == shownSince_ : isSame,
                staysLong = noneCame && now - shownSince_ >= kShortestPause,
                stayedLong = std::exchange(staysLong_, staysLong);
-    // An application that shows the same picture for long isn't recording: further long waits are pauses.
+    // Slow recordings show each picture once. This one is repeated, so further long waits are pauses, too.
     if (staysLong) waits_.fill(1);
     if (playback.isRepeated)
-        playback.isImmediate = staysLong && !stayedLong;
+        playback.isImmediate = staysLong && !stayedLong;  // once for each pause
     else
         playback.isImmediate = FollowNew(params, last, came, playback) || staysLong || stayedLong;
     return playback;

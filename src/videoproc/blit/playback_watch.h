@@ -46,13 +46,12 @@ private:
     SurfaceRect destination_{};  ///< where `shown_` was drawn first
     int64_t shownSince_ = 0;     ///< when `shown_` was drawn first, by the computer's clock; 0: none was
     int64_t lastStep_ = 0;       ///< from the start of the picture before to that of `shown_`
-    std::optional<int64_t>
-        earliestStart_;               ///< the earliest start of a picture in this video; empty: none yet
-    std::array<int64_t, 8> waits_{};  ///< how long each of the last pictures was shown; 0: not known
-    int64_t duration_ = 0;            ///< from start to end of `shown_`
-    uint32_t repetitions_ = 0;        ///< how often `shown_` was shown again
-    bool hasClock_ = false;           ///< the application gives times: not all pictures have the same
-    bool staysLong_ = false;          ///< `shown_` has been on the screen for at least `kShortestPause`
+    std::optional<int64_t> earliestStart_;  ///< of all pictures of this video; empty: none came yet
+    std::array<int64_t, 8> waits_{};        ///< how long each of the last pictures was shown; 0: not known
+    int64_t duration_ = 0;                  ///< from start to end of `shown_`
+    uint32_t repetitions_ = 0;              ///< how often `shown_` was shown again
+    bool hasClock_ = false;                 ///< the application gives times: not all pictures have the same
+    bool staysLong_ = false;                ///< `shown_` has been on the screen for at least `kShortestPause`
 };
 
 }  // namespace mmd

@@ -35,9 +35,9 @@ private:
     Status ExpandField(BlitSample& sample);
 
     GpuDevice& device_;
-    std::vector<Copy> copies_;
-    std::vector<Copy> last_;  ///< those of the last blit during the next one
-    OwnedSurface frame_;      ///< made by `ExpandField`
+    std::vector<Copy> copies_;  ///< of the present blit
+    std::vector<Copy> last_;    ///< of the last blit, during the next one
+    OwnedSurface frame_;        ///< made by `ExpandField`
 };
 
 }  // namespace mmd

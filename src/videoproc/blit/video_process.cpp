@@ -75,12 +75,13 @@ Status VideoProcess::Blit(VideoSurface& target, const BlitParams& params) {
     Status status = CopyTarget(*stages, target, readable);
     if (status == Status::Ok && !params.pictures.empty()) {
         const bool wantsNv12 = WantsNv12(target, params);
+        // For pictures that aren't due yet (`isAhead`), the caller has set `playback` itself.
         if (!params.isAhead && MayImprove(readable, wantsNv12))
             readable.playback = stages->playback.Follow(readable);
         status = stages->samples.Replace(readable, wantsNv12);
     }
     if (status == Status::Ok) status = Show(*stages, target, readable);
-    ShowBlit(target, params);
+    ShowBlit(target, params);  // debug text, for developers
     device_.MainWriter()->SubmitCommitted();
     status = lostCommands.FailIfLost(status);
     if (status != Status::Ok) return status;
@@ -106,6 +107,7 @@ void VideoProcess::DropOutdatedHistory(const VideoSurface& target, const BlitPar
     if (std::exchange(look_, look) != look) DropHistory();
 }
 
+/// Runs the features on the picture, if any of it is visible, and draws it with background and overlays.
 Status VideoProcess::Show(Stages& stages, VideoSurface& target, const BlitParams& params) {
     ShownPart picture;
     const bool isShown = !params.pictures.empty() && !IsEmpty(params.Current().destination) &&
@@ -143,13 +145,14 @@ Status VideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BlitParams
 bool VideoProcess::MayImprove(const BlitParams& params, bool wantsNv12) const {
     // Features have run already on targets of earlier blits, which may be shown between a video's pictures.
     VideoSurface& picture = *params.Current().surface;
-    // Most features need the planes of 4:2:0; the search for film takes any format.
+    // Most features need the planes of 4:2:0; the search for pulldown takes any format.
     const bool hasPlanes = IsTwoPlane420(picture.GetFormat()) || (wantsNv12 && IsPacked(picture.GetFormat()));
     return params.ShowsField() ||
            (!ComesFromBlit(picture) && (hasPlanes || LooksForPulldown(FeatureSettings(device_), device_)));
 }
 
-/// Whether packed pictures become NV12. Not for packed targets; else for 4:2:0, HDR, or by `YUY2ToNV12`.
+/// Whether packed pictures become NV12, which most features need: for 4:2:0 targets, for HDR conversion, or
+/// if the quality setting `YUY2ToNV12` is on. For packed targets they stay packed.
 bool VideoProcess::WantsNv12(const VideoSurface& target, const BlitParams& params) const {
     const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && (IsTwoPlane420(target.GetFormat()) || params.hdr.NeedsHdrConversion() ||

@@ -62,7 +62,7 @@ private:
     Look look_;                 ///< of the last picture that wasn't an earlier blit's target, nor a logo
     SurfaceRect place_{};       ///< destination rectangle of that picture
     std::unique_ptr<Stages> stages_;
-    std::optional<int64_t> earliestStart_;  ///< from `DropHistory` on, for the next `stages_`
+    std::optional<int64_t> earliestStart_;  ///< of the dropped `stages_`, for the next ones
 };
 
 }  // namespace mmd
