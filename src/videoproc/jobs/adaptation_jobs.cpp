@@ -81,7 +81,7 @@ Status SmoothChromaJob(const Job& job) {
     return DrawSmoothChroma(job.Plane(3, 1), chroma, job.Plane(1), job.Plane(2), job.words[2], job.words[6]);
 }
 
-/// Surfaces: target, source.
+/// Copies a plane into linear memory. Surfaces: target, source.
 Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
 
 /// Finds edges of coded blocks. Surfaces: luma; then maps of strengths at left edges, at upper ones, of
@@ -104,7 +104,7 @@ Status BlockEdgesJob(const Job& job) {
                           part, job.words[0]);
 }
 
-/// Surfaces: luma, new luma, chroma, new chroma.
+/// Copies a picture. Surfaces: luma, new luma, chroma, new chroma.
 Status CopyPartJob(const Job& job) {
     const HwSurface &luma = job.Plane(0), &target = job.Plane(1);
     return CopyPicturePart({target, job.Plane(3)}, {luma, job.Plane(2)},
@@ -147,6 +147,7 @@ Status EdgesJob(const Job& job) {
     return FindEdges(job.Plane(1), job.Plane(2), luma, size, ParamsOf(job).edgeThresholds);
 }
 
+/// The same as `MapsOf` above, for jobs whose third and fourth word are the picture's size.
 EdgeMapSize MapsOf(const Job& job) { return MapsOf(job.words[2], job.words[3]); }
 
 /// Whether these surfaces have a byte for each pixel of the picture, whose size is the third and fourth word.

@@ -113,8 +113,7 @@ struct RgbWords {
         return conversion <= static_cast<uint32_t>(ColorConversion::StudioRgbToFullBt601);
     }
     CscMatrix Matrix(const Job& job) const {
-        // Only this job's colour controls count for the cubic filter, even if the user has set some; why
-        // isn't known.
+        // With the cubic filter, only the job's own colour controls count; why not the user's isn't known.
         return {job.device, static_cast<ColorConversion>(conversion),
                 ColorAdjustment{.application = &colors, .usesUserColors = job.id != Shader::VideoToRgbCubic}};
     }
@@ -226,6 +225,7 @@ Status FromYuy2(const Job& job) {
     return ConvertPackedToNv12(job.Plane(0), job.Plane(0, 1), job.Plane(1), all, all);
 }
 
+/// Weaves two pictures, which hold the top and the bottom field, into a frame.
 Status Weave(const Job& job) {
     const SurfaceRect all = WholeRect(job[0]);
     return WeaveFields(*job[0].GetPlane(PlaneRole::Frame), *job[1].GetPlane(PlaneRole::Frame),
@@ -279,7 +279,8 @@ Status ScalePhases(const Job& job) {
         {.targets = {&job.Plane(0, isChroma)}, .images = {&source, &job.Plane(2)}, .constants = constants});
 }
 
-/// The next pass. `Sharpen` draws as much as its target has, `SharpenToYuy2` as much as its source has.
+/// Sharpens luma, as the last pass of `VpScalePass`. The words are the strengths horizontally and vertically.
+/// `Sharpen` draws as much as its target has, `SharpenToYuy2` as much as its source has.
 Status Sharpen(const Job& job) {
     const HwSurface &target = job.Plane(0), &luma = job.Plane(1);
     const ConstantList constants =
@@ -339,8 +340,9 @@ Status DoubleColumnsOf(const Job& job) {
                          {StandardMatrix(job), /*gamma=*/1, kJobEdges});
 }
 
-/// Answers which programs the GPU has: a `JobProgram` for each shader. Where the tool names a kernel that
-/// does the same, `isThere` is about that. Up to family 125, all shaders draw.
+/// Answers which programs the GPU has: a `JobProgram` for each shader. Its `program` is the shader's number,
+/// or 0 if the GPU lacks it. Tools may set `kernel` to one that does the same; then `isThere` is about that.
+/// Up to GPU family 125, all shaders draw.
 Status ReportPrograms(const Job& job) {
     const auto& shaders = job.device.Get<ShaderLibrary>();
     const KernelSet& kernels = KernelsOf(job.device);

@@ -17,7 +17,7 @@ Status CountColorJob(const Job& job) {
     return CountColors(job.Plane(0), job.Plane(1), chroma, WholePlanePart(chroma));
 }
 
-/// Makes histograms of these counts. Surfaces: histograms, counts. The word divides the counts.
+/// Makes histograms of the counts of `CountColorJob`. Surfaces: histograms, counts. Word: their divisor.
 Status PackCountsJob(const Job& job) { return PackColorCounts(job.Plane(0), job.Plane(1), job.words[0]); }
 
 /// Learns the colours of skin. Surfaces: histograms; then what it updates: hues, smooth hues, saturations,
@@ -51,7 +51,7 @@ Status ChangeColorJob(const Job& job) {
                         change);
 }
 
-/// Makes two of these tables from the third. Surfaces: new colours, weights; sectors, which is read.
+/// Makes two tables for `ChangeColorJob` from the third. Surfaces: new colours, weights; sectors (read).
 Status SectorsJob(const Job& job) { return MakeSectorTables(job.Plane(0), job.Plane(1), job.Plane(2)); }
 
 /// Makes chroma follow the edges of luma. Surfaces: source, target. The word is the strength, 0 to 10.

@@ -88,7 +88,8 @@ Status FilterField(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
     return FilterVectors(job.device, Kernel, FieldAt(job, 2), FieldAt(job, 0));
 }
-/// Divides blocks in four. Surfaces: luma, last luma, motion field, new field. Word: the newer kernel's gain.
+/// Divides blocks in four. Surfaces: luma, last luma, motion field, new field. The newer kernel also
+/// multiplies vectors by the word: 2 converts whole pixels to half ones.
 template <KernelName Kernel>
 Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
@@ -153,7 +154,7 @@ Status CountZones(const Job& job) {
 /// a histogram, zones vertically and horizontally.
 Status CompareZones(const Job& job) {
     const uint32_t levels = job.words[0], down = job.words[1], across = job.words[2];
-    const uint64_t words = uint64_t{across} * across * levels;
+    const uint64_t words = uint64_t{across} * across * levels;  // as the kernel's work items are counted
     const bool isValid = levels == SceneChangeDetector::kLevels && down != 0 && down <= kMostZones &&
                          across != 0 && across <= kMostZones;
     if (!isValid || !HasWords(job.Plane(0), words) || !HasWords(job.Plane(1), words)) return Status::Failed;
@@ -163,9 +164,9 @@ Status CompareZones(const Job& job) {
 }
 
 // Make interpolated frames: the first five jobs by the older converter's kernels, the others by the newer's.
-// `still` is a mask of static parts. `fallback` isn't 0 if motion explains too little of the pictures, and
-// `difficult` is a mask of the blocks that it doesn't explain. `hidden` limits how much of one picture the
-// other hides. `share` is the frame's position between both, 0 to 1, and `block` the width of a block.
+// `still`: mask of static parts; `history`: how long each pixel has been static. `fallback` isn't 0 if motion
+// explains too little of the pictures; `difficult`: mask of blocks that it doesn't explain. `hidden` limits
+// how much one picture hides of the other. `share`: the frame's position, 0 to 1; `block`: width of a block.
 
 /// Returns the vectors to the older picture and, in the next surface, those to the newer one.
 VectorPair PairAt(const Job& job, size_t toOlder) { return PairOf(job[toOlder], job[toOlder + 1]); }

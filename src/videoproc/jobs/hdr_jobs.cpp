@@ -16,6 +16,7 @@
 namespace mmd {
 namespace {
 
+/// `primaries` are x and y in the CIE diagram of red, green, blue and white.
 HdrMetadata MetadataOf(const JobLight& light) {
     const auto place = [&](size_t i) {
         return ColorPrimaries::Place{light.primaries[2 * i], light.primaries[2 * i + 1]};
@@ -32,11 +33,12 @@ std::optional<PictureColors> ReadColors(const JobColors* words) {
     if (matrix > static_cast<uint32_t>(PictureColors::Matrix::Bt2020) ||
         curve > static_cast<uint32_t>(programs::TransferFunction::Hlg))
         return {};
-    return PictureColors{static_cast<PictureColors::Matrix>(matrix), range == 1,
+    return PictureColors{static_cast<PictureColors::Matrix>(matrix), /*isStudio=*/range == 1,
                          static_cast<programs::TransferFunction>(curve)};
 }
 
 /// Scales and converts the source, `job[0]`, to the colours and the brightness of a display, in `job[1]`.
+/// Four jobs do the same: tools have one for each format, but the surfaces' own formats choose the kernel.
 Status ConvertHdr(const Job& job) {
     JobLightWords words;
     ReadRecord(std::as_bytes(job.words), words);

@@ -34,7 +34,7 @@ size_t WordsFor(const JobRow& row, const Job& job) {
 std::optional<std::span<VideoSurface* const>> UsedSurfaces(const JobRow& row, const Job& job) {
     const size_t given = job.surfaces.size();
     if (row.surfaces == JobRow::kAny) {
-        const size_t used = row.needs.streamWords != 0 ? size_t{job.words[1]} + 1 : given;
+        const size_t used = row.needs.streamWords != 0 ? size_t{job.words[1]} + 1 : given;  // 1: the target
         return given != 0 && used <= given ? std::optional(job.surfaces.first(used)) : std::nullopt;
     }
     const bool ignoresMore = row.needs.moreSurfaces == MoreSurfaces::IgnoredWithKernels

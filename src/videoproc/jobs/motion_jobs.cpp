@@ -120,13 +120,13 @@ Status PassBlocksOn(const Job& job) {
 
 // Find black bars, and interpolate half pixels.
 
-/// Surfaces: results, luma.
+/// Finds the mean and the variance of luma in each row. Surfaces: results, luma.
 Status MeasurePictureRows(const Job& job) {
     constexpr uint64_t kRow = 16;  // bytes of the result for each row
     const HwSurface &lines = job.Plane(0), &luma = job.Plane(1);
     return HasBytes(lines, kRow * luma.height) ? MeasureRows(job.device, lines, luma) : Status::Failed;
 }
-/// Surfaces: results, luma.
+/// The same for each column. Surfaces: results, luma.
 Status MeasurePictureColumns(const Job& job) {
     constexpr uint64_t kColumn = 8;  // bytes of the result for each column
     const HwSurface &lines = job.Plane(0), &luma = job.Plane(1);
@@ -134,8 +134,9 @@ Status MeasurePictureColumns(const Job& job) {
                ? MeasureColumns(job.device, lines, luma, luma.GetWidthInFormat(HwFormat::R8))
                : Status::Failed;
 }
-/// Surfaces: marks, results of `MeasurePictureColumns`. Words: the number of limits, always 4, then these:
-/// below the first two, its mean and its variance, a column is dark; what the other two do isn't known.
+/// Marks columns near which dark ones end. Surfaces: marks, results of `MeasurePictureColumns`. Words: the
+/// number of limits, always 4, and these. With a mean below the first and a variance below the second, a
+/// column is dark; what the other two do isn't known.
 Status MarkPictureLines(const Job& job) {
     constexpr uint32_t kLimits = 4;
     if (job.words[0] != kLimits) return Status::Failed;
@@ -145,21 +146,21 @@ Status MarkPictureLines(const Job& job) {
     return MarkLines(job.device, marks, lines, count,
                      {job.words[1], job.words[2], job.words[3], job.words[4]});
 }
-/// Surfaces: pictures half a pixel further right and further down, of twice the height; luma.
+/// Interpolates half a pixel to the right and, below that picture, half a pixel down. Surfaces: both, luma.
 Status MakeHalves(const Job& job) {
     const HwSurface &halves = job.Plane(0), &luma = job.Plane(1);
     return HasSize(halves, luma.GetWidthInFormat(HwFormat::R8), 2 * luma.height)
                ? MakeHalfPixels(job.device, halves, luma)
                : Status::Failed;
 }
-/// Surfaces: picture half a pixel further both right and down; result of `MakeHalves`.
+/// Interpolates luma half a pixel to the right and down at once. Surfaces: picture, result of `MakeHalves`.
 Status MakeDiagonal(const Job& job) {
     const HwSurface &diagonal = job.Plane(0), &halves = job.Plane(1);
     return HasSize(halves, diagonal.GetWidthInFormat(HwFormat::R8), 2 * diagonal.height)
                ? MakeDiagonalPixels(job.device, diagonal, halves)
                : Status::Failed;
 }
-/// Surfaces: vectors, luma, last luma, results of `MakeHalves` and of `MakeDiagonal`.
+/// Refines vectors to half pixels. Surfaces: vectors, luma, last luma, results of the two jobs above.
 Status MoveVectors(const Job& job) {
     constexpr uint32_t kBlock = 16;
     const HwSurface &vectors = job.Plane(0), &now = job.Plane(1);

@@ -59,7 +59,8 @@ Status EnhanceDetail(const Job& job) {
 
 // Remove ringing and blocking with shaders.
 
-/// Surfaces: target, source, results of `Halve` and `LimitSteps`. Words: the members of `SmallLumaWeights`.
+/// Draws luma without artefacts. Surfaces: target, source, results of `Halve` and `LimitSteps`. The words are
+/// the members of `SmallLumaWeights`.
 Status JoinSmall(const Job& job) {
     if (!HoldLuma(job, {0}, job.Plane(1))) return Status::Failed;
     return JoinSmallLuma(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)},
@@ -142,7 +143,8 @@ Status SumLines(const Job& job) {
 Status FindLevel(const Job& job) {
     return FindNoiseLevel(job.device, job.Plane(0), job.Plane(1), job.words[0]);
 }
-/// Surfaces: luma, last result, last luma, vectors, target, changes, mean, sums. Words: a factor for the
+/// Averages each block with the last picture, where its vector leads. Surfaces: luma, last result, last luma,
+/// vectors, target, changes by denoising, their last mean, sums for `SumBlocks`. Words: a factor for the
 /// largest difference that is noise, two for the share of the last picture, and one whose effect isn't known.
 Status FilterBlocks(const Job& job) {
     if (!HoldLuma(job, {4}, job.Plane(0))) return Status::Failed;
@@ -152,7 +154,8 @@ Status FilterBlocks(const Job& job) {
                          job.Plane(0).width / 8,  // twice the blocks in a row
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
-/// Surfaces: changes, vectors, mean, sums. Word: blocks. The first one stands in for ignored surfaces.
+/// Finds the mean of these changes. Surfaces: changes, vectors, mean, sums. Word: number of changes. The
+/// first surface stands in for those that only `FilterBlocks` uses.
 Status SumBlocks(const Job& job) {
     const HwSurface &blocks = job.Plane(0), &vectors = job.Plane(1), &means = job.Plane(2),
                     &sums = job.Plane(3);
@@ -160,7 +163,7 @@ Status SumBlocks(const Job& job) {
                          job.words[0]);
 }
 
-// Sharpen, and remove ringing, with kernels.
+// Sharpen, and remove ringing, with kernels. Maps of ringing have a value for each block of 4x4 pixels.
 
 /// Surfaces: luma, then for each pixel the difference from the mean around it, and the most and least luma.
 Status FindDetails(const Job& job) {

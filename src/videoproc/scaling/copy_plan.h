@@ -18,7 +18,7 @@ struct CopyPlan {
         ByVpScalePass,  ///< downscales NV12 with `VpScalePass`, to NV12, YV12 or YUY2
         ViaYuy2,        ///< scales UYVY as YUY2, for which there are more programs
 
-        Host,  ///< the host blits, as no program can
+        Host,  ///< the host driver blits, as no program can
 
         // These ways read what `PictureReader` made of the source.
         ViaNv12,         ///< converts the source to NV12 first, and that to the target's format

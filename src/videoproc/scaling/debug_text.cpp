@@ -29,7 +29,7 @@ TextureSize MeasureText(std::string_view text) {
 
 /// Whether a pixel of a letter's cell has the foreground's colour. Letters that the font lacks are empty.
 bool IsInk(char letter, uint32_t x, uint32_t y) {
-    constexpr uint32_t kLeft = 1, kTop = 1, kRows = 8;  // the glyph; before it, `x - kLeft` wraps
+    constexpr uint32_t kLeft = 1, kTop = 1, kRows = 8;  // the glyph in its cell; before it, `x - kLeft` wraps
     const auto glyph = static_cast<uint32_t>(static_cast<unsigned char>(letter)) - ' ';
     if (glyph >= kDebugFont.size() || x - kLeft >= kDebugFont[0].size() || y - kTop >= kRows) return false;
     return kDebugFont[glyph][x - kLeft] >> (y - kTop) & 1;
@@ -51,7 +51,7 @@ void PaintText(std::string_view text, const auto& paint) {
     }
 }
 
-/// Converts 0 to 255 to a half float of 0 to 1, with 13 bits less fraction and an exponent 112 lower.
+/// Converts 0 to 255 to a half float of 0 to 1: a float with 13 bits less fraction, and 112 less bias.
 uint64_t HalfOf(uint32_t value) {
     constexpr uint32_t kLostBits = 13, kLessBias = 112 << 10;
     if (value == 0) return 0;

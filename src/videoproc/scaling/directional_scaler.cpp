@@ -88,7 +88,7 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
                                   WorkspaceRequest(NeedsProtection(destination, source)));
     if (status != Status::Ok) return status;
     const EdgeRule edges = ReadEdges(device_);
-    const bool isDemo = TweaksOf(device_).GetUInt("DirectionalDemo", 0) == 2;  // 2: in two halves
+    const bool isDemo = TweaksOf(device_).GetUInt("DirectionalDemo", 0) == 2;  // 2: only in one half
     status = DoubleLines(*lines_, source, shown, edges);
     if (status == Status::Ok)
         status = DoubleColumns(destination, *lines_, source, to, from,

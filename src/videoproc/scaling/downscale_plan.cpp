@@ -18,7 +18,8 @@ bool ReadsAll(float size, float wanted, const DownscaleRule& rule) {
     return size <= rule.maxRatio * wanted || (rule.sizeAfterSteps == 2 && IsTwice(size, wanted));
 }
 
-/// Returns the length of a side after the last step, from which the caller's filter scales it to `wanted`.
+/// Returns the length of a side after the last step, from which the caller's filter scales it to `wanted`. A
+/// side that needs no steps keeps its length, unless `minRatio` or a `sizeAfterSteps` of 1 has it scaled too.
 float LastSize(float size, float wanted, const DownscaleRule& rule) {
     // For a last step by four taps with weights, 1.5 times the wanted size looks better than twice that.
     constexpr float kWeightedFactor = 1.5f;

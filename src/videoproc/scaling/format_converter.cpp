@@ -36,7 +36,8 @@ struct FormatConverter::Conversion {
     float chromaShift;  ///< AYUV targets get chroma from so many pixels further right
     platform::Locked<ChromaResampler> resampler = source.Device().Get<ChromaResampler>();
 
-    /// Returns how far the source's chroma is off, as programs read and write it centred in 2x2 pixels.
+    /// Returns how far the source's chroma lies from where the target needs its samples, in source pixels.
+    /// `SitedChroma` resamples it by that, as programs take all chroma for centred in 2x2 pixels.
     ChromaSiting Siting() const {
         const ChromaSiting sourceSiting = source.GetChromaSiting(),
                            targetSiting = (destination.GetFormat() == SurfaceFormat::AYUV8888

@@ -23,6 +23,8 @@ namespace {
 ///     composer         `kFewSteps`      `kToFinalSize`
 ///     HDR conversion   `kBeforeHdr`     `kEightTaps`
 ///     other blits      `kToFinalSize` if `toFinalSize` is set, else `kEightTaps`
+///
+/// The composer and HDR conversion set `readsOneSurface`, of these two only the composer `toFinalSize`.
 DownscaleRule RuleFor(const VideoSurface& picture, const PictureReader::Use& use) {
     using namespace downscale_rules;
     const SurfaceFormat format = picture.GetFormat();

@@ -90,7 +90,7 @@ std::span<const float> LinearTaps() {
 /// Returns the filter for a step of downscaling, which cuts off frequencies that would alias. Later steps get
 /// softened pictures, and cut off less: by up to a sixth, unless `ratio`, old size by new, is 2 or more.
 FilterShape ShapeForStep(float ratio, uint32_t taps, uint32_t phases, bool isFirst) {
-    constexpr float kWindow = 0.97f;  // at 1, the outermost taps are 0; less would be sharper, but rings
+    constexpr float kWindow = 0.97f;  // at 1, the outermost taps get weight 0; less is sharper, but rings
     const float exact = static_cast<float>(taps) / (2 * ratio);
     const float cutoff = isFirst ? exact : exact * (1 + std::max(2 - ratio, 0.0f) / 6);
     return {.response = kWindow / cutoff, .cutoff = cutoff, .taps = taps, .phases = phases};

@@ -16,7 +16,7 @@ namespace mmd {
 
 class ComputePass;
 
-/// Filters by luma's taps, horizontally and vertically. Chroma has 4x4, or 2x2 with `Taps22` and `Adaptive`.
+/// Filters by luma's taps: 84 is 8 horizontally, 4 vertically. Chroma has 4x4; `Taps22` and `Adaptive`: 2x2.
 enum class ScalerFilter : uint32_t {
     None = 0,  ///< `PolyphaseScaler` isn't used
     Taps22 = 22,

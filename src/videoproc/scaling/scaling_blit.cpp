@@ -62,8 +62,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
         polyphase_.ScaleByKernel(destination, source, to, from, kLuma, step) == Status::Ok &&
         polyphase_.ScaleByKernel(destination, source, to, from, kChroma) == Status::Ok)
         return Status::Ok;
-    // Else with shaders: upscaled pictures (why isn't known), and all on family 125, which lacks these
-    // kernels.
+    // Else with shaders: upscaled pictures (why isn't known), and all on GPU family 125, without the kernels.
     if (havePlanes && FitsManyTaps(filter, ratios) &&
         polyphase_.Scale(destination, source, to, from, filter, step) == Status::Ok)
         return Status::Ok;
@@ -123,7 +122,7 @@ Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, 
 }
 
 /// Whether `DirectionalScaler` is on and suits the picture: 1920 pixels wide, and scaled to exactly twice
-/// that. Half of the width is enough while a demonstration shows two halves, as with 2 for `DirectionalDemo`.
+/// that. A narrower part is enough for a demonstration, which improves only one half of the picture.
 bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& to,
                                 const SurfaceRect& from) const {
     constexpr uint32_t kWidth = 1920;

@@ -38,10 +38,10 @@ Status RunKernelOn(const StereoPicture& picture, KernelName kernel, const std::v
 
 struct DrawnView {
     const HwSurface& plane;
-    const SurfacePoint& start;
+    const SurfacePoint& start;  ///< its first pixel in the plane
 };
 
-/// Draws with a shader that takes the views in this order.
+/// Draws with a shader that reads both views, in the order of `views`.
 Status Draw(const StereoPicture& picture, const ShaderPass& pass, const std::array<DrawnView, 2>& views,
             const ConstantList& constants) {
     const auto& [first, second] = views;

@@ -54,7 +54,7 @@ Status BlendLuma(const HwSurface& luma, const HwSurface& over, const SurfaceRect
         .Run(width, height);
 }
 
-/// The same for its U and V, and the video's chroma samples.
+/// Blends the overlay's U and V with the video's chroma, unscaled, by a kernel.
 Status BlendChroma(const HwSurface& chroma, const HwSurface& over, const SurfaceRect& from,
                    const SurfaceRect& to) {
     const auto [left, top, right, bottom] = chroma.ScaleRectToSurface(to);
@@ -65,7 +65,7 @@ Status BlendChroma(const HwSurface& chroma, const HwSurface& over, const Surface
         .Run(static_cast<uint64_t>(area.right - area.left), static_cast<uint64_t>(area.bottom - area.top));
 }
 
-/// Blends with YUY2. The kernel has a work item for each pair of pixels.
+/// Blends an overlay with YUY2 video, unscaled, by a kernel with a work item for each pair of pixels.
 Status BlendPairs(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                   const SurfaceRect& to) {
     const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
@@ -79,7 +79,7 @@ Status BlendPairs(VideoSurface& video, const HwSurface& over, const SurfaceRect&
         .Run((left + width + 1) / 2 - left / 2, height);
 }
 
-/// Draws `over` onto a plane. `pixels`: 2 for the shader for YUY2, which counts these; others count elements.
+/// Draws `over` onto a plane. The shader gets the plane's width in elements, times `pixels`: 2 for YUY2.
 Status DrawOver(const HwSurface& plane, const ShaderPass& pass, const HwSurface& over,
                 const SurfaceRect& from, const SurfaceRect& to, uint32_t pixels = 1) {
     return RunPass(plane.owner->Surface().Device(), pass,
@@ -146,6 +146,7 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
     return status == Status::Ok ? BlendChroma(*FindPlane(video, 1), over, from, to) : status;
 }
 
+/// Copies or scales the video to the target, and blends the overlay onto that.
 Status AyuvOverlayStage::Run(VideoSurface& target) const {
     if (target.GetFormat() != SurfaceFormat::NV12 || !IsNv12Layout(frame.surface.GetFormat()) ||
         over.surface.GetFormat() != SurfaceFormat::AYUV8888 || !over.surface.MainPlane())
@@ -157,7 +158,7 @@ Status AyuvOverlayStage::Run(VideoSurface& target) const {
 
 namespace {
 
-/// Draws `region` of an RGB target: a video, an overlay over it, and a border around the video.
+/// Draws `region` of an RGB target: a video, an overlay over it, and a border where the video doesn't reach.
 struct RgbBlend {
     const HwSurface& target;
     const HwSurface& luma;
@@ -167,9 +168,9 @@ struct RgbBlend {
     const BlendLayer& video;
     const BlendLayer& over;
     uint32_t borderColor;
-    std::array<CscMatrix::Row, 3> rows;
-    float gamma;
-    TextureSize lumaSize;  ///< where the video ends for filters
+    std::array<CscMatrix::Row, 3> rows;  ///< of the matrix to RGB
+    float gamma;                         ///< exponent for the result
+    TextureSize lumaSize;                ///< where the video ends for filters
 
     GpuDevice& Device() const { return target.owner->Surface().Device(); }
     Status Draw() const;

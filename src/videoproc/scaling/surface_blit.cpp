@@ -36,7 +36,7 @@ struct SurfaceBlit {
     VideoSurface& source = *picture.surface;  ///< like `from`, a shorter name for a part of `picture`
     const SurfaceRect& from = picture.part;
 
-    /// `NotSupported`: the host has to blit. `Failed`: the picture is to be rotated, which the host can't do.
+    /// `NotSupported`: the host driver has to blit. `Failed`: it can't, as the picture is to be rotated.
     Status Run(CopyPlan::Way way) const {
         const VideoScaler* const videoScaler = options.videoScaler;
         switch (way) {
@@ -151,7 +151,8 @@ struct SurfaceBlit {
             status = BlitRead(*pixels, {&source, from}, all, {.chromaShift = kToLeftPixel});
         return status == Status::Ok ? BlendSubstream(destination, *pixels, all, to) : status;
     }
-    /// Scales as YUY2, which has more programs. Converts the target, too, to keep the pixels around `to`.
+    /// Scales UYVY as YUY2, which has more programs. `exchange` swaps the bytes whose order differs. Converts
+    /// the target, too, to keep the pixels around `to`.
     Status BlitViaYuy2() const {
         auto& [video, target] = Resources()->exchanged;
         const auto keep = [&](OwnedSurface& kept, const VideoSurface& like) {
@@ -192,7 +193,7 @@ Status Draw(VideoSurface& destination, const ReadPicture& picture, const Surface
         FindWay(destination, *picture.surface, to, picture.part, options));
 }
 
-/// Lets the host copy or scale the picture. `given`: converts YUV to RGB; null: the picture's own matrix.
+/// Lets the host driver copy or scale the picture. `given`: matrix from YUV to RGB; null: the picture's own.
 Status BlitByHost(VideoSurface& destination, const ReadPicture& picture, const SurfaceRect& to,
                   const CscMatrix* given) {
     VideoSurface& source = *picture.surface;

@@ -11,7 +11,7 @@ namespace mmd {
 
 /// Scales NV12 to NV12, YV12 or YUY2 with shaders that have six taps horizontally and vertically. The weights
 /// suit the ratio, and the result is sharpened. If the picture gets much smaller, a first step halves it.
-/// "Vp": video processing. Blits call it `ByVpScalePass`, after the 64 positions that have weights.
+/// "Vp": video processing. Blits use it if `BlitOptions::usesVpScalePass` is set.
 class VpScalePass {
 public:
     explicit VpScalePass(GpuDevice& device) : device_(device) {}
