@@ -25,7 +25,8 @@ struct FrameStream {
         int64_t start = 0;  ///< when it is due, in units of 100 ns; `end`: when the next one is
         int64_t end = 0;
     };
-    /// How to compose `View::surface` if `StreamProcess` has prepared it: what it did isn't done again.
+    /// What is left to do for the compositor once `StreamProcess` has scaled, improved or converted a
+    /// picture.
     struct Processed {
         SurfaceRect destination{};
         PictureColors colors{};
@@ -38,7 +39,7 @@ struct FrameStream {
         SurfaceRect source{};
         int64_t start = 0;  ///< as in `Picture`
         int64_t end = 0;
-        VideoSurface* matte = nullptr;  ///< has the luma key or alpha that `surface` lost; null: nothing lost
+        VideoSurface* matte = nullptr;  ///< the original, if `surface` lacks its alpha or luma key; else null
         std::optional<Processed> processed{};  ///< empty: `surface` is the application's own
         PooledVector<Picture> past{};          ///< the oldest first
         PooledVector<Picture> future{};

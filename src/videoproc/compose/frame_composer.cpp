@@ -48,7 +48,7 @@ FrameLayer MakeBackground(const ComposedFrame::Background& background, const Pix
                           const FrameFacts& facts) {
     // Convert YUV by the frame's own matrix: YUV frames convert the result back to exactly the given values.
     PictureColors shown = facts.colors;
-    // For RGB in BT.2020, `isStudio` is the frame's range, but `ToRgb` takes it for that of YUV: limited.
+    // On RGB frames, YUV in BT.2020 counts as studio range, which `ToRgb` reads from `isStudio`.
     if (!IsYuv(facts.format)) shown.isStudio |= shown.IsBt2020();
     const std::array<float, 3> color =
         background.isYuv ? CscMatrix(shown.ToRgb()).Convert(background.color) : background.color;
@@ -176,7 +176,7 @@ Status FrameComposer::ComposeView(const ComposedFrame& frame, const FrameFacts& 
         auto layer = MakeLayer(stream, view, processed, area);
         // Even a transparent lowest layer has to hide the previous frame.
         if (!layer || (layer->alpha == 0 && !layers_.empty())) continue;
-        // Videos that were drawn straight onto the target aren't scaled, so nothing outside is read.
+        // If `StreamProcess` drew the video there already, it isn't scaled again, so nothing outside is read.
         if (view.surface == &target) layer->unclippedSource = {};
         const Status status = AddStream(view, *layer, processed.range, target, colors);
         if (status != Status::Ok) return status;
@@ -207,8 +207,9 @@ Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer,
     return status;
 }
 
-/// Adds the layer to `layers_`. If a matte has to cut it out, that comes first: one that `StreamProcess` has
-/// left, or the video itself if its HDR can't be converted while its luma key is applied.
+/// Adds the layer to `layers_`. If another picture, a matte, decides by its alpha or luma key which pixels
+/// are visible, that is applied first. The matte is the original that `StreamProcess` has left or, if the GPU
+/// can't convert HDR and apply a luma key at once, the video itself.
 Status FrameComposer::AddLayer(const FrameStream::View& view, FrameLayer layer, VideoSurface& target,
                                const TargetColors& colors) {
     Status status = Status::Ok;
@@ -285,7 +286,8 @@ Status FrameComposer::Compose(std::span<const FrameLayer> layers, VideoSurface& 
     return ComposeOnto(layers, target, colors);
 }
 
-/// Draws onto XR bias, which programs don't know: composes plain RGB, and blends that with grey (`kBias`).
+/// Draws onto a target with XR bias (black is 384 of 1023). Programs only know plain RGB, so they compose
+/// that on another surface, and then blend it with grey onto the target (`kBias`).
 Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                                       const TargetColors& colors) {
     Status status = EnsureSurface(device_, unbiased_, target, SurfaceFormat::XRGB8888);
@@ -302,6 +304,7 @@ Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoS
     biased_.clear();
     for (const FrameLayer& layer : layers) {
         const PixelRect& area = layer.destination;
+        // Blend where the layers lie. Skip those within the area of an earlier one, which is done already.
         const bool isCovered = std::ranges::any_of(
             biased_, [&](const FrameLayer& other) { return other.destination.Contains(area); });
         if (isCovered) continue;
@@ -316,7 +319,7 @@ Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoS
     return ComposeOnto(biased_, target, {.colorimetry = colors.colorimetry, .tenBitsBeginWithRed = true});
 }
 
-/// Draws onto any other target, and submits the commands.
+/// Draws onto a target without XR bias, and submits the commands.
 Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target,
                                   const TargetColors& colors) {
     const CommandLossWatch watch;
@@ -371,8 +374,10 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, const ComposeOutp
     return status;
 }
 
-/// Replaces pictures in `composed_` that no program can read by copies: decode targets that store one field
-/// after the other, translucent colours, and source rectangles around which filters would read pixels.
+/// Replaces pictures in `composed_` that no program can read by copies. Each layer takes the copy of a lower
+/// one with the same video, if there is one. Else NV12 is made of packed video and of decode targets that
+/// store one field after the other, and a picture of a translucent colour. Finally, the source rectangle is
+/// cropped if filters would read pixels around it.
 Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const TargetColors& colors) {
     const bool areProtected = target.IsProtected();
     std::vector<FrameLayer>& layers = composed_;
@@ -383,7 +388,6 @@ Status FrameComposer::ReplaceUnreadable(const VideoSurface& target, const Target
         FrameLayer& layer = layers[i];
         OwnedSurface& picture = copies_[i];
         Status status = Status::Ok;
-        // Layers that show the same video share its copy.
         const auto below = std::span(originals_).first(i);
         const auto other = std::ranges::find_if(below, [&](const FrameLayer& each) {
             return each.surface == layer.surface && each.unclippedSource == layer.unclippedSource;
@@ -472,9 +476,9 @@ void FrameComposer::ReplaceScaledGraphics() {
             continue;
         }
         const auto& [shadow, additive] = graphics_.LayersOf(next++);
-        // The shadow darkens what lies below, and the other layer adds the colours. Put the shadow below
-        // earlier colours that it doesn't touch, so that one step draws several shadows, and another colours.
-        // The search ends at the lowest layer, which is never additive.
+        // The shadow darkens what lies below, and the other layer adds the colours. Graphics layers that
+        // don't intersect get the order shadow, shadow, colours, colours: one step draws both shadows, and
+        // another one both colours. The search ends at the lowest layer, which is never additive.
         auto position = originals_.end();
         while (position[-1].isAdditive && Intersect(position[-1].destination, shadow.destination).IsEmpty())
             --position;
@@ -491,7 +495,7 @@ void FrameComposer::ResampleChroma(FrameLayer& layer, size_t index, const VideoS
         !IsTwoPlane420(layer.surface->GetFormat()) || !FindPlane(*layer.surface, 1))
         return;
     VideoSurface& video = *layer.surface;
-    ChromaSiting siting = video.GetChromaSiting();
+    ChromaSiting siting = video.GetChromaSiting();  // in pixels of the source, from the middle of 2x2
     if (IsTwoPlane420(target.GetFormat())) {
         const ChromaSiting wanted = target.GetChromaSiting().TurnedBack(layer.rotation);
         const std::array<float, 2> scale = layer.Scale();
@@ -513,9 +517,9 @@ void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurfac
                                  .keepsAlpha = index != 0 && !layer.replaces && hasAlpha,
                                  .readsOneSurface = true,  // `ResampleChroma` reads the chroma there
                                  .rotation = layer.rotation};
-    // Keep at least one source pixel around what the frame shows, for filters.
+    // For filters, add a margin to what the frame shows: one source pixel or more, in pixels of the frame.
     const std::array<float, 2> scale = layer.Scale();
-    constexpr float kLeast = 1.0f / SurfaceLayoutPolicy::kLargestSide;  // a zoom may show less of a pixel
+    constexpr float kLeast = 1.0f / SurfaceLayoutPolicy::kLargestSide;  // limits the margin of extreme zooms
     const float margin = std::ceil(1 / std::clamp(std::min(scale[0], scale[1]), kLeast, 1.0f));
     FrameLayer shown = layer.WithMargin(static_cast<int32_t>(margin));
     while (readers_.size() <= index) readers_.emplace_back(device_);
@@ -524,8 +528,8 @@ void FrameComposer::Downscale(FrameLayer& layer, size_t index, const VideoSurfac
     if (read.surface == layer.surface) return;
     shown.surface = read.surface;
     shown.source = read.part;
-    shown.unclippedSource = {};  // empty: filters may read all of the smaller copy
-    shown.ClipTo(layer.destination);
+    shown.unclippedSource = {};       // empty: filters may read all of the smaller copy
+    shown.ClipTo(layer.destination);  // removes the margin
     layer = shown;
 }
 

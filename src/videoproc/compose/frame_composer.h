@@ -59,21 +59,21 @@ private:
     GpuDevice& device_;
     const bool usesKernels_;
     const std::unique_ptr<Compositor> compositor_;
-    std::unique_ptr<Compositor> hdrCompositor_;  ///< kernels for HDR beside shaders; made on demand
+    std::unique_ptr<Compositor> hdrCompositor_;  ///< draws HDR by kernels, as shaders can't; made on demand
     SubsampledComposer subsampled_;
     ComposePlan plan_;
     // The current frame's lists; members, so that their memory is reused.
     std::vector<FrameLayer> layers_;     ///< as the streams show them
-    std::vector<FrameLayer> biased_;     ///< what `ComposeWithBias` draws
+    std::vector<FrameLayer> biased_;     ///< what `ComposeWithBias` draws, for targets with XR bias
     std::vector<FrameLayer> composed_;   ///< `layers_`, or `biased_`, with copies where programs need them
-    std::vector<FrameLayer> originals_;  ///< the same before that
+    std::vector<FrameLayer> originals_;  ///< `composed_` before copies or scaled graphics replaced layers
     OwnedSurface unbiased_;              ///< the frame as plain RGB, for `ComposeWithBias`
     OwnedSurface mask_;                  ///< white where a luma key leaves the video, and black elsewhere
     PremultipliedGraphics graphics_;     ///< scaled graphics layers
-    // By the layer's index in its list.
+    // Surfaces and filters for each layer, by its index in the list that is composed.
     std::vector<OwnedSurface> copies_;        ///< of layers that `ReplaceUnreadable` converts
-    std::vector<OwnedSurface> crops_;         ///< made by `CropLayer`
-    std::vector<OwnedSurface> matted_;        ///< made by `ApplyMatte`
+    std::vector<OwnedSurface> crops_;         ///< source rectangles on their own, by `CropLayer`
+    std::vector<OwnedSurface> matted_;        ///< colours with the alpha of another picture, by `ApplyMatte`
     std::deque<PictureReader> readers_;       ///< downscale
     std::deque<ChromaResampler> resamplers_;  ///< move the chroma of videos
 };

@@ -81,7 +81,7 @@ bool CanBeDrawnDirectly(const FrameStream& stream, const VideoSurface& picture, 
     const VideoSurface& output = *frame.outputs[0];
     const bool hasSameSiting =
         !IsYuv(output.GetFormat()) || picture.GetChromaSiting() == output.GetChromaSiting();
-    // On 4:2:0 frames, these are blended with what the target holds: they would cover videos drawn before.
+    // On 4:2:0 frames, these layers are blended in later: one that belongs below the video would cover it.
     const auto isBlended = [&](const FrameStream& other) {
         return !other.IsVideo() || other.alpha || other.key ||
                !IsAlignedToChroma(output, ToPixels(other.destination));

@@ -25,11 +25,12 @@ SurfaceFormat HdrRgbFormat(const FrameFacts& frame) {
 SurfaceFormat ToneMappedFormat(const StreamFacts& stream, const FrameFacts& frame) {
     const bool isDeep = frame.format == RGB2101010 || frame.format == R16G16B16A16F;
     if (IsHdr(frame))
+        // Programs only know HLG as YUV.
         return isDeep && frame.colors.curve != TransferFunction::Hlg ? HdrRgbFormat(frame) : P010;
     // These need YUV: the compositor only applies the user's gamma and luma keys to videos.
     if (frame.gamma != 1 || stream.hasKey || !IsRgbFrame(frame))
         return isDeep || frame.format == P010 ? P010 : NV12;
-    if (frame.format == RGB2101010_XR_BIAS) return P010;
+    if (frame.format == RGB2101010_XR_BIAS) return P010;  // programs don't know XR bias
     // On 8-bit frames, only videos that are drawn straight onto them need their format.
     return isDeep || stream.canBeDrawnDirectly ? frame.format : XRGB8888;
 }
@@ -81,8 +82,8 @@ bool CanDrawDirectly(const StreamPlan& plan, const StreamFacts& stream, const Fr
         return false;
     if (IsRgbFrame(frame))
         return plan.format == frame.format || (IsPlainRgb(plan.format) && IsRgbOfEightBits(frame.format));
-    // YUV frames need the same YUV, whatever range it would have as RGB, with colour controls applied. Packed
-    // frames always get pictures with these applied (`isAdjustedFirst` in `PlanStream`).
+    // A YUV frame needs its own kind of YUV (the range that it would have as RGB doesn't count), with colour
+    // controls applied. Packed frames always get such pictures (`isAdjustedFirst` in `PlanStream`).
     const bool hasSameYuv =
         plan.hdrState == Converted || (stream.colors.ToColorimetry().IsLike(frame.colors.ToColorimetry()) &&
                                        stream.colors.InFullRgb().ToRgb() == frame.colors.ToRgb());
@@ -106,6 +107,7 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
     const RgbRange wanted =
         HasStudioRgb(stream.colors) || HasStudioRgb(frame.colors) ? RgbRange::Studio : RgbRange::Full;
     if (frame.userRange.value_or(wanted) != RgbRange::Studio) return Unchanged;
+    // No matrix limits BT.2020. Why HDR frames don't get a grey layer for that, as others do, isn't known.
     if (IsHdr(frame)) return stream.colors.IsBt2020() ? Unchanged : LimitedByMatrix;
     // Keyed video that HDR conversion has prepared is SDR in YUV by now, whose matrix can limit the range.
     if (stream.needsHdrConversion && stream.hasKey && frame.hdrSupport == HdrSupport::BeforeCompositing)

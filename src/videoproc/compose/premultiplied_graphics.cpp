@@ -82,6 +82,7 @@ PixelRect PremultipliedGraphics::WholeOf(const Graphic& graphic) {
 }
 
 /// Plans the steps of downscaling. They end at about twice the final size, as the compositor does the rest.
+/// All but the first halve the whole atlas, so the first leaves each graphic larger by a power of two.
 void PremultipliedGraphics::PlanSteps(Graphic& graphic) {
     const SurfaceRect& part = graphic.layer.source;
     const PictureSize had = SizeOf(part), scale = graphic.layer.Scale();

@@ -85,7 +85,7 @@ private:
         PixelRect destination{};  ///< without that pixel
         PixelRect footprint{};    ///< the pixels that filters read
         size_t steps = 0;         ///< of downscaling
-        Size firstScale{};        ///< how many times larger than `size` the first step leaves it: 1, 2, 4 ...
+        Size firstScale{};        ///< size after the first step, as a multiple of `size`: 1, 2, 4 ...
         std::array<bool, 2> keepsSize{};    ///< width and height, if they aren't scaled
         Size size{};                        ///< after the last step
         std::array<int32_t, 2> position{};  ///< in the latest surfaces of the atlas

@@ -39,7 +39,7 @@ bool CanShareAtlas(const FrameLayer& layer) {
 /// with those. The lowest layer has nothing below to share with.
 void SubsampledComposer::SplitLayers(std::span<const FrameLayer> layers, const VideoSurface& target) {
     const PixelRect whole = WholeOf(target);
-    // The target's own odd edge shares its chroma with nothing.
+    // Aligns an edge to chroma samples, except for the target's own odd edge, whose samples end there.
     const auto alignedEnd = [](int32_t edge, int32_t last) { return edge == last ? edge : edge & ~1; };
     layers_.clear();
     for (const FrameLayer& layer : layers) {
@@ -50,7 +50,7 @@ void SubsampledComposer::SplitLayers(std::span<const FrameLayer> layers, const V
             const auto& [left, top, right, bottom] = layer.destination;
             const PixelRect inner{(left + 1) & ~1, (top + 1) & ~1, alignedEnd(right, whole.right),
                                   alignedEnd(bottom, whole.bottom)};
-            SubtractRect(areas_, inner);
+            SubtractRect(areas_, inner);  // leaves the edges
             areas_.push_back(inner);
         }
         // Hidden parts would tint the chroma samples that the layer above shares with its surroundings.
@@ -182,7 +182,7 @@ void SubsampledComposer::PackRegions(std::span<const FrameLayer> layers) {
     regions_.clear();
     int64_t pixels = 0;
     for (const PixelRect& area : areas_) pixels += PixelsOf(area);
-    // Narrow surfaces have much padding, so use a square canvas.
+    // Narrow surfaces have much padding, so aim at a square canvas. Why for twice the pixels isn't known.
     AtlasPacker packer(static_cast<uint32_t>(std::sqrt(2 * pixels)));
     for (const PixelRect& area : areas_) {
         const PixelRect around = WithPreceding(area);
@@ -207,7 +207,8 @@ Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, c
     canvasLayers_.clear();
     size_t usedAtlases = 0;
     // Layers from `firstApart` on don't intersect, so they may share atlases. `canvasLayers_` has these
-    // atlases from `lowestAtlas` on. New ones are inserted there, below the layers that came since.
+    // atlases from `lowestAtlas` on. New ones are inserted there, below the layers that came since. A layer
+    // that lies over one of these others ends that: both indices move on to it.
     size_t firstApart = 0, lowestAtlas = 0;
     for (size_t i = 0; i < layers.size(); ++i) {
         FrameLayer layer = layers[i];
@@ -250,7 +251,8 @@ Status SubsampledComposer::PackIntoAtlases(std::span<const FrameLayer> layers, c
     return Status::Ok;
 }
 
-/// Draws all regions on the canvas: the target's picture, then the layers; a second draw beside the first.
+/// Draws all regions on the canvas: the target's picture, then the layers. If chroma needs it, draws all
+/// twice.
 Status SubsampledComposer::DrawCanvas(const ComposeOutput& output, const DrawLayers& draw, bool isSingle) {
     const bool isDrawnTwice = !isSingle && chromaShift_ != Offset{};
     AtlasPacker all(SurfaceLayoutPolicy::kLargestSide);

@@ -53,7 +53,7 @@ bool ComposePlan::PlanOneByOne(std::span<const FrameLayer> layers, StepMaker& ma
         const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, maker);
         if (parts_.empty()) continue;
-        const bool ignoresTarget = i == 0 || layer.IsOpaque();  // else null, for its content, lies below
+        const bool ignoresTarget = i == 0 || layer.IsOpaque();  // else it is blended with that (null)
         if (!Add(ignoresTarget ? Stack{&layer} : Stack{nullptr, &layer}, parts_, maker)) return false;
     }
     return true;
@@ -118,8 +118,8 @@ bool ComposePlan::AddTranslucent(const FrameLayer& layer, StepMaker& maker) {
 /// Lets the steps below the layer draw it, too. That saves reading and writing the target again. False if any
 /// of them can't: it would draw too many layers, or has areas outside of the layer.
 bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
-    // If the latest step there has drawn exactly the layer's area, it hides all earlier ones. At most one
-    // such area isn't covered, as each step covers what earlier ones drew in its areas.
+    // Usually, all areas that the layer intersects lie below it. But if a step has drawn exactly the layer's
+    // area, and no later one has drawn there, only that one counts: it has drawn over all others.
     const auto topmost = std::ranges::find_if(
         drawn_, [&](const Drawn& drawn) { return drawn.area == layer.destination && !drawn.isCovered; });
     const auto isBelow = [&](const Drawn& drawn) {
@@ -155,7 +155,8 @@ bool ComposePlan::Merge(const FrameLayer& layer, StepMaker& maker) {
 }
 
 /// Fills the space between layers with black: in each band of lines with the same layers, from the leftmost
-/// to the rightmost. Not if one layer contains all others, or if the frame shows what the target held.
+/// to the rightmost. There is none if one layer contains all others. On the canvas of `SubsampledComposer`,
+/// which has layers with `isFromTarget`, nothing reads that space.
 bool ComposePlan::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker) {
     const auto holdsAll = [&](const FrameLayer& layer) {
         return layer.isFromTarget || std::ranges::all_of(layers, [&](const FrameLayer& other) {

@@ -37,9 +37,9 @@ std::array<float, 2> ComposeInput::KeyLimits() const {
     const auto [low, high] = *key;
     if (surface->GetFormat() != SurfaceFormat::P010)
         return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
-    // P010 has 8-bit values in the upper bits, so that white is 0xFF00 of 0xFFFF: limits are a little wider,
-    // for rounding. But 8-bit pictures that programs wrote there have 1 for white (`HasWhiteAt255`), and
-    // values between 8-bit steps after filters: limits are half a step wider.
+    // In P010, an 8-bit step has one of two sizes. The limits are widened by a part of a step:
+    //     video in the upper bits             white is 0xFF00 of 0xFFFF   a tenth, for rounding
+    //     8-bit picture written by programs   white is 0xFFFF             half, as filters leave fractions
     const bool wasEightBits = surface->HasWhiteAt255();
     const float step = wasEightBits ? 1.0f / 255 : 256.0f / 65535, tolerance = wasEightBits ? 0.5f : 0.1f;
     return {(static_cast<float>(low) - tolerance) * step, (static_cast<float>(high) + tolerance) * step};

@@ -69,7 +69,8 @@ struct ComposeStep {
     std::vector<ComposeRegion> regions{};
 
     OutputCurve GetCurve() const;  ///< the gamma curve for videos
-    /// Whether only the regions differ, so that both steps can be one.
+    /// Whether only the regions differ, so that both steps can be one. `colors` are alike for a whole frame,
+    /// and `ComposePlan` makes no steps with `isChroma`.
     bool DrawsLike(const ComposeStep& other) const {
         return layers == other.layers && target == other.target && color == other.color &&
                skipsGamma == other.skipsGamma && isCopy == other.isCopy &&

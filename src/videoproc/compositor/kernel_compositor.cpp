@@ -36,7 +36,7 @@ struct Placement {
     Placement(const ComposeInput& input, const SurfaceRect& source, const PixelRect& area) {
         const auto width = static_cast<float>(area.right - area.left),
                    height = static_cast<float>(area.bottom - area.top);
-        std::array<float, 2> first{};  // pixel of the target that shows the source's first texel
+        std::array<float, 2> first{};  // makes rotated positions begin with 0: at 90 degrees (y, -x)
         if (input.rotation == 90) sine = -1, cosine = 0, first = {0, width - 1};
         if (input.rotation == 180) cosine = -1, first = {width - 1, height - 1};
         if (input.rotation == 270) sine = 1, cosine = 0, first = {height - 1, 0};
@@ -50,8 +50,8 @@ struct Placement {
     }
 };
 
-/// Returns in which order an RGB picture is bound. Kernels expect blue as the first component, so pictures
-/// that begin with red are bound the other way round. HDR kernels expect red first in half floats.
+/// Returns how an RGB picture is bound: as `RGBA`, its components keep their order; as `BGRA`, the first and
+/// the third change places. Kernels expect blue first, but HDR kernels expect red first in half floats.
 compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture, bool usesHdrKernel) {
     const SurfaceFormat format = picture.GetFormat();
     const bool isExpected = usesHdrKernel && format == SurfaceFormat::R16G16B16A16F;
@@ -327,8 +327,8 @@ bool KernelCompositor::Supports(const ComposeStep& step) const {
                (!convertsHdr || device_.Get<KernelLibrary>()->Has(KernelsToNv12(step.inputs[0]).withLight));
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
     if (target != ComposedTarget::Rgb || !kernel) return false;
-    // Some GPUs lack HDR kernels for several pictures. One, also over the target, can always be drawn: by
-    // `ConvertHdrFirst`, or else without HDR conversion.
+    // If this returns false, `ComposePlan` draws the pictures one by one over the target. So that must always
+    // be possible, even if `ConvertHdrFirst` can't do it, and a picture is shown without HDR conversion.
     const bool canAlwaysDraw = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
     return canAlwaysDraw || !convertsHdr || device_.Get<KernelLibrary>()->Has(kernel->withLight);
 }
@@ -409,6 +409,7 @@ Status KernelCompositor::ConvertHdrFirst(const ComposeStep& step, const ComposeR
     }
     const SurfaceRect& source = region.sources.back();
     if (step.inputs.size() == 1) return DrawToRgb(alone, {region.area, {source}});
+    // Over the target: convert the whole video to `hdrConverted_`, and blend that like a graphics layer.
     const PixelRect all{0, 0, region.area.right - region.area.left, region.area.bottom - region.area.top};
     Status status = EnsureScratch(device_, hdrConverted_, static_cast<uint32_t>(all.right),
                                   static_cast<uint32_t>(all.bottom), step.target->GetFormat(), isProtected);

@@ -88,7 +88,7 @@ bool FrameLayer::IsOpaque() const {
     if (replaces) return true;
     if (kind == Kind::Video) return alpha == 255 && !key;
     // A colour has two alphas. With 255 in its highest byte, it hides all below, whatever `alpha` is, as
-    // `CompositionStream::color` promises to hosts. Fades have 0 there, and raise `alpha`.
+    // `CompositionStream::color` promises to hosts. To fade, players pass 0 there, and raise `alpha`.
     return kind == Kind::Color && (alpha == 255 || color >> 24 == 0xFF);  // pixels of graphics have their own
 }
 
@@ -135,7 +135,7 @@ FrameLayer FrameLayer::WithMargin(int32_t pixels) const {
         PixelRect wider = shown.destination;
         wider.*edge += edge == &PixelRect::left || edge == &PixelRect::top ? -pixels : pixels;
         const SurfaceRect part = shown.SourceOf(wider);
-        if (!Clipped(part, unclippedSource).HasSizeOf(part)) continue;
+        if (!Clipped(part, unclippedSource).HasSizeOf(part)) continue;  // the source has no pixels there
         shown.destination = wider;
         shown.source = Clipped(part, unclippedSource);  // only removes rounding errors
     }

@@ -47,7 +47,7 @@ enum ConstantIndex : uint32_t {
     kPixelSteps = 13  ///< from `StepOf`, for NV12 targets
 };
 
-/// Returns the shader that draws the step, in its variant with gamma.
+/// Returns the shader that draws the step, with gamma. `ToOther`: onto YUV formats other than NV12 and P010.
 Shader ProgramOf(const ComposeStep& step, ComposedTarget target, const OutputCurve& curve) {
     using enum Shader;
     const Shader program = CompositionOf(step.layers, target);
@@ -190,7 +190,6 @@ private:
     FixedList<ConstantRegister, 16> registers_;
 };
 
-/// Returns all constants that the step's shader reads.
 Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader program,
                       const OutputCurve& curve) {
     Constants constants;
@@ -223,7 +222,6 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, Shader pro
     return constants;
 }
 
-/// A plane that a step draws to.
 struct TargetPlane {
     const HwSurface* plane = nullptr;
     uint32_t height = 0;  ///< which may be one more than the plane's own
@@ -259,7 +257,7 @@ bool Untile(Textures& textures, TargetPlanes& targets, LinearPlanes& linear) {
     return true;
 }
 
-/// Tells developers' tools what kind of pass this is.
+/// Tells developers' tools what kind of pass this is. Why packed video on NV12 counts as `Other` isn't known.
 void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, bool hasCurve) {
     const Shader program = CompositionOf(step.layers, target);
     if (program == Shader::ComposeVideo) writer.TagPass(pass_tag::kComposeVideo);
@@ -317,7 +315,6 @@ struct ShaderCompositor::Lists {
     std::vector<uint32_t> corners;  ///< the first vertex of each piece
 };
 
-/// Adds the draws and vertices of a step.
 void ShaderCompositor::Lists::Add(const ComposeStep& step) {
     CutIntoPieces(step);
     const size_t first = draws.size();

@@ -52,8 +52,8 @@ ViewLayout LayoutOf(uint32_t mode) {
     return mode == kRows ? ViewLayout::Rows : ViewLayout::Columns;
 }
 
-/// Returns the indices of the views for the left and the right eye. The flags say which views are shown. If
-/// it's one, both eyes see it; of two, the first is for the right eye, unless they change places.
+/// Returns the indices of the views for the left and the right eye. If only one is shown, both eyes see it.
+/// Of two, the first is for the right eye, or for the left one with `kViewsChangePlaces`.
 std::array<size_t, 2> ViewsFor(uint32_t flags) {
     const size_t right = (flags & CompositionOutput::kFirstView) == 0 ? 1 : 0;
     const size_t left = (flags & CompositionOutput::kSecondView) != 0 ? 1 : right;
@@ -103,7 +103,7 @@ constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
 /// Returns the area to compose if the frame is converted for its output later. Each pass of a composition
 /// mixes chroma over the frame's edge by one more pixel, so the layers have to continue there.
 PixelRect WithChromaMargin(const PixelRect& frame, const VideoSurface& target) {
-    constexpr int32_t kMostSteps = 8;
+    constexpr int32_t kMostSteps = 8;  // passes that are expected at most
     const auto [left, top, right, bottom] = AlignToChroma(frame);
     return Intersect({left - kMostSteps, top - kMostSteps, right + kMostSteps, bottom + kMostSteps},
                      WholeOf(target));
@@ -208,7 +208,7 @@ CompositionResult CompositionSession::SetStreams(CompositionStreams& streams, si
 CompositionResult CompositionSession::Blit(const CompositionRequest& request) {
     if (request.size != sizeof(request)) return Result::Invalid;
     if (!HasFrame()) return Result::Refused;
-    const BlitPause pause(device_);
+    const BlitPause pause(device_);  // the frame's features don't change while it is composed
     device_.GetPerfMonitor().BeginFrame();
     const bool draws = (request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty();
     const CompositionResult result = draws ? ComposeFrame() : Result::Ok;
@@ -293,8 +293,8 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     return composer_.Compose(shown_, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
-/// Gives a video the range of RGB that the user has chosen, which only counts since `Announce`, after the
-/// layer got its matrix. If no matrix can limit the range, a grey layer below does (`LimitRange`).
+/// Gives a video the range of RGB that the user has chosen. `Announce` may change that after the layer got
+/// its matrix. If no matrix can limit the range, a grey layer below does (`LimitRange`).
 void CompositionSession::AdaptRange(FrameLayer& video, StreamColors told, const FrameFacts& frame) {
     const StreamPlan::Range range =
         PlanRange({.format = video.surface->GetFormat(), .colors = told.colors}, frame);
@@ -305,8 +305,8 @@ void CompositionSession::AdaptRange(FrameLayer& video, StreamColors told, const 
         shown_.push_back(video.LimitRange());
 }
 
-/// Runs the features on the view's videos, and makes their layers show the results. Targets of earlier blits
-/// have been through them already: these are only downscaled, if at all.
+/// Runs the features on the view's videos, and makes their layers show the results. Videos that shrink are
+/// downscaled here, too. Targets of earlier blits, which had their features then, are only downscaled.
 void CompositionSession::RunFeatures(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     std::array<size_t, 2> counts{};  // how many main and second videos there were so far

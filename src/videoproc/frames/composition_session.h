@@ -65,7 +65,6 @@ private:
     enum class State : uint8_t { Created, Opened, HasOutput, HasStreams, Failed, Composed };
 
     bool HasFrame() const { return state_ >= State::HasOutput && state_ <= State::Failed; }
-
     bool IsStereo() const { return (opening_.flags & CompositionOpening::kStereo) != 0; }
     CompositionResult ComposeFrame();
     CompositionResult ComposeView(size_t view, VideoSurface& target);

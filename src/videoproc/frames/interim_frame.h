@@ -23,7 +23,7 @@ public:
     /// drawn, so they begin with what the outputs show.
     Status Begin(const Outputs& outputs, const std::optional<Size>& size, bool keepsPixels);
 
-    // The surfaces to draw on, the part of them that a whole frame fills, and its size by that of an output.
+    // The surfaces to draw on, the part that a whole frame fills, and their pixels for one of an output.
     const Outputs& Drawn() const { return drawn_; }
     const SurfaceRect& All() const { return all_; }
     const std::array<float, 2>& Scale() const { return scale_; }

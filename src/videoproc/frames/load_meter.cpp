@@ -12,7 +12,7 @@ constexpr uint8_t kMain = 1, kOther = 2, kVisible = 4;
 
 /// Lists the layers in `parts_`, and cuts the frame into cells at their edges.
 void LoadMeter::CutIntoCells(const ViewLayers& layers) {
-    const VideoSurface* const main =
+    const VideoSurface* const main =  // `lastVideos` has the main video, then picture in picture
         layers.lastVideos[0] ? layers.all[*layers.lastVideos[0]].surface : nullptr;
     parts_.clear();
     columns_.clear();
@@ -20,7 +20,7 @@ void LoadMeter::CutIntoCells(const ViewLayers& layers) {
     for (const FrameLayer& layer : layers.all) {
         const auto& [left, top, right, bottom] = layer.destination;
         if (layer.destination.IsEmpty()) continue;
-        const bool isMain = main && layer.surface == main && layer.alpha == 255;
+        const bool isMain = main && layer.surface == main && layer.alpha == 255;  // why 255 isn't known
         parts_.push_back({&layer, isMain ? kMain : kOther});
         columns_.insert(columns_.end(), {left, right});
         lines_.insert(lines_.end(), {top, bottom});
@@ -31,7 +31,8 @@ void LoadMeter::CutIntoCells(const ViewLayers& layers) {
     }
 }
 
-/// Counts the pixels that layers cover and read: goes through the layers of each cell from the top down.
+/// Counts pixels for the main video and for all other layers: those that they cover on the frame, and those
+/// that are read for that. Goes through the layers of each cell from the top down.
 ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
     CutIntoCells(layers);
     std::array<int64_t, kOther + 1> shown{};

@@ -92,8 +92,8 @@ VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
 
 constexpr uint32_t kPixelsInMemory = Fourcc("ARGB");
 
-/// Returns where `part` of the picture is in the reduced one, without edge pixels that show more than it. The
-/// edges are even there, as a 4:2:0 chroma sample covers 2x2 pixels.
+/// Returns where `part` of the picture is in the reduced one. Rounds the edges inwards, so that no pixel
+/// shows anything from outside, and to even pixels, as a 4:2:0 chroma sample covers 2x2 of them.
 SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, const VideoSurface& reduced) {
     const float across = static_cast<float>(reduced.GetWidth()) / static_cast<float>(whole.GetWidth()),
                 down = static_cast<float>(reduced.GetHeight()) / static_cast<float>(whole.GetHeight());
@@ -103,7 +103,7 @@ SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, cons
             end(part.bottom * down)};
 }
 
-/// Copies an area of a picture in memory to the same place of a surface.
+/// Copies an area of a picture in memory, whose pitch is in bytes, to the same place of a surface.
 CompositionResult CopyPixels(const MemoryPicture& picture, const PixelRect& area, VideoSurface& surface) {
     if (area.IsEmpty()) return Ok;
     constexpr uint32_t kPixel = 4;
@@ -218,6 +218,7 @@ void StreamIntake::Release() {
 }
 
 bool StreamIntake::MemoryPlane::Holds(const Stream& stream) const {
+    // `surface` is the address of the picture's description.
     const MemoryPicture& picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
     return surface && id == stream.memoryId && surface->GetWidth() == picture.width &&
            surface->GetHeight() == picture.height && picture.fourcc == kPixelsInMemory;
@@ -260,7 +261,7 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
     const MemoryPicture picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
     const bool isKnown = plane.Holds(stream), isChanged = (stream.flags & Stream::kIsChanged) != 0;
     plane.id = stream.memoryId;
-    // Other formats can't be copied. If nothing has changed, that's no error yet: `Add` finds no surface.
+    // Other formats can't be copied. If nothing has changed, `Add` reports the error, as it finds no surface.
     if (picture.fourcc != kPixelsInMemory) {
         plane.surface.reset();
         return isChanged ? Refused : Ok;
@@ -316,7 +317,7 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     return (stream.flags & Stream::kHasParts) == 0 ? Ok : AddParts(stream, layers);
 }
 
-/// Replaces the main video's picture by a copy of 720 x 480 pixels, and adapts the stream's source rectangle.
+/// If the application asks for it, scales the main video to 720 x 480 pixels, and `stream.source` with it.
 CompositionResult StreamIntake::DownscaleMainVideo(Stream& stream, VideoSurface*& surface) {
     constexpr uint32_t kWidth = 720, kHeight = 480;
     if (stream.kind != Stream::kMainVideo || !mayReduce_) return Invalid;

@@ -131,8 +131,8 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
 /// Drops the features' history if this picture doesn't continue it: features would show older pictures after
 /// one that they don't get, and delayed ones with the colours and the rotation of this one.
 void StreamProcess::CheckHistory(const FrameStream& stream, VideoSurface& picture, bool isImproved) {
-    // RGB in another place is a logo or a button, which the application draws with a blit of its own. Neither
-    // that nor a picture from an earlier blit interrupts the video.
+    // Some pictures don't interrupt the video: those from an earlier blit, and RGB in another place, such as
+    // a logo or a button, which the application draws with a blit of its own.
     const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
     if (ComesFromBlit(picture) || (!isVideo && stream.destination != place_)) return;
     place_ = stream.destination;
@@ -364,7 +364,7 @@ Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_
 
 /// If the application wants another frame rate, finds which frame is due, and how playback came there.
 PhaseWatch::Step StreamProcess::FollowPlayback(BlitParams& params) {
-    if (!params.rates.IsWanted()) return PhaseWatch::Step::Jumps;
+    if (!params.rates.IsWanted()) return PhaseWatch::Step::Jumps;  // a later conversion begins anew
     std::vector<PhaseWatch::Picture> pictures;
     for (const BlitSample& picture : params.pictures) pictures.push_back(IdentityOf(picture));
     const BlitSample& sample = params.Current();
@@ -392,7 +392,7 @@ Status StreamProcess::RunAhead(VideoSurface& target, const FrameStream& stream, 
     // Frames are numbered from the one that is shown now, which is 0. With five frames for two pictures, the
     // converter gets frame 6 now, or frames -5 to 6 after a jump. Phases begin with 1.
     const auto phaseOf = [&](int frame) {
-        return static_cast<uint32_t>((now - 1 + frame + framesBefore * phases) % phases + 1);
+        return static_cast<uint32_t>((now - 1 + frame + framesBefore * phases) % phases + 1);  // all above 0
     };
     // Returns the index of the picture for a frame, or the nearest one that the application has passed.
     const auto pictureAt = [&](int frame) {

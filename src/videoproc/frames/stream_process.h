@@ -62,8 +62,8 @@ private:
 
     GpuDevice& device_;
     DemoSplit features_;   ///< runs the features; in demo modes, leaves a part of the picture without them
-    Look look_;            ///< of the last picture, but for RGB in another place than the one before
-    SurfaceRect place_{};  ///< destination rectangle of that picture
+    Look look_;            ///< of the last picture that belonged to the video (`CheckHistory`)
+    SurfaceRect place_{};  ///< that picture's destination rectangle
     /// The picture of an output frame, and its phase.
     using CountedFrame = std::pair<PhaseWatch::Picture, uint32_t>;
     PhaseWatch phase_;

@@ -45,7 +45,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
     // Features reduce pictures to eight bits, so progressive 10-bit video goes without them.
     if (!output && due.field == Part::Frame && picture->GetFormat() == SurfaceFormat::P010 &&
         hasChromaInPlace) {
-        if (due.picture == 1) video.surface = kept_[1].surface.get();
+        if (due.picture == 1) video.surface = kept_[1].surface.get();  // the one before the latest
         process_.DropHistory();
         return Status::Ok;
     }
@@ -95,7 +95,8 @@ FrameStream VideoFrames::Describe(const FrameLayer& video, const VideoTime& show
 }
 
 /// Finds the picture that is due, the latest or the one before, and its field: `told`, or the first one if
-/// `told` or the picture is a whole frame. But the second one stays if `DelayWatch` says so.
+/// `told` or the picture is a whole frame. If the video has just become delayed, a picture is due again that
+/// was already shown up to its second field, so that one stays (`DelayWatch`).
 VideoFrames::DueField VideoFrames::FindDueField(Part told) {
     const size_t due = WaitsForNext() ? 1 : 0;
     const Kept& present = kept_[due];
@@ -125,15 +126,16 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     kept_[0].start = shown.start;
     kept_[0].end = shown.end;
     kept_[0].part = shown.part;
-    // Pictures certainly begin with this field if two in a row do, and the earlier one showed both its fields
-    // in time. Players that step or drop fields may begin with either.
+    // If fields come as odd, even, odd, pictures begin with the odd one. That is certain if two in a row do,
+    // and both fields of the earlier one came in time, as players that step or drop fields may begin with
+    // either.
     const bool lastShowedBoth = shown.part != Part::Frame && last == SecondFieldOf(shown.part) &&
                                 pace_.Interval() < 2 * (shown.end - shown.start);
     if (lastShowedBoth && kept_[1].part == shown.part && FollowsPrevious(0)) firstField_ = shown.part;
     return status;
 }
 
-/// Whether playback is normal. After pauses, seeks and steps, pictures are shown unconverted, without delay.
+/// Whether frames follow each other in phase and time. Else, as after a seek, pictures aren't converted.
 bool VideoFrames::PlaysNormally(const VideoTime& shown) {
     const auto [ratio, phase] = std::pair(shown.rates.ratio, shown.rates.phase);
     const int64_t duration = shown.end - shown.start, now = platform::Ticks(), longestStay = 4 * duration;
@@ -165,7 +167,7 @@ bool VideoFrames::FollowsPrevious(size_t index) const {
            previous.surface->GetHeight() == picture.surface->GetHeight();
 }
 
-/// Whether to show the picture before the latest, as the deinterlacer needs the next one, and it comes soon.
+/// Whether to show the picture before the latest: if the next comes soon, for deinterlacers from `MA2` on.
 bool VideoFrames::WaitsForNext() const {
     const bool looksAtNext =
         delay_.IsDelayed() ||

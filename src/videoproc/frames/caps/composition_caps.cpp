@@ -27,10 +27,11 @@ Caps::Numbers ListOf(std::initializer_list<uint32_t> numbers) {
     return list;
 }
 
-/// Whether features would improve 1080 interlaced lines: `kImprovements`, or deinterlacing better than bob.
+/// Whether the capability engine would choose features that improve 1080 interlaced lines: `kImprovements`,
+/// or better deinterlacing than bob. To find out, describes such a video to it.
 bool ImprovesVideos(GpuDevice& device) {
     using enum VqFeature;
-    constexpr uint32_t kBob = 1;  // the deinterlacing mode that does that
+    constexpr uint32_t kBob = 1;  // its bit in the modes; better deinterlacers have higher ones
     constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
                                            BlueStretch, MosquitoNR,    DeBlock};
     QualityManager& features = QualityOf(device);
@@ -51,7 +52,7 @@ bool ImprovesVideos(GpuDevice& device) {
 
 /// Whether an application that asks for five frames for two pictures gets interpolated ones.
 bool ConvertsRates(const AdapterCore& adapter) {
-    // On newer GPUs, the user must have switched it on, too.
+    // On newer GPUs, those with a bandwidth engine, the user must have switched it on, too.
     const bool isAllowed =
         !QualityManager::UsesBandwidthEngine(adapter) || adapter.Panel().GetUserChoices().frameRateConv;
     return isAllowed && adapter.Quality().QueryAvailable(VqFeature::FrameRateConv) != 0;

@@ -24,10 +24,10 @@ constexpr uint32_t kStretch = 2, kAdaptive = 0x40;
 constexpr Processor kProcessors[] = {
     {processor::kProgressive, {}, 0},
     {processor::kBob, {}, kStretch},
-    {processor::kWithPrevious, {1, 0}, kAdaptive},
-    {processor::kWithNeighbours, {1, 1}, kAdaptive},
-    {processor::kWithNeighbours2, {1, 1}, kAdaptive},
-    {processor::kWithNeighbours3, {1, 1}, kAdaptive},
+    {processor::kWithPrevious, {1, 0}, kAdaptive},     // `MA1`
+    {processor::kWithNeighbours, {1, 1}, kAdaptive},   // `MA2`
+    {processor::kWithNeighbours2, {1, 1}, kAdaptive},  // `EdgeAdaptive`
+    {processor::kWithNeighbours3, {1, 1}, kAdaptive},  // `FiveFields`
 };
 const Processor& ProcessorOf(DeintMode mode) { return kProcessors[static_cast<size_t>(mode)]; }
 
